@@ -1,0 +1,13 @@
+import react from '@vitejs/plugin-react';
+import { defineConfig } from 'vitest/config';
+
+// Rules and services run in plain Node; a test that draws starts with `// @vitest-environment happy-dom`.
+export default defineConfig({
+  plugins: [react()],
+  test: {
+    include: ['{src,server,scripts}/**/*.test.{ts,tsx}'],
+    environment: 'node',
+    restoreMocks: true,
+    testTimeout: 20_000,
+  },
+});
