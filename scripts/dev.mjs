@@ -1,0 +1,17 @@
+// npm run dev: the workspace server, and the front end with live reload on http://localhost:3024.
+import { spawn } from 'node:child_process';
+import { join } from 'node:path';
+import { buildServer, installPackages, root, tool } from './prepare.mjs';
+
+await installPackages();
+await buildServer();
+
+const children = [
+  spawn(process.execPath, ['--enable-source-maps', join(root, 'dist/server/main.js')], { cwd: root, stdio: 'inherit' }),
+  spawn(tool('vite'), [], { cwd: root, stdio: 'inherit' }),
+];
+const stop = () => {
+  for (const child of children) child.kill('SIGTERM');
+};
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, stop);
+for (const child of children) child.on('exit', stop);

@@ -1,0 +1,2 @@
+/** The path of a Chromium named by the setting CHROMIUM_PATH or found on PATH. */
+export function findChromium(): string | undefined;

@@ -1,0 +1,112 @@
+// What a fresh machine needs before anything can run. Plain JavaScript without packages, because it installs them.
+import { execFileSync, spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const root = dirname(dirname(fileURLToPath(import.meta.url)));
+
+/** Runs a command in the project folder with its output shown; rejects when it fails. */
+export function run(command, args, options = {}) {
+  return new Promise((resolve, reject) => {
+    const child = spawn(command, args, { cwd: root, stdio: 'inherit', ...options });
+    child.on('error', reject);
+    child.on('exit', (code, signal) => {
+      if (code === 0) resolve();
+      else reject(new Error(`${[command, ...args].join(' ')} ended with ${signal ?? `code ${code}`}`));
+    });
+  });
+}
+
+/** The path of a tool that an installed package brings. */
+export const tool = (name) => join(root, 'node_modules', '.bin', name);
+
+function fingerprint(paths) {
+  const hash = createHash('sha256');
+  const add = (path) => {
+    const info = statSync(path, { throwIfNoEntry: false });
+    if (!info) return;
+    if (info.isDirectory()) for (const name of readdirSync(path).sort()) add(join(path, name));
+    else hash.update(path.slice(root.length)).update('\0').update(readFileSync(path));
+  };
+  for (const path of paths) add(join(root, path));
+  return hash.digest('hex');
+}
+
+/** Does the work when the inputs have changed since it last succeeded. */
+async function whenStale(stampPath, inputs, work) {
+  const stamp = join(root, stampPath);
+  const now = fingerprint(inputs);
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === now) return;
+  await work();
+  mkdirSync(dirname(stamp), { recursive: true });
+  writeFileSync(stamp, now);
+}
+
+export async function installPackages() {
+  await whenStale('node_modules/.installed', ['package.json', 'package-lock.json'], async () => {
+    console.log('Installing packages ...');
+    await run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error']);
+  });
+}
+
+export async function buildServer() {
+  await whenStale('dist/server/.built', ['server', 'src/database', 'src/data/records.ts', 'package-lock.json'], () =>
+    run(tool('esbuild'), [
+      'server/main.ts',
+      '--bundle',
+      '--platform=node',
+      '--format=esm',
+      '--target=node20',
+      '--packages=external',
+      '--sourcemap',
+      '--log-level=warning',
+      '--loader:.sql=text',
+      '--outdir=dist/server',
+    ]),
+  );
+}
+
+export async function buildClient() {
+  await whenStale(
+    'dist/.client-built',
+    ['src', 'public', 'index.html', 'vite.config.ts', 'package-lock.json'],
+    async () => {
+      console.log('Building the application ...');
+      await run(tool('vite'), ['build', '--logLevel', 'warn']);
+    },
+  );
+}
+
+const chromiumNames = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
+
+export function findChromium() {
+  if (process.env.CHROMIUM_PATH) return process.env.CHROMIUM_PATH;
+  const folders = (process.env.PATH ?? '').split(delimiter);
+  return folders.flatMap((folder) => chromiumNames.map((name) => join(folder, name))).find((path) => existsSync(path));
+}
+
+/** A Chromium for the journeys: from a setting, from PATH, or, on Debian as root, installed. */
+export async function ensureChromium() {
+  const found = findChromium();
+  if (found) return found;
+  if (existsSync('/etc/debian_version') && process.getuid?.() === 0) {
+    console.log('Installing Chromium for the journeys ...');
+    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+    execFileSync('apt-get', ['update', '-qq'], { stdio: 'inherit', env });
+    execFileSync(
+      'apt-get',
+      ['install', '-y', '-qq', '--no-install-recommends', 'chromium', 'fonts-noto-core', 'fonts-noto-color-emoji'],
+      {
+        stdio: ['ignore', 'ignore', 'inherit'],
+        env,
+      },
+    );
+    const installed = findChromium();
+    if (installed) return installed;
+  }
+  throw new Error(
+    'The journeys need Chromium. Install it so that "chromium" is on your PATH, or name it in the setting CHROMIUM_PATH.',
+  );
+}

@@ -1,0 +1,57 @@
+// npm test: types, lint, unit tests, the production build, then journeys in a real browser.
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { buildClient, buildServer, ensureChromium, installPackages, root, run, tool } from './prepare.mjs';
+
+const results = join(root, 'test-results');
+const unitReport = join(results, 'unit.json');
+const journeyReport = join(results, 'journeys.json');
+
+function counts() {
+  let passed = 0;
+  let failed = 0;
+  if (existsSync(unitReport)) {
+    const report = JSON.parse(readFileSync(unitReport, 'utf8'));
+    passed += report.numPassedTests;
+    failed += report.numFailedTests;
+  }
+  if (existsSync(journeyReport)) {
+    const { stats } = JSON.parse(readFileSync(journeyReport, 'utf8'));
+    passed += stats.expected + stats.flaky;
+    failed += stats.unexpected;
+  }
+  return { passed, failed };
+}
+
+async function step(name, work) {
+  const start = performance.now();
+  await work();
+  console.log(`${name}: ${((performance.now() - start) / 1000).toFixed(1)} s`);
+}
+
+let failure = null;
+try {
+  await installPackages();
+  rmSync(results, { recursive: true, force: true });
+  mkdirSync(results, { recursive: true });
+  const chromium = await ensureChromium();
+  await step('types and lint', () =>
+    Promise.all([run(tool('tsc'), ['--noEmit', '-p', '.']), run(tool('biome'), ['check', '--diagnostic-level=warn'])]),
+  );
+  await step('build', () => Promise.all([buildServer(), buildClient()]));
+  await step('unit tests', () =>
+    run(tool('vitest'), ['run', '--reporter=default', '--reporter=json', `--outputFile.json=${unitReport}`]),
+  );
+  await step('journeys', () =>
+    run(tool('playwright'), ['test'], {
+      env: { ...process.env, CHROMIUM_PATH: chromium, PLAYWRIGHT_JSON_OUTPUT_NAME: journeyReport },
+    }),
+  );
+} catch (error) {
+  failure = error instanceof Error ? error.message : String(error);
+}
+
+const { passed, failed } = counts();
+if (failure) console.error(failure);
+console.log(`${passed} passed, ${failed} failed`);
+process.exit(failure || failed > 0 ? 1 : 0);
