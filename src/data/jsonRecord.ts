@@ -1,0 +1,16 @@
+import type { JsonRecord } from './records';
+
+/** A value that is an object, not null and not a list. */
+export function isPlainRecord(value: unknown): value is JsonRecord {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** The value as a record, or an empty record when it is none. */
+export function asRecord(value: unknown): JsonRecord {
+  return isPlainRecord(value) ? value : {};
+}
+
+/** The value when it is text with at least one character. */
+export function nonEmptyText(value: unknown): string | null {
+  return typeof value === 'string' && value !== '' ? value : null;
+}
