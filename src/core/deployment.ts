@@ -1,0 +1,17 @@
+import { config, resolveApiBaseUrl } from './config';
+
+const pageOrigin = typeof window !== 'undefined' && /^https?:/.test(window.location.origin) ? window.location.origin : '';
+
+const webOrigin = new URL(config.productionWebOrigin || config.siteUrl || pageOrigin || resolveApiBaseUrl()).origin;
+
+/** Where this deployment lives. */
+export const deployment = {
+  /** The address at which people open the app in a browser; links to pages are made with it. */
+  webOrigin,
+  /** The host whose https links open inside the app. */
+  appLinkHost: new URL(webOrigin).hostname,
+  /** Custom URL schemes that the shells register. */
+  schemes: ['com.orrinwell.talvomindra', 'talvomindra'],
+  /** The web site with the legal pages. */
+  publicSiteUrl: (config.publicSiteUrl || webOrigin).replace(/\/+$/, ''),
+} as const;

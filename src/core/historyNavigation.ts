@@ -1,0 +1,12 @@
+/** The address of this page below its origin: path, query and fragment. */
+export function currentPath(): string {
+  const { pathname, search, hash } = window.location;
+  return `${pathname}${search}${hash}`;
+}
+
+/** Moves to a path of the app from outside the router, which follows the announced change. */
+export function navigateHistory(path: string, { replace = false } = {}): void {
+  if (replace) window.history.replaceState(window.history.state, '', path);
+  else window.history.pushState(null, '', path);
+  window.dispatchEvent(new PopStateEvent('popstate', { state: window.history.state }));
+}
