@@ -1,0 +1,39 @@
+import { Dialog as Primitive } from '@base-ui/react/dialog';
+import { X } from 'lucide-react';
+import type { ComponentProps } from 'react';
+import { cx } from './cx';
+import styles from './Dialog.module.css';
+import { dress, withLook } from './dress';
+import { VisuallyHidden } from './VisuallyHidden';
+
+export const Dialog = Primitive.Root;
+export const DialogTrigger = Primitive.Trigger;
+export const DialogClose = Primitive.Close;
+export const DialogOverlay = dress(Primitive.Backdrop, styles.overlay);
+export const DialogTitle = dress(Primitive.Title, styles.title);
+export const DialogDescription = dress(Primitive.Description, styles.description);
+
+export function DialogContent({ className, children, ...props }: ComponentProps<typeof Primitive.Popup>) {
+  return (
+    <Primitive.Portal>
+      <DialogOverlay />
+      <Primitive.Popup className={withLook(styles.content, className)} {...props}>
+        {children}
+        <Primitive.Close className={styles.close}>
+          <X aria-hidden />
+          <VisuallyHidden>Close</VisuallyHidden>
+        </Primitive.Close>
+      </Primitive.Popup>
+    </Primitive.Portal>
+  );
+}
+
+export function DialogHeader({ className, ...props }: ComponentProps<'div'>) {
+  return <div className={cx(styles.header, className)} {...props} />;
+}
+DialogHeader.displayName = 'DialogHeader';
+
+export function DialogFooter({ className, ...props }: ComponentProps<'div'>) {
+  return <div className={cx(styles.footer, className)} {...props} />;
+}
+DialogFooter.displayName = 'DialogFooter';

@@ -1,0 +1,97 @@
+import { Menu } from '@base-ui/react/menu';
+import { Check, ChevronRight } from 'lucide-react';
+import type { ComponentProps } from 'react';
+import { cx } from './cx';
+import { dress, withLook } from './dress';
+import styles from './popup.module.css';
+
+type Inset = { /** Lines the text up with items that carry a mark. */ inset?: boolean };
+
+export const DropdownMenu = Menu.Root;
+/** A plain button; `render={<Button variant="ghost" />}` gives it the look of another one. */
+export const DropdownMenuTrigger = Menu.Trigger;
+export const DropdownMenuGroup = Menu.Group;
+export const DropdownMenuSub = Menu.SubmenuRoot;
+export const DropdownMenuRadioGroup = Menu.RadioGroup;
+export const DropdownMenuSeparator = dress(Menu.Separator, styles.separator);
+
+type Place = Pick<
+  ComponentProps<typeof Menu.Positioner>,
+  'align' | 'alignOffset' | 'anchor' | 'collisionPadding' | 'side' | 'sideOffset'
+>;
+export type DropdownMenuContentProps = ComponentProps<typeof Menu.Popup> & Place;
+
+export function DropdownMenuContent({
+  align = 'start',
+  alignOffset,
+  anchor,
+  collisionPadding = 8,
+  side,
+  sideOffset = 4,
+  className,
+  ...props
+}: DropdownMenuContentProps) {
+  return (
+    <Menu.Portal>
+      <Menu.Positioner
+        className={styles.positioner}
+        {...{ align, alignOffset, anchor, collisionPadding, side, sideOffset }}
+      >
+        <Menu.Popup className={withLook(cx(styles.popup, styles.list), className)} {...props} />
+      </Menu.Positioner>
+    </Menu.Portal>
+  );
+}
+
+export function DropdownMenuSubContent({ sideOffset = 0, alignOffset = -4, ...props }: DropdownMenuContentProps) {
+  return <DropdownMenuContent sideOffset={sideOffset} alignOffset={alignOffset} {...props} />;
+}
+
+export function DropdownMenuSubTrigger({
+  inset,
+  className,
+  children,
+  ...props
+}: ComponentProps<typeof Menu.SubmenuTrigger> & Inset) {
+  return (
+    <Menu.SubmenuTrigger className={withLook(cx(styles.item, inset && styles.inset), className)} {...props}>
+      {children}
+      <ChevronRight className={styles.end} aria-hidden />
+    </Menu.SubmenuTrigger>
+  );
+}
+
+export function DropdownMenuItem({ inset, className, ...props }: ComponentProps<typeof Menu.Item> & Inset) {
+  return <Menu.Item className={withLook(cx(styles.item, inset && styles.inset), className)} {...props} />;
+}
+
+export function DropdownMenuCheckboxItem({ className, children, ...props }: ComponentProps<typeof Menu.CheckboxItem>) {
+  return (
+    <Menu.CheckboxItem className={withLook(cx(styles.item, styles.marked), className)} {...props}>
+      <Menu.CheckboxItemIndicator className={styles.mark}>
+        <Check aria-hidden />
+      </Menu.CheckboxItemIndicator>
+      {children}
+    </Menu.CheckboxItem>
+  );
+}
+
+export function DropdownMenuRadioItem({ className, children, ...props }: ComponentProps<typeof Menu.RadioItem>) {
+  return (
+    <Menu.RadioItem className={withLook(cx(styles.item, styles.marked), className)} {...props}>
+      <Menu.RadioItemIndicator className={styles.mark}>
+        <span className={styles.dot} />
+      </Menu.RadioItemIndicator>
+      {children}
+    </Menu.RadioItem>
+  );
+}
+
+export function DropdownMenuLabel({ inset, className, ...props }: ComponentProps<'div'> & Inset) {
+  return <div className={cx(styles.label, inset && styles.inset, className)} {...props} />;
+}
+
+export function DropdownMenuShortcut({ className, ...props }: ComponentProps<'span'>) {
+  return <span className={cx(styles.shortcut, className)} {...props} />;
+}
+DropdownMenuShortcut.displayName = 'DropdownMenuShortcut';

@@ -1,0 +1,67 @@
+import { EmojiPicker, type EmojiPickerListComponents } from 'frimousse';
+import { Button } from './Button';
+import { cx } from './cx';
+import styles from './EmojiPicker.module.css';
+import { loadEmojiData } from './emojiData';
+import field from './field.module.css';
+import { Spinner } from './Spinner';
+
+export interface EmojiPickerProps {
+  /** Gets the emoji itself, such as "🌲". */
+  onSelect: (emoji: string) => void;
+  /** Shows a "Remove" button when given. */
+  onRemove?: () => void;
+  className?: string;
+}
+
+const LIST_PARTS: EmojiPickerListComponents = {
+  CategoryHeader: ({ category, ...props }) => (
+    <div className={styles.category} {...props}>
+      {category.label}
+    </div>
+  ),
+  Row: ({ children, ...props }) => (
+    <div className={styles.row} {...props}>
+      {children}
+    </div>
+  ),
+  Emoji: ({ emoji, ...props }) => (
+    <button type="button" className={styles.emoji} title={emoji.label} {...props}>
+      {emoji.emoji}
+    </button>
+  ),
+};
+
+export default function EmojiPickerPanel({ onSelect, onRemove, className }: EmojiPickerProps) {
+  return (
+    <EmojiPicker.Root
+      columns={9}
+      className={cx(styles.picker, className)}
+      resolveEmojiData={loadEmojiData}
+      onEmojiSelect={({ emoji }) => onSelect(emoji)}
+    >
+      <div className={styles.top}>
+        <EmojiPicker.Search
+          autoFocus
+          aria-label="Search emoji"
+          placeholder="Search emoji..."
+          className={cx(field.field, styles.search)}
+        />
+        {onRemove && (
+          <Button variant="ghost" className={styles.remove} onClick={onRemove}>
+            Remove
+          </Button>
+        )}
+      </div>
+      <EmojiPicker.Viewport className={styles.viewport}>
+        <EmojiPicker.Loading className={styles.state}>
+          <Spinner size="lg" role="status" aria-label="Loading emoji" />
+        </EmojiPicker.Loading>
+        <EmojiPicker.Empty>
+          <span className={styles.state}>No emoji found</span>
+        </EmojiPicker.Empty>
+        <EmojiPicker.List className={styles.list} components={LIST_PARTS} />
+      </EmojiPicker.Viewport>
+    </EmojiPicker.Root>
+  );
+}

@@ -1,0 +1,25 @@
+import { Slider as Primitive } from '@base-ui/react/slider';
+import type { ComponentProps } from 'react';
+import { withLook } from './dress';
+import styles from './Slider.module.css';
+
+type RootProps = ComponentProps<typeof Primitive.Root<number[]>>;
+export type SliderProps = Omit<RootProps, 'children'>;
+
+/** One thumb for each number of `value`. Its `aria-label` names the thumbs, which are what a screen reader meets. */
+export function Slider({ className, 'aria-label': label, ...props }: SliderProps) {
+  const thumbs = props.value ?? props.defaultValue ?? [props.min ?? 0];
+  return (
+    <Primitive.Root className={withLook(styles.slider, className)} {...props}>
+      <Primitive.Control className={styles.control}>
+        <Primitive.Track className={styles.track}>
+          <Primitive.Indicator className={styles.filled} />
+          {thumbs.map((_, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a thumb is its place in the list
+            <Primitive.Thumb key={index} index={index} className={styles.thumb} aria-label={label} />
+          ))}
+        </Primitive.Track>
+      </Primitive.Control>
+    </Primitive.Root>
+  );
+}

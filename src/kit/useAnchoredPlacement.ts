@@ -1,0 +1,90 @@
+import { type CSSProperties, useCallback, useLayoutEffect, useRef, useState } from 'react';
+import { type AnchorBox, type Placement, type PlacementOptions, placePopover } from './placePopover';
+
+/** An element, a reference to one, a box, or a function that finds one when asked. */
+export type Anchor =
+  Element | AnchorBox | { readonly current: Element | null } | (() => Element | AnchorBox | null) | null;
+
+function boxOf(anchor: Anchor): AnchorBox | null {
+  const found = typeof anchor === 'function' ? anchor() : anchor;
+  if (found === null) return null;
+  if ('current' in found) return found.current?.getBoundingClientRect() ?? null;
+  return 'getBoundingClientRect' in found ? found.getBoundingClientRect() : found;
+}
+
+const HIDDEN: CSSProperties = { position: 'fixed', top: 0, left: 0, visibility: 'hidden' };
+
+/**
+ * Keeps a floating element beside its anchor while `open`: measured when it opens, when its own size changes, and on
+ * every resize and scroll of the page, at most once per frame. Put `ref` and `style` on the floating element.
+ */
+export function useAnchoredPlacement(open: boolean, anchor: Anchor, options: PlacementOptions = {}) {
+  const [floating, setFloating] = useState<HTMLElement | null>(null);
+  const [placement, setPlacement] = useState<Placement | null>(null);
+  const latest = useRef({ anchor, options });
+  useLayoutEffect(() => {
+    latest.current = { anchor, options };
+  });
+
+  const place = useCallback(() => {
+    const box = boxOf(latest.current.anchor);
+    if (!floating || !box) return;
+    // scrollHeight is the full height of the content, whatever limit the last placement set.
+    const borders = floating.offsetHeight - floating.clientHeight;
+    const size = { width: floating.offsetWidth, height: floating.scrollHeight + borders };
+    const viewport = { width: window.innerWidth, height: window.innerHeight };
+    const next = placePopover(box, size, viewport, latest.current.options);
+    setPlacement((now) => (now && samePlacement(now, next) ? now : next));
+  }, [floating]);
+
+  useLayoutEffect(() => {
+    if (!open || !floating) return;
+    place();
+    let frame = 0;
+    const schedule = () => {
+      if (frame === 0) {
+        frame = requestAnimationFrame(() => {
+          frame = 0;
+          place();
+        });
+      }
+    };
+    const onScroll = (event: Event) => {
+      if (!(event.target instanceof Node && floating.contains(event.target))) schedule();
+    };
+    const sizes = new ResizeObserver(schedule);
+    sizes.observe(floating);
+    window.addEventListener('resize', schedule);
+    window.addEventListener('scroll', onScroll, true);
+    return () => {
+      cancelAnimationFrame(frame);
+      sizes.disconnect();
+      window.removeEventListener('resize', schedule);
+      window.removeEventListener('scroll', onScroll, true);
+      setPlacement(null);
+    };
+  }, [open, floating, place]);
+
+  const style: CSSProperties = placement
+    ? {
+        position: 'fixed',
+        top: placement.top,
+        left: placement.left,
+        maxWidth: placement.maxWidth,
+        maxHeight: placement.maxHeight,
+        overflowY: 'auto',
+      }
+    : HIDDEN;
+
+  return { ref: setFloating, style, side: placement?.side ?? 'below', place };
+}
+
+function samePlacement(a: Placement, b: Placement) {
+  return (
+    a.side === b.side &&
+    a.top === b.top &&
+    a.left === b.left &&
+    a.maxWidth === b.maxWidth &&
+    a.maxHeight === b.maxHeight
+  );
+}
