@@ -1,0 +1,52 @@
+import { cx } from '../../kit/cx';
+import styles from './Notices.module.css';
+import type { Notice, NoticeType } from './NotificationProvider';
+
+const ICONS: Record<NoticeType, string | null> = { error: '⚠️', info: 'ℹ️', success: '✅', warning: null };
+
+interface NoticesProps {
+  /** Oldest first. */
+  notices: readonly Notice[];
+  onClose: (id: number) => void;
+}
+
+export function Notices({ notices, onClose }: NoticesProps) {
+  return (
+    <section className={cx('notifications-container', styles.container)} aria-label="Notifications" aria-live="polite">
+      {notices.map((notice) => {
+        const close = () => onClose(notice.id);
+        if ('render' in notice) return <div key={notice.id}>{notice.render(close)}</div>;
+        const { type, message, action } = notice;
+        return (
+          <div
+            key={notice.id}
+            role={type === 'error' ? 'alert' : undefined}
+            className={cx('notification', `notification-${type}`, styles.notice, styles[type])}
+          >
+            {ICONS[type] && (
+              <span className={styles.icon} aria-hidden>
+                {ICONS[type]}
+              </span>
+            )}
+            <span className={styles.message}>{message}</span>
+            {action && (
+              <button
+                type="button"
+                className={cx('notification-action', styles.action)}
+                onClick={() => {
+                  action.onClick();
+                  close();
+                }}
+              >
+                {action.label}
+              </button>
+            )}
+            <button type="button" className={styles.close} aria-label="Close notification" onClick={close}>
+              ×
+            </button>
+          </div>
+        );
+      })}
+    </section>
+  );
+}

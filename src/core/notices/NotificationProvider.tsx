@@ -1,0 +1,90 @@
+import {
+  type ComponentType,
+  createContext,
+  createElement,
+  type ReactNode,
+  use,
+  useCallback,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
+import { Notices } from './Notices';
+
+export type NoticeType = 'error' | 'info' | 'success' | 'warning';
+
+export interface NoticeAction {
+  label: string;
+  onClick: () => void;
+}
+
+export type Notice =
+  | { id: number; message: string; type: NoticeType; action?: NoticeAction }
+  | { id: number; render: (onClose: () => void) => ReactNode };
+
+export interface TextNotice {
+  component?: undefined;
+  message: string;
+  type?: NoticeType;
+  /** Milliseconds until it goes by itself. */
+  duration?: number;
+  action?: NoticeAction;
+}
+
+/** A component shown in place of a text; it closes itself by calling `onClose`. */
+export interface ComponentNotice<Props extends object> {
+  component: ComponentType<Props & { onClose: () => void }>;
+  props: Props;
+}
+
+export interface Notifications {
+  /** A text goes by itself; a component stays until it is closed. */
+  showNotification: <Props extends object = object>(notice: TextNotice | ComponentNotice<Props>) => void;
+  hideNotification: (id: number) => void;
+}
+
+const NotificationContext = createContext<Notifications | null>(null);
+
+const DEFAULT_DURATION = 5000;
+
+export function NotificationProvider({ children }: { children: ReactNode }) {
+  const [notices, setNotices] = useState<Notice[]>([]);
+  const lastId = useRef(0);
+
+  const hideNotification = useCallback((id: number) => {
+    setNotices((shown) => shown.filter((notice) => notice.id !== id));
+  }, []);
+
+  const value = useMemo<Notifications>(
+    () => ({
+      hideNotification,
+      showNotification: (notice) => {
+        lastId.current += 1;
+        const id = lastId.current;
+        if (notice.component) {
+          const { component, props } = notice;
+          const render = (onClose: () => void) => createElement(component, { ...props, onClose });
+          setNotices((shown) => [...shown, { id, render }]);
+          return;
+        }
+        const { message, type = 'error', duration = DEFAULT_DURATION, action } = notice;
+        setNotices((shown) => [...shown, { id, message, type, action }]);
+        setTimeout(() => hideNotification(id), duration);
+      },
+    }),
+    [hideNotification],
+  );
+
+  return (
+    <NotificationContext value={value}>
+      {children}
+      <Notices notices={notices} onClose={hideNotification} />
+    </NotificationContext>
+  );
+}
+
+export function useNotification(): Notifications {
+  const value = use(NotificationContext);
+  if (!value) throw new Error('useNotification must be used within a NotificationProvider');
+  return value;
+}

@@ -1,0 +1,103 @@
+import { createContext, type ReactNode, use, useCallback, useLayoutEffect, useMemo, useState } from 'react';
+import { logger } from '../logger';
+import { localStore } from '../safeStorage';
+import { useSettings } from '../settings/SettingsProvider';
+import { applyAppearance } from './applyAppearance';
+import { appearanceOf, DEFAULT_THEME, effectiveThemeOf, isThemeName, type ThemeName, themeLabel } from './themeRules';
+import { useSystemPrefersDark } from './useSystemPrefersDark';
+
+const STORAGE_KEY = 'theme';
+
+export interface ThemeValue {
+  /** The chosen name; an account's settings may hold one that this version doesn't know. */
+  theme: string;
+  systemPrefersDark: boolean;
+  /** "system" resolved to "light" or "dark"; otherwise the chosen name. */
+  effectiveTheme: string;
+  isDarkMode: boolean;
+  isSystemTheme: boolean;
+  /** Also true for "brand". */
+  isLightTheme: boolean;
+  isDarkTheme: boolean;
+  setTheme: (theme: ThemeName) => void;
+  toggleTheme: () => void;
+  getThemeDisplayName: (theme: string) => string;
+}
+
+export const ThemeContext = createContext<ThemeValue | null>(null);
+
+/** The light values that a component shows where no theme is provided. */
+const LIGHT: ThemeValue = {
+  theme: 'light',
+  systemPrefersDark: false,
+  effectiveTheme: 'light',
+  isDarkMode: false,
+  isSystemTheme: false,
+  isLightTheme: true,
+  isDarkTheme: false,
+  setTheme: () => {},
+  toggleTheme: () => {},
+  getThemeDisplayName: (theme) => themeLabel(theme, false),
+};
+
+function storedTheme(): ThemeName {
+  const stored = localStore.getText(STORAGE_KEY);
+  return isThemeName(stored) ? stored : DEFAULT_THEME;
+}
+
+export function ThemeProvider({ children }: { children: ReactNode }) {
+  const { settings, updateSettings } = useSettings();
+  const systemPrefersDark = useSystemPrefersDark();
+
+  // The account's choice replaces the device's whenever it arrives or changes.
+  const [accountTheme, setAccountTheme] = useState(settings.theme);
+  const [theme, setChosen] = useState<string>(() => settings.theme || storedTheme());
+  if (settings.theme !== accountTheme) {
+    setAccountTheme(settings.theme);
+    if (settings.theme) setChosen(settings.theme);
+  }
+
+  const effectiveTheme = effectiveThemeOf(theme, systemPrefersDark);
+  useLayoutEffect(() => applyAppearance(appearanceOf(effectiveTheme)), [effectiveTheme]);
+
+  const setTheme = useCallback(
+    (next: ThemeName) => {
+      if (!isThemeName(next)) {
+        console.warn('Invalid theme value:', next);
+        return;
+      }
+      setChosen(next);
+      localStore.setText(STORAGE_KEY, next);
+      updateSettings({ theme: next }).catch((error: unknown) => {
+        logger.error('Failed to save theme preference:', error);
+      });
+    },
+    [updateSettings],
+  );
+
+  const value = useMemo<ThemeValue>(() => {
+    const isDarkMode = effectiveTheme === 'dark';
+    return {
+      theme,
+      systemPrefersDark,
+      effectiveTheme,
+      isDarkMode,
+      isSystemTheme: theme === 'system',
+      isLightTheme: !isDarkMode,
+      isDarkTheme: isDarkMode,
+      setTheme,
+      toggleTheme: () => setTheme(isDarkMode ? 'light' : 'dark'),
+      getThemeDisplayName: (name) => themeLabel(name, systemPrefersDark),
+    };
+  }, [theme, systemPrefersDark, effectiveTheme, setTheme]);
+
+  return <ThemeContext value={value}>{children}</ThemeContext>;
+}
+
+/** With `optional`, a component also works outside a provider, in light colours. */
+export function useTheme({ optional = false } = {}): ThemeValue {
+  const value = use(ThemeContext);
+  if (value) return value;
+  if (optional) return LIGHT;
+  throw new Error('useTheme must be used within a ThemeProvider');
+}
