@@ -1,7 +1,5 @@
+import type { JsonRecord } from '../core/json';
 import type { SchemaProperty } from '../database/engine/types';
-
-/** Any JSON object as it is stored or received; read its values with a check. */
-export type JsonRecord = Record<string, unknown>;
 
 /** One run of editor text with its marks. */
 export interface RichTextSpan {
@@ -120,4 +118,4 @@ export interface Breadcrumb {
   onClick?: () => void;
 }
 
-export type { SchemaProperty };
+export type { JsonRecord, SchemaProperty };
