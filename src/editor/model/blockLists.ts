@@ -1,0 +1,87 @@
+import type { EditorBlock } from '../../data/records';
+import { isNumberedBlock } from './blocks';
+
+export type Placement = 'above' | 'below';
+export type Direction = 'up' | 'down';
+
+/* Every operation gives a new list, or the very same list when nothing changes. */
+
+export function insertBlocks(
+  blocks: EditorBlock[],
+  added: readonly EditorBlock[],
+  anchorId?: string | null,
+  placement: Placement = 'below',
+): EditorBlock[] {
+  if (added.length === 0) return blocks;
+  const anchor = anchorId ? blocks.findIndex((block) => block.id === anchorId) : -1;
+  if (anchor === -1) return [...blocks, ...added];
+  return blocks.toSpliced(placement === 'above' ? anchor : anchor + 1, 0, ...added);
+}
+
+export function insertBlock(
+  blocks: EditorBlock[],
+  block: EditorBlock,
+  anchorId?: string | null,
+  placement: Placement = 'below',
+): EditorBlock[] {
+  return insertBlocks(blocks, [block], anchorId, placement);
+}
+
+/** The span from the first to the last selected block moves one step, unselected blocks between them included. */
+export function moveBlockSelection(
+  blocks: EditorBlock[],
+  selectedIds: Iterable<string>,
+  direction: Direction,
+): EditorBlock[] {
+  const selected = new Set(selectedIds);
+  const first = blocks.findIndex((block) => selected.has(block.id));
+  const last = blocks.findLastIndex((block) => selected.has(block.id));
+  if (first === -1) return blocks;
+  const neighbour = direction === 'up' ? blocks[first - 1] : blocks[last + 1];
+  if (!neighbour) return blocks;
+  const span = blocks.slice(first, last + 1);
+  return direction === 'up'
+    ? blocks.toSpliced(first - 1, span.length + 1, ...span, neighbour)
+    : blocks.toSpliced(first, span.length + 1, neighbour, ...span);
+}
+
+export function moveBlockByOne(blocks: EditorBlock[], blockId: string, direction: Direction): EditorBlock[] {
+  return moveBlockSelection(blocks, [blockId], direction);
+}
+
+/** The block takes the place of the other one; those between them close the gap. */
+export function moveBlockToBlock(blocks: EditorBlock[], blockId: string, overId: string): EditorBlock[] {
+  const from = blocks.findIndex((block) => block.id === blockId);
+  const to = blocks.findIndex((block) => block.id === overId);
+  const moved = blocks[from];
+  if (!moved || to === -1 || from === to) return blocks;
+  return blocks.toSpliced(from, 1).toSpliced(to, 0, moved);
+}
+
+export function getBlockIdRange(
+  blocks: readonly EditorBlock[],
+  anchorId: string | null,
+  focusId: string | null,
+): string[] {
+  const anchor = blocks.findIndex((block) => block.id === anchorId);
+  const focus = blocks.findIndex((block) => block.id === focusId);
+  if (anchor === -1 || focus === -1) return [];
+  return blocks.slice(Math.min(anchor, focus), Math.max(anchor, focus) + 1).map((block) => block.id);
+}
+
+export function pickBlocksById(blocks: readonly EditorBlock[], ids: readonly string[]): EditorBlock[] {
+  if (ids.length === 0) return [];
+  const wanted = new Set(ids);
+  return blocks.filter((block) => wanted.has(block.id));
+}
+
+/** The number that each numbered item shows: consecutive items count on, any other block starts again. */
+export function numberListItems(blocks: readonly EditorBlock[]): Map<string, number> {
+  const numbers = new Map<string, number>();
+  let count = 0;
+  for (const block of blocks) {
+    count = isNumberedBlock(block) ? count + 1 : 0;
+    if (count > 0) numbers.set(block.id, count);
+  }
+  return numbers;
+}

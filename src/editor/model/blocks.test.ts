@@ -1,0 +1,138 @@
+import { describe, expect, it } from 'vitest';
+import type { EditorBlock } from '../../data/records';
+import { moveBlockSelection, moveBlockToBlock, numberListItems } from './blockLists';
+import { cloneBlockWithFreshIds, createBlockOfType, toPersistedBlockProperties, turnBlockInto } from './blocks';
+import { editSiblings, findBlockPlace, replaceBlock } from './blockTree';
+import { blocksOfPage, prepareBlocks } from './pageBlocks';
+import { getBlockPlainText } from './plainText';
+
+const text = (id: string, ...runs: string[]): EditorBlock => ({
+  id,
+  type: 'paragraph',
+  children: runs.map((run) => ({ text: run })),
+});
+const ids = (blocks: EditorBlock[]) => blocks.map((block) => block.id).join('');
+const columns: EditorBlock = {
+  id: 'list',
+  type: 'column_list',
+  children: [
+    { id: 'left', type: 'column', children: [text('a', 'one')] },
+    { id: 'right', type: 'column', children: [text('b', 'two'), text('c', 'three')] },
+  ],
+};
+
+describe('blocks', () => {
+  it('stores a row without losing properties, the top level winning', () => {
+    const code = {
+      id: 'x',
+      type: 'code',
+      language: 'python',
+      properties: { language: 'go', keep: 1, children: 'old' },
+    };
+    expect(toPersistedBlockProperties(code)).toEqual({ language: 'python', keep: 1, children: [] });
+  });
+
+  it('copies a tree without sharing an id or a function', () => {
+    let next = 0;
+    const copy = cloneBlockWithFreshIds({ ...columns, onRowClick: () => {} }, () => `new${next++}`);
+    const found = JSON.stringify(copy).match(/"id":"([^"]+)"/g);
+    expect(new Set(found).size).toBe(6);
+    expect(found?.every((id) => id.includes('new'))).toBe(true);
+    expect('onRowClick' in copy).toBe(false);
+  });
+
+  it.each([
+    [text('a', 'one ', 'two'), 'one two'],
+    [{ ...text('a', 'item'), children: [{ text: 'item' }, text('b', 'nested')] }, 'item\nnested'],
+    [{ id: 'a', type: 'image', url: ' https://x.example/a.png ', children: [{ text: '' }] }, 'https://x.example/a.png'],
+    [{ id: 'a', type: 'code', children: [{ text: 'a &lt; b<br>c' }] }, 'a < b\nc'],
+    [{ id: 'a', type: 'divider' }, 'divider'],
+  ])('reads the text of %o', (block, expected) => {
+    expect(getBlockPlainText(block)).toBe(expected);
+  });
+
+  it('keeps the characters of code when it becomes text and back', () => {
+    const source = text('a', 'if (a < b && c > "d")');
+    const code = turnBlockInto(source, 'code');
+    expect(code.children).toEqual([{ text: 'if (a &lt; b &amp;&amp; c &gt; &quot;d&quot;)' }]);
+    expect(turnBlockInto(code, 'paragraph').children).toEqual(source.children);
+  });
+
+  it('turns an indented list item into plain text, and drops the text of a divider', () => {
+    const item = { ...text('a', 'x'), type: 'numbered-list', properties: { indent: 2 } };
+    expect(turnBlockInto(item, 'paragraph')).toEqual(text('a', 'x'));
+    expect(turnBlockInto(item, 'divider')).toEqual({ id: 'a', type: 'divider' });
+  });
+});
+
+describe('lists of blocks', () => {
+  const list = ['A', 'B', 'C', 'D'].map((id) => text(id, id));
+
+  it.each([
+    [['B', 'C'], 'up', 'BCAD'],
+    [['A', 'C'], 'down', 'DABC'],
+    [['A'], 'up', 'ABCD'],
+    [['D'], 'down', 'ABCD'],
+    [['X'], 'up', 'ABCD'],
+  ] as const)('moves %o %s', (selected, direction, expected) => {
+    const moved = moveBlockSelection(list, selected, direction);
+    expect(ids(moved)).toBe(expected);
+    expect(moved === list).toBe(expected === 'ABCD');
+  });
+
+  it('drops a block on another one from either side', () => {
+    expect(ids(moveBlockToBlock(list, 'A', 'C'))).toBe('BCAD');
+    expect(ids(moveBlockToBlock(list, 'D', 'B'))).toBe('ADBC');
+  });
+
+  it('numbers consecutive items and starts again after any other block', () => {
+    const numbered = (id: string) => ({ ...text(id, id), type: 'numbered-list' });
+    const blocks = [numbered('A'), numbered('B'), text('C', ''), numbered('D')];
+    expect([...numberListItems(blocks)]).toEqual([
+      ['A', 1],
+      ['B', 2],
+      ['D', 1],
+    ]);
+  });
+
+  it('finds and changes a block at any depth, and nothing else', () => {
+    const page = [text('top', ''), columns];
+    expect(findBlockPlace(page, 'c')?.container?.id).toBe('right');
+    const next = replaceBlock(page, 'c', text('c', 'changed'));
+    expect(getBlockPlainText(next[1] as EditorBlock)).toBe('one\ntwo\nchanged');
+    expect(next[0]).toBe(page[0]);
+    expect((next[1] as EditorBlock).children?.[0]).toBe(columns.children?.[0]);
+    expect(replaceBlock(page, 'missing', text('missing', ''))).toBe(page);
+  });
+
+  it('leaves a line to write in when a column loses its last block', () => {
+    const next = editSiblings([columns], 'a', (siblings) => siblings.filter((block) => block.id !== 'a'));
+    const left = next[0]?.children?.[0] as EditorBlock;
+    expect(left.children).toMatchObject([{ type: 'paragraph', children: [{ text: '' }] }]);
+  });
+});
+
+describe('the blocks of a page', () => {
+  it('reads old names, renews a repeated id and drops the stale copy of the text', () => {
+    const stored = [
+      { id: 'a', type: 'list_item', children: [{ text: 'x' }], properties: { indent: 1, children: [{ text: 'old' }] } },
+      { id: 'a', type: 'numbered_list_item', children: [{ text: 'y' }] },
+      null,
+    ];
+    const [first, second, ...rest] = prepareBlocks(JSON.stringify(stored));
+    expect(first).toEqual({ id: 'a', type: 'bulleted-list', children: [{ text: 'x' }], properties: { indent: 1 } });
+    expect(second?.type).toBe('numbered-list');
+    expect(second?.id).not.toBe('a');
+    expect(rest).toEqual([]);
+  });
+
+  it('takes no address from a link below an image that has none yet', () => {
+    const stored = [createBlockOfType('image'), text('b', 'https://a.example')];
+    expect(prepareBlocks(stored)[0]?.url).toBeUndefined();
+  });
+
+  it.each([['[]'], [''], ['{}']])('shows one empty paragraph for the content %o', (content) => {
+    const page = { id: 'p', type: 'page', content, properties: {} } as unknown as Parameters<typeof blocksOfPage>[0];
+    expect(blocksOfPage(page)).toMatchObject([{ type: 'paragraph', children: [{ text: '' }] }]);
+  });
+});

@@ -1,0 +1,124 @@
+import { createBlockId } from '../../data/blockContent';
+import { asRecord, isPlainRecord } from '../../data/jsonRecord';
+import type { EditorBlock, JsonRecord, RichTextSpan } from '../../data/records';
+import { codeMarkupToText, textToCodeMarkup } from './codeText';
+
+export type BlockChild = RichTextSpan | EditorBlock;
+
+/** The id of a new block. */
+export const generateBlockId = createBlockId;
+
+const EMPTY_TEXT: RichTextSpan[] = [{ text: '' }];
+
+const CANONICAL_TYPES: Readonly<Record<string, string>> = {
+  heading_1: 'heading-1',
+  heading_2: 'heading-2',
+  heading_3: 'heading-3',
+  bulleted_list_item: 'bulleted-list',
+  numbered_list_item: 'numbered-list',
+};
+
+export function normalizeBlockType(type: string): string {
+  return Object.hasOwn(CANONICAL_TYPES, type) ? (CANONICAL_TYPES[type] ?? type) : type;
+}
+
+export function createBlockOfType(requestedType: string): EditorBlock {
+  const type = normalizeBlockType(requestedType);
+  const id = generateBlockId();
+  switch (type) {
+    case 'to_do':
+      return { id, type, properties: { checked: false }, children: EMPTY_TEXT };
+    case 'divider':
+      return { id, type };
+    case 'file':
+      return { id, type, url: '', properties: {}, children: EMPTY_TEXT };
+    case 'callout':
+      return { id, type, properties: { icon: '💡' }, children: EMPTY_TEXT };
+    case 'toggle':
+      return { id, type, properties: { isOpen: false }, children: EMPTY_TEXT };
+    case 'database':
+      return { id, type, properties: { title: 'New database', _needsSetup: true }, children: [] };
+    case 'page_link':
+      return { id, type, properties: { page_id: null, title: '' }, children: [] };
+    case 'synced_block':
+      return { id, type, properties: { synced_from: null }, children: EMPTY_TEXT };
+    default:
+      return { id, type, children: EMPTY_TEXT };
+  }
+}
+
+/** A record with its own id and type: a block, as opposed to a run of text. */
+export function isBlockLike(value: unknown): value is EditorBlock {
+  return isPlainRecord(value) && typeof value.id === 'string' && typeof value.type === 'string';
+}
+
+export function isTextSpan(value: unknown): value is RichTextSpan {
+  return isPlainRecord(value) && typeof value.text === 'string';
+}
+
+export function getTextRuns(block: EditorBlock): RichTextSpan[] {
+  return Array.isArray(block.children) ? block.children.filter(isTextSpan) : [];
+}
+
+/** The blocks that stand inside a block: nested list items, columns, synced content. */
+export function getNestedBlocks(block: EditorBlock): EditorBlock[] {
+  return Array.isArray(block.children) ? block.children.filter(isBlockLike) : [];
+}
+
+const LIST_TYPES = new Set(['bulleted-list', 'numbered-list', 'bulleted_list_item', 'numbered_list_item']);
+const SPLITTABLE_TYPES = new Set([...LIST_TYPES, 'paragraph', 'heading-1', 'heading-2', 'heading-3', 'to_do']);
+
+export const isListBlock = (block: EditorBlock): boolean => LIST_TYPES.has(block.type);
+export const isNumberedBlock = (block: EditorBlock): boolean =>
+  block.type === 'numbered-list' || block.type === 'numbered_list_item';
+export const isSplittableTextBlock = (block: EditorBlock): boolean => SPLITTABLE_TYPES.has(block.type);
+
+export function getIndent(block: EditorBlock): number {
+  const indent = Number(asRecord(block.properties).indent);
+  return Number.isFinite(indent) ? Math.max(0, indent) : 0;
+}
+
+/** What a block's own row in the table of blocks keeps in `properties`. */
+export function toPersistedBlockProperties(block: EditorBlock): JsonRecord {
+  const { url, width, language } = block;
+  return {
+    ...asRecord(block.properties),
+    ...(url !== undefined && { url }),
+    ...(width !== undefined && { width }),
+    ...(language !== undefined && { language }),
+    children: block.children ?? [],
+  };
+}
+
+function deepCopy<Value>(value: Value): Value;
+function deepCopy(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map((entry: unknown) => deepCopy(entry));
+  if (!isPlainRecord(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([key, entry]) => [key, deepCopy(entry)]));
+}
+
+/** A copy that shares no block id with its source, at any depth. */
+export function cloneBlockWithFreshIds(block: EditorBlock, makeId: () => string = generateBlockId): EditorBlock {
+  const { onRowClick: _transient, children, ...fields } = block;
+  const copy: EditorBlock = { ...deepCopy(fields), id: makeId(), type: block.type };
+  if (Array.isArray(children)) {
+    copy.children = children.map((child) =>
+      isBlockLike(child) ? cloneBlockWithFreshIds(child, makeId) : deepCopy(child),
+    );
+  }
+  return copy;
+}
+
+/** Another type for the same text. Everything else starts from the new type's defaults. */
+export function turnBlockInto(block: EditorBlock, type: string): EditorBlock {
+  const fresh = createBlockOfType(type);
+  if (!Array.isArray(fresh.children) || !Array.isArray(block.children)) return { ...fresh, id: block.id };
+  let { children } = block;
+  if (fresh.type === 'code' && block.type !== 'code') {
+    const text = getTextRuns(block).map((run) => run.text);
+    children = [{ text: textToCodeMarkup(text.join('')) }, ...getNestedBlocks(block)];
+  } else if (block.type === 'code' && fresh.type !== 'code') {
+    children = children.map((child) => (isTextSpan(child) ? { ...child, text: codeMarkupToText(child.text) } : child));
+  }
+  return { ...fresh, id: block.id, children };
+}

@@ -1,0 +1,27 @@
+// @vitest-environment happy-dom
+import { describe, expect, it } from 'vitest';
+import { collectTableOfContents, findHeadingAnchorElement, getHeadingAnchorId } from './headingAnchors';
+
+describe('heading anchors', () => {
+  it.each([
+    ['Café Menu', 'b', 'cafe-menu'],
+    ['  A -- B!  ', 'b', 'a-b'],
+    ['', 'b', 'heading-b'],
+    ['日本', 'b', 'heading-b'],
+  ])('of %o', (text, blockId, anchor) => {
+    expect(getHeadingAnchorId(text, blockId)).toBe(anchor);
+  });
+
+  it('are listed, and found again from an old or encoded link', () => {
+    document.body.innerHTML =
+      '<div id="cafe-menu" data-heading-level="2">Café Menu</div><div id="x" data-heading-level="1"> </div>';
+    expect(collectTableOfContents()).toEqual([
+      { title: 'Café Menu', href: '#cafe-menu', level: 2, key: 'cafe-menu-0' },
+    ]);
+    for (const href of ['#cafe-menu', '#Caf%C3%A9-Menu', '#100%']) {
+      const found = findHeadingAnchorElement({ href, title: href === '#100%' ? 'café menu' : '' });
+      expect(found?.id).toBe('cafe-menu');
+    }
+    expect(findHeadingAnchorElement({ href: '#nowhere' })).toBeNull();
+  });
+});

@@ -1,0 +1,88 @@
+import { nonEmptyText } from '../../data/jsonRecord';
+import type { EditorBlock } from '../../data/records';
+import { getRichTextPlainText } from './plainText';
+
+export interface TableOfContentsEntry {
+  title: string;
+  href: string;
+  level: number | null;
+  key: string;
+}
+
+export function slugifyHeadingAnchor(text: string, fallback = 'heading'): string {
+  const slug = text
+    .normalize('NFKD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .toLowerCase()
+    .replace(/[^a-z0-9\s-]/g, '')
+    .trim()
+    .replace(/[\s-]+/g, '-')
+    .replace(/^-+|-+$/g, '');
+  return slug === '' ? fallback : slug;
+}
+
+export function getHeadingAnchorId(text: string, blockId?: string): string {
+  return slugifyHeadingAnchor(text, '') || (blockId ? `heading-${blockId}` : 'heading');
+}
+
+/** The anchor of a heading block: the one it was given, else the one its text makes. */
+export function headingAnchor(block: EditorBlock): string {
+  return (
+    nonEmptyText(block.properties?.anchor_id) ?? getHeadingAnchorId(getRichTextPlainText(block.children), block.id)
+  );
+}
+
+export function normalizeHeadingAnchor(anchor: string): string {
+  const text = anchor.replace(/^#/, '').trim();
+  let decoded = text;
+  try {
+    decoded = decodeURIComponent(text);
+  } catch {
+    // A "%" that escapes nothing is a character like any other.
+  }
+  return slugifyHeadingAnchor(decoded, '');
+}
+
+export function collectTableOfContents(root: ParentNode = document): TableOfContentsEntry[] {
+  const headings = Array.from(root.querySelectorAll<HTMLElement>('[data-heading-level]'));
+  return headings.flatMap((heading, position) => {
+    const title = (heading.textContent ?? '').trim();
+    const id = heading.id || heading.dataset.anchorId || '';
+    if (title === '' || id === '') return [];
+    const level = Number(heading.dataset.headingLevel) || null;
+    return [{ title, href: `#${id}`, level, key: `${id}-${position}` }];
+  });
+}
+
+export function findHeadingAnchorElement(
+  entry: { href?: string; title?: string },
+  root: ParentNode = document,
+): HTMLElement | null {
+  const anchor = entry.href?.startsWith('#') ? entry.href.slice(1) : '';
+  const title = (entry.title ?? '').trim();
+  const exact = [anchor, getHeadingAnchorId(title, anchor), title && `heading-${title}`];
+  const normalized = [
+    normalizeHeadingAnchor(anchor),
+    slugifyHeadingAnchor(title, ''),
+    anchor && normalizeHeadingAnchor(`heading-${anchor}`),
+  ].filter((candidate) => candidate !== '');
+
+  const withId = Array.from(root.querySelectorAll<HTMLElement>('[id]'));
+  for (const candidate of exact.filter((id) => id !== '')) {
+    const element = withId.find(({ id }) => id === candidate);
+    if (element) return element;
+  }
+  for (const candidate of normalized) {
+    const element = withId.find(({ id }) => normalizeHeadingAnchor(id) === candidate);
+    if (element) return element;
+  }
+  const headings = Array.from(root.querySelectorAll<HTMLElement>('[data-heading-level]'));
+  return (
+    headings.find((heading) =>
+      [
+        slugifyHeadingAnchor(heading.textContent ?? '', ''),
+        normalizeHeadingAnchor(heading.dataset.anchorId || heading.id),
+      ].some((candidate) => candidate !== '' && normalized.includes(candidate)),
+    ) ?? null
+  );
+}

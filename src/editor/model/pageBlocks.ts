@@ -1,0 +1,61 @@
+import { normalizeBlockContent } from '../../data/blockContent';
+import { asRecord, isPlainRecord } from '../../data/jsonRecord';
+import type { EditorBlock, PageRecord } from '../../data/records';
+import { createBlockOfType, generateBlockId, isBlockLike, normalizeBlockType } from './blocks';
+
+const OLD_TYPES: Readonly<Record<string, string>> = {
+  text: 'paragraph',
+  'list-item': 'bulleted-list',
+  list_item: 'bulleted-list',
+  todo: 'to_do',
+  checkbox: 'to_do',
+};
+
+/** A stored block as the editor works with it: one name for each type, no id twice, no stale copy of its text. */
+function prepareBlock(entry: EditorBlock, seen: Set<string>): EditorBlock {
+  const id = seen.has(entry.id) ? generateBlockId() : entry.id;
+  seen.add(id);
+  const type = OLD_TYPES[entry.type] ?? normalizeBlockType(entry.type);
+  const hasStaleText = isPlainRecord(entry.properties) && 'children' in entry.properties && !!entry.children;
+  const hasNested = Array.isArray(entry.children) && entry.children.some(isBlockLike);
+  if (id === entry.id && type === entry.type && !hasStaleText && !hasNested) return entry;
+  const { children: _stale, ...properties } = asRecord(entry.properties);
+  return {
+    ...entry,
+    id,
+    type,
+    ...(hasStaleText && { properties }),
+    ...(hasNested && {
+      children: entry.children?.map((child) => (isBlockLike(child) ? prepareBlock(child, seen) : child)),
+    }),
+  };
+}
+
+/** Any stored or received block list in the editor's form. */
+export function prepareBlocks(content: unknown): EditorBlock[] {
+  const seen = new Set<string>();
+  return normalizeBlockContent(content, { recoverImages: false }).flatMap((entry: unknown) => {
+    if (isBlockLike(entry)) return [prepareBlock(entry, seen)];
+    // A bare text between the blocks is a paragraph that some writer left without a frame.
+    return typeof entry === 'string' && entry !== ''
+      ? [{ ...createBlockOfType('paragraph'), children: [{ text: entry }] }]
+      : [];
+  });
+}
+
+/** The blocks that the editor shows for a page: never none. A database page is one block, the page itself. */
+export function blocksOfPage(page: PageRecord): EditorBlock[] {
+  if (page.type === 'database') {
+    return [
+      {
+        id: page.id,
+        type: 'database',
+        properties: asRecord(page.properties),
+        children: [],
+      },
+    ];
+  }
+  const content: unknown = page.content || asRecord(page.properties).content;
+  const blocks = prepareBlocks(content);
+  return blocks.length > 0 ? blocks : [createBlockOfType('paragraph')];
+}

@@ -1,0 +1,132 @@
+// @vitest-environment jsdom
+import { describe, expect, it } from 'vitest';
+import type { EditorBlock } from '../../data/records';
+import { blocksToClipboardHtml, parseBlockClipboardJson, serializeBlockClipboard } from './clipboard';
+import { richTextToDisplayHtml } from './displayMarkup';
+import { filterBodyMarkup, filterCodeMarkup } from './markupFilter';
+import { adoptPastedBlock, pasteBlocksIntoText } from './pasteBlocks';
+import { getPastedPlainText, splitPastedTextIntoBlocks } from './pastedText';
+
+const paragraph = (id: string, text: string): EditorBlock => ({ id, type: 'paragraph', children: [{ text }] });
+const transfer = (plain: string, html = '') => ({
+  getData: (type: string) => ({ 'text/plain': plain, 'text/html': html })[type] ?? '',
+});
+const pasted = (plain: string, html = '') =>
+  splitPastedTextIntoBlocks({
+    pastedText: getPastedPlainText(transfer(plain, html)),
+    currentBlock: paragraph('here', ''),
+    currentText: '',
+  }).map((block) => {
+    const indent = block.properties?.indent ? `+${block.properties.indent}` : '';
+    return `${block.type}${indent}: ${(block.children as Array<{ text: string }>).map((run) => run.text).join('')}`;
+  });
+
+describe('pasted text becomes blocks', () => {
+  it.each([
+    [
+      'a web page with a list, its source indented',
+      'Title\nfirst\nsecond\ninner',
+      `<h2>Title</h2>
+       <ul>
+         <li>first</li>
+         <li>second
+           <ul><li>inner</li></ul>
+         </li>
+       </ul>`,
+      ['paragraph: Title', 'bulleted-list: first', 'bulleted-list: second', 'bulleted-list+1: inner'],
+    ],
+    [
+      'a word processor, with its own bullets',
+      'Intro\r\n•\tOne\r\n•\tTwo\r\n',
+      '<style>p {}</style><p class="MsoNormal">Intro</p><p>·<span>&nbsp;&nbsp;</span>One</p><p>·&nbsp;Two</p>',
+      ['paragraph: Intro', 'bulleted-list: One', 'bulleted-list: Two'],
+    ],
+    [
+      'a terminal',
+      '$ make\n1) build  \n\n\t- test\n',
+      '',
+      ['paragraph: $ make', 'numbered-list: build', 'bulleted-list+1: test'],
+    ],
+    ['one paragraph whose source has line breaks', 'A long line', '<p>A long\nline</p>', []],
+  ])('from %s', (_name, plain, html, expected) => {
+    expect(pasted(plain, html)).toEqual(expected);
+  });
+
+  it('puts the lines around the caret', () => {
+    const blocks = splitPastedTextIntoBlocks({
+      pastedText: 'one\ntwo',
+      currentBlock: { ...paragraph('here', 'abcdef'), properties: { indent: 2 } },
+      currentText: 'abcdef',
+      selectionStart: 3,
+      selectionEnd: 5,
+    });
+    expect(blocks.map((block) => block.children)).toEqual([[{ text: 'abcone' }], [{ text: 'twof' }]]);
+    expect(blocks[0]).toEqual({ id: 'here', type: 'paragraph', children: [{ text: 'abcone' }] });
+  });
+});
+
+describe('copied blocks', () => {
+  it('survive the clipboard, foreign data does not', () => {
+    const blocks = [paragraph('a', 'x')];
+    expect(parseBlockClipboardJson(serializeBlockClipboard(blocks))).toEqual(blocks);
+    expect(parseBlockClipboardJson('{"source":"talvomindra.blocks","version":"1","blocks":[]}')).toEqual([]);
+    expect(parseBlockClipboardJson('<p>')).toEqual([]);
+  });
+
+  it('keep the text they are pasted into', () => {
+    const texts = (blocks: EditorBlock[]) =>
+      blocks.map((block) => (block.children as Array<{ text: string }> | undefined)?.map((run) => run.text).join(''));
+    const current = paragraph('here', 'abcd');
+    const two = pasteBlocksIntoText(current, [paragraph('x', '1'), paragraph('y', '2')], 1, 2);
+    expect(texts(two)).toEqual(['a1', '2cd']);
+    expect(two[0]?.id).toBe('here');
+    const rule = pasteBlocksIntoText(current, [{ id: 'x', type: 'divider' }], 2, 2);
+    expect(texts(rule)).toEqual(['ab', undefined, 'cd']);
+  });
+
+  it('are readable markup for other programs', () => {
+    const heading: EditorBlock = {
+      id: 'h',
+      type: 'heading-1',
+      children: [
+        { text: 'a<b', bold: true },
+        { text: 'link', href: 'https://a.example', textColor: { kind: 'preset', id: 'blue' } },
+        { text: '!', href: 'javascript:alert(1)' },
+      ],
+    };
+    expect(blocksToClipboardHtml([heading])).toBe(
+      '<h1 data-talvomindra-block-type="heading-1"><strong>a&lt;b</strong>' +
+        '<a href="https://a.example" data-talvomindra-text-color="preset:blue">link</a>!</h1>',
+    );
+  });
+});
+
+describe('markup carries no script', () => {
+  const attack =
+    '<img src=x onerror=alert(1)><a href="javascript:alert(1)" style="x">a</a><script>alert(1)</script><b>b</b>';
+
+  it('in a text body, a code field or a pasted block', () => {
+    expect(filterBodyMarkup(attack)).toBe('<a>a</a><b>b</b>');
+    expect(filterCodeMarkup(`${attack}<br class="x">&lt;i&gt;`)).toBe('ab<br>&lt;i&gt;');
+    const toggle = adoptPastedBlock({
+      id: 'a',
+      type: 'synced_block',
+      children: [{ id: 't', type: 'toggle', content: attack }],
+    });
+    expect(toggle.children).toMatchObject([{ content: '<a>a</a><b>b</b>' }]);
+  });
+
+  it('in displayed text', () => {
+    const html = richTextToDisplayHtml([
+      { text: '<script>', bold: true },
+      { text: 'x', href: ' JavaScript:alert(1)' },
+      { text: 'y', href: '/a"onclick="alert(1)' },
+      { text: 'z', page_id: '"><img src=x>', href: '/files/editor/z', textColor: { kind: 'custom', hex: 'red"' } },
+    ]);
+    const host = document.createElement('div');
+    host.innerHTML = html;
+    expect(host.textContent).toBe('<script>xyz');
+    expect(host.querySelectorAll('script, img, [onclick]')).toHaveLength(0);
+    expect(Array.from(host.querySelectorAll('a'), (link) => link.textContent)).toEqual(['y', 'z']);
+  });
+});

@@ -1,0 +1,199 @@
+import { linkifyRichText } from '../../core/links/textLinks';
+import { isPlainRecord } from '../../data/jsonRecord';
+import type { EditorBlock, JsonRecord } from '../../data/records';
+import { generateBlockId } from './blocks';
+
+const BLOCK_LEVEL_TAGS = new Set(
+  (
+    'ADDRESS ARTICLE ASIDE BLOCKQUOTE DD DIV DL DT FIGCAPTION FIGURE FOOTER FORM H1 H2 H3 H4 H5 H6 ' +
+    'HEADER HR LI MAIN NAV OL P PRE SECTION TABLE TR UL'
+  ).split(' '),
+);
+/** Their text is source, never content. */
+const SILENT_TAGS = new Set(['SCRIPT', 'STYLE', 'TEMPLATE', 'NOSCRIPT', 'TITLE']);
+
+export function normalizeLineBreaks(text: string): string {
+  return text.replace(/\r\n?/g, '\n').replaceAll('\u00a0', ' ');
+}
+
+/** Collects text; `ensureBreaks` never doubles a break that is there already. */
+class TextCollector {
+  private text = '';
+
+  add(text: string): void {
+    this.text += text;
+  }
+
+  /** Text as a page shows it: line breaks and indentation of the source are one blank, or none at a line's start. */
+  addFlowing(text: string): void {
+    const flowing = text.replace(/[ \t\n]+/g, ' ');
+    this.text += /(?:^|\s)$/.test(this.text) ? flowing.trimStart() : flowing;
+  }
+
+  ensureBreaks(count: number): void {
+    const trailing = this.text.length - this.text.replace(/\n+$/, '').length;
+    this.text += '\n'.repeat(Math.max(0, count - trailing));
+  }
+
+  toString(): string {
+    return this.text;
+  }
+}
+
+const keepsWhiteSpace = (node: Node) =>
+  node.parentElement?.closest('pre, textarea, [style*="white-space: pre"], [style*="white-space:pre"]') != null;
+
+const isList = (element: Element) => element.tagName === 'OL' || element.tagName === 'UL';
+
+function listMarker(item: Element): string {
+  const list = item.parentElement;
+  if (list?.tagName !== 'OL') return '- ';
+  const items = Array.from(list.children).filter((child) => child.tagName === 'LI');
+  return `${items.indexOf(item) + 1}. `;
+}
+
+function appendListItemChildren(item: Element, output: TextCollector, depth: number): void {
+  for (const child of item.childNodes) {
+    if (!(child.nodeType === 1)) {
+      appendDomNodeText(child, output, depth);
+      continue;
+    }
+    const element = child as Element;
+    if (isList(element)) {
+      output.ensureBreaks(1);
+      appendDomNodeText(element, output, depth + 1);
+    } else if (BLOCK_LEVEL_TAGS.has(element.tagName) && element.tagName !== 'PRE') {
+      appendListItemChildren(element, output, depth);
+      output.ensureBreaks(1);
+    } else {
+      appendDomNodeText(element, output, depth);
+    }
+  }
+}
+
+function appendDomNodeText(node: Node, output: TextCollector, depth = 0): void {
+  if (node.nodeType === 3) {
+    const text = normalizeLineBreaks(node.nodeValue ?? '');
+    if (keepsWhiteSpace(node)) output.add(text);
+    else output.addFlowing(text);
+    return;
+  }
+  if (node.nodeType !== 1) return;
+  const element = node as Element;
+  const appendChildren = () => {
+    for (const child of element.childNodes) appendDomNodeText(child, output, depth);
+  };
+  if (SILENT_TAGS.has(element.tagName)) return;
+  if (element.tagName === 'BR') {
+    output.add('\n');
+  } else if (element.tagName === 'LI') {
+    output.ensureBreaks(1);
+    output.add('  '.repeat(depth) + listMarker(element));
+    appendListItemChildren(element, output, depth);
+    output.ensureBreaks(1);
+  } else if (BLOCK_LEVEL_TAGS.has(element.tagName)) {
+    const breaks = isList(element) ? 1 : 2;
+    output.ensureBreaks(breaks);
+    appendChildren();
+    output.ensureBreaks(breaks);
+  } else {
+    appendChildren();
+  }
+}
+
+/** The text of markup, with list markers and line breaks where a reader sees them. */
+export function htmlToPlainText(markup: string): string {
+  if (markup === '' || typeof DOMParser === 'undefined') return '';
+  const output = new TextCollector();
+  // A parsed document runs no script and loads nothing.
+  const { body } = new DOMParser().parseFromString(markup, 'text/html');
+  for (const child of body.childNodes) appendDomNodeText(child, output);
+  return normalizeLineBreaks(output.toString())
+    .replace(/[ \t]+\n/g, '\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
+}
+
+const BULLET_LINE = /^(\s*)[-*•]\s+(.+)$/;
+const NUMBER_LINE = /^(\s*)\d+[.)]\s+(.+)$/;
+
+const looksLikeList = (text: string) => /^\s*(?:[-*•]|\d+[.)])\s/m.test(normalizeLineBreaks(text));
+
+/** The part of a clipboard or drop that pasting reads. */
+export interface PastedData {
+  getData(type: string): string;
+}
+
+/** What a paste says in plain text: the markup's own text when only that knows the lists or the lines. */
+export function getPastedPlainText(transfer: PastedData | null | undefined): string {
+  if (!transfer) return '';
+  const plain = normalizeLineBreaks(transfer.getData('text/plain'));
+  const markup = htmlToPlainText(transfer.getData('text/html'));
+  const markupKnowsMore =
+    (looksLikeList(markup) && !looksLikeList(plain)) || (markup.includes('\n') && !plain.includes('\n'));
+  if (markup !== '' && markupKnowsMore) return markup;
+  return plain === '' ? markup : plain;
+}
+
+interface PastedLine {
+  type: 'paragraph' | 'bulleted-list' | 'numbered-list';
+  text: string;
+  indent: number;
+}
+
+function indentOf(whiteSpace: string): number {
+  return Math.floor(whiteSpace.replaceAll('\t', '  ').length / 2);
+}
+
+function parsePastedLine(line: string): PastedLine {
+  for (const [pattern, type] of [
+    [BULLET_LINE, 'bulleted-list'],
+    [NUMBER_LINE, 'numbered-list'],
+  ] as const) {
+    const match = pattern.exec(line);
+    if (match) return { type, text: match[2] ?? '', indent: indentOf(match[1] ?? '') };
+  }
+  return { type: 'paragraph', text: line, indent: 0 };
+}
+
+export interface PastedTextTarget {
+  pastedText: string;
+  currentBlock: EditorBlock;
+  currentText: string;
+  selectionStart?: number;
+  selectionEnd?: number;
+}
+
+function withIndent(properties: unknown, indent: number): JsonRecord | undefined {
+  const { indent: _old, ...rest } = isPlainRecord(properties) ? properties : {};
+  if (indent > 0) return { ...rest, indent };
+  return Object.keys(rest).length > 0 ? rest : undefined;
+}
+
+/** One block a line, the first in place of the current block. An empty list means: this is no paste of several lines. */
+export function splitPastedTextIntoBlocks({
+  pastedText,
+  currentBlock,
+  currentText,
+  selectionStart = currentText.length,
+  selectionEnd = selectionStart,
+}: PastedTextTarget): EditorBlock[] {
+  const lines = normalizeLineBreaks(pastedText)
+    .split('\n')
+    .map((line) => line.replace(/[ \t]+$/, ''))
+    .filter((line) => line.trim() !== '');
+  if (lines.length < 2) return [];
+
+  const start = Math.min(Math.max(selectionStart, 0), currentText.length);
+  const end = Math.min(Math.max(selectionEnd, start), currentText.length);
+  return lines.map((line, index) => {
+    const { type, text, indent } = parsePastedLine(line);
+    const before = index === 0 ? currentText.slice(0, start) : '';
+    const after = index === lines.length - 1 ? currentText.slice(end) : '';
+    const children = linkifyRichText([{ text: before + text + after }]);
+    const { properties: oldProperties, ...kept }: EditorBlock =
+      index === 0 ? currentBlock : { id: generateBlockId(), type };
+    const properties = withIndent(oldProperties, indent);
+    return { ...kept, type, children, ...(properties && { properties }) };
+  });
+}

@@ -1,0 +1,119 @@
+import { asRecord } from '../../data/jsonRecord';
+import type { EditorBlock, RichTextSpan } from '../../data/records';
+import { replaceAt } from './blockIdentity';
+import { getIndent, getNestedBlocks, getTextRuns, isListBlock, isSplittableTextBlock } from './blocks';
+import { type BlockTextSelection, caretAt } from './textSelection';
+
+export interface StructuralChange {
+  blocks: EditorBlock[];
+  selection: BlockTextSelection;
+}
+
+export function runsLength(runs: readonly RichTextSpan[]): number {
+  return runs.reduce((length, run) => length + run.text.length, 0);
+}
+
+/** The characters from one offset up to another, each with its marks; never an empty list. */
+export function sliceTextRuns(runs: readonly RichTextSpan[], from: number, to: number): RichTextSpan[] {
+  const sliced: RichTextSpan[] = [];
+  let offset = 0;
+  for (const run of runs) {
+    const text = run.text.slice(Math.max(0, from - offset), Math.max(0, to - offset));
+    if (text !== '') sliced.push(text === run.text ? run : { ...run, text });
+    offset += run.text.length;
+  }
+  return sliced.length > 0 ? sliced : [{ text: '' }];
+}
+
+function withProperties(block: EditorBlock, changes: Record<string, unknown>): EditorBlock {
+  return { ...block, properties: { ...asRecord(block.properties), ...changes } };
+}
+
+/** One step out: a list item loses an indent, and whatever has none left becomes a paragraph. */
+function outdentBlock(block: EditorBlock): EditorBlock {
+  const indent = isListBlock(block) ? getIndent(block) : 0;
+  return indent > 0
+    ? withProperties(block, { indent: indent - 1 })
+    : withProperties({ ...block, type: 'paragraph' }, { indent: 0 });
+}
+
+const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high);
+
+/** Enter: what stands after the selection moves into `newBlock`; an empty list item steps out instead. */
+export function splitTextBlock(
+  blocks: EditorBlock[],
+  selection: BlockTextSelection,
+  newBlock: EditorBlock,
+): StructuralChange | null {
+  const index = blocks.findIndex((block) => block.id === selection.blockId);
+  const block = blocks[index];
+  if (!block || !isSplittableTextBlock(block)) return null;
+
+  const runs = getTextRuns(block);
+  const nested = getNestedBlocks(block);
+  const length = runsLength(runs);
+
+  if (isListBlock(block) && length === 0) {
+    if (getIndent(block) === 0 && nested.length > 0) {
+      const paragraph = { ...newBlock, type: 'paragraph' };
+      return { blocks: blocks.toSpliced(index + 1, 0, paragraph), selection: caretAt(paragraph.id, 0) };
+    }
+    return { blocks: replaceAt(blocks, index, outdentBlock(block)), selection: caretAt(block.id, 0) };
+  }
+
+  const start = clamp(selection.start, 0, length);
+  const end = clamp(selection.end, start, length);
+  const first = { ...block, children: [...sliceTextRuns(runs, 0, start), ...nested] };
+  const second = { ...newBlock, children: sliceTextRuns(runs, end, length) };
+  return {
+    blocks: blocks.toSpliced(
+      index,
+      1,
+      first,
+      isListBlock(block) ? withProperties(second, { indent: getIndent(block) }) : second,
+    ),
+    selection: caretAt(newBlock.id, 0),
+  };
+}
+
+export type MergeDirection = 'backward' | 'forward';
+
+/** Backspace at a block's start or Delete at its end: the two texts become one, or the block steps out. */
+export function mergeTextBlocks(
+  blocks: EditorBlock[],
+  blockId: string,
+  direction: MergeDirection,
+): StructuralChange | null {
+  const index = blocks.findIndex((block) => block.id === blockId);
+  const block = blocks[index];
+  if (!block || !isSplittableTextBlock(block)) return null;
+
+  if (direction === 'backward' && block.type !== 'paragraph') {
+    const staysList = isListBlock(block) && getIndent(block) > 0;
+    if (!staysList && getNestedBlocks(block).length > 0) return null;
+    return { blocks: replaceAt(blocks, index, outdentBlock(block)), selection: caretAt(blockId, 0) };
+  }
+
+  const firstIndex = direction === 'backward' ? index - 1 : index;
+  const first = blocks[firstIndex];
+  const second = blocks[firstIndex + 1];
+  if (!first || !second || !isSplittableTextBlock(first) || !isSplittableTextBlock(second)) return null;
+  if (getNestedBlocks(first).length > 0 || getNestedBlocks(second).length > 0) return null;
+
+  const firstRuns = getTextRuns(first);
+  const joined = [...firstRuns, ...getTextRuns(second)].filter((run) => run.text !== '');
+  const merged = { ...first, children: joined.length > 0 ? joined : [{ text: '' }] };
+  return {
+    blocks: blocks.toSpliced(firstIndex, 2, merged),
+    selection: caretAt(first.id, runsLength(firstRuns)),
+  };
+}
+
+/** Tab: null for anything but a list item; the very same list when the indent stays as it is. */
+export function indentListBlock(blocks: EditorBlock[], blockId: string, delta: 1 | -1): EditorBlock[] | null {
+  const index = blocks.findIndex((block) => block.id === blockId);
+  const block = blocks[index];
+  if (!block || !isListBlock(block)) return null;
+  const indent = Math.max(0, getIndent(block) + delta);
+  return indent === getIndent(block) ? blocks : replaceAt(blocks, index, withProperties(block, { indent }));
+}
