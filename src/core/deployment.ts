@@ -1,6 +1,7 @@
 import { config, resolveApiBaseUrl } from './config';
 
-const pageOrigin = typeof window !== 'undefined' && /^https?:/.test(window.location.origin) ? window.location.origin : '';
+const pageOrigin =
+  typeof window !== 'undefined' && /^https?:/.test(window.location.origin) ? window.location.origin : '';
 
 const webOrigin = new URL(config.productionWebOrigin || config.siteUrl || pageOrigin || resolveApiBaseUrl()).origin;
 

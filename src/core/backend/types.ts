@@ -1,5 +1,10 @@
-import type { FunctionInvokeOptions, RealtimeChannel, RealtimeChannelOptions, SupabaseClient } from '@supabase/supabase-js';
-import type { JsonRecord } from '../../data/records';
+import type {
+  FunctionInvokeOptions,
+  RealtimeChannel,
+  RealtimeChannelOptions,
+  SupabaseClient,
+} from '@supabase/supabase-js';
+import type { JsonRecord } from '../json';
 
 export type { RealtimeChannel };
 
@@ -211,10 +216,7 @@ export interface TableQuery<Row> {
   ): RowQuery<Row, Row[]>;
   insert(rows: object | object[]): RowQuery<Row, null>;
   update(values: object): RowQuery<Row, null>;
-  upsert(
-    rows: object | object[],
-    options?: { onConflict?: string; ignoreDuplicates?: boolean },
-  ): RowQuery<Row, null>;
+  upsert(rows: object | object[], options?: { onConflict?: string; ignoreDuplicates?: boolean }): RowQuery<Row, null>;
   delete(): RowQuery<Row, null>;
 }
 

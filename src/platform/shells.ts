@@ -1,0 +1,25 @@
+/** What the shells put on the window before the page starts. */
+interface ShellWindow {
+  __TAURI_INTERNALS__?: unknown;
+  Capacitor?: { isNativePlatform?: () => boolean; getPlatform?: () => string };
+}
+
+const shellWindow = (): (ShellWindow & Pick<Window, 'location'>) | null =>
+  typeof window === 'undefined' ? null : window;
+
+/** Whether the page runs in the desktop shell's window. */
+export function isDesktopShell(): boolean {
+  const page = shellWindow();
+  return page !== null && (page.__TAURI_INTERNALS__ !== undefined || page.location.protocol === 'tauri:');
+}
+
+/** Whether the page runs in the mobile shell. */
+export function isMobileShell(): boolean {
+  return !isDesktopShell() && shellWindow()?.Capacitor?.isNativePlatform?.() === true;
+}
+
+/** The phone's system, or null outside the mobile shell. */
+export function mobilePlatform(): 'android' | 'ios' | null {
+  if (!isMobileShell()) return null;
+  return shellWindow()?.Capacitor?.getPlatform?.() === 'ios' ? 'ios' : 'android';
+}
