@@ -1,0 +1,349 @@
+import { lookupTable } from '../records';
+import type { DatabaseRow, FormulaNode, FormulaValue, PropertyType, SchemaProperty, TimeContext } from '../types';
+import { normalizeSchemaProperty } from '../values';
+import { areEqual, compareValues, toBoolean, toNumber, toText } from './convert';
+import { addDays, daysBetween, FORMULA_FUNCTIONS, finite, IMPLEMENTATIONS } from './functions';
+import { compileOperand } from './operands';
+import { parse } from './parse';
+import { FormulaError, type FormulaToken, tokenize } from './tokenize';
+
+type Run<Scope> = (scope: Scope) => FormulaValue;
+
+interface Environment<Scope> {
+  /** How to read the property of that name or id; undefined when there is none. */
+  reference: (name: string) => Run<Scope> | undefined;
+  time: TimeContext;
+}
+
+/**
+ * Works a formula out for one row after another: reads the text once and, from each row, only the properties it names.
+ * Throws a `FormulaError` at once for a text that cannot be read, and for a row whose values do not fit.
+ */
+export function compileFormula(
+  expression: string,
+  schema: readonly SchemaProperty[],
+  time: TimeContext = {},
+): (row: DatabaseRow) => FormulaValue {
+  const readers = new Map<string, Run<DatabaseRow>>();
+  const anyCase = new Map<string, Run<DatabaseRow>>();
+  for (const property of schema.map((stored) => normalizeSchemaProperty(stored))) {
+    const reader = compileOperand(property, time);
+    for (const name of [property.property_name, property.property_id]) {
+      readers.set(name, reader);
+      if (!anyCase.has(name.toLowerCase())) anyCase.set(name.toLowerCase(), reader);
+    }
+  }
+  const reference = (name: string) => readers.get(name) ?? anyCase.get(name.toLowerCase());
+  return compile(parse(readFormula(expression, reference)), { reference, time });
+}
+
+/** The operands of one row, by the names and by the ids of its properties. */
+export interface FormulaContext {
+  pageId: string;
+  databaseId: string;
+  properties: Record<string, FormulaValue>;
+  propertyTypes: Record<string, PropertyType>;
+  createdTime: Date | null;
+  lastEditedTime: Date | null;
+  createdBy: string | null;
+  lastEditedBy: string | null;
+}
+
+export function buildFormulaContext(
+  row: DatabaseRow,
+  schema: readonly SchemaProperty[],
+  time: TimeContext = {},
+): FormulaContext {
+  // Without a prototype, any name that a property may have is a plain key.
+  const properties: FormulaContext['properties'] = Object.create(null);
+  const propertyTypes: FormulaContext['propertyTypes'] = Object.create(null);
+  for (const property of schema.map((stored) => normalizeSchemaProperty(stored))) {
+    const operand = compileOperand(property, time)(row);
+    properties[property.property_name] = operand;
+    properties[property.property_id] = operand;
+    propertyTypes[property.property_name] = property.property_type;
+  }
+  const instant = (type: PropertyType) => {
+    const value = compileOperand(normalizeSchemaProperty({ property_type: type }), time)(row);
+    return value instanceof Date ? value : null;
+  };
+  return {
+    pageId: row.id,
+    databaseId: row.database_id ?? '',
+    properties,
+    propertyTypes,
+    createdTime: instant('created_time'),
+    lastEditedTime: instant('last_edited_time'),
+    createdBy: row.created_by ?? null,
+    lastEditedBy: row.last_edited_by ?? null,
+  };
+}
+
+type Operands = Pick<FormulaContext, 'properties'>;
+
+function referenceIn({ properties }: Operands): Environment<Operands>['reference'] {
+  return (name) => (Object.hasOwn(properties, name) ? (scope) => scope.properties[name] ?? null : undefined);
+}
+
+export function evaluate(node: FormulaNode, context: Operands, time: TimeContext = {}): FormulaValue {
+  return compile(node, { reference: referenceIn(context), time })(context);
+}
+
+export function evaluateExpression(expression: string, context: Operands, time: TimeContext = {}): FormulaValue {
+  try {
+    return evaluate(parse(readFormula(expression, referenceIn(context))), context, time);
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error);
+    throw new Error(`Expression evaluation failed: ${message}`, { cause: error });
+  }
+}
+
+/** The tokens of a formula; words that together are the name of a property, such as Due Date, become one. */
+function readFormula(expression: string, reference: (name: string) => unknown): FormulaToken[] {
+  const tokens = tokenize(expression);
+  const joined: FormulaToken[] = [];
+  for (let first = 0; first < tokens.length; first += 1) {
+    const start = tokens[first];
+    if (!start) break;
+    joined.push(start);
+    if (start.type !== 'IDENTIFIER') continue;
+    let end = first;
+    while (tokens[end + 1]?.type === 'IDENTIFIER' || tokens[end + 1]?.type === 'NUMBER') end += 1;
+    for (; end > first; end -= 1) {
+      const name = expression.slice(start.at, tokens[end]?.end).replace(/\s+/g, ' ');
+      if (!reference(name)) continue;
+      joined[joined.length - 1] = { ...start, value: name, end: tokens[end]?.end };
+      first = end;
+    }
+  }
+  return joined;
+}
+
+function compile<Scope>(node: FormulaNode, environment: Environment<Scope>): Run<Scope> {
+  const { reference } = environment;
+  switch (node.type) {
+    case 'Literal': {
+      const { value } = node;
+      return () => value;
+    }
+    case 'PropertyReference':
+      return reference(node.name) ?? (() => null);
+    case 'UnaryExpression': {
+      const operand = compileOperandOf(node.operand, environment);
+      if (node.operator === '!') return (scope) => !toBoolean(operand(scope));
+      return (scope) => 0 - toNumber(operand(scope), node.at);
+    }
+    case 'BinaryExpression':
+      return compileBinary(node, environment);
+    case 'FunctionCall':
+      return compileCall(node, environment);
+    default:
+      throw unknownNode(node);
+  }
+}
+
+function unknownNode({ type }: { type: string }): FormulaError {
+  return new FormulaError(`Unknown node type: ${type}`);
+}
+
+/** The property that a quoted text names. */
+function quotedReference<Scope>(node: FormulaNode, environment: Environment<Scope>): Run<Scope> | undefined {
+  return node.type === 'Literal' && typeof node.value === 'string' ? environment.reference(node.value) : undefined;
+}
+
+/** Where a fixed text would make no sense, the quoted name of a property reads as the property. */
+function compileOperandOf<Scope>(node: FormulaNode, environment: Environment<Scope>): Run<Scope> {
+  return quotedReference(node, environment) ?? compile(node, environment);
+}
+
+type Binary = Extract<FormulaNode, { type: 'BinaryExpression' }>;
+
+function compileBinary<Scope>(node: Binary, environment: Environment<Scope>): Run<Scope> {
+  const { operator, at } = node;
+  const { time } = environment;
+  if (ORDERS[operator]) return compileComparison(node, environment);
+  const left = compileOperandOf(node.left, environment);
+  const right = compileOperandOf(node.right, environment);
+  switch (operator) {
+    case '&&':
+      return (scope) => toBoolean(left(scope)) && toBoolean(right(scope));
+    case '||':
+      return (scope) => toBoolean(left(scope)) || toBoolean(right(scope));
+    case '+':
+      return (scope) => add(left(scope), right(scope), time, at);
+    case '-':
+      return (scope) => subtract(left(scope), right(scope), time, at);
+    case '*':
+      return (scope) => finite(toNumber(left(scope), at) * toNumber(right(scope), at), at);
+    case '/':
+      return (scope) => finite(toNumber(left(scope), at) / divisor(right(scope), at), at);
+    case '%':
+      return (scope) => {
+        const by = divisor(right(scope), at);
+        // The remainder has the sign of the divisor, as in a spreadsheet.
+        return finite(((toNumber(left(scope), at) % by) + by) % by, at);
+      };
+    case '^':
+      return (scope) => finite(toNumber(left(scope), at) ** toNumber(right(scope), at), at);
+    default:
+      throw new FormulaError(`Unknown operator: ${operator}`, at);
+  }
+}
+
+function divisor(value: FormulaValue, at: number | undefined): number {
+  const number = toNumber(value, at);
+  if (number === 0) throw new FormulaError('Division by zero', at);
+  return number;
+}
+
+/** Adds numbers, moves a date by days, and joins as soon as one side is text. */
+function add(left: FormulaValue, right: FormulaValue, time: TimeContext, at: number | undefined): FormulaValue {
+  if (typeof left === 'number' && typeof right === 'number') return finite(left + right, at);
+  if (isText(left) || isText(right)) return toText(left, time) + toText(right, time);
+  if (left === null) return right;
+  if (right === null) return left;
+  if (left instanceof Date) return addDays(left, toNumber(right, at), time, at);
+  if (right instanceof Date) return addDays(right, toNumber(left, at), time, at);
+  return finite(toNumber(left, at) + toNumber(right, at), at);
+}
+
+function isText(value: FormulaValue): boolean {
+  return typeof value === 'string' || Array.isArray(value);
+}
+
+/** Subtracts numbers, moves a date back by days, and gives the days between two dates. */
+function subtract(left: FormulaValue, right: FormulaValue, time: TimeContext, at: number | undefined): FormulaValue {
+  if (left instanceof Date) {
+    if (right instanceof Date) return daysBetween(right, left, time);
+    return addDays(left, -toNumber(right, at), time, at);
+  }
+  if (left === null && right instanceof Date) return null;
+  return finite(toNumber(left, at) - toNumber(right, at), at);
+}
+
+const ORDERS = lookupTable<string, (order: number) => boolean>({
+  '=': (order) => order === 0,
+  '!=': (order) => order !== 0,
+  '<': (order) => order < 0,
+  '>': (order) => order > 0,
+  '<=': (order) => order <= 0,
+  '>=': (order) => order >= 0,
+});
+
+function compileComparison<Scope>(node: Binary, environment: Environment<Scope>): Run<Scope> {
+  const { operator } = node;
+  const { time } = environment;
+  const left = compileSide(node.left, node.right, environment);
+  const right = compileSide(node.right, node.left, environment, quotedReference(node.left, environment) !== undefined);
+  if (operator === '=') return (scope) => areEqual(...sides(left, right, scope), time);
+  if (operator === '!=') return (scope) => !areEqual(...sides(left, right, scope), time);
+  const holds = ORDERS[operator] ?? (() => false);
+  return (scope) => {
+    const order = compareValues(...sides(left, right, scope), time);
+    return order !== undefined && holds(order);
+  };
+}
+
+interface Side<Scope> {
+  read: Run<Scope>;
+  /** For a quoted text that also names a property: what to read when the other side is no text. */
+  property?: Run<Scope>;
+}
+
+/** In `"Status" = "Done"` the first text is the property, in `Status = "Done"` the second stays text whatever it names. */
+function compileSide<Scope>(
+  node: FormulaNode,
+  other: FormulaNode,
+  environment: Environment<Scope>,
+  otherIsProperty = readsProperty(other),
+): Side<Scope> {
+  const property = quotedReference(node, environment);
+  if (property && !otherIsProperty) return { read: property };
+  return { read: compile(node, environment), property };
+}
+
+function readsProperty(node: FormulaNode): boolean {
+  switch (node.type) {
+    case 'Literal':
+      return false;
+    case 'PropertyReference':
+      return true;
+    case 'UnaryExpression':
+      return readsProperty(node.operand);
+    case 'BinaryExpression':
+      return readsProperty(node.left) || readsProperty(node.right);
+    case 'FunctionCall':
+      return node.name.toLowerCase() === 'prop' || node.arguments.some(readsProperty);
+  }
+}
+
+function sides<Scope>(left: Side<Scope>, right: Side<Scope>, scope: Scope): [FormulaValue, FormulaValue] {
+  const a = left.read(scope);
+  const b = right.read(scope);
+  if (left.property && isNumberOrDate(b)) return [left.property(scope), b];
+  if (right.property && isNumberOrDate(a)) return [a, right.property(scope)];
+  return [a, b];
+}
+
+function isNumberOrDate(value: FormulaValue): boolean {
+  return typeof value === 'number' || value instanceof Date;
+}
+
+type FunctionCall = Extract<FormulaNode, { type: 'FunctionCall' }>;
+
+function compileCall<Scope>(node: FunctionCall, environment: Environment<Scope>): Run<Scope> {
+  const { at } = node;
+  const name = node.name.toLowerCase();
+  if (name === 'prop') return compilePropertyCall(node, environment);
+  const implementation = IMPLEMENTATIONS[name];
+  const args = implementation?.args ?? FORMULA_FUNCTIONS[name]?.args;
+  if (!args) throw new FormulaError(`Unknown function: ${node.name}`, at);
+  checkArguments(node, args);
+
+  const { time } = environment;
+  const given = node.arguments;
+  if (!implementation) {
+    if (name === 'if') return compileCondition(given, environment);
+    const conditions = given.map((argument) => compileOperandOf(argument, environment));
+    if (name === 'and') return (scope) => conditions.every((condition) => toBoolean(condition(scope)));
+    return (scope) => conditions.some((condition) => toBoolean(condition(scope)));
+  }
+  const { run, texts = [] } = implementation;
+  const values = given.map((argument, index) =>
+    texts.includes(index) ? compile(argument, environment) : compileOperandOf(argument, environment),
+  );
+  const call = { time, at };
+  return (scope) =>
+    run(
+      values.map((value) => value(scope)),
+      call,
+    );
+}
+
+function compileCondition<Scope>(given: FormulaNode[], environment: Environment<Scope>): Run<Scope> {
+  const [test, whenTrue, whenFalse] = given;
+  if (!test || !whenTrue) return () => null;
+  const condition = compileOperandOf(test, environment);
+  const yes = compile(whenTrue, environment);
+  const no = whenFalse ? compile(whenFalse, environment) : () => null;
+  return (scope) => (toBoolean(condition(scope)) ? yes(scope) : no(scope));
+}
+
+/** `prop("Due Date")` reaches a property whose name is no single word. */
+function compilePropertyCall<Scope>(node: FunctionCall, environment: Environment<Scope>): Run<Scope> {
+  const [name] = node.arguments;
+  if (node.arguments.length !== 1 || name?.type !== 'Literal') {
+    throw new FormulaError('prop needs the name of a property in quotes', node.at);
+  }
+  const reader = environment.reference(String(name.value));
+  if (!reader) throw new FormulaError(`There is no property called "${name.value}"`, name.at);
+  return reader;
+}
+
+function checkArguments(node: FunctionCall, args: readonly string[]): void {
+  const least = args.filter((arg) => !arg.startsWith('...') && !arg.endsWith('?')).length;
+  const most = args.some((arg) => arg.startsWith('...')) ? Number.POSITIVE_INFINITY : args.length;
+  const count = node.arguments.length;
+  if (count >= least && count <= most) return;
+  throw new FormulaError(`${node.name} is written ${node.name}(${args.join(', ')})`, node.at);
+}

@@ -1,0 +1,127 @@
+import { fromWallTime, wallMidnight } from '../calendar';
+import { compileDateReader, normalizeDateConfig, toStartDate, zoneOfConfig } from '../dates';
+import { isRecord } from '../records';
+import { extractTextFromRichText } from '../text';
+import type { FormulaValue, PropertyType, SchemaProperty, TimeContext } from '../types';
+import {
+  type Accessor,
+  compileAccessor,
+  compileRawAccessor,
+  formatPlaceValue,
+  formatUniqueIdValue,
+  toNumberValue,
+} from '../values';
+
+/** The plain value that formulas work with, from a stored value alone; options that are stored as ids need the schema. */
+export function normalizePropertyValue(value: unknown, type: PropertyType): FormulaValue {
+  if (value === null || value === undefined) return null;
+  switch (type) {
+    case 'title':
+    case 'text':
+      return Array.isArray(value) ? extractTextFromRichText(value) : textOf(value);
+    case 'number':
+      return typeof value === 'number' ? value : Number.parseFloat(String(value)) || 0;
+    case 'checkbox':
+      return Boolean(value);
+    case 'unique_id':
+      return formatUniqueIdValue(value);
+    case 'place':
+      return formatPlaceValue(value);
+    case 'select':
+      return firstText(value, 'name', 'id');
+    case 'multi_select':
+      return listOf(value, 'name', 'id');
+    case 'people':
+      return listOf(value, 'name', 'email', 'id');
+    case 'files':
+      return listOf(value, 'name', 'url');
+    case 'date':
+      return toStartDate(value);
+    case 'url':
+    case 'email':
+    case 'phone_number':
+      return textOf(value).trim();
+    default:
+      return plainValue(value);
+  }
+}
+
+function textOf(value: unknown): string {
+  return value ? extractTextFromRichText(value) : '';
+}
+
+function firstText(value: unknown, ...keys: string[]): string | null {
+  const found = isRecord(value) ? keys.map((key) => value[key]).find(Boolean) : null;
+  return found ? String(found) : null;
+}
+
+function listOf(value: unknown, ...keys: string[]): FormulaValue[] {
+  if (!Array.isArray(value)) return [];
+  return value.map((element) => firstText(element, ...keys)).filter((text) => text !== null);
+}
+
+/** A value of a type without rules of its own: what is no plain value already is read as text. */
+function plainValue(value: unknown): FormulaValue {
+  if (typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean') return value;
+  if (value instanceof Date) return value;
+  if (Array.isArray(value)) return value.map(plainValue);
+  return firstText(value, 'name', 'title') ?? extractTextFromRichText(value);
+}
+
+/** Reads one property of a row for formulas, in whatever form it is stored. */
+export function compileOperand(
+  property: SchemaProperty,
+  time: TimeContext = {},
+): (row: Parameters<Accessor>[0]) => FormulaValue {
+  const raw = compileRawAccessor(property);
+  const typed = compileAccessor(property);
+  const type = property.property_type;
+  switch (type) {
+    case 'number':
+      return (row) => {
+        const value = raw(row);
+        return toNumberValue(value) ?? (value === '' ? null : normalizePropertyValue(value, type));
+      };
+    case 'checkbox':
+      return (row) => Boolean(raw(row));
+    case 'rich_text':
+      return (row) => normalizePropertyValue(raw(row), 'text');
+    case 'select':
+    case 'status':
+      return (row) => normalizePropertyValue(typed(row), 'select');
+    case 'multi_select':
+    case 'people':
+    case 'files':
+      return (row) => normalizePropertyValue(typed(row), type);
+    case 'date':
+      return dayOrInstant(property, typed, time);
+    case 'created_time':
+    case 'last_edited_time':
+      return (row) => toStartDate(typed(row), time.zone);
+    case 'created_by':
+    case 'last_edited_by':
+    case 'formula':
+    case 'rollup':
+    case 'relation':
+      return (row) => plainValue(typed(row)) || null;
+    default:
+      return (row) => normalizePropertyValue(raw(row), type);
+  }
+}
+
+/** A date that is shown without its time is that calendar day, so that it equals today() on its day. */
+function dayOrInstant(
+  property: SchemaProperty,
+  typed: Accessor,
+  time: TimeContext,
+): (row: Parameters<Accessor>[0]) => FormulaValue {
+  const config = normalizeDateConfig(property.property_config);
+  const read = compileDateReader(property, time);
+  const shownIn = zoneOfConfig(config, time);
+  const zone = time.zone ?? 'local';
+  return (row) => {
+    const instant = read(typed(row));
+    if (Number.isNaN(instant)) return null;
+    return new Date(config.include_time ? instant : fromWallTime(wallMidnight(instant, shownIn), zone));
+  };
+}
