@@ -1,0 +1,33 @@
+import { randomBytes, scrypt, timingSafeEqual } from 'node:crypto';
+
+const MIN_PASSWORD_LENGTH = 12;
+const COST = { N: 2 ** 15, r: 8, p: 1, maxmem: 64 * 2 ** 20 };
+const LENGTH = 32;
+
+/** Why a password cannot be used; null when it can. */
+export function passwordFault(password: string): string | null {
+  return [...password].length < MIN_PASSWORD_LENGTH
+    ? `Password must be at least ${MIN_PASSWORD_LENGTH} characters.`
+    : null;
+}
+
+const derive = (password: string, salt: Buffer) =>
+  new Promise<Buffer>((resolve, reject) => {
+    scrypt(password.normalize('NFKC'), salt, LENGTH, COST, (error, key) => (error ? reject(error) : resolve(key)));
+  });
+
+export async function hashPassword(password: string): Promise<string> {
+  const salt = randomBytes(16);
+  const key = await derive(password, salt);
+  return `scrypt$${salt.toString('base64url')}$${key.toString('base64url')}`;
+}
+
+const NOBODY = `scrypt$${'A'.repeat(22)}$${'A'.repeat(43)}`;
+
+/** Takes as long for an account that does not exist (null) as for one that does. */
+export async function isPassword(password: string, stored: string | null): Promise<boolean> {
+  const [, salt = '', key = ''] = (stored ?? NOBODY).split('$');
+  const expected = Buffer.from(key, 'base64url');
+  const given = await derive(password, Buffer.from(salt, 'base64url'));
+  return stored !== null && given.length === expected.length && timingSafeEqual(given, expected);
+}

@@ -1,0 +1,164 @@
+import { randomUUID } from 'node:crypto';
+import { type Context, Hono } from 'hono';
+import type { ServerContext } from '../../context';
+import { accountOfProvider, type ProviderProfile } from './accounts';
+import { AuthFailure } from './failure';
+import { verifyIdToken } from './idToken';
+import { issueCode } from './openSessions';
+import { testProviderRoutes } from './testProvider';
+
+const STATE_SECONDS = 600;
+const GOOGLE = {
+  issuers: ['https://accounts.google.com', 'accounts.google.com'],
+  authorize: 'https://accounts.google.com/o/oauth2/v2/auth',
+  token: 'https://oauth2.googleapis.com/token',
+  keys: 'https://www.googleapis.com/oauth2/v3/certs',
+};
+
+interface Provider {
+  issuers: string[];
+  authorize: string;
+  token: string;
+  keys: string;
+  clientId: string;
+  clientSecret: string;
+}
+
+/** What the settings make of Google sign-in; null when it is not set up. */
+function googleProvider({ settings, addresses }: ServerContext): Provider | null {
+  if (settings.SIGN_IN_TEST_PROVIDER === '1') {
+    const base = `${addresses.own}/auth/v1/test-provider`;
+    return {
+      issuers: [base],
+      authorize: `${base}/authorize`,
+      token: `${base}/token`,
+      keys: `${base}/keys`,
+      clientId: 'test',
+      clientSecret: 'test',
+    };
+  }
+  const { GOOGLE_CLIENT_ID: clientId, GOOGLE_CLIENT_SECRET: clientSecret } = settings;
+  return clientId && clientSecret ? { ...GOOGLE, clientId, clientSecret } : null;
+}
+
+interface Helpers {
+  returnAddress(c: Context): string;
+  challengeOf(value: string, method: string): string;
+}
+
+/** Sign-in through Google: there with a signed state, back with a code, and on to the page that asked. */
+export function providerRoutes(context: ServerContext, { returnAddress, challengeOf }: Helpers): Hono {
+  const { tokens, addresses } = context;
+  const routes = new Hono();
+  if (context.settings.SIGN_IN_TEST_PROVIDER === '1') routes.route('/test-provider', testProviderRoutes(context));
+
+  const withQuery = (address: string, query: Record<string, string>) => {
+    const url = new URL(address);
+    for (const [key, value] of Object.entries(query)) url.searchParams.set(key, value);
+    return url.href;
+  };
+  const callbackOf = (c: Context) => `${addresses.originOf(c.req.url)}/auth/v1/callback`;
+
+  routes.get('/settings', (c) =>
+    c.json({
+      external: { email: true, google: googleProvider(context) !== null },
+      disable_signup: false,
+      mailer_autoconfirm: true,
+    }),
+  );
+
+  routes.get('/authorize', (c) => {
+    const redirectTo = returnAddress(c);
+    const provider = c.req.query('provider') === 'google' ? googleProvider(context) : null;
+    const clientState = c.req.query('state') || randomUUID();
+    if (!provider) {
+      return c.redirect(
+        withQuery(redirectTo, {
+          error: 'provider_disabled',
+          error_description: "Google sign-in isn't set up on this server.",
+          state: clientState,
+        }),
+      );
+    }
+    const codeChallenge = challengeOf(c.req.query('code_challenge') ?? '', c.req.query('code_challenge_method') ?? '');
+    const nonce = randomUUID();
+    const state = tokens.sign({ purpose: 'provider', codeChallenge, redirectTo, clientState, nonce }, STATE_SECONDS);
+    const { prompt, login_hint: loginHint } = c.req.query();
+    return c.redirect(
+      withQuery(provider.authorize, {
+        client_id: provider.clientId,
+        redirect_uri: callbackOf(c),
+        response_type: 'code',
+        scope: 'openid email profile',
+        state,
+        nonce,
+        ...(prompt ? { prompt } : {}),
+        ...(loginHint ? { login_hint: loginHint } : {}),
+      }),
+    );
+  });
+
+  routes.get('/callback', async (c) => {
+    const flow = tokens.verify(c.req.query('state') ?? '');
+    if (flow?.purpose !== 'provider') {
+      throw new AuthFailure(400, 'bad_oauth_state', 'This sign-in has ended. Please start it again.');
+    }
+    const redirectTo = String(flow.redirectTo);
+    const state = String(flow.clientState);
+    const refused = c.req.query('error');
+    if (refused) {
+      const description = c.req.query('error_description') ?? 'The sign-in was cancelled.';
+      return c.redirect(withQuery(redirectTo, { error: refused, error_description: description, state }));
+    }
+    try {
+      const profile = await profileOf(c.req.query('code') ?? '', callbackOf(c), String(flow.nonce));
+      const code = await context.database.asService(async (sql) => {
+        const account = await accountOfProvider(sql, profile);
+        if (!account) throw new Error('The account was not stored.');
+        const codeChallenge = String(flow.codeChallenge);
+        return issueCode(sql, { userId: account.id, beganWith: 'google', codeChallenge, now: context.now() });
+      });
+      return c.redirect(withQuery(redirectTo, { code, state }));
+    } catch (error) {
+      context.log.error('Google sign-in failed', error);
+      const description = 'Google did not confirm the sign-in. Please try again.';
+      return c.redirect(withQuery(redirectTo, { error: 'server_error', error_description: description, state }));
+    }
+  });
+
+  async function profileOf(code: string, redirectUri: string, nonce: string): Promise<ProviderProfile> {
+    const provider = googleProvider(context);
+    if (!provider) throw new Error('Google sign-in was switched off meanwhile.');
+    const reply = await fetch(provider.token, {
+      method: 'POST',
+      body: new URLSearchParams({
+        grant_type: 'authorization_code',
+        code,
+        client_id: provider.clientId,
+        client_secret: provider.clientSecret,
+        redirect_uri: redirectUri,
+      }),
+      signal: AbortSignal.timeout(15_000),
+    });
+    if (!reply.ok) throw new Error(`The code was refused with status ${reply.status}.`);
+    const { id_token: idToken } = await reply.json();
+    const claims = await verifyIdToken(String(idToken), {
+      issuers: provider.issuers,
+      audience: provider.clientId,
+      keys: provider.keys,
+      nonce,
+      now: context.now(),
+    });
+    const { sub, email, name, picture } = claims;
+    if (typeof sub !== 'string' || typeof email !== 'string' || claims.email_verified !== true) {
+      throw new Error('Google has not confirmed the mail address.');
+    }
+    const data = {
+      ...(typeof name === 'string' ? { full_name: name, name } : {}),
+      ...(typeof picture === 'string' ? { avatar_url: picture, picture } : {}),
+    };
+    return { provider: 'google', providerId: sub, email, data };
+  }
+
+  return routes;
+}

@@ -1,0 +1,216 @@
+import { randomUUID } from 'node:crypto';
+import { type Context, Hono } from 'hono';
+import type { ServerContext } from '../../context';
+import { type Caller, DatabaseBusyError } from '../../database';
+import { accountByEmail, accountById, createAccount, describeAccount, normalEmail } from './accounts';
+import { AuthFailure } from './failure';
+import { closeSessions, exchangeCode, issueCode, openSession, refreshSession } from './openSessions';
+import { hashPassword, isPassword, passwordFault } from './passwords';
+import { providerRoutes } from './providers';
+
+const RECOVERY_SECONDS = 3600;
+
+type Body = Record<string, unknown>;
+const textOf = (body: Body, key: string) => {
+  const value = body[key];
+  return typeof value === 'string' ? value : '';
+};
+const recordOf = (value: unknown): Body =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? { ...value } : {};
+
+async function bodyOf(c: Context): Promise<Body> {
+  try {
+    return recordOf(await c.req.json());
+  } catch {
+    throw new AuthFailure(400, 'bad_json', 'The request is not valid JSON.');
+  }
+}
+
+function checkPassword(password: string): void {
+  const fault = passwordFault(password);
+  if (fault) throw new AuthFailure(422, 'weak_password', fault);
+}
+
+function checkEmail(email: string): void {
+  if (!/^[^\s@]+@[^\s@]+$/.test(email)) {
+    throw new AuthFailure(400, 'email_address_invalid', 'Unable to validate email address: invalid format');
+  }
+}
+
+/** The challenge whose verifier only the asking browser holds; without one, a code would work for anybody. */
+function challengeOf(value: string, method: string): string {
+  if (!value || method.toLowerCase() !== 's256') {
+    throw new AuthFailure(400, 'validation_failed', 'A code challenge with the method S256 is needed.');
+  }
+  return value;
+}
+
+/** Sign-in at `/auth/v1`. */
+export function authRoutes(context: ServerContext): Hono {
+  const { database, tokens, sessions, addresses } = context;
+  const routes = new Hono();
+
+  const callerOf = (c: Context): Caller & { sessionId: string } => {
+    const token = c.req.header('Authorization')?.match(/^Bearer (\S+)$/i)?.[1] ?? '';
+    const claims = tokens.verify(token);
+    if (!claims) throw new AuthFailure(403, 'bad_jwt', 'invalid JWT: unable to parse or verify signature');
+    const caller = sessions.callerOf(token);
+    if (!caller) throw new AuthFailure(403, 'session_not_found', 'Session from session_id claim in JWT does not exist');
+    return { ...caller, sessionId: String(claims.session_id) };
+  };
+
+  const returnAddress = (c: Context): string => {
+    const asked = c.req.query('redirect_to');
+    if (!asked) return `${addresses.originOf(c.req.url)}/login`;
+    if (addresses.isReturn(asked, c.req.url)) return asked;
+    throw new AuthFailure(400, 'validation_failed', 'This return address is not allowed.');
+  };
+
+  routes.onError((error, c) => {
+    if (error instanceof AuthFailure) {
+      const { status, code, message } = error;
+      const weak = code === 'weak_password' ? { weak_password: { reasons: ['length'] } } : {};
+      return c.json({ code, error_code: code, msg: message, ...weak }, status);
+    }
+    if (error instanceof DatabaseBusyError) return c.json({ error_code: 'request_timeout', msg: error.message }, 503);
+    context.log.error(`${c.req.method} ${c.req.path} failed`, error);
+    return c.json({ error_code: 'unexpected_failure', msg: 'Something went wrong on the server.' }, 500);
+  });
+
+  routes.post('/signup', async (c) => {
+    const body = await bodyOf(c);
+    const email = normalEmail(textOf(body, 'email'));
+    checkEmail(email);
+    checkPassword(textOf(body, 'password'));
+    const passwordHash = await hashPassword(textOf(body, 'password'));
+    const account = await database.asService((sql) =>
+      createAccount(sql, { email, passwordHash, metadata: recordOf(body.data) }),
+    );
+    if (!account) {
+      // A taken address looks like a new account without identities: the client says what it wants to say about it.
+      const created = context.now().toISOString();
+      return c.json({ id: randomUUID(), aud: 'authenticated', email, identities: [], created_at: created });
+    }
+    return c.json(await openSession(context, account.id, 'password'));
+  });
+
+  routes.post('/token', async (c) => {
+    const body = await bodyOf(c);
+    switch (c.req.query('grant_type')) {
+      case 'password': {
+        const account = await database.asService((sql) => accountByEmail(sql, textOf(body, 'email')));
+        const right = await isPassword(textOf(body, 'password'), account?.encrypted_password ?? null);
+        if (!account || !right) throw new AuthFailure(400, 'invalid_credentials', 'Invalid login credentials');
+        return c.json(await openSession(context, account.id, 'password'));
+      }
+      case 'refresh_token':
+        return c.json(await refreshSession(context, textOf(body, 'refresh_token')));
+      case 'pkce':
+        return c.json(await exchangeCode(context, textOf(body, 'auth_code'), textOf(body, 'code_verifier')));
+      default:
+        throw new AuthFailure(400, 'validation_failed', 'unsupported_grant_type');
+    }
+  });
+
+  routes.get('/user', async (c) => {
+    const { userId } = callerOf(c);
+    const account = await database.asService((sql) => accountById(sql, userId));
+    if (!account) throw new AuthFailure(403, 'user_not_found', 'User from sub claim in JWT does not exist');
+    return c.json(describeAccount(account));
+  });
+
+  routes.put('/user', async (c) => {
+    const { userId, sessionId } = callerOf(c);
+    const body = await bodyOf(c);
+    const password = textOf(body, 'password');
+    const passwordHash = password ? await newPasswordHash(userId, sessionId, password, body) : null;
+    const account = await database.asService(async (sql) => {
+      await sql.query(
+        `update auth.users set raw_user_meta_data = raw_user_meta_data || $2,
+           encrypted_password = coalesce($3, encrypted_password), updated_at = now() where id = $1`,
+        [userId, recordOf(body.data), passwordHash],
+      );
+      return accountById(sql, userId);
+    });
+    if (!account) throw new AuthFailure(404, 'user_not_found', 'User not found');
+    // Whoever knew the old password is out.
+    if (passwordHash) await closeSessions(context, userId, sessionId);
+    return c.json(describeAccount(account));
+  });
+
+  async function newPasswordHash(userId: string, sessionId: string, password: string, body: Body): Promise<string> {
+    checkPassword(password);
+    const { stored, beganWith } = await database.asService(async (sql) => {
+      const [session] = await sql.query<{ began_with: string }>('select began_with from auth.sessions where id = $1', [
+        sessionId,
+      ]);
+      return { stored: (await accountById(sql, userId))?.encrypted_password ?? null, beganWith: session?.began_with };
+    });
+    const current = textOf(body, 'current_password');
+    if (stored && current && beganWith !== 'recovery' && !(await isPassword(current, stored))) {
+      throw new AuthFailure(400, 'invalid_credentials', 'The current password is not correct.');
+    }
+    if (await isPassword(password, stored)) {
+      throw new AuthFailure(422, 'same_password', 'New password should be different from the old password.');
+    }
+    return hashPassword(password);
+  }
+
+  routes.post('/recover', async (c) => {
+    const body = await bodyOf(c);
+    const email = normalEmail(textOf(body, 'email'));
+    checkEmail(email);
+    const codeChallenge = challengeOf(textOf(body, 'code_challenge'), textOf(body, 'code_challenge_method'));
+    const redirectTo = returnAddress(c);
+    const account = await database.asService((sql) => accountByEmail(sql, email));
+    if (account) {
+      const token = tokens.sign(
+        { purpose: 'recovery', sub: account.id, codeChallenge, redirectTo, password: passwordMark(account) },
+        RECOVERY_SECONDS,
+      );
+      await context.mail.send({
+        to: account.email,
+        subject: 'Set a new password for TalvoMindra',
+        text: 'Open this address within an hour, in the browser that asked for it, to set a new password:',
+        link: `${addresses.originOf(c.req.url)}/auth/v1/verify?type=recovery&token=${token}`,
+      });
+    }
+    return c.json({});
+  });
+
+  /** Changes with the password, so that a used recovery link ends. */
+  const passwordMark = (account: { encrypted_password: string | null }) =>
+    tokens.fingerprint('recovery', account.encrypted_password ?? '');
+
+  routes.get('/verify', async (c) => {
+    const claims = tokens.verify(c.req.query('token') ?? '');
+    const target = new URL(typeof claims?.redirectTo === 'string' ? claims.redirectTo : `${addresses.own}/login`);
+    const code = await database.asService(async (sql) => {
+      if (claims?.purpose !== 'recovery' || !claims.sub || typeof claims.codeChallenge !== 'string') return null;
+      const account = await accountById(sql, claims.sub);
+      if (!account || claims.password !== passwordMark(account)) return null;
+      const { codeChallenge } = claims;
+      return issueCode(sql, { userId: account.id, beganWith: 'recovery', codeChallenge, now: context.now() });
+    });
+    if (code) {
+      target.searchParams.set('code', code);
+    } else {
+      target.searchParams.set('error', 'access_denied');
+      target.searchParams.set('error_code', 'otp_expired');
+      target.searchParams.set('error_description', 'Email link is invalid or has expired');
+    }
+    return c.redirect(target.href);
+  });
+
+  routes.post('/logout', async (c) => {
+    const { userId, sessionId } = callerOf(c);
+    // "local" ends nothing here: the client forgets its tokens, and a remembered account may come back with them.
+    const scope = c.req.query('scope') ?? 'global';
+    if (scope === 'global') await closeSessions(context, userId, null);
+    if (scope === 'others') await closeSessions(context, userId, sessionId);
+    return c.body(null, 204);
+  });
+
+  routes.route('/', providerRoutes(context, { returnAddress, challengeOf }));
+  return routes;
+}

@@ -1,0 +1,21 @@
+import type { Addresses } from './addresses';
+import type { Database } from './database';
+import type { Log } from './log';
+import type { Mail } from './mail';
+import type { Sessions } from './sessions';
+import type { Tokens } from './tokens';
+
+/** What every part of the server works with. */
+export interface ServerContext {
+  database: Database;
+  /** The settings of the process: environment variables by name. */
+  settings: Readonly<Record<string, string | undefined>>;
+  /** The folder that holds everything the server stores. */
+  dataDir: string;
+  addresses: Addresses;
+  tokens: Tokens;
+  sessions: Sessions;
+  mail: Mail;
+  log: Log;
+  now: () => Date;
+}

@@ -1,0 +1,119 @@
+import { createHash } from 'node:crypto';
+import { mkdir, mkdtemp, rename, rm, stat } from 'node:fs/promises';
+import { createRequire } from 'node:module';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { openDatabase } from './database';
+import { ensureDatabaseFolder } from './databaseFolder';
+import { silentLog } from './log';
+import { schemaSteps } from './schema';
+import { type RunningServer, type ServerOptions, startServer } from './server';
+
+export interface TestUser {
+  id: string;
+  email: string;
+  accessToken: string;
+  refreshToken: string;
+  /** Asks the REST API as this user: `await user.api('/v1/pages', { method: 'POST', body: { title: 'Plan' } })`. */
+  api(path: string, options?: { method?: string; body?: unknown; headers?: Record<string, string> }): Promise<Response>;
+}
+
+export interface TestServer extends RunningServer {
+  dataDir: string;
+  /** A new account; the first one of a server is its owner. */
+  signUp(email: string, password?: string): Promise<TestUser>;
+}
+
+export const TEST_PASSWORD = 'correct horse battery';
+
+/** A server on a free port over a fresh folder, in the time that it takes to copy a prepared database. */
+export async function startTestServer(options: Partial<ServerOptions> = {}): Promise<TestServer> {
+  const dataDir = options.dataDir ?? (await mkdtemp(join(tmpdir(), 'workspace-')));
+  const server = await startServer({
+    port: 0,
+    host: '127.0.0.1',
+    dataDir,
+    log: silentLog,
+    preparedDatabase: await preparedDatabase(),
+    ...options,
+  });
+
+  return {
+    ...server,
+    dataDir,
+    async close() {
+      await server.close();
+      if (!options.dataDir) await rm(dataDir, { recursive: true, force: true });
+    },
+    async signUp(email, password = TEST_PASSWORD) {
+      const reply = await fetch(`${server.address}/auth/v1/signup`, {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json' },
+        body: JSON.stringify({ email, password }),
+      });
+      const session = await reply.json();
+      if (!session.access_token) throw new Error(`No account for ${email}: ${JSON.stringify(session)}`);
+      return {
+        id: session.user.id,
+        email,
+        accessToken: session.access_token,
+        refreshToken: session.refresh_token,
+        api: (path, { method = 'GET', body, headers } = {}) =>
+          fetch(`${server.address}/api${path}`, {
+            method,
+            headers: {
+              Authorization: `Bearer ${session.access_token}`,
+              ...(body === undefined ? {} : { 'Content-Type': 'application/json' }),
+              ...headers,
+            },
+            ...(body === undefined ? {} : { body: JSON.stringify(body) }),
+          }),
+      };
+    },
+  };
+}
+
+const exists = (path: string) =>
+  stat(path).then(
+    () => true,
+    () => false,
+  );
+
+/** A database with today's schema, made once and shared by all test runs on this machine. */
+async function preparedDatabase(): Promise<string> {
+  const cache = join(tmpdir(), 'workspace-prepared');
+  const engine = createRequire(import.meta.url).resolve('@electric-sql/pglite');
+  const name = createHash('sha256')
+    .update(`${engine}\n${(await stat(engine)).mtimeMs}\n${JSON.stringify(schemaSteps)}`)
+    .digest('hex')
+    .slice(0, 16);
+  const folder = join(cache, name);
+  if (await exists(folder)) return folder;
+
+  await mkdir(cache, { recursive: true });
+  const lock = `${folder}.lock`;
+  for (;;) {
+    if (await exists(folder)) return folder;
+    const mine = await mkdir(lock).then(
+      () => true,
+      () => false,
+    );
+    if (mine) break;
+    // A run that was stopped half-way leaves its lock behind.
+    const held = await stat(lock).catch(() => null);
+    if (held && Date.now() - held.mtimeMs > 60_000) await rm(lock, { recursive: true, force: true });
+    await sleep(100);
+  }
+  try {
+    const draft = `${folder}.draft`;
+    await rm(draft, { recursive: true, force: true });
+    await ensureDatabaseFolder(draft);
+    const database = await openDatabase(draft);
+    await database.close();
+    await rename(draft, folder);
+    return folder;
+  } finally {
+    await rm(lock, { recursive: true, force: true });
+  }
+}
