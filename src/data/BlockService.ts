@@ -1,0 +1,235 @@
+import { BackendClient } from '../core/backend/BackendClient';
+import { logger } from '../core/logger';
+import {
+  getUnknownColumnFromError,
+  isBlockCreateConflict,
+  isMissingHasChildrenColumnError,
+  RETRYABLE_UNKNOWN_COLUMNS,
+} from './blockErrors';
+import { requireUserId } from './currentUser';
+import { isPlainRecord } from './jsonRecord';
+import type { BlockRecord, JsonRecord } from './records';
+
+export interface BlockInput {
+  /** Without one the backend assigns it. */
+  id?: string;
+  type: string;
+  properties?: JsonRecord;
+  parentId?: string | null;
+  databaseId?: string | null;
+}
+
+/** Ids in one address stay below what servers accept. */
+const IDS_PER_REQUEST = 100;
+const ROWS_PER_INSERT = 200;
+
+let hasChildrenUnsupported = false;
+
+const blocks = () => BackendClient.from<BlockRecord>('blocks');
+
+function chunksOf<T>(items: readonly T[], size: number): T[][] {
+  const chunks: T[][] = [];
+  for (let start = 0; start < items.length; start += size) chunks.push(items.slice(start, start + size));
+  return chunks;
+}
+
+async function logged<T>(message: string, work: () => Promise<T>): Promise<T> {
+  try {
+    return await work();
+  } catch (error) {
+    logger.error(message, error);
+    throw error;
+  }
+}
+
+function newRow({ id, type, properties, parentId, databaseId }: BlockInput, userId: string) {
+  return {
+    ...(id && { id }),
+    type,
+    properties: properties ?? {},
+    parent_id: parentId ?? null,
+    database_id: databaseId ?? null,
+    created_by: userId,
+    last_edited_by: userId,
+  };
+}
+
+/** New properties with the stored icon and cover where the new ones do not mention them. */
+export function preserveIconAndCover(next: unknown, stored: unknown): unknown {
+  if (!isPlainRecord(next) || !isPlainRecord(stored)) return next;
+  const carryOver = (target: JsonRecord, source: JsonRecord) => {
+    const result = { ...target };
+    for (const key of ['icon', 'cover']) {
+      if (!Object.hasOwn(target, key) && source[key] !== undefined && source[key] !== null) result[key] = source[key];
+    }
+    return result;
+  };
+  const result = carryOver(next, stored);
+  if (isPlainRecord(stored.metadata)) {
+    const metadata = carryOver(isPlainRecord(next.metadata) ? next.metadata : {}, stored.metadata);
+    if (isPlainRecord(next.metadata) || Object.keys(metadata).length > 0) result.metadata = metadata;
+  }
+  return result;
+}
+
+/** Writes a flag that is already right for nobody: each write of the page's row tells every window to reload. */
+async function setHasChildren(parentId: string, value: boolean): Promise<void> {
+  if (hasChildrenUnsupported) return;
+  const { error } = await blocks()
+    .update({ has_children: value })
+    .eq('id', parentId)
+    .or(value ? 'has_children.is.null,has_children.is.false' : 'has_children.is.true')
+    .select('id');
+  if (!error) return;
+  if (!isMissingHasChildrenColumnError(error)) {
+    logger.error('Error updating parent has_children:', error);
+    throw error;
+  }
+  hasChildrenUnsupported = true;
+  logger.warn('Skipping parent has_children update because the blocks schema does not support it:', error);
+}
+
+async function updateParentHasChildren(parentId: string): Promise<void> {
+  if (hasChildrenUnsupported) return;
+  const { data, error } = await blocks().select('id').eq('parent_id', parentId).limit(1);
+  if (error) {
+    logger.error('Error updating parent has_children:', error);
+    throw error;
+  }
+  await setHasChildren(parentId, (data ?? []).length > 0);
+}
+
+async function getBlock(blockId: string): Promise<BlockRecord> {
+  return logged('Error fetching block:', async () => {
+    const { data, error } = await blocks().select('*').eq('id', blockId).single();
+    if (error || !data) throw error ?? new Error(`Block ${blockId} not found`);
+    return data;
+  });
+}
+
+async function getChildBlocks(parentId: string): Promise<BlockRecord[]> {
+  return logged('Error fetching child blocks:', async () => {
+    const { data, error } = await blocks()
+      .select('*')
+      .eq('parent_id', parentId)
+      .order('created_at', { ascending: true });
+    if (error) throw error;
+    return data ?? [];
+  });
+}
+
+async function createBlock(input: BlockInput): Promise<BlockRecord> {
+  return logged('Error creating block:', async () => {
+    const userId = await requireUserId();
+    const { data, error } = await blocks().insert(newRow(input, userId)).select('*').single();
+    if (error && input.id && isBlockCreateConflict(error)) {
+      logger.warn('Block create conflict; using existing persisted block:', input.id);
+      return getBlock(input.id);
+    }
+    if (error || !data) throw error ?? new Error('The new block was not returned');
+    if (input.parentId) await setHasChildren(input.parentId, true);
+    return data;
+  });
+}
+
+/** Stores new blocks, many in one request. All or none of a request's rows are stored; a taken id is an error. */
+async function createBlocks(inputs: readonly BlockInput[]): Promise<void> {
+  const userId = await requireUserId();
+  for (const chunk of chunksOf(inputs, ROWS_PER_INSERT)) {
+    const { error } = await blocks()
+      .insert(chunk.map((input) => newRow(input, userId)))
+      .select('id');
+    if (error) throw error;
+  }
+  const parents = new Set(inputs.flatMap(({ parentId }) => parentId || []));
+  for (const parentId of parents) await setHasChildren(parentId, true);
+}
+
+/** Those of the blocks that are stored. */
+async function findBlocks(ids: readonly string[]): Promise<BlockRecord[]> {
+  const found: BlockRecord[] = [];
+  for (const chunk of chunksOf(ids, IDS_PER_REQUEST)) {
+    const { data, error } = await blocks().select('id,type,parent_id,database_id,properties').in('id', chunk);
+    if (error) throw error;
+    found.push(...(data ?? []));
+  }
+  return found;
+}
+
+async function updateBlock(blockId: string, patch: JsonRecord): Promise<BlockRecord> {
+  try {
+    const userId = await requireUserId();
+    const { last_edited_time: _unsupported, ...values } = patch;
+    if (isPlainRecord(patch.properties)) {
+      const { data, error } = await blocks().select('properties').eq('id', blockId).single();
+      if (error) throw error;
+      values.properties = preserveIconAndCover(patch.properties, data?.properties);
+    }
+    values.last_edited_by = userId;
+    values.updated_at = new Date().toISOString();
+    for (;;) {
+      const { data, error } = await blocks().update(values).eq('id', blockId).select('*').single();
+      if (!error && data) return data;
+      const column = getUnknownColumnFromError(error);
+      if (!column || !RETRYABLE_UNKNOWN_COLUMNS.has(column) || !Object.hasOwn(values, column)) {
+        throw error ?? new Error(`Block ${blockId} not found`);
+      }
+      logger.warn(`Retrying block update without unsupported attribute: ${column}`);
+      delete values[column];
+    }
+  } catch (error) {
+    if (!isMissingHasChildrenColumnError(error) || !Object.hasOwn(patch, 'has_children')) {
+      logger.error('Error updating block:', error);
+    }
+    throw error;
+  }
+}
+
+/** Deletes blocks with all that is below them. Blocks that are gone already count as deleted. */
+async function deleteBlocks(ids: readonly string[]): Promise<void> {
+  const levels: string[][] = [];
+  const parents = new Set<string>();
+  const seen = new Set(ids);
+  for (const chunk of chunksOf(ids, IDS_PER_REQUEST)) {
+    const { data, error } = await blocks().select('id,parent_id').in('id', chunk);
+    if (error) throw error;
+    const stored = data ?? [];
+    if (stored.length === 0) continue;
+    for (const { parent_id } of stored) if (parent_id) parents.add(parent_id);
+    levels.push(stored.map(({ id }) => id));
+  }
+  for (const level of levels) {
+    // Found children join the list that is being walked.
+    const { data, error } = await blocks().select('id').in('parent_id', level);
+    if (error) throw error;
+    const children = (data ?? []).map(({ id }) => id).filter((id) => !seen.has(id));
+    for (const id of children) seen.add(id);
+    levels.push(...chunksOf(children, IDS_PER_REQUEST));
+  }
+  for (const level of levels.reverse()) {
+    const { error } = await blocks().delete().in('id', level);
+    if (error) throw error;
+  }
+  for (const parentId of parents) if (!seen.has(parentId)) await updateParentHasChildren(parentId);
+}
+
+async function deleteBlock(blockId: string): Promise<void> {
+  return logged('Error deleting block:', async () => {
+    const { error } = await blocks().select('id').eq('id', blockId).single();
+    if (error) throw error;
+    await deleteBlocks([blockId]);
+  });
+}
+
+/** Single rows of the table `blocks`. Failures are logged and raised as the backend gave them. */
+export const BlockService = {
+  createBlock,
+  createBlocks,
+  getBlock,
+  findBlocks,
+  getChildBlocks,
+  updateBlock,
+  deleteBlock,
+  deleteBlocks,
+  updateParentHasChildren,
+};
