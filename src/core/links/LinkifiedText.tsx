@@ -1,0 +1,36 @@
+import type { MouseEvent } from 'react';
+import { openLink } from './openLink';
+import { splitTextIntoLinkSegments } from './textLinks';
+
+interface LinkifiedTextProps {
+  value: string;
+  linkClassName?: string;
+  onLinkClick?: (event: MouseEvent<HTMLAnchorElement>, href: string) => void;
+}
+
+/** Plain text with the web addresses in it as links. */
+export function LinkifiedText({ value, linkClassName = '', onLinkClick }: LinkifiedTextProps) {
+  const follow = (event: MouseEvent<HTMLAnchorElement>, href: string) => {
+    if (onLinkClick) onLinkClick(event, href);
+    else void openLink(href, { event });
+  };
+  let offset = 0;
+  return splitTextIntoLinkSegments(value).map(({ text, href }) => {
+    const key = offset;
+    offset += text.length;
+    if (!href) return text;
+    return (
+      <a
+        key={key}
+        href={href}
+        target="_blank"
+        rel="noopener noreferrer"
+        className={linkClassName}
+        contentEditable={false}
+        onClick={(event) => follow(event, href)}
+      >
+        {text}
+      </a>
+    );
+  });
+}

@@ -1,0 +1,74 @@
+import { desktopShell } from '../../platform/desktop';
+import { mobileShell } from '../../platform/mobile';
+import { isDesktopShell, isMobileShell } from '../../platform/shells';
+import { currentPath, navigateHistory } from '../historyNavigation';
+import { logger } from '../logger';
+import { classifyAppLink, normalizeLink } from './appLinks';
+import { toSafeUrl } from './safeUrl';
+
+interface LinkedPage {
+  id: string;
+}
+
+declare global {
+  interface Window {
+    /** The pages that the signed-in workspace holds, published while it is on screen. */
+    __talvoMindraWorkspacePages?: readonly LinkedPage[];
+  }
+}
+
+let loadPage: (pageId: string) => Promise<LinkedPage | null> = async () => null;
+
+/** How to ask the server for a page that the workspace does not hold; set once at start-up. */
+export function configurePageLookup(lookup: typeof loadPage): void {
+  loadPage = lookup;
+}
+
+async function pageExists(pageId: string, pages: readonly LinkedPage[]): Promise<boolean> {
+  const isPage = (page: LinkedPage) => page.id === pageId;
+  if (pages.some(isPage) || window.__talvoMindraWorkspacePages?.some(isPage)) return true;
+  try {
+    return Boolean((await loadPage(pageId))?.id);
+  } catch {
+    return false;
+  }
+}
+
+/** Opens a web, mail or phone address outside the app. Other schemes could start programs, so they do nothing. */
+export async function openExternalUrl(text: string): Promise<void> {
+  const url = toSafeUrl(normalizeLink(text));
+  if (!url) return;
+  try {
+    if (isDesktopShell()) return await (await desktopShell()).openUrl(url);
+    if (isMobileShell()) return await (await mobileShell()).openBrowser(url);
+  } catch (error) {
+    logger.error('[openExternalUrl]', error);
+  }
+  window.open(url, '_blank', 'noopener,noreferrer');
+}
+
+/** Moves the app to one of its own paths. */
+export function navigateInApp(path: string): void {
+  if (path && path !== currentPath()) navigateHistory(path);
+}
+
+export interface OpenLinkOptions {
+  event?: Pick<Event, 'preventDefault' | 'stopPropagation'>;
+  pages?: readonly LinkedPage[];
+  onNavigate?: (pageId: string) => void;
+}
+
+/** A click on any link: the app's own open inside the app, all others outside it. */
+export async function openLink(href: string, { event, pages = [], onNavigate }: OpenLinkOptions = {}): Promise<void> {
+  event?.preventDefault();
+  event?.stopPropagation();
+  const { isTalvoMindra, isUserAppRoute, pageId, webPath, absoluteUrl } = classifyAppLink(href);
+  if (isTalvoMindra && pageId && (await pageExists(pageId, pages))) {
+    if (onNavigate) onNavigate(pageId);
+    else navigateInApp(webPath ?? `/files/editor/${pageId}`);
+  } else if (isTalvoMindra && !pageId && isUserAppRoute && webPath) {
+    navigateInApp(webPath);
+  } else {
+    await openExternalUrl(absoluteUrl ?? href);
+  }
+}
