@@ -1,0 +1,16 @@
+import { transformBlockToPage } from '../../src/data/pageRecords';
+import type { BlockRecord, PageRecord } from '../../src/data/records';
+
+/** The columns of `blocks` that every reply needs; a page's body travels only with the page itself. */
+export const BLOCK_COLUMNS = `id, type, parent_id, database_id, teamspace_id, position, properties, children, icon,
+  has_children, archived, in_trash, created_by, last_edited_by, created_at, updated_at`;
+
+export const PAGE_COLUMNS = `${BLOCK_COLUMNS}, content`;
+
+/** A page as an entry of a list: without its body, which is loaded when the page is opened. */
+export function toListedPage(row: BlockRecord): Omit<PageRecord, 'content'> {
+  const { content: _content, ...page } = transformBlockToPage(row);
+  return page;
+}
+
+export const toPage = (row: BlockRecord): PageRecord => transformBlockToPage(row);
