@@ -1,7 +1,7 @@
 import { linkifyRichText } from '../../core/links/textLinks';
 import { isPlainRecord } from '../../data/jsonRecord';
 import type { EditorBlock, JsonRecord } from '../../data/records';
-import { generateBlockId } from './blocks';
+import { generateBlockId, getNestedBlocks } from './blocks';
 
 const BLOCK_LEVEL_TAGS = new Set(
   (
@@ -190,7 +190,8 @@ export function splitPastedTextIntoBlocks({
     const { type, text, indent } = parsePastedLine(line);
     const before = index === 0 ? currentText.slice(0, start) : '';
     const after = index === lines.length - 1 ? currentText.slice(end) : '';
-    const children = linkifyRichText([{ text: before + text + after }]);
+    const runs = linkifyRichText([{ text: before + text + after }]);
+    const children = index === 0 ? [...runs, ...getNestedBlocks(currentBlock)] : runs;
     const { properties: oldProperties, ...kept }: EditorBlock =
       index === 0 ? currentBlock : { id: generateBlockId(), type };
     const properties = withIndent(oldProperties, indent);

@@ -1,0 +1,316 @@
+import { logger } from '../../core/logger';
+import { asRecord } from '../../data/jsonRecord';
+import type { EditorBlock } from '../../data/records';
+import { type AppearanceKey, applyColorToBlocks, type ColorToken } from '../colours/colours';
+import {
+  type Direction,
+  insertBlock,
+  insertBlocks,
+  moveBlockByOne,
+  moveBlockSelection,
+  moveBlockToBlock,
+  type Placement,
+  pickBlocksById,
+} from '../model/blockLists';
+import {
+  cloneBlockWithFreshIds,
+  createBlockOfType,
+  getNestedBlocks,
+  getTextRuns,
+  turnBlockInto,
+} from '../model/blocks';
+import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../model/blockTree';
+import { moveImageIntoCallout } from '../model/clipboard';
+import { adoptPastedBlock, pasteBlocksIntoText } from '../model/pasteBlocks';
+import { getBlockPlainText } from '../model/plainText';
+import { runsLength, sliceTextRuns } from '../model/splitMerge';
+import { caretAt } from '../model/textSelection';
+import { copyBlocksToClipboard, copyTextToClipboard } from './clipboardAccess';
+import type { PageEditor } from './pageEditor';
+
+const plural = (count: number) => (count === 1 ? '' : 's');
+
+/** Blocks without a text to write in: after inserting one the writing goes on below it. */
+const WITHOUT_TEXT = new Set(['divider', 'table_of_contents']);
+
+export interface AddBlockOptions {
+  placement?: Placement;
+}
+
+export interface DeleteBlockOptions {
+  /** The caret goes to the end of the block before, as after Backspace. */
+  mergeWithPrevious?: boolean;
+}
+
+export interface MentionItem {
+  id: string;
+  type: string;
+  title: string;
+}
+
+/** What a person can do to the blocks of an open page. All functions keep their identity. */
+export function createBlockOperations(editor: PageEditor) {
+  const focusAfterDeletion = (siblings: readonly EditorBlock[], index: number, towardsStart: boolean) => {
+    const target = towardsStart ? siblings[Math.max(0, index - 1)] : (siblings[index] ?? siblings.at(-1));
+    if (target) editor.focusBlock(target.id, towardsStart && index > 0 ? 'end' : 0);
+  };
+
+  const neverEmpty = (blocks: EditorBlock[]): { blocks: EditorBlock[]; contentOnly?: ReadonlySet<string> } => {
+    if (blocks.length > 0) return { blocks };
+    const paragraph = createBlockOfType('paragraph');
+    return { blocks: [paragraph], contentOnly: new Set([paragraph.id]) };
+  };
+
+  const operations = {
+    addBlock(type: string, anchor?: EditorBlock | null, { placement = 'below' }: AddBlockOptions = {}): void {
+      if (!editor.mayEdit()) return;
+      const block = createBlockOfType(type);
+      const anchorId = anchor?.id ?? editor.store.get().slashMenu.blockId;
+      const next =
+        anchorId && editor.store.hasBlock(anchorId)
+          ? editSiblings(editor.blocks, anchorId, (siblings) => insertBlock(siblings, block, anchorId, placement))
+          : insertBlock(editor.blocks, block);
+      editor.change(next, { selectionAfter: caretAt(block.id, 0) });
+      editor.focusBlock(block.id);
+    },
+
+    deleteBlock(blockId: string, { mergeWithPrevious = false }: DeleteBlockOptions = {}): void {
+      const place = findBlockPlace(editor.blocks, blockId);
+      if (!place || !editor.mayEdit()) return;
+      const index = place.siblings.indexOf(place.block);
+      const removed = editSiblings(editor.blocks, blockId, (siblings) => siblings.toSpliced(index, 1));
+      const { blocks, contentOnly } = neverEmpty(removed);
+      editor.change(blocks, { contentOnly });
+      const containerId = place.container?.id;
+      const container = containerId ? findBlock(blocks, containerId) : null;
+      const siblings = container ? getNestedBlocks(container) : blocks;
+      if (siblings.length > 0) focusAfterDeletion(siblings, index, mergeWithPrevious);
+      else if (container) editor.focusBlock(container.id, 'end');
+    },
+
+    duplicateBlock(block: EditorBlock): void {
+      if (!editor.mayEdit()) return;
+      const copy = cloneBlockWithFreshIds(block);
+      editor.change(editSiblings(editor.blocks, block.id, (siblings) => insertBlock(siblings, copy, block.id)));
+      editor.focusBlock(copy.id, 'end');
+    },
+
+    moveBlock(blockId: string, direction: Direction): void {
+      if (!editor.mayEdit()) return;
+      const moved = editor.change(
+        editSiblings(editor.blocks, blockId, (siblings) => moveBlockByOne(siblings, blockId, direction)),
+      );
+      if (moved) editor.focusBlock(blockId);
+    },
+
+    /** The end of a drag. An image dropped on a callout moves into it. */
+    dropBlock(blockId: string, overId: string): void {
+      if (blockId === overId || !editor.mayEdit()) return;
+      if (operations.moveImageIntoCallout(blockId, overId)) return;
+      editor.change(moveBlockToBlock(editor.blocks, blockId, overId));
+    },
+
+    moveImageIntoCallout(imageId: string, calloutId: string): boolean {
+      const moved = editor.change(moveImageIntoCallout(editor.blocks, imageId, calloutId));
+      if (!moved) return false;
+      editor.focusBlock(calloutId, 'end');
+      editor.notify('success', 'Image moved into callout');
+      return true;
+    },
+
+    turnInto(block: EditorBlock, type: string): void {
+      if (block.type === 'database' || !editor.mayEdit()) return;
+      if (editor.change(replaceBlock(editor.blocks, block.id, turnBlockInto(block, type)))) {
+        editor.focusBlock(block.id, 'end');
+      }
+    },
+
+    async copyBlock(block: EditorBlock): Promise<void> {
+      try {
+        await copyTextToClipboard(getBlockPlainText(block));
+        editor.notify('success', 'Block copied');
+      } catch (error) {
+        logger.warn('Failed to copy block:', error);
+        editor.notify('error', 'Failed to copy block');
+      }
+    },
+
+    async copyBlockLink(block: EditorBlock): Promise<void> {
+      const address = new URL(window.location.href);
+      address.hash = `block-${block.id}`;
+      try {
+        await copyTextToClipboard(address.href);
+        editor.notify('success', 'Block link copied');
+      } catch (error) {
+        logger.warn('Failed to copy block link:', error);
+        editor.notify('error', 'Failed to copy block link');
+      }
+    },
+
+    /** Copied blocks pasted over a stretch of a block's text. */
+    pasteBlocks(blockId: string, blocks: EditorBlock[], at: { start: number; end: number }): void {
+      const current = findBlock(editor.blocks, blockId);
+      if (!current || blocks.length === 0) return;
+      const placed = pasteBlocksIntoText(current, blocks.map(adoptPastedBlock), at.start, at.end);
+      operations.replaceByPasted(blockId, placed, runsLength(getTextRuns(current)) - at.end);
+    },
+
+    /** Puts blocks in place of one whose text they already hold; the last `behind` characters stood after the caret. */
+    replaceByPasted(blockId: string, blocks: EditorBlock[], behind: number): void {
+      const last = blocks.at(-1);
+      if (!last || !editor.store.hasBlock(blockId) || !editor.mayEdit()) return;
+      const caret = caretAt(last.id, Math.max(0, runsLength(getTextRuns(last)) - Math.max(0, behind)));
+      const next = editSiblings(editor.blocks, blockId, (siblings) => {
+        const index = siblings.findIndex((block) => block.id === blockId);
+        return siblings.toSpliced(index, 1, ...blocks);
+      });
+      editor.change(next, { selectionAfter: caret });
+      editor.requestFocus(caret);
+    },
+
+    /** The slash menu's choice: the block becomes one of the type; its text was the command. */
+    replaceByType(blockId: string, type: string): void {
+      const block = findBlock(editor.blocks, blockId);
+      if (!block || !editor.mayEdit()) return;
+      const fresh = createBlockOfType(type);
+      const replacement: EditorBlock =
+        type === 'paragraph'
+          ? { ...block, type, children: [{ text: '' }, ...getNestedBlocks(block)] }
+          : // A database keeps an id of its own, so that undoing never writes a paragraph over it.
+            { ...fresh, id: type === 'database' ? fresh.id : blockId };
+      let focusId = replacement.id;
+      const next = editSiblings(editor.blocks, blockId, (siblings) => {
+        const index = siblings.findIndex((entry) => entry.id === blockId);
+        const following = siblings[index + 1];
+        if (!WITHOUT_TEXT.has(type)) return siblings.with(index, replacement);
+        if (following?.type === 'paragraph' && runsLength(getTextRuns(following)) === 0) {
+          focusId = following.id;
+          return siblings.with(index, replacement);
+        }
+        const paragraph = createBlockOfType('paragraph');
+        focusId = paragraph.id;
+        return siblings.toSpliced(index, 1, replacement, paragraph);
+      });
+      editor.change(next, { selectionAfter: caretAt(focusId, 0) });
+      editor.focusBlock(focusId);
+    },
+
+    insertTableOfContents(): boolean {
+      if (!editor.mayEdit()) return false;
+      const block: EditorBlock = { ...createBlockOfType('table_of_contents'), properties: { entries: [] } };
+      const { activeId } = editor.store.get();
+      const anchor = activeId ? findTopBlock(editor.blocks, activeId) : null;
+      editor.change(insertBlock(editor.blocks, block, anchor?.id));
+      editor.focusBlock(block.id);
+      editor.notify('success', 'Table of contents added');
+      return true;
+    },
+
+    /** Replaces the "@" and what was typed after it; all other text and its marks stay. */
+    insertMention(blockId: string, query: string, item: MentionItem): boolean {
+      const block = findBlock(editor.blocks, blockId);
+      if (!block || !editor.mayEdit()) return false;
+      const runs = getTextRuns(block);
+      const text = runs.map((run) => run.text).join('');
+      const start = text.lastIndexOf(`@${query}`);
+      if (start === -1) return false;
+      const inserted = `${item.type === 'date' ? '' : '@'}${item.title} `;
+      const end = start + 1 + query.length;
+      const [typed] = sliceTextRuns(runs, start, end);
+      const children = [
+        ...sliceTextRuns(runs, 0, start),
+        { ...typed, text: inserted },
+        ...sliceTextRuns(runs, end, text.length),
+      ].filter((run) => run.text !== '');
+      const caret = caretAt(blockId, start + inserted.length);
+      editor.change(
+        replaceBlock(editor.blocks, blockId, { ...block, children: [...children, ...getNestedBlocks(block)] }),
+        { selectionAfter: caret },
+      );
+      editor.requestFocus(caret);
+      return true;
+    },
+
+    // Several blocks at once
+
+    selectedBlocks(): EditorBlock[] {
+      return pickBlocksById(editor.blocks, editor.store.get().selection.selectedIds);
+    },
+
+    async copySelection(): Promise<void> {
+      const blocks = operations.selectedBlocks();
+      if (blocks.length === 0) return;
+      try {
+        await copyBlocksToClipboard(blocks);
+        editor.notify('success', `${blocks.length} block${plural(blocks.length)} copied`);
+      } catch (error) {
+        logger.warn('Failed to copy selected blocks:', error);
+        editor.notify('error', 'Failed to copy selected blocks');
+      }
+    },
+
+    duplicateSelection(): void {
+      const blocks = operations.selectedBlocks();
+      if (blocks.length === 0 || !editor.mayEdit()) return;
+      const copies = blocks.map((block) => cloneBlockWithFreshIds(block));
+      const ids = copies.map((block) => block.id);
+      editor.change(insertBlocks(editor.blocks, copies, blocks.at(-1)?.id));
+      editor.store.setSelection({
+        anchorId: ids[0] ?? null,
+        focusId: ids.at(-1) ?? null,
+        selectedIds: ids,
+        isDragging: false,
+        isSelecting: false,
+      });
+    },
+
+    moveSelection(direction: Direction): void {
+      const { selection } = editor.store.get();
+      if (selection.selectedIds.length === 0 || !editor.mayEdit()) return;
+      if (editor.change(moveBlockSelection(editor.blocks, selection.selectedIds, direction))) {
+        editor.store.setSelection({ ...selection, isDragging: false, isSelecting: false });
+      }
+    },
+
+    deleteSelection(): void {
+      const selected = new Set(operations.selectedBlocks().map((block) => block.id));
+      if (selected.size === 0 || !editor.mayEdit()) return;
+      const index = editor.blocks.findIndex((block) => selected.has(block.id));
+      const { blocks, contentOnly } = neverEmpty(editor.blocks.filter((block) => !selected.has(block.id)));
+      editor.change(blocks, { contentOnly });
+      editor.store.clearSelection();
+      focusAfterDeletion(blocks, index, false);
+    },
+
+    colorSelection(key: AppearanceKey, color: ColorToken | null): void {
+      if (editor.isLocked) {
+        editor.notify('info', 'Unlock the page to change block colors');
+        return;
+      }
+      const { selectedIds } = editor.store.get().selection;
+      const { blocks, updatedCount, skippedCount } = applyColorToBlocks(editor.blocks, selectedIds, key, color);
+      if (updatedCount === 0) {
+        editor.notify(
+          'info',
+          skippedCount > 0
+            ? `${skippedCount} selected block${plural(skippedCount)} do not support color`
+            : 'Select a supported text block to change its color',
+        );
+        return;
+      }
+      editor.change(blocks);
+      const applied = `Applied color to ${updatedCount} block${plural(updatedCount)}`;
+      if (skippedCount === 0) editor.notify('success', applied);
+      else editor.notify('info', `${applied}; ${skippedCount} unsupported block${plural(skippedCount)} skipped`);
+    },
+
+    /** A title or a page's look is no step of the block history, but the blocks' own properties are. */
+    setBlockProperties(blockId: string, properties: Record<string, unknown>): void {
+      const block = findBlock(editor.blocks, blockId);
+      if (block) editor.changeBlock(blockId, { properties: { ...asRecord(block.properties), ...properties } });
+    },
+  };
+  return operations;
+}
+
+export type BlockOperations = ReturnType<typeof createBlockOperations>;

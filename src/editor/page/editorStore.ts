@@ -1,0 +1,205 @@
+import type { EditorBlock } from '../../data/records';
+import { blockIdsOf, diffBlockLists } from '../model/blockIdentity';
+import { numberListItems } from '../model/blockLists';
+import { type BlockSelection, clearBlockSelection, NO_BLOCK_SELECTION } from '../model/blockSelection';
+import { getNestedBlocks, isNumberedBlock } from '../model/blocks';
+
+export interface PopupPosition {
+  top: number;
+  left: number;
+}
+
+/** A menu that belongs to the text of one block and follows what is typed there. */
+export interface TextMenu {
+  isOpen: boolean;
+  blockId: string | null;
+  query: string;
+  position: PopupPosition;
+}
+
+const CLOSED_MENU: TextMenu = { isOpen: false, blockId: null, query: '', position: { top: 0, left: 0 } };
+
+export interface EditorState {
+  blocks: EditorBlock[];
+  /** The block being edited: the only one with a text editor. */
+  activeId: string | null;
+  /** The block whose handle and add button are there to be used: under the pointer, or holding the focus. */
+  controlsId: string | null;
+  selection: BlockSelection;
+  slashMenu: TextMenu;
+  mentionMenu: TextMenu;
+}
+
+/** What one row draws besides its block. A row hears of a change only when its own view changes. */
+export interface RowView {
+  /** The page's own block of this id; undefined for a block inside another one. */
+  block: EditorBlock | undefined;
+  isActive: boolean;
+  isSelected: boolean;
+  hasControls: boolean;
+  isSlashMenuOpen: boolean;
+  isMentionMenuOpen: boolean;
+  listIndex: number | null;
+}
+
+type Listener = () => void;
+type Slice = 'order' | 'selection' | 'slashMenu' | 'mentionMenu' | 'activeId';
+
+class Listeners<Key> {
+  private readonly byKey = new Map<Key, Set<Listener>>();
+
+  add(key: Key, listener: Listener): () => void {
+    const listeners = this.byKey.get(key) ?? new Set();
+    this.byKey.set(key, listeners.add(listener));
+    return () => {
+      listeners.delete(listener);
+      if (listeners.size === 0 && this.byKey.get(key) === listeners) this.byKey.delete(key);
+    };
+  }
+
+  call(key: Key): void {
+    for (const listener of [...(this.byKey.get(key) ?? [])]) listener();
+  }
+}
+
+const hasSameNumbering = (before: EditorBlock | undefined, after: EditorBlock) =>
+  before !== undefined && isNumberedBlock(before) === isNumberedBlock(after);
+
+/**
+ * What an open page shows, outside the components. Rows subscribe to themselves, the list to the order of its ids, so
+ * that a key press redraws one block however long the page is.
+ */
+export class EditorStore {
+  private state: EditorState;
+  private numbers: Map<string, number>;
+  private selectedIds: ReadonlySet<string> = new Set();
+  private readonly byId: Map<string, EditorBlock>;
+  private readonly views = new Map<string, RowView>();
+  private readonly rows = new Listeners<string>();
+  private readonly slices = new Listeners<Slice>();
+
+  constructor(blocks: EditorBlock[]) {
+    this.state = {
+      blocks,
+      activeId: null,
+      controlsId: null,
+      selection: NO_BLOCK_SELECTION,
+      slashMenu: CLOSED_MENU,
+      mentionMenu: CLOSED_MENU,
+    };
+    this.numbers = numberListItems(blocks);
+    this.byId = new Map(blocks.map((block) => [block.id, block]));
+  }
+
+  get = (): EditorState => this.state;
+
+  subscribeRow = (id: string, listener: Listener): (() => void) => this.rows.add(id, listener);
+  subscribe = (slice: Slice, listener: Listener): (() => void) => this.slices.add(slice, listener);
+
+  /** The same record until something about the row changes. */
+  rowView = (id: string): RowView => {
+    let view = this.views.get(id);
+    if (!view) {
+      const { activeId, controlsId, slashMenu, mentionMenu } = this.state;
+      view = {
+        block: this.byId.get(id),
+        isActive: activeId === id,
+        isSelected: this.selectedIds.has(id),
+        hasControls: controlsId === id,
+        isSlashMenuOpen: slashMenu.isOpen && slashMenu.blockId === id,
+        isMentionMenuOpen: mentionMenu.isOpen && mentionMenu.blockId === id,
+        listIndex: this.numbers.get(id) ?? null,
+      };
+      this.views.set(id, view);
+    }
+    return view;
+  };
+
+  /** The ids of the page's own blocks; the same list while the order stays. */
+  order = (): readonly string[] => blockIdsOf(this.state.blocks);
+
+  setBlocks(blocks: EditorBlock[]): void {
+    const before = this.state.blocks;
+    if (blocks === before) return;
+    const { sameOrder, removed, added, changed } = diffBlockLists(before, blocks);
+    this.state = { ...this.state, blocks };
+
+    const stale = new Set<string>();
+    const renumber = !sameOrder || changed.some((block) => !hasSameNumbering(this.byId.get(block.id), block));
+    for (const block of removed) {
+      this.byId.delete(block.id);
+      stale.add(block.id);
+    }
+    for (const block of [...added, ...changed]) {
+      this.byId.set(block.id, block);
+      stale.add(block.id);
+    }
+    if (renumber) {
+      const numbers = numberListItems(blocks);
+      for (const id of new Set([...numbers.keys(), ...this.numbers.keys()])) {
+        if (numbers.get(id) !== this.numbers.get(id)) stale.add(id);
+      }
+      this.numbers = numbers;
+    }
+    this.refreshRows(stale);
+    if (!sameOrder) this.slices.call('order');
+  }
+
+  setActive(activeId: string | null): void {
+    const before = this.state.activeId;
+    if (activeId === before) return;
+    this.state = { ...this.state, activeId };
+    this.refreshRows([before, activeId]);
+    this.slices.call('activeId');
+  }
+
+  setControls(controlsId: string | null): void {
+    const before = this.state.controlsId;
+    if (controlsId === before) return;
+    this.state = { ...this.state, controlsId };
+    this.refreshRows([before, controlsId]);
+  }
+
+  setSelection(selection: BlockSelection): void {
+    const before = this.state.selection;
+    if (selection === before) return;
+    this.state = { ...this.state, selection };
+    const was = this.selectedIds;
+    this.selectedIds = new Set(selection.selectedIds);
+    const ids = [...was, ...this.selectedIds];
+    this.refreshRows(ids.filter((id) => was.has(id) !== this.selectedIds.has(id)));
+    this.slices.call('selection');
+  }
+
+  clearSelection(): void {
+    this.setSelection(clearBlockSelection(this.state.selection));
+  }
+
+  setMenu(menu: 'slashMenu' | 'mentionMenu', changes: Partial<TextMenu>): void {
+    const before = this.state[menu];
+    const next = { ...before, ...changes };
+    if (next.isOpen === before.isOpen && next.blockId === before.blockId && next.query === before.query) return;
+    this.state = { ...this.state, [menu]: next };
+    if (next.isOpen !== before.isOpen || next.blockId !== before.blockId) {
+      this.refreshRows([before.blockId, next.blockId]);
+    }
+    this.slices.call(menu);
+  }
+
+  closeMenu(menu: 'slashMenu' | 'mentionMenu'): void {
+    this.setMenu(menu, { isOpen: false, blockId: null, query: '' });
+  }
+
+  /** The ids of all blocks, nested ones included. */
+  hasBlock(id: string): boolean {
+    const holds = (blocks: readonly EditorBlock[]): boolean =>
+      blocks.some((block) => block.id === id || holds(getNestedBlocks(block)));
+    return this.byId.has(id) || holds(this.state.blocks);
+  }
+
+  private refreshRows(ids: Iterable<string | null>): void {
+    const changed = [...new Set(ids)].filter((id) => id !== null);
+    for (const id of changed) this.views.delete(id);
+    for (const id of changed) this.rows.call(id);
+  }
+}

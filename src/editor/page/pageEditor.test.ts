@@ -1,0 +1,250 @@
+import { describe, expect, it, vi } from 'vitest';
+import type { EditorBlock, PageRecord } from '../../data/records';
+import { blocksToJson } from '../model/blockIdentity';
+import { createBlockOfType, getNestedBlocks, getTextRuns } from '../model/blocks';
+import { getBlockPlainText } from '../model/plainText';
+import { caretAt } from '../model/textSelection';
+import { createBlockOperations } from './blockOperations';
+import { PageEditor } from './pageEditor';
+import { PageSaving } from './pageSaving';
+import type { SavePayload, SaveQueue } from './saveQueue';
+
+const text = (id: string, content = id, type = 'paragraph'): EditorBlock => ({
+  id,
+  type,
+  children: [{ text: content }],
+});
+
+/** Rows and content as a server would hold them after every commit. */
+function fakeServer(blocks: EditorBlock[]) {
+  const rows = new Map<string, unknown>(blocks.map((block) => [block.id, null]));
+  const log: string[] = [];
+  let content: unknown = null;
+  const read = (payload: SavePayload, id: string) => (typeof payload === 'function' ? payload(id) : payload);
+  const queue: SaveQueue = {
+    enqueueBlockCreation: (id) => {
+      if (rows.has(id)) throw new Error(`row ${id} exists`);
+      rows.set(id, null);
+      log.push(`create ${id}`);
+    },
+    enqueueBlockUpdate: (id, payload) => {
+      if (!rows.has(id)) throw new Error(`no row ${id}`);
+      if (read(payload, id)) log.push(`update ${id}`);
+    },
+    enqueueBlockDeletion: (id) => {
+      if (!rows.delete(id)) throw new Error(`no row ${id}`);
+      log.push(`delete ${id}`);
+    },
+    enqueuePageMetaUpdate: (payload) => {
+      content = read(payload, 'page')?.content ?? content;
+    },
+    flushQueue: async () => true,
+  };
+  return { queue, rows, log, content: () => content };
+}
+
+function open(blocks: EditorBlock[], { isLocked = false } = {}) {
+  const server = fakeServer(blocks);
+  const databases = { moveToTrash: vi.fn(async () => {}), restoreFromTrash: vi.fn(async () => {}) };
+  const notices: string[] = [];
+  const page = { id: 'page', type: 'page', content: '', metadata: {}, properties: {} } as unknown as PageRecord;
+  const saving = new PageSaving({
+    page: () => page,
+    blocks: () => editor.blocks,
+    queue: () => server.queue,
+    databases: () => databases,
+    onPageChanged: () => {},
+    onDatabaseError: () => {},
+  });
+  for (const block of blocks) saving.storedIds.add(block.id);
+  const editor = new PageEditor(blocks, saving, {
+    isLocked: () => isLocked,
+    notify: (_type, message) => notices.push(message),
+    focusElement: () => {},
+  });
+  return { editor, operations: createBlockOperations(editor), server, databases, notices };
+}
+
+/** A small generator with a seed, so that a failing run can be repeated. */
+function randomFrom(seed: number) {
+  let state = seed * 2654435761 + 1;
+  return (below: number) => {
+    state = (Math.imul(state ^ (state >>> 15), 2246822519) + 374761393) | 0;
+    return Math.abs(state) % below;
+  };
+}
+
+const PAGE: EditorBlock[] = [
+  text('a', 'first'),
+  text('b', 'second', 'bulleted-list'),
+  {
+    ...text('c', 'outer', 'bulleted-list'),
+    children: [{ text: 'outer' }, text('c1', 'in', 'bulleted-list'), text('c2')],
+  },
+  { id: 'd', type: 'divider' },
+  {
+    id: 'e',
+    type: 'column_list',
+    children: [
+      { id: 'e1', type: 'column', children: [text('e11'), text('e12', 'x', 'to_do')] },
+      { id: 'e2', type: 'column', children: [text('e21')] },
+    ],
+  },
+  text('f', 'last', 'heading-1'),
+];
+
+describe('any run of edits', () => {
+  it('goes back to the start and forward to the end', () => {
+    for (let seed = 0; seed < 300; seed += 1) runWithSeed(seed);
+  });
+
+  function runWithSeed(seed: number) {
+    const random = randomFrom(seed);
+    const { editor, operations, server } = open(PAGE);
+    const first = blocksToJson(editor.blocks);
+    const all = (blocks: EditorBlock[]): EditorBlock[] =>
+      blocks.flatMap((block) => [block, ...all(getNestedBlocks(block))]);
+    const pick = <Entry>(entries: readonly Entry[]): Entry => entries[random(entries.length)] as Entry;
+    const anyBlock = () => pick(all(editor.blocks));
+    const types = ['paragraph', 'heading-2', 'numbered-list', 'to_do', 'code', 'divider', 'toggle'];
+    const edits: Array<(block: EditorBlock) => void> = [
+      (block) => editor.changeBlock(block.id, { children: [{ text: `t${random(99)}` }, ...getNestedBlocks(block)] }),
+      (block) => editor.split({ blockId: block.id, start: random(4), end: 2 + random(4) }),
+      (block) => editor.merge(block.id, random(2) ? 'backward' : 'forward'),
+      (block) => editor.indent(block.id, random(3) ? 1 : -1),
+      (block) => operations.addBlock(pick(types), block, { placement: random(2) ? 'above' : 'below' }),
+      (block) => operations.deleteBlock(block.id, { mergeWithPrevious: random(2) === 0 }),
+      (block) => operations.duplicateBlock(block),
+      (block) => operations.moveBlock(block.id, random(2) ? 'up' : 'down'),
+      (block) => operations.dropBlock(block.id, pick(editor.blocks).id),
+      (block) => operations.turnInto(block, pick(types)),
+      (block) => operations.replaceByType(block.id, pick(types)),
+      (block) => operations.pasteBlocks(block.id, [text('p', 'pasted'), pick(PAGE)], { start: 1, end: 2 }),
+      (block) => {
+        const selectedIds = editor.blocks.slice(random(3), 3 + random(3)).map(({ id }) => id);
+        editor.store.setSelection({
+          anchorId: block.id,
+          focusId: null,
+          selectedIds,
+          isDragging: false,
+          isSelecting: false,
+        });
+        pick([
+          () => operations.duplicateSelection(),
+          () => operations.moveSelection(random(2) ? 'up' : 'down'),
+          () => operations.deleteSelection(),
+          () => operations.colorSelection('textColor', { kind: 'preset', id: 'blue' }),
+        ])();
+      },
+    ];
+    for (let step = 0; step < 90; step += 1) pick(edits)(anyBlock());
+
+    const last = blocksToJson(editor.blocks);
+    const name = `seed ${seed}`;
+    expect(server.content(), name).toBe(last);
+    while (editor.history('undo'));
+    expect(blocksToJson(editor.blocks), name).toBe(first);
+    while (editor.history('redo'));
+    expect(blocksToJson(editor.blocks), name).toBe(last);
+    expect(server.content(), name).toBe(last);
+    const ids = all(editor.blocks).map((block) => block.id);
+    expect(new Set(ids).size, name).toBe(ids.length);
+    expect(
+      [...server.rows.keys()].every((id) => editor.blocks.some((block) => block.id === id)),
+      name,
+    ).toBe(true);
+  }
+});
+
+describe('what the rows of a page hear', () => {
+  it('is one call for the edited block, whatever the length of the page', () => {
+    const { editor, server } = open(Array.from({ length: 500 }, (_, index) => text(`${index}`)));
+    const calls: string[] = [];
+    for (const id of editor.store.order()) editor.store.subscribeRow(id, () => calls.push(id));
+    editor.store.subscribe('order', () => calls.push('order'));
+    editor.changeBlock('250', { children: [{ text: 'typed' }] });
+    expect(calls).toEqual(['250']);
+    expect(server.log).toEqual(['update 250']);
+  });
+});
+
+describe('operations', () => {
+  it('writes rows for a split and a merge, and puts the caret back on undo', () => {
+    const { editor, server } = open([text('a', 'hello')]);
+    editor.selectionChanged(caretAt('a', 2), false);
+    editor.split(caretAt('a', 2));
+    const made = editor.blocks[1]?.id ?? '';
+    editor.merge(made, 'backward');
+    expect(editor.blocks.map(getBlockPlainText)).toEqual(['hello']);
+    expect(server.log).toEqual([`create ${made}`, 'update a', `delete ${made}`, 'update a']);
+    editor.history('undo');
+    editor.history('undo');
+    expect(editor.takeFocusRequest('a')).toEqual(caretAt('a', 2));
+  });
+
+  it('works inside containers without touching what stands around them', () => {
+    const { editor, operations } = open(PAGE);
+    editor.split(caretAt('e11', 1));
+    operations.replaceByType('e21', 'heading-1');
+    operations.addBlock('paragraph', editor.blocks[4]?.children?.[0] as EditorBlock);
+    const [left, between, right] = getNestedBlocks(editor.blocks[4] as EditorBlock);
+    expect(getBlockPlainText(left as EditorBlock)).toBe('e\n11\nx');
+    expect(between?.type).toBe('paragraph');
+    expect(getNestedBlocks(right as EditorBlock)).toMatchObject([{ id: 'e21', type: 'heading-1' }]);
+    expect(editor.blocks).toHaveLength(PAGE.length);
+  });
+
+  it('inserts a mention without losing the text and marks around it', () => {
+    const block = { ...text('a'), children: [{ text: 'ask ' }, { text: '@an now', bold: true }] };
+    const { editor, operations } = open([block]);
+    operations.insertMention('a', 'an', { id: 'p', type: 'page', title: 'Anna' });
+    expect(getTextRuns(editor.blocks[0] as EditorBlock)).toEqual([
+      { text: 'ask ' },
+      { text: '@Anna ', bold: true },
+      { text: ' now', bold: true },
+    ]);
+    expect(editor.takeFocusRequest('a')).toEqual(caretAt('a', 10));
+    editor.history('undo');
+    expect(editor.blocks[0]).toEqual(block);
+  });
+
+  it('moves a database to the trash instead of deleting its rows, and brings it back', async () => {
+    const database = { ...createBlockOfType('database'), id: 'db' };
+    const { editor, operations, server, databases } = open([text('a'), database]);
+    operations.deleteBlock('db');
+    editor.history('undo');
+    await vi.waitFor(() => expect(databases.restoreFromTrash).toHaveBeenCalledWith('db'));
+    expect(databases.moveToTrash).toHaveBeenCalledBefore(databases.restoreFromTrash);
+    operations.turnInto(database, 'paragraph');
+    expect(editor.blocks[1]?.type).toBe('database');
+    expect(server.log).toEqual([]);
+  });
+
+  it('leaves one empty paragraph, which is no row, when the last block goes', () => {
+    const { editor, operations, server } = open([text('a')]);
+    operations.deleteBlock('a');
+    expect(editor.blocks).toMatchObject([{ type: 'paragraph', children: [{ text: '' }] }]);
+    expect(editor.store.get().activeId).toBe(editor.blocks[0]?.id);
+    expect(server.log).toEqual(['delete a']);
+  });
+
+  it('refuses every edit of a locked page', () => {
+    const { editor, operations, notices } = open(PAGE, { isLocked: true });
+    const a = PAGE[0] as EditorBlock;
+    operations.addBlock('paragraph', a);
+    operations.deleteBlock('a');
+    operations.duplicateBlock(a);
+    operations.moveBlock('a', 'down');
+    operations.turnInto(a, 'code');
+    operations.dropBlock('a', 'b');
+    operations.replaceByType('a', 'code');
+    editor.changeBlock('a', { children: [] });
+    expect([editor.split(caretAt('a', 1)), editor.merge('a', 'forward'), editor.history('undo')]).toEqual([
+      false,
+      false,
+      false,
+    ]);
+    expect(editor.blocks).toBe(PAGE);
+    expect(new Set(notices)).toEqual(new Set(['Unlock the page to edit it']));
+  });
+});

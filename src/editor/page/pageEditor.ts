@@ -1,0 +1,217 @@
+import type { EditorBlock } from '../../data/records';
+import { blockToJson } from '../model/blockIdentity';
+import { createBlockOfType, isListBlock } from '../model/blocks';
+import { editSiblings, findBlock, findBlockPlace, replaceBlock } from '../model/blockTree';
+import {
+  applyUndoRedo,
+  createEditorHistory,
+  type EditorHistory,
+  type HistoryDirection,
+  pushUndoEntry,
+} from '../model/history';
+import {
+  indentListBlock,
+  type MergeDirection,
+  mergeTextBlocks,
+  type StructuralChange,
+  splitTextBlock,
+} from '../model/splitMerge';
+import { type BlockTextSelection, caretAt } from '../model/textSelection';
+import type { BlockEditingController } from '../text/editing';
+import { EditorStore } from './editorStore';
+import type { PageSaving } from './pageSaving';
+
+export type NoticeType = 'success' | 'info' | 'warning' | 'error';
+
+export interface PageEditorHost {
+  isLocked(): boolean;
+  notify(type: NoticeType, message: string): void;
+  /** Called when a block that has no text editor takes the focus. */
+  focusElement(blockId: string): void;
+}
+
+export interface ChangeOptions {
+  /** Steps with the same key within a second become one. */
+  mergeKey?: string;
+  selectionAfter?: BlockTextSelection;
+  /** New blocks that live in the content alone. */
+  contentOnly?: ReadonlySet<string>;
+}
+
+export const LOCKED_MESSAGE = 'Unlock the page to edit it';
+
+/**
+ * The open page's blocks and everything that may happen to them. Every operation ends in `change`: one place for the
+ * history, the screen, the stored rows and the save queue.
+ */
+export class PageEditor implements BlockEditingController {
+  readonly store: EditorStore;
+  private editHistory: EditorHistory = createEditorHistory();
+  private lastSelection: BlockTextSelection | null = null;
+  private historyGroup = 0;
+  private focusRequest: BlockTextSelection | null = null;
+  private readonly focusListeners = new Set<() => void>();
+  focusRevision = 0;
+
+  constructor(
+    blocks: EditorBlock[],
+    readonly saving: PageSaving,
+    private readonly host: PageEditorHost,
+  ) {
+    this.store = new EditorStore(blocks);
+  }
+
+  get blocks(): EditorBlock[] {
+    return this.store.get().blocks;
+  }
+
+  get isLocked(): boolean {
+    return this.host.isLocked();
+  }
+
+  notify(type: NoticeType, message: string): void {
+    this.host.notify(type, message);
+  }
+
+  /** Says so and gives false when the page is locked. */
+  mayEdit(): boolean {
+    if (!this.host.isLocked()) return true;
+    this.host.notify('info', LOCKED_MESSAGE);
+    return false;
+  }
+
+  /** The one way a block list changes. False when it is the very same list. */
+  change(next: EditorBlock[], { mergeKey, selectionAfter, contentOnly }: ChangeOptions = {}): boolean {
+    const before = this.blocks;
+    if (next === before) return false;
+    if (mergeKey === undefined) this.breakHistoryGroup();
+    pushUndoEntry(this.editHistory, before, next, {
+      mergeKey: mergeKey === undefined ? null : `${mergeKey}:${this.historyGroup}`,
+      selectionBefore: this.lastSelection,
+      selectionAfter,
+    });
+    this.show(next);
+    this.saving.queueBlockChanges(before, next, contentOnly);
+    return true;
+  }
+
+  /** A block's own change of itself: the given fields over the old ones, or a whole block of another type. */
+  changeBlock(blockId: string, changes: Partial<EditorBlock>): void {
+    const block = findBlock(this.blocks, blockId);
+    if (!block || this.isLocked) return;
+    const isReplaced = changes.type !== undefined && changes.type !== block.type;
+    const next: EditorBlock = isReplaced
+      ? { ...changes, id: blockId, type: changes.type ?? block.type }
+      : { ...block, ...changes, id: blockId };
+    if (blockToJson(next) === blockToJson(block)) return;
+    if (block.type === 'database') {
+      // Its row is the database: undoing here would put an older database over what was done inside it.
+      this.store.setBlocks(replaceBlock(this.blocks, blockId, next));
+      this.saving.queueRow(next);
+      return;
+    }
+    this.change(replaceBlock(this.blocks, blockId, next), { mergeKey: blockId });
+  }
+
+  /** Another list from outside, without a step in the history. */
+  adopt(blocks: EditorBlock[]): void {
+    this.editHistory = createEditorHistory();
+    this.show(blocks);
+  }
+
+  forgetHistory(): void {
+    this.editHistory = createEditorHistory();
+  }
+
+  // Focus
+
+  /** Puts the caret into a block; "end" is after its last character. */
+  focusBlock(blockId: string, offset: number | 'end' = 0): void {
+    this.requestFocus(caretAt(blockId, offset === 'end' ? Number.MAX_SAFE_INTEGER : offset));
+  }
+
+  requestFocus(selection: BlockTextSelection): void {
+    this.focusRequest = selection;
+    this.focusRevision += 1;
+    this.store.setActive(selection.blockId);
+    for (const listener of [...this.focusListeners]) listener();
+    this.host.focusElement(selection.blockId);
+  }
+
+  takeFocusRequest = (blockId: string): BlockTextSelection | null => {
+    const request = this.focusRequest?.blockId === blockId ? this.focusRequest : null;
+    if (request) this.focusRequest = null;
+    return request;
+  };
+
+  subscribeFocus = (listener: () => void): (() => void) => {
+    this.focusListeners.add(listener);
+    return () => this.focusListeners.delete(listener);
+  };
+
+  // What the text editors ask for
+
+  split = (selection: BlockTextSelection): boolean => {
+    const place = findBlockPlace(this.blocks, selection.blockId);
+    if (!place) return false;
+    const newBlock = createBlockOfType(isListBlock(place.block) ? place.block.type : 'paragraph');
+    return this.applyStructural(selection.blockId, (siblings) => splitTextBlock(siblings, selection, newBlock));
+  };
+
+  merge = (blockId: string, direction: MergeDirection): boolean =>
+    this.applyStructural(blockId, (siblings) => mergeTextBlocks(siblings, blockId, direction));
+
+  indent = (blockId: string, delta: 1 | -1): boolean => {
+    const place = findBlockPlace(this.blocks, blockId);
+    if (!place || this.isLocked) return false;
+    const next = indentListBlock(place.siblings, blockId, delta);
+    if (!next) return false;
+    if (next === place.siblings) return true;
+    const selection = this.lastSelection?.blockId === blockId ? this.lastSelection : caretAt(blockId, 0);
+    return this.applyStructural(blockId, () => ({ blocks: next, selection }));
+  };
+
+  history = (direction: HistoryDirection): boolean => {
+    if (this.isLocked) return false;
+    const before = this.blocks;
+    const selection = this.editHistory[direction].at(-1)?.selection;
+    const restored = applyUndoRedo(this.editHistory, direction, before);
+    if (!restored) return false;
+    this.breakHistoryGroup();
+    this.show(restored);
+    this.saving.queueBlockChanges(before, restored);
+    const { activeId } = this.store.get();
+    if (selection && this.store.hasBlock(selection.blockId)) this.requestFocus(selection);
+    else if (!activeId && restored[0]) this.focusBlock(restored[0].id);
+    return true;
+  };
+
+  selectionChanged = (selection: BlockTextSelection, contentChanged: boolean): void => {
+    this.lastSelection = selection;
+    const newest = this.editHistory.undo.at(-1);
+    if (contentChanged && newest) newest.expectedSelection = selection;
+  };
+
+  breakHistoryGroup = (): void => {
+    this.historyGroup += 1;
+  };
+
+  private applyStructural(blockId: string, work: (siblings: EditorBlock[]) => StructuralChange | null): boolean {
+    if (this.isLocked) return false;
+    let selection: BlockTextSelection | null = null;
+    const next = editSiblings(this.blocks, blockId, (siblings) => {
+      const result = work(siblings);
+      selection = result?.selection ?? null;
+      return result?.blocks ?? siblings;
+    });
+    if (!selection || !this.change(next, { selectionAfter: selection })) return false;
+    this.requestFocus(selection);
+    return true;
+  }
+
+  private show(blocks: EditorBlock[]): void {
+    this.store.setBlocks(blocks);
+    const { activeId } = this.store.get();
+    if (activeId && !this.store.hasBlock(activeId)) this.store.setActive(null);
+  }
+}

@@ -1,0 +1,214 @@
+import { logger } from '../../core/logger';
+import { asRecord, isPlainRecord } from '../../data/jsonRecord';
+import type { EditorBlock, JsonRecord, PageIcon, PageRecord } from '../../data/records';
+import { blocksToJson, diffBlockLists } from '../model/blockIdentity';
+import { toPersistedBlockProperties } from '../model/blocks';
+import type { SaveQueue } from './saveQueue';
+
+/** Databases live on when their block leaves a page: in the trash, from where undo brings them back. */
+export interface DatabaseKeeper {
+  moveToTrash(databaseId: string): Promise<unknown>;
+  restoreFromTrash(databaseId: string): Promise<unknown>;
+}
+
+export interface PageChanges {
+  title?: string;
+  icon?: PageIcon | null;
+  properties?: JsonRecord;
+  page_chrome_action?: JsonRecord;
+  /** The block list has changed; its text is made when the save starts. */
+  content?: true;
+}
+
+export interface PageSavingOptions {
+  page: () => PageRecord | null;
+  blocks: () => EditorBlock[];
+  queue: () => SaveQueue;
+  databases: () => DatabaseKeeper;
+  /** The page as it now is on this screen, for whoever else shows it. */
+  onPageChanged: (page: PageRecord) => void;
+  onDatabaseError: (message: string) => void;
+}
+
+/** How long the rest of the screen may lag behind the writing: a pause, and at most this long without one. */
+const HAND_OVER_PAUSE_MS = 200;
+const HAND_OVER_LIMIT_MS = 2000;
+
+/** Only what a block's row keeps; other fields live in the page's content alone. */
+const ROW_FIELDS = ['type', 'properties', 'children', 'url', 'width', 'language'] as const;
+
+const changesRow = (before: EditorBlock | undefined, after: EditorBlock) =>
+  ROW_FIELDS.some((field) => before?.[field] !== after[field]);
+
+/** Turns changes of the open page into entries of its save queue, and hands the changed page to its owner. */
+export class PageSaving {
+  /** The blocks that are rows of their own besides standing in the page's content. */
+  readonly storedIds = new Set<string>();
+  /** On the page's own clock: when the last change was queued. */
+  lastEditAt = 0;
+  /** The content text last given to the owner; a page that comes back with it has nothing new. */
+  handedContent: string | null = null;
+
+  private pending: PageChanges | null = null;
+  private contentEdited = false;
+  private pendingSince = 0;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private readonly trashed = new Map<string, Promise<void>>();
+
+  constructor(private readonly options: PageSavingOptions) {}
+
+  get hasEdits(): boolean {
+    return this.lastEditAt > 0;
+  }
+
+  queuePageUpdate(changes: PageChanges): void {
+    const page = this.options.page();
+    if (!page?.id) return;
+    this.lastEditAt = performance.now();
+    const { content, ...rest } = changes;
+    if (content) {
+      this.contentEdited = true;
+      this.options.queue().enqueuePageMetaUpdate(this.contentPayload);
+    }
+    if (Object.keys(rest).length > 0) this.options.queue().enqueuePageMetaUpdate(this.metaPayload(page, rest));
+    this.scheduleHandOver(changes);
+  }
+
+  /** Brings the stored rows in line with a changed list, and queues its content. */
+  queueBlockChanges(before: EditorBlock[], after: EditorBlock[], contentOnly?: ReadonlySet<string>): void {
+    const pageId = this.options.page()?.id;
+    if (!pageId) return;
+    const queue = this.options.queue();
+    const { removed, added, changed } = diffBlockLists(before, after);
+    for (const block of removed) this.removeRow(block);
+    for (const block of added) {
+      if (!contentOnly?.has(block.id)) this.createRow(block, pageId);
+    }
+    if (changed.length > 0) {
+      const old = changed.length === 1 ? null : new Map(before.map((block) => [block.id, block]));
+      for (const block of changed) {
+        if (!this.storedIds.has(block.id) || block.id === pageId) continue;
+        const earlier = old ? old.get(block.id) : before.find(({ id }) => id === block.id);
+        if (changesRow(earlier, block)) queue.enqueueBlockUpdate(block.id, this.rowPayload);
+      }
+    }
+    this.queuePageUpdate({ content: true });
+  }
+
+  /** Writes the row of one block, whether it had one before or not. */
+  queueRow(block: EditorBlock): void {
+    const pageId = this.options.page()?.id;
+    if (!pageId) return;
+    if (this.storedIds.has(block.id)) this.options.queue().enqueueBlockUpdate(block.id, this.rowPayload);
+    else this.createRow(block, pageId);
+  }
+
+  /** Gives the owner the page as it is now, without waiting for a pause. */
+  handOver = (): void => {
+    clearTimeout(this.timer);
+    const changes = this.pending;
+    const page = this.options.page();
+    this.pending = null;
+    if (!changes || !page) return;
+    const { title, icon, properties } = changes;
+    if (this.contentEdited) this.handedContent = blocksToJson(this.options.blocks());
+    this.options.onPageChanged({
+      ...page,
+      ...(title !== undefined && { title }),
+      ...(icon !== undefined && { icon }),
+      ...(this.contentEdited && { content: this.handedContent ?? page.content }),
+      _localSyncTimestamp: this.lastEditAt,
+      metadata: {
+        ...asRecord(page.metadata),
+        ...(title !== undefined && { title }),
+        ...(icon !== undefined && { icon }),
+      },
+      properties: {
+        ...asRecord(page.properties),
+        ...properties,
+        ...(title !== undefined && { title }),
+      },
+    });
+  };
+
+  private readonly contentPayload = (): JsonRecord => ({
+    updated_at: new Date().toISOString(),
+    metadata: {},
+    content: blocksToJson(this.options.blocks()),
+  });
+
+  private readonly rowPayload = (blockId: string): JsonRecord | null => {
+    const block = this.options.blocks().find(({ id }) => id === blockId);
+    return block ? { type: block.type, properties: toPersistedBlockProperties(block) } : null;
+  };
+
+  private metaPayload(page: PageRecord, { title, icon, properties, ...rest }: PageChanges): JsonRecord {
+    const rowIcon = icon !== undefined && page.type === 'database_row' ? { icon } : null;
+    return {
+      updated_at: new Date().toISOString(),
+      metadata: { ...(title !== undefined && { title }), ...(icon !== undefined && { icon }) },
+      ...(title !== undefined && { title }),
+      ...(icon !== undefined && { icon }),
+      ...((rowIcon || properties) && { properties: { ...rowIcon, ...properties } }),
+      ...rest,
+    };
+  }
+
+  private createRow(block: EditorBlock, pageId: string): void {
+    this.storedIds.add(block.id);
+    if (block.type === 'database' && this.trashed.has(block.id)) {
+      this.keepDatabase(block.id, 'restoreFromTrash');
+      return;
+    }
+    this.options.queue().enqueueBlockCreation(block.id, {
+      id: block.id,
+      type: block.type,
+      parentId: pageId,
+      properties: toPersistedBlockProperties(block),
+    });
+  }
+
+  private removeRow(block: EditorBlock): void {
+    if (!this.storedIds.delete(block.id)) return;
+    if (block.type === 'database') this.keepDatabase(block.id, 'moveToTrash');
+    else this.options.queue().enqueueBlockDeletion(block.id);
+  }
+
+  /** One after another for each database, so that a quick undo never overtakes the removal. */
+  private keepDatabase(databaseId: string, action: keyof DatabaseKeeper): void {
+    const earlier = this.trashed.get(databaseId) ?? this.options.queue().flushQueue();
+    const done = Promise.resolve(earlier)
+      .then(() => this.options.databases()[action](databaseId))
+      .then(
+        () => {},
+        (error: unknown) => {
+          logger.error(`[NotionPage] Failed to ${action} database:`, error);
+          this.options.onDatabaseError(
+            action === 'moveToTrash'
+              ? 'The database could not be moved to the trash. It is still in your workspace.'
+              : 'The database could not be brought back. You find it in the trash.',
+          );
+        },
+      );
+    this.trashed.set(databaseId, done);
+  }
+
+  private scheduleHandOver(changes: PageChanges): void {
+    const now = performance.now();
+    if (!this.pending) this.pendingSince = now;
+    const properties = { ...this.pending?.properties, ...changes.properties };
+    this.pending = { ...this.pending, ...changes, ...(Object.keys(properties).length > 0 && { properties }) };
+    clearTimeout(this.timer);
+    // A title shows in the sidebar while it is typed; a page's text shows nowhere else at once.
+    const urgent = changes.title !== undefined || changes.icon !== undefined;
+    const limit = this.pendingSince + HAND_OVER_LIMIT_MS - now;
+    this.timer = setTimeout(this.handOver, urgent ? 0 : Math.max(0, Math.min(HAND_OVER_PAUSE_MS, limit)));
+  }
+}
+
+/** The ids of the rows that came with a page. */
+export function storedBlockIds(page: PageRecord): string[] {
+  const children: unknown[] = Array.isArray(page.children) ? page.children : [];
+  const ids = children.filter(isPlainRecord).map(({ id }) => id);
+  return ids.filter((id) => typeof id === 'string');
+}

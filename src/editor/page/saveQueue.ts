@@ -1,0 +1,14 @@
+import type { JsonRecord } from '../../data/records';
+
+/** A record, or a function that builds it when the save starts; null when nothing is left to save. */
+export type SavePayload = JsonRecord | ((id: string) => JsonRecord | null);
+
+/** What the editor needs of the queue that writes an open page. */
+export interface SaveQueue {
+  enqueueBlockCreation(blockId: string, payload: SavePayload): void;
+  enqueueBlockUpdate(blockId: string, payload: SavePayload): void;
+  enqueueBlockDeletion(blockId: string): void;
+  enqueuePageMetaUpdate(payload: SavePayload): void;
+  /** True when everything queued was written. */
+  flushQueue(): Promise<boolean>;
+}
