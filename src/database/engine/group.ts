@@ -1,0 +1,321 @@
+import { toWallTime } from './calendar';
+import { compileDateReader, normalizeDateConfig, zoneOfConfig } from './dates';
+import { compileDateFormat } from './format';
+import { copyValue, isRecord, lookupTable } from './records';
+import { compareSortKeys, compileOrderedAccessor, compileSortKey, isDescending, isEmptyValue } from './sort';
+import { extractTextFromRichText } from './text';
+import type {
+  DatabaseRow,
+  GroupCriterion,
+  GroupEntry,
+  GroupedRow,
+  GroupedRowEntry,
+  GroupHeaderEntry,
+  GroupInfo,
+  PropertyType,
+  PropertyValue,
+  SchemaProperty,
+  SchemaPropertyInput,
+  TimeContext,
+} from './types';
+import {
+  compileOptionLookup,
+  formatPlaceValue,
+  formatUniqueIdValue,
+  normalizePlaceValue,
+  normalizeSchemaProperty,
+} from './values';
+
+export const EMPTY_GROUP_LABELS = lookupTable({
+  select: 'No Value',
+  status: 'No Status',
+  multi_select: 'No Tags',
+  people: 'Unassigned',
+  checkbox: 'Unchecked',
+});
+
+function emptyLabel(type: PropertyType): string {
+  return EMPTY_GROUP_LABELS[type] ?? 'Empty';
+}
+
+/** The key under which a typed value is grouped; null for the group of the empty ones. */
+type KeyReader = (value: PropertyValue) => string | null;
+
+function compileGroupKey(property: SchemaProperty, context?: TimeContext): KeyReader {
+  const read = keyReader(property, context);
+  return (value) => (isEmptyValue(value) ? null : read(value) || null);
+}
+
+function keyReader(property: SchemaProperty, context?: TimeContext): KeyReader {
+  switch (property.property_type) {
+    case 'unique_id':
+      return formatUniqueIdValue;
+    case 'place':
+      return formatPlaceValue;
+    case 'date':
+    case 'created_time':
+    case 'last_edited_time': {
+      const instantOf = compileDateReader(property, context);
+      const zone = zoneOfConfig(normalizeDateConfig(property.property_config), context);
+      return (value) => {
+        const instant = instantOf(value);
+        return Number.isNaN(instant) ? null : new Date(toWallTime(instant, zone)).toISOString().slice(0, -14);
+      };
+    }
+    case 'checkbox':
+      return (value) => (value === true || value === 'true' ? 'checked' : 'unchecked');
+    case 'select':
+    case 'status': {
+      const keyOf = optionKeyReader(property);
+      return (value) => keyOf(value);
+    }
+    case 'multi_select': {
+      const keyOf = optionKeyReader(property);
+      return (value) => (Array.isArray(value) ? value.map(keyOf).join('|') : keyOf(value));
+    }
+    case 'people':
+      return (value) =>
+        listOf(value)
+          .map((person) => firstOf(person, 'id', 'email', 'name'))
+          .join('|');
+    default:
+      return extractTextFromRichText;
+  }
+}
+
+/** Older values name an option without its id; they belong to the same group. */
+function optionKeyReader(property: SchemaProperty): (value: unknown) => string {
+  const find = compileOptionLookup(property);
+  return (value) => {
+    if (isRecord(value) && value.id) return String(value.id);
+    const option = find(isRecord(value) ? value.name || value.value : value) ?? value;
+    return firstOf(option, 'id', 'name', 'value');
+  };
+}
+
+function listOf(value: PropertyValue): unknown[] {
+  return Array.isArray(value) ? value : [value];
+}
+
+function firstOf(value: unknown, ...keys: string[]): string {
+  if (!isRecord(value)) return extractTextFromRichText(value);
+  for (const key of keys) if (value[key]) return extractTextFromRichText(value[key]);
+  return extractTextFromRichText(value);
+}
+
+export function getRowGroupKey(input: SchemaPropertyInput, value: PropertyValue, context?: TimeContext): string {
+  const property = normalizeSchemaProperty(input);
+  return compileGroupKey(property, context)(value) ?? emptyLabel(property.property_type);
+}
+
+export function getGroupLabel(input: SchemaPropertyInput, value: PropertyValue, context?: TimeContext): string {
+  const property = normalizeSchemaProperty(input);
+  return compileGroupLabel(property, context)(value);
+}
+
+function compileGroupLabel(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => string {
+  const read = labelReader(property, context);
+  return (value) => (isEmptyValue(value) ? '' : read(value)) || emptyLabel(property.property_type);
+}
+
+function labelReader(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => string {
+  switch (property.property_type) {
+    case 'unique_id':
+      return formatUniqueIdValue;
+    case 'place':
+      return formatPlaceValue;
+    case 'date':
+    case 'created_time':
+    case 'last_edited_time':
+      // A group is a whole day: the time of its first row says nothing about it.
+      return compileDateFormat({ ...property.property_config, include_time: false }, context);
+    case 'checkbox':
+      return (value) => (value === true || value === 'true' ? 'Checked' : 'Unchecked');
+    case 'select':
+    case 'status':
+      return (value) => firstOf(value, 'name', 'value', 'id');
+    case 'multi_select':
+      return (value) =>
+        listOf(value)
+          .map((option) => firstOf(option, 'name', 'value', 'id'))
+          .join(', ');
+    case 'people':
+      return (value) =>
+        listOf(value)
+          .map((person) => firstOf(person, 'name', 'email', 'id'))
+          .join(', ');
+    default:
+      return extractTextFromRichText;
+  }
+}
+
+/** What a row must store to belong to the group of a typed value. */
+export function getGroupCriterionValue(type: PropertyType, value: PropertyValue): PropertyValue {
+  const isEmpty = isEmptyValue(value);
+  switch (type) {
+    case 'select':
+    case 'status':
+      return isEmpty ? null : optionToStore(value, 'id', 'value', 'name');
+    case 'multi_select':
+      return Array.isArray(value) ? value.map((option) => optionToStore(option, 'id', 'value', 'name')) : [];
+    case 'people':
+      return isEmpty ? [] : copyValue(value);
+    case 'checkbox':
+      return value === true || value === 'true';
+    case 'place':
+      return isEmpty ? '' : normalizePlaceValue(value);
+    default:
+      return isEmpty ? '' : copyValue(value);
+  }
+}
+
+function optionToStore(value: unknown, ...keys: string[]): unknown {
+  if (!isRecord(value)) return value;
+  for (const key of keys) if (value[key]) return value[key];
+  return copyValue(value);
+}
+
+/** One group while rows are being sorted into it: it holds rows, or the groups of the next level. */
+export interface RowGroup {
+  info: GroupInfo;
+  rows: DatabaseRow[];
+  groups: GroupMap;
+}
+
+/** The groups of one level by key; the rows without a value are under null. */
+export type GroupMap = Map<string | null, RowGroup>;
+
+/** Headers and rows of all groups as one list; the rows unchanged when nothing groups them. */
+export function groupRows(
+  rows: DatabaseRow[],
+  groups: readonly GroupEntry[] | null | undefined,
+  schema: readonly SchemaPropertyInput[],
+  context?: TimeContext,
+): GroupedRowEntry[] {
+  const properties = schema.map((input) => normalizeSchemaProperty(input));
+  const entries = (groups ?? []).filter((group) => properties.some((one) => one.property_id === group.property_id));
+  const levels = entries.flatMap((entry) => {
+    const property = properties.find((one) => one.property_id === entry.property_id);
+    if (!property) return [];
+    return {
+      property,
+      read: compileOrderedAccessor(property),
+      keyOf: compileGroupKey(property, context),
+      labelOf: compileGroupLabel(property, context),
+    };
+  });
+  if (levels.length === 0) return rows;
+
+  const top: GroupMap = new Map();
+  for (const row of rows) {
+    let siblings = top;
+    let parent: GroupInfo | undefined;
+    let group: RowGroup | undefined;
+    for (const { property, read, keyOf, labelOf } of levels) {
+      const value = read(row);
+      const key = keyOf(value);
+      group = siblings.get(key);
+      if (!group) {
+        group = { info: openGroup(property, key, value, labelOf(value), parent), rows: [], groups: new Map() };
+        siblings.set(key, group);
+      }
+      siblings = group.groups;
+      parent = group.info;
+    }
+    group?.rows.push(row);
+  }
+  return flattenGroups(top, entries, context);
+}
+
+function openGroup(
+  property: SchemaProperty,
+  key: string | null,
+  value: PropertyValue,
+  label: string,
+  parent: GroupInfo | undefined,
+): GroupInfo {
+  const criterion: GroupCriterion = {
+    propertyId: property.property_id,
+    propertyType: property.property_type,
+    value: getGroupCriterionValue(property.property_type, value),
+  };
+  return {
+    property,
+    value: label,
+    key: key ?? emptyLabel(property.property_type),
+    sortValue: value,
+    isEmpty: key === null,
+    level: parent ? parent.level + 1 : 0,
+    path: parent ? [...parent.path, label] : [label],
+    criteria: parent ? [...parent.criteria, criterion] : [criterion],
+  };
+}
+
+/** Groups in the order of their values, the empty one last: each header, then its rows or the groups inside it. */
+export function flattenGroups(
+  groups: GroupMap,
+  entries: readonly GroupEntry[],
+  context?: TimeContext,
+): GroupedRowEntry[] {
+  const result: GroupedRowEntry[] = [];
+  addGroups(groups, 0);
+  return result;
+
+  function addGroups(siblings: GroupMap, level: number): number {
+    const [first] = siblings.values();
+    if (!first) return 0;
+    const toKey = compileSortKey(first.info.property, context);
+    const descending = isDescending(entries[level]?.direction);
+    const ordered = [...siblings.values()]
+      .map((group) => ({ group, key: group.info.isEmpty ? null : toKey(group.info.sortValue) }))
+      .sort((a, b) => compareSortKeys(a.key, b.key, descending));
+
+    let total = 0;
+    for (const { group } of ordered) {
+      const { info, rows } = group;
+      const header: GroupHeaderEntry = { isGroupHeader: true, groupInfo: info, level: info.level, rowCount: 0 };
+      result.push(header);
+      const meta = { path: info.path, level: info.level, isEmptyGroup: info.isEmpty };
+      for (const row of rows) result.push(placeInGroup(row, meta));
+      header.rowCount = rows.length + addGroups(group.groups, level + 1);
+      total += header.rowCount;
+    }
+    return total;
+  }
+}
+
+type GroupMeta = NonNullable<GroupedRow['_groupMeta']>;
+
+/** The last copy made of each row: a row that stays in its group stays the same object and is not drawn again. */
+const placedRows = new WeakMap<DatabaseRow, GroupedRow>();
+
+function placeInGroup(row: DatabaseRow, meta: GroupMeta): GroupedRow {
+  const placed = placedRows.get(row);
+  if (placed?._groupMeta && isSamePlace(placed._groupMeta, meta)) return placed;
+  const copy: GroupedRow = { ...row, _groupMeta: meta };
+  placedRows.set(row, copy);
+  return copy;
+}
+
+function isSamePlace(a: GroupMeta, b: GroupMeta): boolean {
+  return (
+    a.level === b.level &&
+    a.isEmptyGroup === b.isEmptyGroup &&
+    a.path.length === b.path.length &&
+    a.path.every((label, index) => label === b.path[index])
+  );
+}
+
+/** What a view shows: its rows, in groups when it has any. */
+export function applyGrouping(
+  rows: DatabaseRow[],
+  schema: readonly SchemaPropertyInput[],
+  groups: readonly GroupEntry[] | null | undefined,
+  context?: TimeContext,
+): GroupedRowEntry[] {
+  return groups && groups.length > 0 ? groupRows(rows, groups, schema, context) : rows;
+}
+
+export function countDataRows(entries: readonly GroupedRowEntry[]): number {
+  return entries.reduce((count, entry) => (entry.isGroupHeader ? count : count + 1), 0);
+}
