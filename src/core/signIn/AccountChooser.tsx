@@ -1,0 +1,71 @@
+import { Button } from '../../kit/Button';
+import type { ListedAccount } from '../backend/types';
+import styles from './AccountChooser.module.css';
+import forms from './forms.module.css';
+import { accountName } from './savedAccounts';
+
+interface AccountChooserProps {
+  accounts: readonly ListedAccount[];
+  isLoading: boolean;
+  isRedirecting: boolean;
+  alert: string | null;
+  expiredAccountId: string | null;
+  onChoose: (account: ListedAccount) => void;
+  onSignInAgain: (account: ListedAccount) => void;
+  onAddAccount: () => void;
+}
+
+export function AccountChooser(props: AccountChooserProps) {
+  const { accounts, isLoading, isRedirecting, alert, expiredAccountId } = props;
+  const expired = accounts.find(({ accountId }) => accountId === expiredAccountId);
+
+  return (
+    <>
+      <p className={forms.intro}>Choose a saved account or add another one.</p>
+      {isLoading ? (
+        <p className={forms.note} role="status">
+          Loading saved accounts...
+        </p>
+      ) : (
+        <ul className={styles.accounts}>
+          {accounts.map((account) => {
+            const name = accountName(account) ?? 'Account';
+            return (
+              <li key={account.accountId}>
+                <button
+                  type="button"
+                  className={styles.account}
+                  disabled={isRedirecting}
+                  onClick={() => props.onChoose(account)}
+                >
+                  <span className={styles.badge} aria-hidden>
+                    {name.slice(0, 2).toUpperCase()}
+                  </span>
+                  <span className={styles.names}>
+                    <strong>{name}</strong>
+                    <span>{account.user.email || 'Saved account'}</span>
+                  </span>
+                </button>
+              </li>
+            );
+          })}
+        </ul>
+      )}
+      {alert && (
+        <p className={forms.alert} role="alert">
+          {alert}
+        </p>
+      )}
+      <div className={styles.actions}>
+        {expired && (
+          <Button disabled={isRedirecting} onClick={() => props.onSignInAgain(expired)}>
+            {isRedirecting ? 'Redirecting...' : `Sign in again as ${accountName(expired) ?? 'this account'}`}
+          </Button>
+        )}
+        <Button variant="outline" disabled={isRedirecting} onClick={props.onAddAccount}>
+          {isRedirecting ? 'Redirecting...' : 'Add another account'}
+        </Button>
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,24 @@
+import type { ReactNode } from 'react';
+import styles from './SignInFrame.module.css';
+
+export const APP_LOGO_SRC = '/logo192.png';
+
+interface SignInFrameProps {
+  heading: string;
+  children: ReactNode;
+  /** Read out when it changes: for screens that only tell how far things are. */
+  isStatus?: boolean;
+}
+
+/** The quiet page around everything that is shown before the workspace opens. */
+export function SignInFrame({ heading, children, isStatus = false }: SignInFrameProps) {
+  return (
+    <main className={styles.page}>
+      <div className={styles.card} role={isStatus ? 'status' : undefined} aria-live={isStatus ? 'polite' : undefined}>
+        <img className={styles.logo} src={APP_LOGO_SRC} alt="TalvoMindra Logo" width={48} height={48} />
+        <h1 className={styles.heading}>{heading}</h1>
+        {children}
+      </div>
+    </main>
+  );
+}

@@ -1,0 +1,53 @@
+import type { ListedAccount } from '../backend/types';
+import { errorText } from '../errorText';
+import type { SignInFlow } from './signInFlow';
+import { EMPTY_FIELDS } from './signInState';
+
+const START_FAILED = 'Unable to start secure sign-in.';
+
+/** The part of the address before the at sign, else the user's name. */
+export function accountName({ user }: ListedAccount): string | null {
+  return user.email.split('@')[0] || user.name || user.full_name || null;
+}
+
+export async function chooseAccount(flow: SignInFlow, account: ListedAccount): Promise<void> {
+  flow.stop();
+  flow.show({ phase: 'redirecting', error: null, expiredAccountId: null });
+  try {
+    await flow.services.accounts.switchToAccount(account.accountId, account.user.email || undefined);
+    flow.completeSignIn();
+  } catch (error) {
+    const isExpired = /session expired/i.test(errorText(error, ''));
+    flow.show({ expiredAccountId: isExpired ? account.accountId : null });
+    flow.fail(error, 'Unable to switch accounts.');
+  }
+}
+
+/** For an account whose remembered session is over. */
+export async function signInAgain(flow: SignInFlow, account: ListedAccount): Promise<void> {
+  flow.handOver({ error: null });
+  try {
+    await flow.services.accounts.reauthenticateAccount(account.accountId, account.user.email || undefined);
+  } catch (error) {
+    flow.fail(error, START_FAILED);
+  }
+}
+
+export async function addAccount(flow: SignInFlow): Promise<void> {
+  flow.handOver({ error: null, expiredAccountId: null });
+  try {
+    await flow.services.accounts.addAccount();
+    flow.settle({ addsAccount: true, phase: 'form' });
+    flow.services.navigate('/login?add_account=1');
+  } catch (error) {
+    flow.fail(error, START_FAILED);
+  }
+}
+
+export function returnToSavedAccounts(flow: SignInFlow): void {
+  const { clearPendingAccountAuth, clearLastAccountAuthAttempt, navigate } = flow.services;
+  clearPendingAccountAuth();
+  clearLastAccountAuthAttempt();
+  flow.show({ addsAccount: false, mode: 'signIn', fields: EMPTY_FIELDS, success: null });
+  navigate('/login?choose_account=1');
+}

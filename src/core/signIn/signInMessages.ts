@@ -1,0 +1,58 @@
+import { config } from '../config';
+
+export const MIN_PASSWORD_LENGTH = 12;
+export const SECURE_SIGN_IN_FAILED_MESSAGE = 'Unable to complete secure sign-in. Please try again.';
+export const RESET_LINK_INVALID_MESSAGE =
+  'This password-reset link is invalid or has expired. Request a new link to continue.';
+const ACCOUNT_EXISTS_MESSAGE =
+  'An account with this email already exists. Sign in instead, or use Sign in with Google.';
+
+export function passwordLengthMessage(): string {
+  return `Password must be at least ${MIN_PASSWORD_LENGTH} characters.`;
+}
+
+/** The text speaks of a sign-in flow that broke half-way, which says nothing to a person. */
+export function isAuthFlowStateError(text: string): boolean {
+  return /pkce|code verifier|invalid flow state/i.test(text);
+}
+
+function field(error: unknown, ...names: string[]): unknown {
+  if (typeof error !== 'object' || error === null) return undefined;
+  return names.map((name) => Object.entries(error).find(([key]) => key === name)?.[1]).find(Boolean);
+}
+
+function textOf(error: unknown): string {
+  if (error instanceof Error) return error.message;
+  return String(field(error, 'message') ?? (typeof error === 'object' ? '' : (error ?? '')));
+}
+
+const withoutCase = (name: string) => new RegExp(name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'), 'gi');
+
+/** What a person may read of a sign-in error: no broken-flow or programming texts, no name of the service behind. */
+export function sanitizeAuthError(error: unknown, backendName = config.backendProductName): string {
+  const text = textOf(error);
+  if (!text || isAuthFlowStateError(text) || /not a function|is undefined/i.test(text)) {
+    return SECURE_SIGN_IN_FAILED_MESSAGE;
+  }
+  return backendName ? text.replace(withoutCase(backendName), 'secure sign-in') : text;
+}
+
+export function mapSignUpError(error: unknown): string {
+  const code = String(field(error, 'code', 'error_code') ?? '').toLowerCase();
+  const message = String(textOf(error) || (field(error, 'msg') ?? '')).toLowerCase();
+  const status = field(error, 'status');
+
+  if (code === 'weak_password' || /at least \d+ characters/.test(message)) return passwordLengthMessage();
+  if (code === 'user_already_registered' || code === 'email_exists' || message.includes('already registered')) {
+    return ACCOUNT_EXISTS_MESSAGE;
+  }
+  if (code === 'over_email_send_rate_limit' || message.includes('only request this after')) {
+    return 'Too many sign-up attempts. Wait a minute, then try again.';
+  }
+  if ((typeof status === 'number' && status >= 500) || message.includes('internal server error')) {
+    return 'Account creation is temporarily unavailable. Try Sign in with Google, or try again in a few minutes.';
+  }
+  return sanitizeAuthError(error);
+}
+
+export { ACCOUNT_EXISTS_MESSAGE };

@@ -1,0 +1,33 @@
+/** The keys with which a sign-in provider or a mailed link returns. */
+const CALLBACK_KEYS = ['code', 'state', 'session_state', 'iss', 'error'];
+
+export function isCallbackQuery(parameters: URLSearchParams): boolean {
+  return CALLBACK_KEYS.some((key) => parameters.has(key));
+}
+
+/** What the address of the sign-in screen asks for. */
+export interface SignInQuery {
+  isCallback: boolean;
+  code: string | null;
+  choosesAccount: boolean;
+  reauthenticates: boolean;
+  addsAccount: boolean;
+  isRecovery: boolean;
+  isSignUp: boolean;
+  returnTo: string | null;
+}
+
+export function readSignInQuery(search: string): SignInQuery {
+  const parameters = new URLSearchParams(search);
+  const returnTo = parameters.get('returnTo');
+  return {
+    isCallback: isCallbackQuery(parameters),
+    code: parameters.get('code'),
+    choosesAccount: parameters.has('choose_account'),
+    reauthenticates: parameters.has('reauth_account'),
+    addsAccount: parameters.has('add_account'),
+    isRecovery: parameters.get('recovery') === '1',
+    isSignUp: returnTo === '/signup' || parameters.has('signup'),
+    returnTo,
+  };
+}

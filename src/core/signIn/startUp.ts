@@ -1,0 +1,156 @@
+import type { AuthSession, BackendError } from '../backend/types';
+import { errorText } from '../errorText';
+import { resolvePostAuthRedirect, storePostAuthRedirect } from './postAuthRedirect';
+import type { SignInFlow, Step } from './signInFlow';
+import { RESET_LINK_INVALID_MESSAGE, SECURE_SIGN_IN_FAILED_MESSAGE } from './signInMessages';
+import { readSignInQuery, type SignInQuery } from './signInQuery';
+
+const START_FAILED = 'Unable to start secure sign-in.';
+
+/** Finds out what the address and the device ask for: runs when the screen appears and whenever the address changes. */
+export function startUp(flow: SignInFlow): Promise<void> {
+  return flow.run(async (step) => {
+    const { services } = flow;
+    services.stashPendingAndroidShare();
+    const bridgeError = services.consumeLastAuthBridgeError();
+    if (bridgeError) flow.show({ error: bridgeError, phase: 'form' });
+
+    const query = readSignInQuery(services.search());
+    rememberDestination(query);
+    flow.show({ choosesAccount: query.choosesAccount });
+
+    if (query.choosesAccount) return listAccounts(flow, step);
+    if (query.reauthenticates) return continueReauthentication(flow, step);
+    flow.show({ accounts: [] });
+    if (query.addsAccount) return flow.settle({ addsAccount: true, phase: 'form' });
+
+    // A reset link that is opened right after signing out is meant, whatever the sign-out left behind.
+    const opensResetLink = query.isRecovery && query.code !== null;
+    if (services.isLogoutInProgress() && !opensResetLink) return flow.settle({ phase: 'signedOut', error: null });
+
+    flow.handOver();
+    await step(services.fetchLaunchUrlOnce());
+    if (!query.isCallback) {
+      if (await resumePendingAccount(flow, step)) return;
+      await step(services.waitForNativeAuthCallback());
+    }
+    await finishSignIn(flow, step, query);
+  });
+}
+
+function rememberDestination(query: SignInQuery) {
+  if (query.returnTo !== null) storePostAuthRedirect(query.returnTo);
+  else if (!query.isCallback && !query.choosesAccount && !query.reauthenticates) {
+    storePostAuthRedirect(resolvePostAuthRedirect());
+  }
+}
+
+async function listAccounts({ services, settle }: SignInFlow, step: Step) {
+  settle({ phase: 'form', error: null, expiredAccountId: null, loadingAccounts: true });
+  const [result] = await step(Promise.allSettled([services.accounts.getRememberedAccounts()]));
+  settle({
+    loadingAccounts: false,
+    ...(result.status === 'fulfilled'
+      ? { accounts: result.value }
+      : { error: errorText(result.reason, 'Unable to load saved accounts.') }),
+  });
+}
+
+async function continueReauthentication(flow: SignInFlow, step: Step) {
+  const { auth } = flow.services;
+  const reauthentication = await step(auth.getPendingReauthentication());
+  const { pending } = reauthentication.data;
+  if (pending?.accountId) return reauthenticate(flow, step, pending, null);
+  const { data } = await step(auth.getPendingAddAccount());
+  if (data.pending) return flow.settle({ addsAccount: true, phase: 'form', error: null });
+  flow.fail(reauthentication.error, 'Choose the account again to finish switching.');
+}
+
+/** An account switch that a sign-out interrupted goes on; tells whether there was one. */
+async function resumePendingAccount(flow: SignInFlow, step: Step): Promise<boolean> {
+  const { auth } = flow.services;
+  const reauthentication = await step(auth.getPendingReauthentication());
+  const { pending } = reauthentication.data;
+  if (pending?.accountId) {
+    await reauthenticate(flow, step, pending, reauthentication.error);
+    return true;
+  }
+  const { data } = await step(auth.getPendingAddAccount());
+  if (data.pending) flow.settle({ addsAccount: true, phase: 'form' });
+  return data.pending !== null;
+}
+
+async function reauthenticate(
+  flow: SignInFlow,
+  step: Step,
+  pending: { accountId: string; expectedEmail: string },
+  readError: BackendError | null,
+) {
+  flow.handOver({ error: null });
+  const { accountId, expectedEmail } = pending;
+  const work = flow.services.accounts.reauthenticateAccount(accountId, expectedEmail || undefined, {
+    afterCentralLogout: true,
+  });
+  const [result] = await step(Promise.allSettled([work]));
+  if (result.status === 'rejected') flow.fail(result.reason, errorText(readError, START_FAILED));
+}
+
+interface Exchange {
+  attempted: boolean;
+  session: AuthSession | null;
+  error: BackendError | null;
+}
+
+async function exchangeCode(flow: SignInFlow, code: string | null): Promise<Exchange> {
+  if (!code || code === flow.lastExchangedCode) return { attempted: false, session: null, error: null };
+  flow.lastExchangedCode = code;
+  const { data, error } = await flow.services.auth.exchangeCodeForSession(code);
+  return { attempted: true, session: data?.session ?? null, error };
+}
+
+/** Completes a sign-in that ends at this address, or finds the session that another part of the app completed. */
+async function finishSignIn(flow: SignInFlow, step: Step, query: SignInQuery) {
+  const { services } = flow;
+  const now = readSignInQuery(services.search());
+  const recentNative = services.hasRecentNativeAuthCallback();
+  const exchange = await step(exchangeCode(flow, now.code));
+
+  const enter = ({ user }: AuthSession) => {
+    if (!query.isRecovery) return flow.completeSignIn();
+    const recoveryEmail = services.isRecoverySession(user.id) ? null : (user.email ?? 'this account');
+    flow.settle({ mode: 'recovery', phase: 'form', error: null, recoveryEmail });
+  };
+
+  if (exchange.error) {
+    // The same code may have been exchanged by another screen of this app a moment ago.
+    const { session } = (await step(services.auth.getSession())).data;
+    if (query.isRecovery) services.rewriteAddress('/login');
+    if (session && services.hasSessionTokens(session)) return enter(session);
+    if (!query.isRecovery) return flow.fail(exchange.error, SECURE_SIGN_IN_FAILED_MESSAGE);
+    const { fields } = flow.store.getState();
+    return flow.settle({
+      mode: 'forgot',
+      phase: 'form',
+      error: RESET_LINK_INVALID_MESSAGE,
+      fields: { ...fields, password: '', confirmation: '' },
+    });
+  }
+  if (exchange.session && services.hasSessionTokens(exchange.session)) return enter(exchange.session);
+
+  const isReturning = query.isCallback || now.isCallback || recentNative;
+  const current = await step(services.auth.getSession({ forceRefresh: isReturning }));
+  if (current.error) return flow.fail(current.error, SECURE_SIGN_IN_FAILED_MESSAGE);
+  const { session } = current.data;
+  if (session && services.hasSessionTokens(session)) return enter(session);
+
+  // No session yet. Where one may still arrive, the screen goes on waiting until the hand-over stalls.
+  const isUnderWay = services.isAuthBrowserOpen() || services.isCodeExchangeInProgress();
+  if (isReturning) {
+    const nativeStillAtWork = recentNative && !now.isCallback && !exchange.attempted;
+    if (!isUnderWay && !nativeStillAtWork) flow.fail(null, SECURE_SIGN_IN_FAILED_MESSAGE);
+  } else if (services.wasAuthBrowserRecentlyFinished()) {
+    flow.fail(null, SECURE_SIGN_IN_FAILED_MESSAGE);
+  } else if (!flow.oauthStarted && !isUnderWay) {
+    flow.settle({ phase: 'form' });
+  }
+}
