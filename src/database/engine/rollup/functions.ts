@@ -1,0 +1,320 @@
+import { MS_PER_DAY } from '../calendar';
+import { readStart, toStartDate } from '../dates';
+import { isRecord, lookupTable } from '../records';
+import type { DatabaseRow, JsonRecord, PropertyValue, RollupFunctionId } from '../types';
+import { compileAccessor, toNumberValue } from '../values';
+
+export interface RollupOptions {
+  /** The related rows in all, of which only some may have been read. */
+  totalPages?: number;
+  includeDetails?: boolean;
+}
+
+export interface RollupOutcome {
+  value: number | string | PropertyValue[] | null;
+  details?: JsonRecord;
+}
+
+type RollupStep = (values: readonly PropertyValue[], options?: RollupOptions) => RollupOutcome;
+
+const DISPLAYED_VALUES = 50;
+const SORTED_VALUES = 20;
+
+function isEmpty(value: PropertyValue): boolean {
+  return value === null || value === undefined || value === '';
+}
+
+function outcome(
+  value: RollupOutcome['value'],
+  { includeDetails = false }: RollupOptions,
+  details: () => JsonRecord,
+): RollupOutcome {
+  return includeDetails ? { value, details: details() } : { value };
+}
+
+/** Halves go up, also those that binary fractions leave a little short. */
+function round(number: number, decimals = 0): number {
+  const factor = 10 ** decimals;
+  return Math.round(Number((number * factor).toPrecision(15))) / factor;
+}
+
+export const countAll: RollupStep = (values, options = {}) => {
+  const { totalPages = values.length } = options;
+  return outcome(totalPages, options, () => ({ totalPages, processedValues: values.length }));
+};
+
+function countBy(wanted: 'empty' | 'filled'): RollupStep {
+  return (values, options = {}) => {
+    const emptyValues = values.filter(isEmpty).length;
+    const nonEmptyValues = values.length - emptyValues;
+    return outcome(wanted === 'empty' ? emptyValues : nonEmptyValues, options, () => ({
+      totalValues: values.length,
+      nonEmptyValues,
+      emptyValues,
+    }));
+  };
+}
+
+export const countValues = countBy('filled');
+export const countNotEmpty = countBy('filled');
+export const countEmpty = countBy('empty');
+
+/** The distinct non-empty values by their JSON text, in order of appearance. */
+function distinct(values: readonly PropertyValue[]) {
+  const filled = values.filter((value) => !isEmpty(value));
+  const texts = new Set(filled.map((value) => JSON.stringify(value)));
+  return {
+    texts,
+    counts: {
+      totalValues: values.length,
+      nonEmptyValues: filled.length,
+      uniqueValues: texts.size,
+      duplicateValues: filled.length - texts.size,
+    },
+  };
+}
+
+export const countUniqueValues: RollupStep = (values, options = {}) => {
+  const { texts, counts } = distinct(values);
+  return outcome(texts.size, options, () => counts);
+};
+
+function countTicks(wanted: boolean): RollupStep {
+  return (values, options = {}) => {
+    const checkedValues = values.filter((value) => value === true).length;
+    const uncheckedValues = values.filter((value) => value === false).length;
+    return outcome(wanted ? checkedValues : uncheckedValues, options, () => ({
+      totalValues: values.length,
+      checkedValues,
+      uncheckedValues,
+      nullValues: values.filter((value) => value === null).length,
+    }));
+  };
+}
+
+export const countChecked = countTicks(true);
+export const countUnchecked = countTicks(false);
+
+function percentOf(matches: (value: PropertyValue) => boolean, countName: string): RollupStep {
+  return (values, options = {}) => {
+    const { totalPages = values.length } = options;
+    const count = values.filter(matches).length;
+    const percentage = totalPages === 0 ? 0 : (count / totalPages) * 100;
+    return outcome(round(percentage), options, () => ({ [countName]: count, totalPages, percentage }));
+  };
+}
+
+export const percentEmpty = percentOf(isEmpty, 'emptyCount');
+export const percentNotEmpty = percentOf((value) => !isEmpty(value), 'nonEmptyCount');
+export const percentChecked = percentOf((value) => value === true, 'checkedCount');
+export const percentUnchecked = percentOf((value) => value === false, 'uncheckedCount');
+
+/** The numbers in the values; a text may go on after its number, as in "12 kg". */
+function readNumbers(values: readonly PropertyValue[]): number[] {
+  const numbers: number[] = [];
+  for (const value of values) {
+    const number = typeof value === 'boolean' ? null : (toNumberValue(value) ?? Number.parseFloat(String(value)));
+    if (number !== null && Number.isFinite(number)) numbers.push(number);
+  }
+  return numbers;
+}
+
+function add(numbers: readonly number[]): number {
+  return numbers.reduce((total, number) => total + number, 0);
+}
+
+export const sum: RollupStep = (values, options = {}) => {
+  const numbers = readNumbers(values);
+  const total = add(numbers);
+  return outcome(total, options, () => ({
+    totalValues: values.length,
+    numericValues: numbers.length,
+    nonNumericValues: values.length - numbers.length,
+    sum: total,
+  }));
+};
+
+export const average: RollupStep = (values, options = {}) => {
+  const numbers = readNumbers(values);
+  const total = add(numbers);
+  const mean = numbers.length === 0 ? 0 : total / numbers.length;
+  return outcome(round(mean, 2), options, () => ({
+    totalValues: values.length,
+    numericValues: numbers.length,
+    sum: total,
+    average: mean,
+  }));
+};
+
+export const median: RollupStep = (values, options = {}) => {
+  const numbers = readNumbers(values).sort((a, b) => a - b);
+  const upper = numbers[Math.floor(numbers.length / 2)] ?? 0;
+  const lower = numbers[Math.ceil(numbers.length / 2) - 1] ?? 0;
+  const middle = (lower + upper) / 2;
+  return outcome(round(middle, 2), options, () => ({
+    totalValues: values.length,
+    numericValues: numbers.length,
+    sortedValues: numbers.slice(0, SORTED_VALUES),
+    median: middle,
+  }));
+};
+
+/** Running extremes: a spread into Math.min or Math.max overflows the stack on long lists. */
+function extremes(numbers: readonly number[]): { min: number | null; max: number | null } {
+  let min: number | null = null;
+  let max: number | null = null;
+  for (const number of numbers) {
+    if (min === null || number < min) min = number;
+    if (max === null || number > max) max = number;
+  }
+  return { min, max };
+}
+
+const DATE_TEXT = /^\s*\d{4}-\d{2}-\d{2}(?:\s*$|T)/;
+
+/** Dates have an earliest and a latest too, and their texts must not be read as the number of the year. */
+function holdsDates(values: readonly PropertyValue[]): boolean {
+  const first = values.find((value) => !isEmpty(value));
+  const start = readStart(first);
+  return (isRecord(first) ? toNumberValue(first) === null : true) && typeof start === 'string' && DATE_TEXT.test(start);
+}
+
+function extremeOf(name: 'min' | 'max'): RollupStep {
+  return (values, options = {}) => {
+    if (holdsDates(values)) return name === 'min' ? earliestDate(values, options) : latestDate(values, options);
+    const numbers = readNumbers(values);
+    const value = extremes(numbers)[name];
+    return outcome(value, options, () => ({
+      totalValues: values.length,
+      numericValues: numbers.length,
+      [name]: value,
+    }));
+  };
+}
+
+export const min = extremeOf('min');
+export const max = extremeOf('max');
+
+export const range: RollupStep = (values, options = {}) => {
+  const numbers = readNumbers(values);
+  const ends = extremes(numbers);
+  const width = ends.min === null || ends.max === null ? null : ends.max - ends.min;
+  return outcome(width, options, () => ({
+    totalValues: values.length,
+    numericValues: numbers.length,
+    ...ends,
+    range: width,
+  }));
+};
+
+function readDates(values: readonly PropertyValue[]): { count: number; min: number | null; max: number | null } {
+  const instants = values.flatMap((value) => toStartDate(value)?.getTime() ?? []);
+  return { count: instants.length, ...extremes(instants) };
+}
+
+function toIso(instant: number | null): string | null {
+  return instant === null ? null : new Date(instant).toISOString();
+}
+
+export const earliestDate: RollupStep = (values, options = {}) => {
+  const dates = readDates(values);
+  const earliest = toIso(dates.min);
+  return outcome(earliest, options, () => ({
+    totalValues: values.length,
+    validDates: dates.count,
+    invalidDates: values.length - dates.count,
+    earliest,
+  }));
+};
+
+export const latestDate: RollupStep = (values, options = {}) => {
+  const dates = readDates(values);
+  const latest = toIso(dates.max);
+  return outcome(latest, options, () => ({
+    totalValues: values.length,
+    validDates: dates.count,
+    invalidDates: values.length - dates.count,
+    latest,
+  }));
+};
+
+export const dateRange: RollupStep = (values, options = {}) => {
+  const dates = readDates(values);
+  const value =
+    dates.count < 2 || dates.min === null || dates.max === null
+      ? null
+      : `${Math.ceil((dates.max - dates.min) / MS_PER_DAY)} days`;
+  return outcome(value, options, () => ({
+    totalValues: values.length,
+    validDates: dates.count,
+    earliest: toIso(dates.min),
+    latest: toIso(dates.max),
+    range: value,
+  }));
+};
+
+export const showOriginal: RollupStep = (values, options = {}) => {
+  const filled = values.filter((value) => !isEmpty(value));
+  return outcome(filled, options, () => ({
+    totalValues: values.length,
+    nonEmptyValues: filled.length,
+    displayedValues: filled.slice(0, DISPLAYED_VALUES),
+  }));
+};
+
+export const showUnique: RollupStep = (values, options = {}) => {
+  const { texts, counts } = distinct(values);
+  const unique = [...texts].map((text): PropertyValue => JSON.parse(text));
+  return outcome(unique, options, () => ({ ...counts, displayedValues: unique.slice(0, DISPLAYED_VALUES) }));
+};
+
+const STEPS = lookupTable<RollupFunctionId, RollupStep>({
+  count_all: countAll,
+  count_values: countValues,
+  count_unique_values: countUniqueValues,
+  count_empty: countEmpty,
+  count_not_empty: countNotEmpty,
+  percent_empty: percentEmpty,
+  percent_not_empty: percentNotEmpty,
+  count_checked: countChecked,
+  count_unchecked: countUnchecked,
+  percent_checked: percentChecked,
+  percent_unchecked: percentUnchecked,
+  sum,
+  average,
+  median,
+  min,
+  max,
+  range,
+  earliest_date: earliestDate,
+  latest_date: latestDate,
+  date_range: dateRange,
+  show_original: showOriginal,
+  show_unique: showUnique,
+});
+
+export function isRollupFunction(id: unknown): id is RollupFunctionId {
+  return typeof id === 'string' && STEPS[id] !== undefined;
+}
+
+export function executeRollupFunction(
+  id: string,
+  values: readonly PropertyValue[],
+  options: RollupOptions = {},
+): RollupOutcome {
+  const step = STEPS[id];
+  if (!step) throw new Error(`Unknown rollup function: ${id}`);
+  return step(values, options);
+}
+
+/** Times and authors that a row keeps in fields of its own. */
+const ROW_FIELDS = ['created_time', 'last_edited_time', 'created_by', 'last_edited_by'];
+
+/** The values of one property on the related rows; rows that never had one are left out. */
+export function extractPropertyValues(rows: readonly DatabaseRow[], propertyId: string): PropertyValue[] {
+  const readField = ROW_FIELDS.includes(propertyId) ? compileAccessor({ property_type: propertyId }) : undefined;
+  return rows.flatMap((row): PropertyValue[] => {
+    if (isRecord(row.properties) && Object.hasOwn(row.properties, propertyId)) return [row.properties[propertyId]];
+    return readField ? [readField(row)] : [];
+  });
+}
