@@ -1,5 +1,6 @@
 import type {
   FunctionInvokeOptions,
+  Provider,
   RealtimeChannel,
   RealtimeChannelOptions,
   SupabaseClient,
@@ -101,7 +102,7 @@ export type AccountAuthAttempt =
     };
 
 export interface OAuthOptions {
-  provider?: string;
+  provider?: Provider;
   /** Lets the user choose an account even when the provider knows one. */
   forceNew?: boolean;
   redirectTo?: string;

@@ -1,0 +1,111 @@
+import { BackendClient } from './backend/BackendClient';
+import { buildApiUrl } from './config';
+import type { JsonRecord } from './json';
+
+/** A REST reply outside 2xx, or no session to ask with. */
+export class ApiError extends Error {
+  override name = 'ApiError';
+
+  constructor(
+    message: string,
+    /** The HTTP status; 0 when nothing was sent. */
+    readonly status: number,
+    readonly code: string | null = null,
+    /** The reply's body; empty when it was no JSON object. */
+    readonly body: JsonRecord = {},
+  ) {
+    super(message);
+  }
+}
+
+export interface ApiFetchOptions {
+  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+  /** Sent as JSON, except form data and files, which go as they are. */
+  body?: unknown;
+  /** Entries without a value are left out. */
+  query?: Record<string, string | number | boolean | null | undefined>;
+  headers?: Record<string, string>;
+  /** What the user reads when nobody is signed in. */
+  noSessionMessage?: string;
+  /** Answers a 401 once with a refreshed session and a repeat. */
+  retryAfterRefresh?: boolean;
+  cache?: RequestCache;
+  credentials?: RequestCredentials;
+  signal?: AbortSignal;
+}
+
+export interface ApiRequestOptions extends ApiFetchOptions {
+  /** The fields of an error body that may hold the sentence for the user, in the order in which they are read. */
+  errorKeys?: readonly string[];
+  fallbackMessage?: string | ((status: number) => string);
+  as?: 'json' | 'text' | 'blob';
+}
+
+async function accessToken(noSessionMessage: string, force: boolean): Promise<string> {
+  const { auth } = BackendClient;
+  const { data } = force ? await auth.getSession({ forceRefresh: true }) : await auth.ensureFreshSession();
+  if (!data.session?.access_token) throw new ApiError(noSessionMessage, 0);
+  return data.session.access_token;
+}
+
+/** The raw reply to a call of the REST API as the signed-in user; `path` lies below `/api`. */
+export async function apiFetch(path: string, options: ApiFetchOptions = {}): Promise<Response> {
+  const {
+    body,
+    query = {},
+    headers,
+    noSessionMessage = 'User not authenticated',
+    retryAfterRefresh,
+    ...rest
+  } = options;
+  const url = new URL(buildApiUrl(path));
+  for (const [key, value] of Object.entries(query)) {
+    if (value !== null && value !== undefined) url.searchParams.set(key, String(value));
+  }
+  const isRaw = body instanceof FormData || body instanceof Blob;
+  const send = async (token: string) =>
+    fetch(url, {
+      credentials: 'include',
+      ...rest,
+      headers: {
+        Authorization: `Bearer ${token}`,
+        ...(!isRaw && { 'Content-Type': 'application/json' }),
+        ...headers,
+      },
+      body: isRaw ? body : body === undefined ? undefined : JSON.stringify(body),
+    });
+
+  const response = await send(await accessToken(noSessionMessage, false));
+  if (response.status !== 401 || !retryAfterRefresh) return response;
+  return send(await accessToken(noSessionMessage, true));
+}
+
+const isRecord = (value: unknown): value is JsonRecord =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+const textOrNull = (value: unknown) => (typeof value === 'string' && value !== '' ? value : null);
+
+/** The error that a failed reply stands for. */
+export async function readApiError(
+  response: Response,
+  {
+    errorKeys = ['error', 'message'],
+    fallbackMessage = (status) => `The request failed (${status}).`,
+  }: Pick<ApiRequestOptions, 'errorKeys' | 'fallbackMessage'> = {},
+): Promise<ApiError> {
+  const parsed: unknown = await response.json().catch(() => null);
+  const body = isRecord(parsed) ? parsed : {};
+  const message = errorKeys.map((key) => textOrNull(body[key])).find(Boolean);
+  const code = textOrNull(body.code) ?? (isRecord(body.error) ? textOrNull(body.error.code) : null);
+  const fallback = typeof fallbackMessage === 'string' ? fallbackMessage : fallbackMessage(response.status);
+  return new ApiError(message ?? fallback, response.status, code, body);
+}
+
+/** Calls the REST API as the signed-in user and gives the reply's body; a failure is an `ApiError`. */
+export async function apiRequest<Body>(path: string, options: ApiRequestOptions = {}): Promise<Body> {
+  const { errorKeys, fallbackMessage, as = 'json', ...request } = options;
+  const response = await apiFetch(path, request);
+  if (!response.ok) throw await readApiError(response, { errorKeys, fallbackMessage });
+  const reply: unknown = as === 'json' ? await response.json().catch(() => null) : await response[as]();
+  // The caller names what the path replies with.
+  return reply as Body;
+}

@@ -1,0 +1,345 @@
+import type {
+  AuthSession,
+  BackendResult,
+  ListedAccount,
+  OAuthOptions,
+  ReauthenticateOptions,
+  SessionResult,
+  SignInResult,
+} from '../backend/types';
+import { errorText } from '../errorText';
+import { singleFlight } from '../singleFlight';
+import type { AccountStore, RememberedAccount } from './accountStore';
+import { authTrace } from './authTrace';
+import type { HostedAuth } from './hostedAuth';
+import { clearLogoutInProgress, isLogoutInProgress } from './logoutFlag';
+import type { AuthMirror } from './mirror';
+import { dispatchAuthSessionUpdated } from './sessionEvents';
+import { accountIdOfUser, isSessionStale, isTerminalRefreshError, isTransientAuthError } from './sessionRules';
+import { asBackendError, type Sessions } from './sessions';
+
+const ACCOUNT_EXPIRED = 'Account session expired. Sign in again to add it.';
+const ACCOUNT_GONE = 'Account is no longer available. Sign in again to add it.';
+const ACCOUNT_MISMATCH =
+  'The selected sign-in account did not match the account you chose. Please choose the matching account.';
+const BACKEND_UNREACHABLE = 'The account could not be reached right now. Check your connection and try again.';
+
+/** After a recovery that could not reach the backend, the restored session is used unchanged for this long. */
+const RECOVERY_PAUSE_MS = 5000;
+
+export interface AccountParts {
+  client: Pick<HostedAuth, 'getSession' | 'setSession' | 'signOut'>;
+  /** A client that keeps nothing, to look into an account before the page changes to it. */
+  passingClient: () => Pick<HostedAuth, 'setSession' | 'refreshSession'>;
+  sessions: Pick<Sessions, 'active' | 'setActive' | 'refreshOnce'>;
+  store: AccountStore;
+  mirror: Pick<AuthMirror, 'itemSet'>;
+  startOAuth: (options: OAuthOptions) => Promise<BackendResult<unknown>>;
+}
+
+/** The session that an account's stored tokens stand for. */
+const sessionOf = ({ tokens, user, accountId }: RememberedAccount): AuthSession => ({
+  access_token: tokens.access_token ?? '',
+  refresh_token: tokens.refresh_token ?? '',
+  expires_at: tokens.expires_at,
+  user: {
+    id: user.id ?? accountId,
+    email: user.email,
+    user_metadata: { full_name: user.full_name, name: user.name, ...user.user_metadata },
+  },
+});
+
+/** Runs an operation whose failure is reported, not thrown. */
+async function reported<Data>(work: () => Promise<Data>): Promise<BackendResult<Data | null>> {
+  try {
+    return { data: await work(), error: null };
+  } catch (error) {
+    return { data: null, error: asBackendError(error) };
+  }
+}
+
+/** Changing between the accounts that this device remembers. */
+export function createAccounts({ client, passingClient, sessions, store, mirror, startOAuth }: AccountParts) {
+  /** The session that this page has now, so that its account can be come back to. */
+  const rememberCurrent = async (): Promise<void> => {
+    let session = sessions.active();
+    if (!session?.access_token) {
+      const { data, error } = await client.getSession();
+      if (error) throw error;
+      session = data.session;
+      if (session) sessions.setActive(session);
+    }
+    if (session?.access_token) store.remember(session);
+  };
+
+  const apply = (session: AuthSession, source: string): void => {
+    clearLogoutInProgress();
+    sessions.setActive(session);
+    store.adopt(session);
+    dispatchAuthSessionUpdated(session, source);
+  };
+
+  /**
+   * Looks whose session an account's tokens are before the page changes to it: screens and other tabs follow the
+   * page's client at once. Tokens that were renewed on the way are kept, as the old ones no longer work.
+   */
+  const lookInto = async (account: RememberedAccount): Promise<{ session: AuthSession | null; error: unknown }> => {
+    const { access_token = '', refresh_token = '' } = account.tokens;
+    const passing = passingClient();
+    const { data, error } = access_token
+      ? await passing.setSession({ access_token, refresh_token })
+      : await passing.refreshSession({ refresh_token });
+    const { session } = data;
+    if (session && session.refresh_token !== refresh_token) replaceTokens(account, session);
+    return { session, error };
+  };
+
+  const replaceTokens = (
+    account: RememberedAccount,
+    { access_token, refresh_token, expires_at }: AuthSession,
+  ): void => {
+    const tokens = { access_token, refresh_token, expires_at };
+    store.write(
+      store
+        .read()
+        .map((other) =>
+          other.accountId === account.accountId && other.tokens.refresh_token === account.tokens.refresh_token
+            ? { ...other, tokens }
+            : other,
+        ),
+    );
+  };
+
+  const enter = async (session: AuthSession): Promise<AuthSession> => {
+    const { data, error } = await client.setSession(session);
+    if (error || !data.session) throw error ?? new Error(ACCOUNT_EXPIRED);
+    return data.session;
+  };
+
+  /** Switching, recovering, renewing and forgetting run one after the other: each rewrites the stored accounts. */
+  let turn: Promise<unknown> = Promise.resolve();
+  const inTurn = <Result>(work: () => Promise<Result>): Promise<Result> => {
+    const result = turn.then(work);
+    turn = result.catch(() => {});
+    return result;
+  };
+
+  const switchTo = async (accountId: string, expectedEmail?: string | null) => {
+    await rememberCurrent();
+    const account = store.find(accountId, expectedEmail);
+    if (!account) throw new Error(ACCOUNT_GONE);
+    const { session, error } = await lookInto(account);
+    if (isTransientAuthError(error)) throw new Error(BACKEND_UNREACHABLE);
+    if (error || !session?.access_token) throw new Error(ACCOUNT_EXPIRED);
+    const sameEmail = !expectedEmail || session.user.email?.toLowerCase() === expectedEmail.toLowerCase();
+    if (accountIdOfUser(session.user) !== account.accountId || !sameEmail) throw new Error(ACCOUNT_MISMATCH);
+    const entered = await enter(session);
+    apply(entered, 'backendAccountAuth.switchToAccount');
+    return { session: entered, user: entered.user };
+  };
+
+  /** Callers that want the same account share one switch; another account waits for its turn. */
+  const switchToAccount = singleFlight(
+    async (accountId: string, expectedEmail?: string | null): Promise<SignInResult> => {
+      authTrace('switchToAccount started', { accountId, expectedEmail });
+      const result = await reported(() => inTurn(() => switchTo(accountId, expectedEmail)));
+      if (result.error) {
+        authTrace('switchToAccount failed', { accountId, expectedEmail, message: result.error.message });
+      } else {
+        authTrace('switchToAccount succeeded', { accountId, email: result.data?.user.email });
+      }
+      return result;
+    },
+    (accountId, _expectedEmail) => accountId,
+  );
+
+  const restoreNewest = async (): Promise<SessionResult> => {
+    const [newest] = store.read();
+    try {
+      const held = (await client.getSession()).data.session ?? sessions.active();
+      if (held?.access_token && held.refresh_token && (held.expires_at ?? 0) * 1000 > Date.now()) {
+        store.remember(held);
+        sessions.setActive(held);
+        return { data: { session: held }, error: null };
+      }
+      if (!newest) return { data: { session: null }, error: null };
+      const { accountId, user } = newest;
+      authTrace('Remembered backend session recovery started', { accountId, email: user.email });
+      const { session, error } = await lookInto(newest);
+      if (error) return { data: { session: sessionOf(newest) }, error: asBackendError(error) };
+      if (!session) throw new Error('Remembered account session could not be restored.');
+      if (accountIdOfUser(session.user) !== accountId) {
+        return {
+          data: { session: null },
+          error: new Error('The restored account did not match the remembered account.'),
+        };
+      }
+      const entered = await enter(session);
+      apply(entered, 'backendAccountAuth.recoverRememberedSession');
+      authTrace('Remembered backend session recovery succeeded', { accountId, email: user.email });
+      return { data: { session: entered }, error: null };
+    } catch (error) {
+      const session = sessions.active() ?? (newest ? sessionOf(newest) : null);
+      return { data: { session }, error: asBackendError(error) };
+    }
+  };
+
+  const dropNewest = async (): Promise<void> => {
+    const [newest, ...others] = store.read();
+    if (!newest) return;
+    store.write(others);
+    await mirror.itemSet('talvomindra.backend.accounts', others);
+    authTrace('Removed terminal remembered backend session', {
+      accountId: newest.accountId,
+      email: newest.user.email,
+    });
+  };
+
+  let pausedUntil = 0;
+  const restore = async (): Promise<SessionResult | null> => {
+    const { data, error } = await restoreNewest();
+    if (error && isTerminalRefreshError(error)) {
+      pausedUntil = 0;
+      sessions.setActive(null);
+      await dropNewest();
+      return { data: { session: null }, error };
+    }
+    if (data.session) {
+      sessions.setActive(data.session);
+      pausedUntil = error ? Date.now() + RECOVERY_PAUSE_MS : 0;
+      if (error) {
+        const { status = null, code = null } = error;
+        authTrace('Remembered backend session recovery deferred', { status, code });
+      }
+      return { data, error: null };
+    }
+    return error ? { data: { session: null }, error } : null;
+  };
+  const recovering = singleFlight(() => inTurn(restore));
+
+  /** A session of the newest remembered account, when no other can be found; null when there is nothing to say. */
+  const recover = async (): Promise<SessionResult | null> => {
+    if (isLogoutInProgress()) return null;
+    const session = sessions.active();
+    if (Date.now() < pausedUntil && session?.access_token) return { data: { session }, error: null };
+    return recovering();
+  };
+
+  const renewed = async (account: RememberedAccount): Promise<{ session: AuthSession | null; error: unknown }> => {
+    const current = sessions.active();
+    if (current && accountIdOfUser(current.user) === account.accountId) {
+      if (!isSessionStale(current)) return { session: current, error: null };
+      const { data, error } = await sessions.refreshOnce();
+      return { session: data.session, error };
+    }
+    const { refresh_token = '' } = account.tokens;
+    const { data, error } = await passingClient().refreshSession({ refresh_token });
+    return { session: data.session, error };
+  };
+
+  /** The accounts with tokens that work; accounts whose refresh token is dead leave the store. */
+  const renew = async (): Promise<RememberedAccount[]> => {
+    const usable: RememberedAccount[] = [];
+    for (const account of store.read()) {
+      if (!isSessionStale(sessionOf(account))) {
+        usable.push(account);
+        continue;
+      }
+      const { session, error } = await renewed(account).catch((thrown: unknown) => ({ session: null, error: thrown }));
+      // The store may have changed meanwhile: only an entry with the tokens that were read is replaced or dropped.
+      const isRead = (other: RememberedAccount) =>
+        other.accountId === account.accountId && other.tokens.refresh_token === account.tokens.refresh_token;
+      if (session && accountIdOfUser(session.user) === account.accountId) {
+        replaceTokens(account, session);
+        const stored = store.find(account.accountId);
+        if (stored) usable.push(stored);
+      } else if (isTerminalRefreshError(error)) {
+        store.write(store.read().filter((other) => !isRead(other)));
+      } else {
+        authTrace('Remembered account left out of the list', {
+          accountId: account.accountId,
+          message: errorText(error, 'Refreshed session did not match the saved account.'),
+        });
+      }
+    }
+    return usable;
+  };
+  const renewing = singleFlight(() => inTurn(renew));
+
+  const list = async ({ includeTokens = false, refreshTokens = false } = {}): Promise<ListedAccount[]> => {
+    const accounts = includeTokens && refreshTokens ? await renewing() : store.read();
+    const currentId = accountIdOfUser(sessions.active()?.user);
+    return accounts.map(({ accountId, user, savedAt, tokens }) => ({
+      accountId,
+      user,
+      savedAt,
+      isCurrent: accountId === currentId,
+      ...(includeTokens && { token: tokens }),
+    }));
+  };
+
+  const startAccountOAuth = async (options: { forceNew?: boolean; loginHint?: string; prompt: string }) => {
+    const { forceNew = true, loginHint, prompt } = options;
+    const { error } = await startOAuth({
+      forceNew,
+      queryParams: { prompt, ...(loginHint && { login_hint: loginHint }) },
+    });
+    if (error) throw error;
+  };
+
+  return {
+    list,
+    recover,
+    settled: () => recovering.settled(),
+    switchToAccount,
+
+    switchAccount: () =>
+      reported(async () => {
+        await rememberCurrent();
+        return { chooseAccount: true as const };
+      }),
+
+    /** Forgets an account on this device; gives the accounts that remain. */
+    async forget(accountId: string | null): Promise<RememberedAccount[]> {
+      if (!accountId) throw new Error('Could not identify the account to sign out. Reload and try again.');
+      return inTurn(async () => {
+        const remaining = store.read().filter((account) => account.accountId !== accountId);
+        store.write(remaining);
+        return remaining;
+      });
+    },
+
+    addAccount: ({ startOAuth: startsNow = false, forceNew = true } = {}) =>
+      reported(async () => {
+        if (startsNow) {
+          await startAccountOAuth({ forceNew, prompt: 'select_account' });
+          return { addAccountPending: true as const };
+        }
+        await rememberCurrent();
+        store.noteAddAccount();
+        return { addAccountPending: true as const, awaitUserChoice: true };
+      }),
+
+    reauthenticateAccount: (
+      accountId: string,
+      expectedEmail?: string | null,
+      { afterCentralLogout = false, forceNew = true }: ReauthenticateOptions = {},
+    ) =>
+      reported(async () => {
+        const account = store.find(accountId, expectedEmail);
+        if (!account) throw new Error(ACCOUNT_GONE);
+        const loginHint = expectedEmail || account.user.email;
+        store.noteReauthentication(account, loginHint, { resumed: afterCentralLogout });
+        if (!afterCentralLogout) {
+          await rememberCurrent();
+          const { error } = await client.signOut({ scope: 'local' });
+          if (error) throw error;
+          sessions.setActive(null);
+        }
+        await startAccountOAuth({ forceNew, loginHint, prompt: 'login' });
+        return { reauthPending: true as const };
+      }),
+  };
+}
+
+export type Accounts = ReturnType<typeof createAccounts>;

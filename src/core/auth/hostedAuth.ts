@@ -1,0 +1,63 @@
+import { AuthClient } from '@supabase/supabase-js';
+import { desktopShell } from '../../platform/desktop';
+import { isDesktopShell } from '../../platform/shells';
+import { config } from '../config';
+import { AUTH_TOKEN_KEY } from './keys';
+
+interface SessionStorage {
+  getItem(key: string): string | null | Promise<string | null>;
+  setItem(key: string, value: string): void;
+  removeItem(key: string): void;
+}
+
+const BACKEND_HOST = URL.canParse(config.backendUrl) ? new URL(config.backendUrl).host : null;
+
+/** In the desktop shell the backend's own host is reached through the shell; everything else as usual. */
+export const backendFetch: typeof fetch = async (input, init) => {
+  const address = input instanceof Request ? input.url : String(input);
+  if (isDesktopShell() && URL.canParse(address) && new URL(address).host === BACKEND_HOST) {
+    return (await desktopShell()).fetch(input, init);
+  }
+  return fetch(input, init);
+};
+
+const TEMPORARY_REFUSALS = [408, 425, 429, 500];
+
+/**
+ * The client drops a session on every refusal of a refresh that it does not know as temporary, so these are handed
+ * to it as one that it does.
+ */
+const authFetch: typeof fetch = async (input, init) => {
+  const response = await backendFetch(input, init);
+  const address = input instanceof Request ? input.url : String(input);
+  if (!address.includes('grant_type=refresh_token') || !TEMPORARY_REFUSALS.includes(response.status)) return response;
+  return new Response(response.body, { status: 503, headers: response.headers });
+};
+
+function createClient(storageKey: string, storage: SessionStorage | null) {
+  const { backendUrl, backendPublicKey } = config;
+  return new AuthClient({
+    url: `${backendUrl.replace(/\/+$/, '')}/auth/v1`,
+    headers: { apikey: backendPublicKey, Authorization: `Bearer ${backendPublicKey}` },
+    storageKey,
+    persistSession: storage !== null,
+    autoRefreshToken: storage !== null,
+    ...(storage && { storage }),
+    detectSessionInUrl: false,
+    flowType: 'pkce',
+    fetch: authFetch,
+  });
+}
+
+/** The client that holds the page's session. */
+export const createHostedAuth = (storage: SessionStorage) => createClient(AUTH_TOKEN_KEY, storage);
+
+let passing = 0;
+
+/** A client that keeps nothing: it looks into an account without touching the page's session. */
+export function createPassingAuth() {
+  passing += 1;
+  return createClient(`talvomindra.remembered-refresh.${passing}`, null);
+}
+
+export type HostedAuth = ReturnType<typeof createHostedAuth>;

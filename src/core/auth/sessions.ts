@@ -1,0 +1,250 @@
+import { isDesktopShell, isMobileShell } from '../../platform/shells';
+import { resetAccountCaches } from '../accountCaches';
+import type { AuthSession, BackendError, SessionOptions, SessionResult } from '../backend/types';
+import { errorText } from '../errorText';
+import { localStore } from '../safeStorage';
+import { singleFlight } from '../singleFlight';
+import { TimeoutError, withTimeout } from '../withTimeout';
+import type { AccountStore } from './accountStore';
+import { authTrace } from './authTrace';
+import type { HostedAuth } from './hostedAuth';
+import { AUTH_TOKEN_KEY, AUTH_USER_KEY } from './keys';
+import { isLogoutInProgress } from './logoutFlag';
+import type { AuthMirror } from './mirror';
+import { dispatchAuthSessionUpdated } from './sessionEvents';
+import {
+  hasSessionTokens,
+  isNewerSession,
+  isSessionStale,
+  isTerminalRefreshError,
+  parseStoredSession,
+  secondsLeft,
+} from './sessionRules';
+
+/**
+ * The backend's client repeats a refresh for half a minute when the backend is down. While the access token still
+ * works, nobody waits for that longer than this.
+ */
+const REFRESH_PATIENCE_MS = 3000;
+const USABLE_SECONDS = 10;
+
+const found = (session: AuthSession | null): SessionResult => ({ data: { session }, error: null });
+const failed = (error: BackendError): SessionResult => ({ data: { session: null }, error });
+
+/** Anything that was thrown, in the shape in which backend calls report it. */
+export function asBackendError(error: unknown): BackendError {
+  if (error instanceof Error) return error;
+  return { message: errorText(error, 'The request failed.') };
+}
+
+export interface SessionParts {
+  client: Pick<HostedAuth, 'getSession' | 'refreshSession' | 'onAuthStateChange'>;
+  mirror: Pick<AuthMirror, 'bootstrap' | 'storage'>;
+  accounts: Pick<AccountStore, 'remember'>;
+  /** Asks the remembered accounts for a session when there is none left; null when they have no answer. */
+  recover: () => Promise<SessionResult | null>;
+}
+
+/** The one session that this page works with: found, kept fresh, and given up only when it is over. */
+export function createSessions({ client, mirror, accounts, recover }: SessionParts) {
+  let active: AuthSession | null = null;
+  let ready = !isDesktopShell() && !isMobileShell();
+
+  const setActive = (session: AuthSession | null): void => {
+    const userChanged = active?.user.id !== session?.user.id;
+    active = session;
+    if (userChanged) resetAccountCaches();
+  };
+
+  /** Takes over a session that came from outside this page's own sign-in, and tells the screens when it is another user's. */
+  const adopt = (session: AuthSession): void => {
+    const otherUser = active !== null && active.user.id !== session.user.id;
+    setActive(session);
+    if (otherUser) dispatchAuthSessionUpdated(session, 'sessions.adopt');
+  };
+
+  let parsed: { text: string; session: AuthSession | null } | null = null;
+
+  /** The session in local storage; in the desktop shell only once its record was compared with the shell's. */
+  const stored = (): AuthSession | null => {
+    if (!ready && isDesktopShell()) return null;
+    const sessionText = localStore.getText(AUTH_TOKEN_KEY);
+    if (!sessionText) return null;
+    const text = sessionText + (localStore.getText(AUTH_USER_KEY) ?? '');
+    if (parsed?.text !== text) {
+      const session = parseStoredSession(localStore.getJson(AUTH_TOKEN_KEY), localStore.getJson(AUTH_USER_KEY));
+      parsed = { text, session };
+    }
+    return parsed.session;
+  };
+
+  const bootstrapOnce = singleFlight(async (force: boolean) => {
+    try {
+      await mirror.bootstrap({ force });
+    } catch (error) {
+      if (isDesktopShell()) throw error;
+      authTrace('Native auth storage bootstrap failed', { message: errorText(error, 'unknown error') });
+    }
+    ready = true;
+  });
+
+  const ensureReady = async (): Promise<void> => {
+    if (!ready) await bootstrapOnce(false);
+  };
+
+  /** The session to keep after a failed refresh or read that began with `before`. */
+  const keptAfter = (error: unknown, before: AuthSession | null): AuthSession | null => {
+    const kept = stored();
+    const newest = isNewerSession(kept, active ?? before) ? kept : (active ?? kept);
+    if (!newest?.access_token) return null;
+    if (isTerminalRefreshError(error)) return isNewerSession(newest, before) ? newest : null;
+    return newest.refresh_token ? newest : null;
+  };
+
+  /** Ends a session whose refresh token was refused, also where it is stored: a reload must not find it again. */
+  const end = (refused: AuthSession | null): void => {
+    setActive(null);
+    if (refused && stored()?.refresh_token === refused.refresh_token) {
+      mirror.storage.removeItem(AUTH_TOKEN_KEY);
+      mirror.storage.removeItem(AUTH_USER_KEY);
+    }
+  };
+
+  const settleError = (error: BackendError, before: AuthSession | null): SessionResult => {
+    const kept = keptAfter(error, before);
+    if (kept) {
+      adopt(kept);
+      return found(kept);
+    }
+    if (isTerminalRefreshError(error)) end(before);
+    return failed(error);
+  };
+
+  let refreshStartedAt = 0;
+  const refreshOnce = singleFlight(async (): Promise<SessionResult> => {
+    refreshStartedAt = Date.now();
+    const before = active ?? stored();
+    try {
+      await ensureReady();
+      // Reading comes first: the client refreshes an expired session by itself, and another tab may have been faster.
+      const held = await client.getSession();
+      const isNews = held.data.session && held.data.session.refresh_token !== before?.refresh_token;
+      const { data, error } = isNews || held.error ? held : await client.refreshSession();
+      if (data.session) {
+        adopt(data.session);
+        return found(data.session);
+      }
+      return error ? settleError(error, before) : found(null);
+    } catch (error) {
+      const kept = keptAfter(error, before);
+      if (kept) adopt(kept);
+      return kept ? found(kept) : failed(asBackendError(error));
+    }
+  });
+
+  const refreshPatiently = async (): Promise<SessionResult> => {
+    const session = active ?? stored();
+    const refresh = refreshOnce();
+    if (!session?.access_token || secondsLeft(session) < USABLE_SECONDS) return refresh;
+    const patience = Math.max(0, refreshStartedAt + REFRESH_PATIENCE_MS - Date.now());
+    try {
+      return await withTimeout(refresh, patience, 'The session refresh takes long.');
+    } catch (error) {
+      if (error instanceof TimeoutError) return found(active ?? session);
+      throw error;
+    }
+  };
+
+  const refresh = async (): Promise<SessionResult> => {
+    const refreshed = await refreshPatiently();
+    return refreshed.data.session ? refreshed : ((await recover()) ?? refreshed);
+  };
+
+  const needsRefresh = (session: AuthSession) => !session.access_token || isSessionStale(session);
+
+  async function getSession({ force, forceRefresh, refreshIfNeeded }: SessionOptions = {}): Promise<SessionResult> {
+    await ensureReady();
+    const candidate = active ?? stored();
+    if (force || forceRefresh) return refresh();
+    if (refreshIfNeeded && candidate && hasSessionTokens(candidate)) {
+      if (needsRefresh(candidate)) return refresh();
+      setActive(candidate);
+      return found(candidate);
+    }
+    try {
+      const { data, error } = await client.getSession();
+      if (data.session) {
+        adopt(data.session);
+        return isSessionStale(data.session) ? refresh() : { data: { session: data.session }, error };
+      }
+      if (error) {
+        const settled = settleError(error, candidate);
+        return settled.data.session ? settled : ((await recover()) ?? settled);
+      }
+      const kept = stored();
+      if (kept && hasSessionTokens(kept)) {
+        adopt(kept);
+        return needsRefresh(kept) ? refresh() : found(kept);
+      }
+      return (await recover()) ?? found(null);
+    } catch (error) {
+      const kept = keptAfter(error, candidate);
+      if (kept) {
+        adopt(kept);
+        return found(kept);
+      }
+      return (await recover()) ?? failed(asBackendError(error));
+    }
+  }
+
+  /** When a shell comes back to the foreground, its record may know more than local storage. */
+  async function recoverForeground(): Promise<SessionResult> {
+    if (isDesktopShell() || isMobileShell()) {
+      ready = false;
+      await bootstrapOnce.settled();
+      await bootstrapOnce(true);
+    }
+    const candidate = active ?? stored();
+    if (candidate) setActive(candidate);
+    return candidate && needsRefresh(candidate) ? refresh() : getSession({ refreshIfNeeded: true });
+  }
+
+  // The client calls its listeners while it holds its lock, so nothing here may wait for the client.
+  client.onAuthStateChange((event, session) => {
+    if (session) {
+      if (isLogoutInProgress()) return;
+      if (event === 'TOKEN_REFRESHED') accounts.remember(session);
+      setActive(session);
+    } else if (event === 'SIGNED_OUT') {
+      const kept = isLogoutInProgress() ? null : stored();
+      setActive(kept && hasSessionTokens(kept) ? kept : null);
+    }
+  });
+
+  const refreshWhenVisible = () => {
+    if (document.visibilityState === 'visible') getSession({ refreshIfNeeded: true }).catch(() => {});
+  };
+
+  return {
+    active: () => active,
+    setActive,
+    stored,
+    /** Takes the stored session as the active one when there is one. */
+    loadStored(): AuthSession | null {
+      const session = stored();
+      if (session && hasSessionTokens(session)) adopt(session);
+      return active;
+    },
+    ensureReady,
+    getSession,
+    refresh,
+    refreshOnce,
+    recoverForeground,
+    end,
+    // Adding the same listener twice adds it once.
+    startVisibilityRefresh: () => document.addEventListener('visibilitychange', refreshWhenVisible),
+    stopVisibilityRefresh: () => document.removeEventListener('visibilitychange', refreshWhenVisible),
+  };
+}
+
+export type Sessions = ReturnType<typeof createSessions>;

@@ -1,0 +1,314 @@
+import { isDesktopShell, isMobileShell } from '../../platform/shells';
+import type {
+  AuthEventListener,
+  AuthSession,
+  AuthUser,
+  BackendAuth,
+  BackendResult,
+  OAuthOptions,
+  SignInResult,
+} from '../backend/types';
+import { config } from '../config';
+import { deployment } from '../deployment';
+import { localStore } from '../safeStorage';
+import { singleFlight } from '../singleFlight';
+import type { AccountStore } from './accountStore';
+import type { Accounts } from './accounts';
+import { openAuthBrowser } from './authBrowser';
+import { authTrace } from './authTrace';
+import type { HostedAuth } from './hostedAuth';
+import { AUTH_TOKEN_KEY } from './keys';
+import { clearLogoutInProgress, isLogoutInProgress, markLogoutInProgress } from './logoutFlag';
+import type { AuthMirror } from './mirror';
+import { clearRecoverySession, isRecoverySession, markRecoverySession } from './recoverySession';
+import { accountIdOfUser, parseStoredSession } from './sessionRules';
+import { asBackendError, type Sessions } from './sessions';
+
+export interface SignInParts {
+  client: HostedAuth;
+  passingClient: () => HostedAuth;
+  sessions: Sessions;
+  accounts: Accounts;
+  store: AccountStore;
+  mirror: Pick<AuthMirror, 'finishSignOut'>;
+}
+
+const inShell = () => isDesktopShell() || isMobileShell();
+
+/** Where the provider sends the user back to. */
+export function resolveAuthRedirectUrl(): string {
+  if (isMobileShell()) return config.backendAndroidRedirectUri;
+  if (isDesktopShell()) return config.backendDesktopCallbackUrl || config.backendDesktopRedirectUri;
+  return `${window.location.origin}/login`;
+}
+
+/** What a trace may tell about an authorisation address. */
+export function describeOAuthUrl(address: string): object {
+  if (!URL.canParse(address)) return { parseable: false };
+  const url = new URL(address);
+  const query = url.searchParams;
+  const redirectTo = query.get('redirect_to');
+  const redirect = redirectTo && URL.canParse(redirectTo) ? new URL(redirectTo) : null;
+  return {
+    host: url.host,
+    path: url.pathname,
+    provider: query.get('provider'),
+    hasCodeChallenge: query.has('code_challenge'),
+    codeChallengeMethod: query.get('code_challenge_method'),
+    hasRedirectTo: query.has('redirect_to'),
+    hasState: query.has('state'),
+    redirect: redirect
+      ? { scheme: redirect.protocol.replace(':', ''), host: redirect.host || null, path: redirect.pathname || null }
+      : redirectTo && { parseable: false },
+  };
+}
+
+/** Runs a call to the backend's client; a thrown failure becomes an `error` like any other. */
+async function reported<Result extends BackendResult<unknown>, Empty>(
+  work: () => Promise<Result>,
+  empty: Empty,
+): Promise<BackendResult<Result['data'] | Empty>> {
+  try {
+    return await work();
+  } catch (error) {
+    return { data: empty, error: asBackendError(error) };
+  }
+}
+
+/** Events that belong to a sign-in under way while a finished sign-out still keeps late events off. */
+type HeldEvents = { deliver: () => void; session: AuthSession }[];
+
+const isSameSession = (one: AuthSession, other: AuthSession) =>
+  one.access_token === other.access_token && one.user.id === other.user.id;
+
+/** Signing in and out, and changing the account itself. */
+export function createSignIn({ client, passingClient, sessions, accounts, store, mirror }: SignInParts) {
+  const signInsUnderWay = new Set<HeldEvents>();
+
+  /** Every way of signing in ends here: the session becomes the page's, its account is remembered. */
+  const signedIn = async <Result extends BackendResult<{ session: AuthSession | null }>>(
+    work: () => Promise<Result>,
+  ): Promise<Result> => {
+    const held: HeldEvents = [];
+    signInsUnderWay.add(held);
+    try {
+      const result = await work();
+      const { session } = result.data;
+      if (!result.error && session) {
+        clearLogoutInProgress();
+        sessions.setActive(session);
+        store.adopt(session);
+        for (const event of held) if (isSameSession(event.session, session)) event.deliver();
+      }
+      return result;
+    } finally {
+      signInsUnderWay.delete(held);
+    }
+  };
+
+  const exchangeCode = singleFlight(
+    (code: string): Promise<SignInResult> =>
+      reported(
+        () =>
+          signedIn(async () => {
+            const { data, error } = await client.exchangeCodeForSession(code);
+            if (data.session && 'redirectType' in data && data.redirectType === 'PASSWORD_RECOVERY') {
+              markRecoverySession(data.session.user.id);
+            }
+            return { data: { session: data.session, user: data.user }, error };
+          }),
+        { session: null, user: null },
+      ),
+    (code) => code,
+  );
+  let exchanges = 0;
+
+  async function signInWithOAuth({
+    provider = 'google',
+    forceNew = false,
+    redirectTo = resolveAuthRedirectUrl(),
+    queryParams = {},
+    skipBrowserRedirect,
+    scopes,
+  }: OAuthOptions = {}): Promise<BackendResult<{ url: string | null; provider: string } | null>> {
+    // The client only names the address; going there is this module's work, so that it knows that the page is leaving.
+    const { data, error } = await reported(
+      () =>
+        client.signInWithOAuth({
+          provider,
+          options: {
+            redirectTo,
+            scopes,
+            skipBrowserRedirect: true,
+            queryParams: forceNew ? { ...queryParams, prompt: queryParams.prompt || 'select_account' } : queryParams,
+          },
+        }),
+      null,
+    );
+    if (error || !data?.url) return { data, error };
+    authTrace('Backend OAuth URL prepared', describeOAuthUrl(data.url));
+    if (inShell() || !skipBrowserRedirect) {
+      try {
+        await openAuthBrowser(data.url, forceNew);
+      } catch (failure) {
+        return { data: null, error: asBackendError(failure) };
+      }
+    }
+    return { data, error: null };
+  }
+
+  /** Whether the current password is right. The session that the backend opens for the answer ends at once. */
+  const checkPassword = async (email: string, password: string): Promise<void> => {
+    const passing = passingClient();
+    const { data, error } = await passing.signInWithPassword({ email, password });
+    if (data.session) await passing.signOut({ scope: 'local' });
+    if (error) throw error.status === 400 ? new Error('The current password is not correct.') : error;
+  };
+
+  const hasPassword = (user: AuthUser) =>
+    user.user_metadata?.has_password === true ||
+    (user.identities ?? []).some((identity) => identity.provider === 'email');
+
+  const updatePassword: BackendAuth['updatePassword'] = ({ password, currentPassword = '' }) =>
+    reported(async () => {
+      const current = await client.getUser();
+      if (current.error) throw current.error;
+      const user: AuthUser = current.data.user;
+      const hadPassword = hasPassword(user);
+      if (hadPassword && !isRecoverySession(user.id)) {
+        if (!currentPassword) throw new Error('Enter your current password.');
+        await checkPassword(user.email ?? '', currentPassword);
+      }
+      const { data, error } = await client.updateUser({
+        password,
+        ...(currentPassword && { current_password: currentPassword }),
+        data: { has_password: true },
+      });
+      if (error) throw error;
+      clearRecoverySession();
+      return { data: { user: data.user, hadPassword }, error: null };
+    }, null);
+
+  /** The account of a sign-out that the backend has finished and this device has not. */
+  let unfinishedAccountId: string | null = null;
+
+  const signOut = singleFlight(async (): Promise<BackendResult<{ session: null; user: null } | null>> => {
+    markLogoutInProgress();
+    const session = sessions.active() ?? sessions.stored();
+    let accountId = accountIdOfUser(session?.user) ?? unfinishedAccountId;
+    let isOut = false;
+    try {
+      await sessions.ensureReady();
+      await Promise.all([sessions.refreshOnce.settled(), accounts.settled()]);
+      accountId ??= accountIdOfUser((await client.getSession()).data.session?.user);
+      unfinishedAccountId = accountId;
+      // Forgotten first: other tabs hear of the sign-out at once and must not find the account to come back to.
+      const remaining = await accounts.forget(accountId);
+      const { error } = await client.signOut({ scope: 'local' });
+      if (error) throw error;
+      isOut = true;
+      sessions.setActive(null);
+      clearRecoverySession();
+      await mirror.finishSignOut(remaining);
+      unfinishedAccountId = null;
+      return { data: { session: null, user: null }, error: null };
+    } catch (error) {
+      if (!isOut) {
+        clearLogoutInProgress();
+        const kept = sessions.active() ?? session;
+        if (kept) store.remember(kept);
+      } else {
+        const newer = parseStoredSession(localStore.getJson(AUTH_TOKEN_KEY), null);
+        if (newer?.access_token) {
+          unfinishedAccountId = null;
+          store.remember(newer);
+        }
+      }
+      return { data: null, error: asBackendError(error) };
+    }
+  });
+  let signOutUnderWay: ReturnType<typeof signOut> | null = null;
+
+  /** The client calls its listeners while it holds its lock, so a listener is told and never waited for. */
+  function onAuthStateChange(listener: AuthEventListener): { data: { unsubscribe: () => void } } {
+    let isSubscribed = true;
+    const { data } = client.onAuthStateChange((event, session) => {
+      const deliver = () => {
+        if (isSubscribed) listener(event, session);
+      };
+      if (event === 'SIGNED_OUT' && !session && signOutUnderWay) {
+        void signOutUnderWay.then((result) => {
+          if (!result.error && !result.data?.session) deliver();
+        });
+      } else if (session && isLogoutInProgress()) {
+        if (event === 'SIGNED_IN') for (const held of signInsUnderWay) held.push({ deliver, session });
+      } else {
+        deliver();
+      }
+    });
+    return {
+      data: {
+        unsubscribe: () => {
+          isSubscribed = false;
+          data.subscription.unsubscribe();
+        },
+      },
+    };
+  }
+
+  return {
+    signInWithOAuth,
+    onAuthStateChange,
+    updatePassword,
+    isCodeExchangeInProgress: () => exchanges > 0,
+
+    signInWithPassword: (credentials: { email: string; password: string }): Promise<SignInResult> =>
+      reported(() => signedIn(() => client.signInWithPassword(credentials)), null),
+
+    async exchangeCodeForSession(code: string): Promise<SignInResult> {
+      if (!code) {
+        return { data: { session: null, user: null }, error: new Error('Missing backend authorization code.') };
+      }
+      exchanges += 1;
+      try {
+        return await exchangeCode(code);
+      } finally {
+        exchanges -= 1;
+      }
+    },
+
+    signUp: ({ email, password, options = {} }: Parameters<BackendAuth['signUp']>[0]): Promise<SignInResult> =>
+      reported(
+        () =>
+          signedIn(() =>
+            client.signUp({
+              email,
+              password,
+              options: {
+                emailRedirectTo: resolveAuthRedirectUrl(),
+                ...options,
+                data: { app_id: config.backendAppSchema, ...options.data },
+              },
+            }),
+          ),
+        null,
+      ),
+
+    resetPasswordForEmail: (email: string): Promise<BackendResult<unknown>> => {
+      const site = (config.siteUrl || deployment.webOrigin).replace(/\/+$/, '');
+      return reported(() => client.resetPasswordForEmail(email, { redirectTo: `${site}/login?recovery=1` }), null);
+    },
+
+    updateUser: ({ data = {} }: Parameters<BackendAuth['updateUser']>[0]) =>
+      reported(() => client.updateUser({ data }), null),
+
+    signOut(): ReturnType<typeof signOut> {
+      signOutUnderWay ??= signOut().finally(() => {
+        signOutUnderWay = null;
+      });
+      return signOutUnderWay;
+    },
+  };
+}
+
+export type SignIn = ReturnType<typeof createSignIn>;

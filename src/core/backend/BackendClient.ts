@@ -1,0 +1,123 @@
+import { createClient } from '@supabase/supabase-js';
+import { createAccountStore } from '../auth/accountStore';
+import { createAccounts } from '../auth/accounts';
+import { backendFetch, createHostedAuth, createPassingAuth } from '../auth/hostedAuth';
+import { createAuthMirror } from '../auth/mirror';
+import { asBackendError, createSessions } from '../auth/sessions';
+import { createSignIn } from '../auth/signIn';
+import { config } from '../config';
+import { bucketName, resolveFunctionInvocation, schemaName, tableName } from './names';
+import type { Backend, TableQuery } from './types';
+
+/** This module joins the parts of the session layer; each of them gets the others and imports none. */
+export const authMirror = createAuthMirror();
+export const accountStore = createAccountStore(authMirror);
+const client = createHostedAuth(authMirror.storage);
+
+export const sessions = createSessions({
+  client,
+  mirror: authMirror,
+  accounts: accountStore,
+  recover: () => accounts.recover(),
+});
+const accounts = createAccounts({
+  client,
+  passingClient: createPassingAuth,
+  sessions,
+  store: accountStore,
+  mirror: authMirror,
+  startOAuth: (options) => signIn.signInWithOAuth(options),
+});
+export const signIn = createSignIn({
+  client,
+  passingClient: createPassingAuth,
+  sessions,
+  accounts,
+  store: accountStore,
+  mirror: authMirror,
+});
+
+/** Tables, files, functions and channels, on behalf of whoever is signed in. */
+const data = createClient(config.backendUrl, config.backendPublicKey, {
+  db: { schema: config.backendAppSchema },
+  global: { fetch: backendFetch },
+  accessToken: async () => {
+    const { data } = await sessions.getSession({ refreshIfNeeded: true });
+    return data.session?.access_token ?? null;
+  },
+});
+
+// Channels that are open take the new token; without one they would be closed when the old token ends.
+client.onAuthStateChange((event) => {
+  if (event === 'TOKEN_REFRESHED' || event === 'SIGNED_IN') void data.realtime.setAuth().catch(() => {});
+});
+
+/** The caller names the row's type: columns are asked for in texts that the compiler does not follow. */
+const table = <Row>(schema: string, name: string) =>
+  data.schema(schemaName(schema)).from(tableName(name)) as unknown as TableQuery<Row>;
+
+export const BackendClient: Backend = {
+  auth: {
+    getSession: sessions.getSession,
+    refreshSession: sessions.refresh,
+    ensureFreshSession: () => sessions.getSession({ refreshIfNeeded: true }),
+    recoverNativeForegroundSession: sessions.recoverForeground,
+    async getUser() {
+      try {
+        const { data, error } = await client.getUser();
+        return { data: { user: data.user }, error };
+      } catch (error) {
+        return { data: { user: null }, error: asBackendError(error) };
+      }
+    },
+    signInWithPassword: signIn.signInWithPassword,
+    signInWithOAuth: signIn.signInWithOAuth,
+    exchangeCodeForSession: signIn.exchangeCodeForSession,
+    signUp: signIn.signUp,
+    resetPasswordForEmail: signIn.resetPasswordForEmail,
+    updatePassword: signIn.updatePassword,
+    updateUser: signIn.updateUser,
+    signOut: signIn.signOut,
+    onAuthStateChange: signIn.onAuthStateChange,
+    switchAccount: accounts.switchAccount,
+    switchToAccount: accounts.switchToAccount,
+    reauthenticateAccount: accounts.reauthenticateAccount,
+    addAccount: accounts.addAccount,
+    async getRememberedAccounts(options) {
+      try {
+        return { data: { accounts: await accounts.list(options) }, error: null };
+      } catch (error) {
+        return { data: { accounts: [] }, error: asBackendError(error) };
+      }
+    },
+    getPendingReauthentication: async () => ({
+      data: { pending: accountStore.pendingReauthentication() },
+      error: null,
+    }),
+    getPendingAddAccount: async () => ({ data: { pending: accountStore.pendingAddAccount() }, error: null }),
+    getLastAccountAuthAttempt: async () => ({ data: { attempt: accountStore.lastAttempt() }, error: null }),
+  },
+
+  from: (name) => table(config.backendAppSchema, name),
+  schema: (schema) => ({ from: (name) => table(schema, name) }),
+  channel: (name, options) => data.channel(name, options),
+  removeChannel: (channel) => data.removeChannel(channel),
+  storage: { from: (bucket) => data.storage.from(bucketName(bucket)) },
+  functions: {
+    async invoke(name, options) {
+      const target = resolveFunctionInvocation(name, options);
+      try {
+        return await data.functions.invoke(target.name, target.options);
+      } catch (error) {
+        return { data: null, error: asBackendError(error) };
+      }
+    },
+  },
+  async rpc(name, parameters) {
+    try {
+      return await data.rpc(name, parameters);
+    } catch (error) {
+      return { data: null, error: asBackendError(error) };
+    }
+  },
+};
