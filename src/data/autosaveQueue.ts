@@ -13,6 +13,7 @@ import {
 import type { BlockWriter, StoredBlockInput } from './blockWriter';
 import { isPlainRecord } from './jsonRecord';
 import type { JsonRecord } from './records';
+import type { UnsavedEdits } from './unsavedEdits';
 
 export interface AutosaveServices extends BlockWriter {
   savePage(pageId: string, patch: JsonRecord): Promise<unknown>;
@@ -47,12 +48,6 @@ export interface AutosaveState {
   pendingCount: number;
   isSaving: boolean;
   lastError: string | null;
-}
-
-export interface UnsavedEdits {
-  /** Resolved changes of single blocks, in order. */
-  blocks: { blockId: string; operation: BlockEntry['operation']; payload: JsonRecord }[];
-  page: JsonRecord | null;
 }
 
 interface PageEntry {

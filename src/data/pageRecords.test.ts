@@ -76,7 +76,7 @@ describe('mergePageChildrenIntoContent', () => {
       child('sub', 'page', {}),
       child('row', 'database_row', {}),
     ]);
-    expect(JSON.parse(merged.content)).toEqual([
+    expect(JSON.parse(merged.content ?? '')).toEqual([
       { id: 'a', type: 'heading-1', emoji: 'kept', properties: { x: 1, y: 2 }, children: [{ text: 'new' }] },
       { id: 'only-content', type: 'divider' },
       {

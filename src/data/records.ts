@@ -86,8 +86,8 @@ export interface PageRecord {
   teamspace_id: string | null;
   position: number;
   title: string;
-  /** JSON text of the page's `EditorBlock` list. */
-  content: string;
+  /** JSON text of the page's `EditorBlock` list. Absent in lists: never take a listed page's text for empty. */
+  content?: string;
   metadata: JsonRecord;
   icon: PageIcon | null;
   cover: PageCover | null;
@@ -115,7 +115,8 @@ export interface Breadcrumb {
   id: string;
   title: string;
   type: string;
-  onClick?: () => void;
+  /** Calls back with the ancestor's page. */
+  onClick?: (open?: (page: PageRecord) => void) => void;
 }
 
 export type { JsonRecord, SchemaProperty };

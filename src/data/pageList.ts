@@ -1,0 +1,172 @@
+import { apiFetch } from '../core/apiRequest';
+import { BackendClient } from '../core/backend/BackendClient';
+import { logger } from '../core/logger';
+import { createSharedRequest } from '../core/sharedRequest';
+import { requireUserId } from './currentUser';
+import { failedReply, getNativeDatabaseParentViaApi } from './pageApi';
+import {
+  canUsePageListApi,
+  filterPages,
+  PAGE_SIZE,
+  type PageListOptions,
+  resolvePageSort,
+  resolvePageTypes,
+  sortPagesStable,
+} from './pageListRules';
+import { transformBlockToPage } from './pageRecords';
+import type { BlockRecord, PageRecord } from './records';
+import { isTemplatePage } from './titles';
+
+const LIST_LIFETIME_MS = 10_000;
+const MAX_MISSING_DATABASES = 25;
+const NO_PROGRESS = 'Page pagination made no progress. Retry loading your workspace.';
+
+const pageLists = createSharedRequest({
+  lifetime: LIST_LIFETIME_MS,
+  load: async (address: string): Promise<(PageRecord | BlockRecord)[]> => {
+    const reply = await apiFetch(address, { retryAfterRefresh: true });
+    if (!reply.ok) throw await failedReply(reply, 'Failed to fetch pages');
+    if (reply.headers.has('X-Partial-Results')) {
+      throw new Error('The page list is incomplete. Retry loading your workspace.');
+    }
+    const body: unknown = await reply.json().catch(() => null);
+    if (!Array.isArray(body)) throw new Error('Invalid page list response. Retry loading your workspace.');
+    return body;
+  },
+});
+
+/** One request of the page list: its address below `/api`. */
+export function fetchNativePageListViaApi(address: string, force = false): Promise<(PageRecord | BlockRecord)[]> {
+  return force ? pageLists.refresh(address) : pageLists.get(address);
+}
+
+/** Every write of a page makes the stored lists old. */
+export const clearNativePageListCache = (): void => pageLists.clear();
+
+/** Collects pages of results until one is not full; the same items again would go on for ever. */
+async function collect<Item extends { id: string }>(
+  size: number,
+  fetchAll: boolean,
+  load: (offset: number) => Promise<Item[]>,
+): Promise<Item[]> {
+  const items = new Map<string, Item>();
+  for (let offset = 0; ; offset += size) {
+    const found = await load(offset);
+    const known = items.size;
+    for (const item of found) if (!items.has(item.id)) items.set(item.id, item);
+    if (!fetchAll || found.length < size) return [...items.values()];
+    if (items.size === known) throw new Error(NO_PROGRESS);
+  }
+}
+
+function toPage(item: PageRecord | BlockRecord): PageRecord {
+  return 'title' in item && item.title ? item : transformBlockToPage(item as BlockRecord);
+}
+
+function listAddress(options: PageListOptions, size: number): string {
+  const { pageType, parentId, favoritesOnly, includeDatabaseRowsInGlobalList, excludeTemplates } = options;
+  const sort = resolvePageSort(options.sortBy, options.sortOrder);
+  const query = new URLSearchParams({
+    limit: String(size),
+    sortBy: sort.column,
+    sortOrder: sort.ascending ? 'asc' : 'desc',
+    excludeTemplates: String(excludeTemplates !== false),
+  });
+  if (pageType) query.set('pageType', pageType);
+  else query.set('types', resolvePageTypes(options).join(','));
+  if (parentId) query.set('parentId', parentId);
+  if (favoritesOnly) query.set('favoritesOnly', 'true');
+  if (includeDatabaseRowsInGlobalList) query.set('includeDatabaseRowsInGlobalList', 'true');
+  return `/v1/pages?${query}`;
+}
+
+/** Adds the databases of listed rows, so that no row stands without its database. */
+export async function hydrateMissingDatabaseParentsFromRows(
+  pages: readonly PageRecord[],
+  options: PageListOptions,
+): Promise<PageRecord[]> {
+  const asked = options.pageType ? [options.pageType] : options.types;
+  const canHoldDatabases = !asked || asked.includes('database');
+  if (!canHoldDatabases || (options.parentId && options.parentId !== 'root')) return [...pages];
+  const listed = new Set(pages.map(({ id }) => id));
+  const missing = new Set<string>();
+  for (const { type, parent_database_id, database_id, parent_id } of pages) {
+    const databaseId = type === 'database_row' ? parent_database_id || database_id || parent_id : null;
+    if (databaseId && !listed.has(databaseId)) missing.add(databaseId);
+  }
+  const databases = await Promise.all(
+    [...missing].slice(0, MAX_MISSING_DATABASES).map((id) => getNativeDatabaseParentViaApi(id)),
+  );
+  return [...pages, ...databases.filter((database) => database !== null && !listed.has(database.id))].filter(
+    (page) => page !== null,
+  );
+}
+
+export async function getAllPagesViaApi(options: PageListOptions = {}): Promise<PageRecord[]> {
+  const { parentId, limit, fetchAll = false, force = false, favoritesOnly } = options;
+  const size = parentId === 'root' ? Math.max(limit ?? 0, PAGE_SIZE) : limit || PAGE_SIZE;
+  const address = listAddress(options, size);
+  const items = await collect(size, fetchAll, (offset) =>
+    fetchNativePageListViaApi(offset === 0 ? address : `${address}&offset=${offset}`, force),
+  );
+  const pages = items.map(toPage).filter((page) => !favoritesOnly || page.properties?.is_favorite === true);
+  const complete = filterPages(await hydrateMissingDatabaseParentsFromRows(pages, options), options);
+  const sorted = sortPagesStable(complete, resolvePageSort(options.sortBy, options.sortOrder));
+  return fetchAll || !limit ? sorted : sorted.slice(0, limit);
+}
+
+/** Archived, trashed and teamspace lists come from the table itself. */
+async function getAllPagesFromTable(options: PageListOptions): Promise<PageRecord[]> {
+  const { pageType, parentId, teamspaceId, favoritesOnly, fetchAll = false, excludeTemplates = true } = options;
+  const userId = await requireUserId();
+  const types = resolvePageTypes(options);
+  const sort = resolvePageSort(options.sortBy, options.sortOrder);
+  const size = options.limit || PAGE_SIZE;
+  const withRowsAtRoot =
+    parentId === 'root' && Boolean(options.includeDatabaseRowsInGlobalList) && types.includes('database_row');
+
+  const load = async (archived: boolean | null | undefined, inTrash: boolean | null | undefined, offset: number) => {
+    let query = BackendClient.from<BlockRecord>('blocks')
+      .select('*')
+      .in('type', types)
+      .or(`created_by.eq.${userId},created_by.is.null`);
+    if (favoritesOnly) query = query.contains('properties', { is_favorite: true });
+    if (archived !== undefined) query = archived === null ? query.is('archived', null) : query.eq('archived', archived);
+    if (inTrash !== undefined) query = inTrash === null ? query.is('in_trash', null) : query.eq('in_trash', inTrash);
+    if (pageType) query = query.eq('type', pageType);
+    if (parentId && parentId !== 'root') query = query.eq('parent_id', parentId);
+    else if (parentId === 'root' && !withRowsAtRoot) query = query.is('parent_id', null);
+    if (teamspaceId) {
+      query = teamspaceId === 'none' ? query.is('teamspace_id', null) : query.eq('teamspace_id', teamspaceId);
+    }
+    query = query.order(sort.column, { ascending: sort.ascending, nullsFirst: sort.ascending });
+    if (sort.column !== 'position') query = query.order('position', { ascending: true, nullsFirst: true });
+    if (sort.column !== 'updated_at') query = query.order('updated_at', { ascending: false });
+    const { data, error } = await query.order('id', { ascending: true }).range(offset, offset + size - 1);
+    if (error) throw error;
+    return data ?? [];
+  };
+
+  const archivedStates = options.includeArchived ? [undefined] : [false, null];
+  const trashStates = options.includeTrash ? [undefined] : [false, null];
+  const lists = await Promise.all(
+    archivedStates.flatMap((archived) =>
+      trashStates.map((inTrash) => collect(size, fetchAll, (offset) => load(archived, inTrash, offset))),
+    ),
+  );
+  const rows = [...new Map(lists.flat().map((row) => [row.id, row])).values()];
+  return sortPagesStable(rows, sort)
+    .filter((row) => !withRowsAtRoot || row.type !== 'page' || !row.parent_id)
+    .filter((row) => !excludeTemplates || !isTemplatePage(row))
+    .map((row) => transformBlockToPage(row));
+}
+
+/** The pages, databases or rows of the signed-in user. Listed pages come without their text. */
+export async function getAllPages(options: PageListOptions = {}): Promise<PageRecord[]> {
+  try {
+    return await (canUsePageListApi(options) ? getAllPagesViaApi(options) : getAllPagesFromTable(options));
+  } catch (error) {
+    logger.error('Error fetching pages:', error);
+    throw error;
+  }
+}
