@@ -1,41 +1,18 @@
 import { createClient } from '@supabase/supabase-js';
-import { createAccountStore } from '../auth/accountStore';
-import { createAccounts } from '../auth/accounts';
-import { backendFetch, createHostedAuth, createPassingAuth } from '../auth/hostedAuth';
-import { createAuthMirror } from '../auth/mirror';
-import { asBackendError, createSessions } from '../auth/sessions';
-import { createSignIn } from '../auth/signIn';
+import { backendFetch } from '../auth/hostedAuth';
+import {
+  accounts,
+  hostedAuth,
+  lastAttempt,
+  pendingAddAccount,
+  pendingReauthentication,
+  sessions,
+  signIn,
+} from '../auth/sessionLayer';
+import { asBackendError } from '../auth/sessions';
 import { config } from '../config';
 import { bucketName, resolveFunctionInvocation, schemaName, tableName } from './names';
 import type { Backend, TableQuery } from './types';
-
-/** This module joins the parts of the session layer; each of them gets the others and imports none. */
-export const authMirror = createAuthMirror();
-export const accountStore = createAccountStore(authMirror);
-const client = createHostedAuth(authMirror.storage);
-
-export const sessions = createSessions({
-  client,
-  mirror: authMirror,
-  accounts: accountStore,
-  recover: () => accounts.recover(),
-});
-const accounts = createAccounts({
-  client,
-  passingClient: createPassingAuth,
-  sessions,
-  store: accountStore,
-  mirror: authMirror,
-  startOAuth: (options) => signIn.signInWithOAuth(options),
-});
-export const signIn = createSignIn({
-  client,
-  passingClient: createPassingAuth,
-  sessions,
-  accounts,
-  store: accountStore,
-  mirror: authMirror,
-});
 
 /** Tables, files, functions and channels, on behalf of whoever is signed in. */
 const data = createClient(config.backendUrl, config.backendPublicKey, {
@@ -48,7 +25,7 @@ const data = createClient(config.backendUrl, config.backendPublicKey, {
 });
 
 // Channels that are open take the new token; without one they would be closed when the old token ends.
-client.onAuthStateChange((event) => {
+hostedAuth.onAuthStateChange((event) => {
   if (event === 'TOKEN_REFRESHED' || event === 'SIGNED_IN') void data.realtime.setAuth().catch(() => {});
 });
 
@@ -64,7 +41,7 @@ export const BackendClient: Backend = {
     recoverNativeForegroundSession: sessions.recoverForeground,
     async getUser() {
       try {
-        const { data, error } = await client.getUser();
+        const { data, error } = await hostedAuth.getUser();
         return { data: { user: data.user }, error };
       } catch (error) {
         return { data: { user: null }, error: asBackendError(error) };
@@ -91,11 +68,11 @@ export const BackendClient: Backend = {
       }
     },
     getPendingReauthentication: async () => ({
-      data: { pending: accountStore.pendingReauthentication() },
+      data: { pending: pendingReauthentication() },
       error: null,
     }),
-    getPendingAddAccount: async () => ({ data: { pending: accountStore.pendingAddAccount() }, error: null }),
-    getLastAccountAuthAttempt: async () => ({ data: { attempt: accountStore.lastAttempt() }, error: null }),
+    getPendingAddAccount: async () => ({ data: { pending: pendingAddAccount() }, error: null }),
+    getLastAccountAuthAttempt: async () => ({ data: { attempt: lastAttempt() }, error: null }),
   },
 
   from: (name) => table(config.backendAppSchema, name),

@@ -1,0 +1,96 @@
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { useStore } from 'zustand';
+import { mobileShell } from '../../platform/mobile';
+import { mobilePlatform } from '../../platform/shells';
+import { BackendClient } from '../backend/BackendClient';
+import type { BackendResult } from '../backend/types';
+import { createAuthState } from './authState';
+import {
+  findRememberedAccount,
+  getActiveSession,
+  loadStoredSession,
+  startSessionVisibilityRefresh,
+  stopSessionVisibilityRefresh,
+} from './sessionLayer';
+import { AuthContext, type AuthValue } from './useAuth';
+
+/** The data of a backend call; its failure is thrown, and logged under a heading. */
+async function orThrow<Data>(heading: string, call: Promise<BackendResult<Data>>): Promise<NonNullable<Data>> {
+  const { data, error } = await call;
+  if (!error && data) return data;
+  console.error(heading, error);
+  throw error ?? new Error('The backend gave no answer. Please try again.');
+}
+
+/** A window that another one opened for signing in hands the session back, within this origin. */
+async function tellOpener(): Promise<void> {
+  const opener: Window | null = window.opener;
+  if (!opener || opener.closed) return;
+  const { data } = await BackendClient.auth.getSession();
+  if (!data.session) return;
+  const { access_token, refresh_token, user } = data.session;
+  opener.postMessage({ type: 'AUTH_SUCCESS', session: { access_token, refresh_token, user } }, window.location.origin);
+}
+
+function forgetWatchContext(): void {
+  if (mobilePlatform() !== 'android') return;
+  mobileShell()
+    .then((shell) => shell.clearWearQuickTaskContext())
+    .catch(() => {});
+}
+
+export function AuthProvider({ children }: { children: ReactNode }) {
+  const [auth] = useState(() =>
+    createAuthState({
+      backend: BackendClient,
+      getActiveSession,
+      loadStoredSession,
+      isRemembered: (accountId) => findRememberedAccount(accountId) !== null,
+    }),
+  );
+  useEffect(() => auth.start(), [auth]);
+  const state = useStore(auth.store);
+
+  const isSignedIn = state.user !== null;
+  useEffect(() => {
+    if (!isSignedIn) return;
+    startSessionVisibilityRefresh();
+    return stopSessionVisibilityRefresh;
+  }, [isSignedIn]);
+
+  const operations = useMemo((): Omit<AuthValue, keyof typeof state> => {
+    const backend = BackendClient.auth;
+    return {
+      async signIn(email, password) {
+        const data = await orThrow('Error signing in:', backend.signInWithPassword({ email, password }));
+        tellOpener().catch(() => {});
+        return data;
+      },
+      async signOut() {
+        await orThrow('Error signing out:', backend.signOut());
+        auth.setUser(null);
+        forgetWatchContext();
+      },
+      async switchAccount() {
+        await orThrow('Error switching accounts:', backend.switchAccount());
+      },
+      updatePassword: (change) => orThrow('Error changing the password:', backend.updatePassword(change)),
+      async getRememberedAccounts() {
+        return (await orThrow('Error listing accounts:', backend.getRememberedAccounts())).accounts;
+      },
+      async switchToAccount(...account) {
+        const { session, user } = await orThrow('Error switching accounts:', backend.switchToAccount(...account));
+        auth.setUser(session?.user ?? user);
+      },
+      async reauthenticateAccount(...account) {
+        await orThrow('Error reauthenticating account:', backend.reauthenticateAccount(...account));
+      },
+      async addAccount(options) {
+        await orThrow('Error adding account:', backend.addAccount(options));
+      },
+    };
+  }, [auth]);
+
+  const value = useMemo(() => ({ ...state, ...operations }), [state, operations]);
+  return <AuthContext value={value}>{children}</AuthContext>;
+}

@@ -1,0 +1,178 @@
+import { createStore } from 'zustand/vanilla';
+import { mobileShell } from '../../platform/mobile';
+import { isMobileShell } from '../../platform/shells';
+import type { AuthSession, AuthUser, Backend } from '../backend/types';
+import { errorText } from '../errorText';
+import { authTrace } from './authTrace';
+import { isLogoutInProgress, markLogoutInProgress } from './logoutFlag';
+import { AUTH_BROWSER_FINISHED_EVENT, AUTH_SESSION_UPDATED_EVENT } from './sessionEvents';
+import { accountIdOfUser } from './sessionRules';
+import type { AuthRole, AuthState } from './useAuth';
+
+export const APP_ID = 'talvo_mindra';
+
+export interface AuthStateParts {
+  backend: Pick<Backend, 'auth' | 'schema'>;
+  getActiveSession: () => AuthSession | null;
+  loadStoredSession: () => AuthSession | null;
+  /** Whether this device remembers the account: a sign-out in another tab has forgotten it. */
+  isRemembered: (accountId: string) => boolean;
+}
+
+/** A session without a user that can be named is nobody's. */
+const userOf = (session: AuthSession | null | undefined): AuthUser | null =>
+  session && accountIdOfUser(session.user) ? session.user : null;
+
+/** Follows every source that knows who is signed in, and looks up the user's role. */
+export function createAuthState({ backend, getActiveSession, loadStoredSession, isRemembered }: AuthStateParts) {
+  const store = createStore<AuthState>(() => ({ user: null, role: 'user', loading: true, roleLoading: true }));
+
+  const readRole = async (userId: string): Promise<AuthRole> => {
+    const { data } = await backend
+      .schema('shared')
+      .from<{ role: string }>('app_memberships')
+      .select('role')
+      .eq('user_id', userId)
+      .eq('app_id', APP_ID)
+      .eq('status', 'active')
+      .maybeSingle();
+    return data?.role === 'owner' || data?.role === 'admin' ? data.role : 'user';
+  };
+
+  /** Only the newest lookup may change the role. */
+  let roleGeneration = 0;
+  const lookUpRole = async (userId: string): Promise<void> => {
+    roleGeneration += 1;
+    const generation = roleGeneration;
+    store.setState({ role: 'user', roleLoading: true });
+    const role = await readRole(userId).catch((error: unknown): AuthRole => {
+      console.warn("[Auth] Background role fetch failed. Defaulting to 'user'.", error);
+      return 'user';
+    });
+    if (generation === roleGeneration) store.setState({ role, roleLoading: false });
+  };
+
+  /** The same user keeps the same object and role, however often a refreshed session brings a copy. */
+  const setUser = (user: AuthUser | null): void => {
+    const known = store.getState().user;
+    const isSame = user !== null && JSON.stringify(known) === JSON.stringify(user);
+    store.setState({ user: isSame ? known : user, loading: false });
+    const accountId = accountIdOfUser(user);
+    if (!accountId) {
+      roleGeneration += 1;
+      store.setState({ role: 'user', roleLoading: false });
+    } else if (accountId !== accountIdOfUser(known)) {
+      void lookUpRole(accountId);
+    }
+  };
+
+  const findSession = async (): Promise<void> => {
+    const { auth } = backend;
+    let { data, error } = await auth.getSession();
+    if (error || !userOf(data.session)) {
+      const forced = await auth.getSession({ forceRefresh: true }).catch(() => null);
+      if (userOf(forced?.data.session)) {
+        data = forced?.data ?? data;
+        error = null;
+      }
+    }
+    // A sign-in may have finished meanwhile.
+    if (store.getState().user) return;
+    if (error) console.error('[Auth] Error during initial session fetch:', error);
+    setUser(error ? null : userOf(data.session));
+  };
+
+  const recoverFromSignOut = async (): Promise<void> => {
+    const accountId = accountIdOfUser(store.getState().user);
+    if (accountId && !isRemembered(accountId)) {
+      // Signed out in another tab: this one must not bring a session back either.
+      markLogoutInProgress();
+      setUser(null);
+      return;
+    }
+    const recovered = await backend.auth.recoverNativeForegroundSession().catch(() => null);
+    const user = userOf(recovered?.data.session);
+    if (user) {
+      const detail = { email: user.email, userId: user.id };
+      authTrace('AuthContext recovered session after unexpected SIGNED_OUT', detail);
+    }
+    setUser(user);
+  };
+
+  const onAuthEvent = (event: string, session: AuthSession | null): void => {
+    const user = userOf(session);
+    if (user) setUser(user);
+    else if (event === 'SIGNED_OUT') {
+      if (isLogoutInProgress()) setUser(null);
+      else void recoverFromSignOut();
+    } else if (event !== 'INITIAL_SESSION') {
+      store.setState({ loading: false });
+    }
+  };
+
+  const onSessionUpdated = ({ detail }: WindowEventMap[typeof AUTH_SESSION_UPDATED_EVENT]): void => {
+    const { session, source = 'unknown' } = detail ?? {};
+    const user = userOf(session ?? loadStoredSession());
+    authTrace('AuthContext applying session update', {
+      source,
+      hasEventSession: Boolean(session),
+      email: user?.email,
+      userId: user?.id,
+      path: window.location.pathname,
+    });
+    if (user || isLogoutInProgress()) setUser(user);
+  };
+
+  /** Back in the foreground the phone shows the user it knows at once, and checks the session behind that. */
+  const recoverInForeground = async (reason: string): Promise<void> => {
+    try {
+      const known = userOf(getActiveSession() ?? loadStoredSession());
+      if (known) setUser(known);
+      authTrace('AuthContext recovering auth on foreground', { reason, optimisticEmail: known?.email });
+      const recovered = await backend.auth.recoverNativeForegroundSession().catch(() => null);
+      const user = userOf(recovered?.data.session ?? getActiveSession() ?? loadStoredSession());
+      if (user) setUser(user);
+    } catch (error) {
+      authTrace('AuthContext foreground auth recovery failed', { reason, message: errorText(error, 'unknown error') });
+    }
+  };
+
+  const watchForeground = (): (() => void) => {
+    const onBrowserFinished = () => void recoverInForeground('auth-browser-finished');
+    const onVisibility = () => {
+      if (document.visibilityState === 'visible') void recoverInForeground('visibility-visible');
+    };
+    window.addEventListener(AUTH_BROWSER_FINISHED_EVENT, onBrowserFinished);
+    document.addEventListener('visibilitychange', onVisibility);
+    const appState = mobileShell().then((shell) =>
+      shell.onAppState((isActive) => {
+        if (isActive) void recoverInForeground('app-resume');
+      }),
+    );
+    return () => {
+      window.removeEventListener(AUTH_BROWSER_FINISHED_EVENT, onBrowserFinished);
+      document.removeEventListener('visibilitychange', onVisibility);
+      appState.then((stop) => stop()).catch(() => {});
+    };
+  };
+
+  return {
+    store,
+    setUser,
+    /** Looks for the session and follows it until the returned function is called. */
+    start(): () => void {
+      const { data } = backend.auth.onAuthStateChange(onAuthEvent);
+      window.addEventListener(AUTH_SESSION_UPDATED_EVENT, onSessionUpdated);
+      const stopForeground = isMobileShell() ? watchForeground() : () => {};
+      findSession().catch((error: unknown) => {
+        console.error('[Auth] Error during initial session fetch:', error);
+        if (!store.getState().user) setUser(null);
+      });
+      return () => {
+        data.unsubscribe();
+        window.removeEventListener(AUTH_SESSION_UPDATED_EVENT, onSessionUpdated);
+        stopForeground();
+      };
+    },
+  };
+}

@@ -1,0 +1,55 @@
+import { createAccountStore } from './accountStore';
+import { createAccounts } from './accounts';
+import { createHostedAuth, createPassingAuth } from './hostedAuth';
+import { createAuthMirror } from './mirror';
+import { createSessions } from './sessions';
+import { createSignIn } from './signIn';
+
+/** Joins the parts of the session layer: each is given the others and imports none of them. */
+const mirror = createAuthMirror();
+const store = createAccountStore(mirror);
+
+export const hostedAuth = createHostedAuth(mirror.storage);
+
+export const sessions = createSessions({
+  client: hostedAuth,
+  mirror,
+  accounts: store,
+  recover: () => accounts.recover(),
+});
+
+export const accounts = createAccounts({
+  client: hostedAuth,
+  passingClient: createPassingAuth,
+  sessions,
+  store,
+  mirror,
+  startOAuth: (options) => signIn.signInWithOAuth(options),
+});
+
+export const signIn = createSignIn({
+  client: hostedAuth,
+  passingClient: createPassingAuth,
+  sessions,
+  accounts,
+  store,
+  mirror,
+});
+
+export const { bootstrap: bootstrapNativeAuthStorage } = mirror;
+export const {
+  active: getActiveSession,
+  loadStored: loadStoredSession,
+  stored: readStoredSession,
+  startVisibilityRefresh: startSessionVisibilityRefresh,
+  stopVisibilityRefresh: stopSessionVisibilityRefresh,
+} = sessions;
+export const { isCodeExchangeInProgress } = signIn;
+export const {
+  clearPending: clearPendingAccountAuth,
+  clearLastAttempt: clearLastAccountAuthAttempt,
+  find: findRememberedAccount,
+  pendingAddAccount,
+  pendingReauthentication,
+  lastAttempt,
+} = store;
