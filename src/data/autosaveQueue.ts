@@ -182,7 +182,7 @@ export class AutosaveQueue {
   /** The connection may be back: ends a wait between two attempts, or starts a save when the last one failed. */
   retry = (): void => {
     if (this.#endWait) this.#endWait();
-    else if (this.#state.pendingCount > 0 && !this.#isSaving) void this.flushQueue();
+    else if (this.#lastError && !this.#isSaving) void this.flushQueue();
   };
 
   getState = (): AutosaveState => this.#state;
@@ -191,15 +191,6 @@ export class AutosaveQueue {
     this.#listeners.add(listener);
     return () => this.#listeners.delete(listener);
   };
-
-  /** Resolves when no save is running or asked for. */
-  async settled(): Promise<void> {
-    let commit: Promise<boolean>;
-    do {
-      commit = this.#lastCommit;
-      await commit;
-    } while (commit !== this.#lastCommit);
-  }
 
   /** Builds all payloads now: the screen that queued them is about to go. */
   freeze(): void {
@@ -215,6 +206,7 @@ export class AutosaveQueue {
   /** Everything that the server may not have yet; null when that is nothing. */
   unsavedEdits(): UnsavedEdits | null {
     if (this.#state.pendingCount === 0) return null;
+    this.freeze();
     const pagePayloads = [...(this.#takenPage?.payloads ?? []), ...(this.#page?.payloads ?? [])];
     return {
       blocks: [...this.#joined().values()].flatMap((entry) => {

@@ -1,38 +1,35 @@
 import type { UnsavedEdits } from './unsavedEdits';
 
-/** A page whose editor is gone while edits are still being saved. */
-export interface OpenSave {
-  /** Tries again at once when the last attempt failed. */
-  retry(): void;
-  /** Resolves when no save is running any more. */
-  settled(): Promise<void>;
+/** The saving of one page's edits, while its editor is open and after that until everything is saved. */
+export interface PageSave {
+  getState(): { pendingCount: number };
+  flushQueue(): Promise<boolean>;
   unsavedEdits(): UnsavedEdits | null;
 }
 
-/** Loading a page waits no longer than this for its last save; what is unsaved then is laid over the loaded page. */
+/** Loading a page waits no longer than this for its edits; those that are unsaved then are laid over the loaded page. */
 const LONGEST_WAIT_MS = 5000;
 
-const openSaves = new Map<string, OpenSave>();
+const saves = new Map<string, PageSave>();
 
-export function registerOpenSave(pageId: string, save: OpenSave): void {
-  openSaves.set(pageId, save);
+export function registerPageSave(pageId: string, save: PageSave): void {
+  saves.set(pageId, save);
 }
 
-export function removeOpenSave(pageId: string): void {
-  openSaves.delete(pageId);
+export function removePageSave(pageId: string, save: PageSave): void {
+  if (saves.get(pageId) === save) saves.delete(pageId);
 }
 
-/** Waits for the last save of a page that was left a moment ago. */
-export async function waitForOpenSave(pageId: string): Promise<void> {
-  const save = openSaves.get(pageId);
-  if (!save) return;
-  save.retry();
+/** Saves what was edited in a page a moment ago, so that loading it does not bring back the older text. */
+export async function finishPageSave(pageId: string): Promise<void> {
+  const save = saves.get(pageId);
+  if (!save || save.getState().pendingCount === 0) return;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const enough = new Promise<void>((resolve) => {
+  const longEnough = new Promise<void>((resolve) => {
     timer = setTimeout(resolve, LONGEST_WAIT_MS);
   });
-  await Promise.race([save.settled(), enough]);
+  await Promise.race([save.flushQueue(), longEnough]);
   clearTimeout(timer);
 }
 
-export const findUnsavedEdits = (pageId: string): UnsavedEdits | null => openSaves.get(pageId)?.unsavedEdits() ?? null;
+export const findUnsavedEdits = (pageId: string): UnsavedEdits | null => saves.get(pageId)?.unsavedEdits() ?? null;

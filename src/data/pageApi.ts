@@ -4,7 +4,7 @@ import { errorText } from '../core/errorText';
 import { logger } from '../core/logger';
 import { createSharedRequest } from '../core/sharedRequest';
 import { asRecord, nonEmptyText } from './jsonRecord';
-import { findUnsavedEdits, waitForOpenSave } from './openSaves';
+import { findUnsavedEdits, finishPageSave } from './openSaves';
 import { getBreadcrumbParentId, mergePageChildrenIntoContent, transformBlockToPage } from './pageRecords';
 import type { BlockRecord, Breadcrumb, JsonRecord, PageRecord } from './records';
 import { applyUnsavedEdits } from './unsavedEdits';
@@ -82,7 +82,7 @@ export async function getPageViaApi(
 /** One page to open: after its last save has ended, with the edits that could not be saved yet. */
 export async function getPage(pageId: string): Promise<PageRecord> {
   try {
-    await waitForOpenSave(pageId);
+    await finishPageSave(pageId);
     const page = await fetchPage(pageId, true, true);
     const unsaved = findUnsavedEdits(pageId);
     const current = unsaved ? applyUnsavedEdits(page, unsaved) : page;
