@@ -6,6 +6,8 @@ import { join } from 'node:path';
 import { getRequestListener } from '@hono/node-server';
 import { createAddresses } from './addresses';
 import { createApp } from './app';
+import { readCatalogue } from './backend/tables/catalogue';
+import { OPEN_SCHEMAS } from './backend/tables/routes';
 import type { ServerContext } from './context';
 import { openDatabase } from './database';
 import { ensureDatabaseFolder } from './databaseFolder';
@@ -93,7 +95,8 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     log,
     now,
   };
-  listener = getRequestListener(createApp(context).fetch);
+  const catalogue = await database.asService((sql) => readCatalogue(sql, OPEN_SCHEMAS));
+  listener = getRequestListener(createApp(context, catalogue).fetch);
 
   return {
     address: context.addresses.own,

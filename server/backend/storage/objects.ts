@@ -1,0 +1,233 @@
+import { randomUUID } from 'node:crypto';
+import { createWriteStream } from 'node:fs';
+import { mkdir, open, readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import type { ContentfulStatusCode } from 'hono/utils/http-status';
+import type { ServerContext } from '../../context';
+import { type Caller, databaseFault } from '../../database';
+
+export class StorageFailure extends Error {
+  override name = 'StorageFailure';
+  constructor(
+    readonly status: ContentfulStatusCode,
+    readonly code: string,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+export const notFound = () => new StorageFailure(404, 'not_found', 'The resource was not found');
+
+export interface StoredObject {
+  id: string;
+  bucket_id: string;
+  name: string;
+  version: string;
+  metadata: { size: number; mimetype: string; cacheControl: string; eTag: string };
+  created_at: string;
+  updated_at: string;
+  last_accessed_at: string;
+}
+
+export interface Upload {
+  content: Readable;
+  type: string;
+  cacheControl: string;
+  replace: boolean;
+}
+
+/** What may stand in a path; the path names a row, never a file on the disk. */
+export function checkPath(path: string): void {
+  const parts = path.split('/');
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the characters to refuse
+  const unsafe = /[\u0000-\u001f\u007f\\]/.test(path);
+  if (unsafe || path.length > 1024 || parts.some((part) => part === '' || part === '.' || part === '..')) {
+    throw new StorageFailure(400, 'InvalidKey', `Invalid key: ${path}`);
+  }
+}
+
+export const fileOf = ({ dataDir }: ServerContext, { version }: { version: string }) => join(dataDir, 'files', version);
+
+function failureOf(error: unknown): unknown {
+  const fault = databaseFault(error);
+  if (fault?.code === '42501') return new StorageFailure(403, 'Unauthorized', fault.message);
+  if (fault?.code === '23505') return new StorageFailure(409, 'Duplicate', 'The resource already exists');
+  if (fault?.code === '23503') return new StorageFailure(404, 'Bucket not found', 'Bucket not found');
+  return error;
+}
+
+/** Stores a file in a caller's folder: the contents first, then the row that makes them findable. */
+export async function saveObject(
+  context: ServerContext,
+  caller: Caller,
+  bucket: string,
+  path: string,
+  { content, type, cacheControl, replace }: Upload,
+): Promise<StoredObject> {
+  checkPath(path);
+  const version = randomUUID();
+  const file = fileOf(context, { version });
+  await mkdir(join(context.dataDir, 'files'), { recursive: true, mode: 0o700 });
+  try {
+    await pipeline(content, createWriteStream(file, { flags: 'wx', mode: 0o600 }));
+    const written = await open(file, 'r+');
+    const { size } = await written.stat().finally(() => written.sync().finally(() => written.close()));
+    const metadata = { size, mimetype: type, cacheControl, eTag: `"${version}"` };
+    const { stored, replaced } = await context.database.asUser(caller, async (sql) => {
+      const [previous] = replace
+        ? await sql.query<StoredObject>('select * from storage.objects where bucket_id = $1 and name = $2', [
+            bucket,
+            path,
+          ])
+        : [];
+      const [stored] = await sql.query<StoredObject>(
+        `insert into storage.objects (bucket_id, name, version, metadata) values ($1, $2, $3, $4)
+         ${replace ? 'on conflict (bucket_id, name) do update set version = excluded.version, metadata = excluded.metadata, updated_at = now()' : ''}
+         returning *`,
+        [bucket, path, version, metadata],
+      );
+      if (!stored) throw new Error('The file was not stored.');
+      return { stored, replaced: previous };
+    });
+    if (replaced) await rm(fileOf(context, replaced), { force: true });
+    return stored;
+  } catch (error) {
+    await rm(file, { force: true });
+    throw failureOf(error);
+  }
+}
+
+/** A file that the caller may read. */
+export async function findObject(
+  { database }: ServerContext,
+  caller: Caller,
+  bucket: string,
+  path: string,
+): Promise<StoredObject> {
+  const [found] = await database.asUser(caller, (sql) =>
+    sql.query<StoredObject>('select * from storage.objects where bucket_id = $1 and name = $2', [bucket, path]),
+  );
+  if (!found) throw notFound();
+  return found;
+}
+
+/** A file that anybody may read: one of a public bucket. */
+export async function findPublicObject(
+  { database }: ServerContext,
+  bucket: string,
+  path: string,
+): Promise<StoredObject> {
+  const [found] = await database.asService((sql) =>
+    sql.query<StoredObject>(
+      `select object.* from storage.objects object join storage.buckets bucket on bucket.id = object.bucket_id
+       where bucket.public and bucket_id = $1 and object.name = $2`,
+      [bucket, path],
+    ),
+  );
+  if (!found) throw notFound();
+  return found;
+}
+
+export async function removeObjects(
+  context: ServerContext,
+  caller: Caller,
+  bucket: string,
+  paths: string[],
+): Promise<StoredObject[]> {
+  const removed = await context.database.asUser(caller, (sql) =>
+    sql.query<StoredObject>(
+      'delete from storage.objects where bucket_id = $1 and name = any ($2::text[]) returning *',
+      [bucket, paths],
+    ),
+  );
+  await Promise.all(removed.map((object) => rm(fileOf(context, object), { force: true })));
+  return removed;
+}
+
+/** A token that opens a file for whoever has it, until it ends: `/object/sign/<bucket>/<path>?token=<token>`. */
+export async function signObject(
+  context: ServerContext,
+  caller: Caller,
+  bucket: string,
+  path: string,
+  seconds: number,
+): Promise<string> {
+  if (!Number.isInteger(seconds) || seconds <= 0) {
+    throw new StorageFailure(400, 'invalid_expiry', 'expiresIn must be a whole number of seconds');
+  }
+  await findObject(context, caller, bucket, path);
+  return context.tokens.sign({ purpose: 'file', url: `${bucket}/${path}` }, seconds);
+}
+
+export async function findSignedObject(
+  { database, tokens }: ServerContext,
+  bucket: string,
+  path: string,
+  token: string,
+): Promise<{ object: StoredObject; endsAt: number }> {
+  const claims = tokens.verify(token);
+  if (claims?.purpose !== 'file' || claims.url !== `${bucket}/${path}`) {
+    throw new StorageFailure(400, 'InvalidJWT', 'This signed address is not valid or has ended.');
+  }
+  const [object] = await database.asService((sql) =>
+    sql.query<StoredObject>('select * from storage.objects where bucket_id = $1 and name = $2', [bucket, path]),
+  );
+  if (!object) throw notFound();
+  return { object, endsAt: claims.exp };
+}
+
+const SORTS = new Set(['name', 'created_at', 'updated_at', 'last_accessed_at']);
+
+export interface Listing {
+  folder: string;
+  search: string;
+  limit: number;
+  offset: number;
+  sort: { column: string; descending: boolean };
+}
+
+/** What lies directly in a folder: files with their facts, folders with their names only. */
+export async function listObjects(
+  { database }: ServerContext,
+  caller: Caller,
+  bucket: string,
+  { folder, search, limit, offset, sort }: Listing,
+) {
+  if (!SORTS.has(sort.column)) throw new StorageFailure(400, 'InvalidSort', `Unknown sort column: ${sort.column}`);
+  const prefix = folder.replace(/^\/+|\/+$/g, '');
+  const start = prefix === '' ? '' : `${prefix}/`;
+  const direction = sort.descending ? 'desc' : 'asc';
+  return database.asUser(caller, (sql) =>
+    sql.query(
+      `with below as (
+         select object.*, substr(name, length($2) + 1) as rest from storage.objects object
+         where bucket_id = $1 and starts_with(name, $2)
+       ), entries as (
+         select rest as name, id, created_at, updated_at, last_accessed_at, metadata
+         from below where strpos(rest, '/') = 0
+         union all
+         select distinct split_part(rest, '/', 1), null::uuid, null::timestamptz, null::timestamptz, null::timestamptz, null::jsonb
+         from below where strpos(rest, '/') > 0
+       )
+       select * from entries where strpos(lower(name), lower($3)) > 0
+       order by ${sort.column} ${direction} nulls last, name limit $4 offset $5`,
+      [bucket, start, search, limit, offset],
+    ),
+  );
+}
+
+/** Contents whose upload or removal was cut off by a crash. */
+export async function removeLostFiles(context: ServerContext): Promise<void> {
+  const folder = join(context.dataDir, 'files');
+  const files = await readdir(folder).catch(() => []);
+  if (files.length === 0) return;
+  const known = await context.database.asService((sql) =>
+    sql.query<{ version: string }>('select version from storage.objects'),
+  );
+  const versions = new Set(known.map((object) => object.version));
+  const lost = files.filter((file) => !versions.has(file));
+  await Promise.all(lost.map((file) => rm(join(folder, file), { force: true })));
+}

@@ -1,0 +1,36 @@
+import type { ContentfulStatusCode } from 'hono/utils/http-status';
+import { DatabaseBusyError, databaseFault } from '../../database';
+
+/** A refusal in the words and codes that clients of the table interface know. */
+export class TableFailure extends Error {
+  override name = 'TableFailure';
+  constructor(
+    readonly status: ContentfulStatusCode,
+    readonly code: string,
+    message: string,
+    readonly details: string | null = null,
+    readonly hint: string | null = null,
+  ) {
+    super(message);
+  }
+}
+
+const STATUS_OF_CODE: Record<string, ContentfulStatusCode> = {
+  '23503': 409,
+  '23505': 409,
+  '42883': 404,
+  '42P01': 404,
+  '42P17': 500,
+  '25006': 405,
+};
+
+export function tableFailure(error: unknown, signedIn: boolean): TableFailure | null {
+  if (error instanceof TableFailure) return error;
+  if (error instanceof DatabaseBusyError) return new TableFailure(503, '57014', error.message);
+  const fault = databaseFault(error);
+  if (!fault) return null;
+  const { code, message, detail, hint } = fault;
+  if (code === '42501') return new TableFailure(signedIn ? 403 : 401, code, message, detail, hint);
+  const status = STATUS_OF_CODE[code] ?? (/^(22|23|42|P0)/.test(code) ? 400 : 500);
+  return new TableFailure(status, code, message, detail, hint);
+}

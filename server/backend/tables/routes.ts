@@ -1,0 +1,169 @@
+import { type Context, Hono } from 'hono';
+import type { ServerContext } from '../../context';
+import type { Caller, Sql } from '../../database';
+import type { Catalogue, Table } from './catalogue';
+import { TableFailure, tableFailure } from './failure';
+import {
+  callStatement,
+  deleteStatement,
+  findProcedure,
+  insertStatement,
+  readStatement,
+  type Statement,
+  updateStatement,
+} from './statements';
+import { readRequest } from './syntax';
+
+export const OPEN_SCHEMAS = ['talvo_mindra', 'shared'] as const;
+const ONE_ROW = 'application/vnd.pgrst.object+json';
+
+type Env = { Variables: { caller: Caller | null; schema: string } };
+type Outcome = { body: string | null; found: number; total?: number };
+
+/** Tables and procedures at `/rest/v1`, each request with exactly the rights of whoever sends it. */
+export function tableRoutes(context: ServerContext, catalogue: Catalogue): Hono<Env> {
+  const { database, sessions, log } = context;
+  const routes = new Hono<Env>();
+
+  routes.onError((error, c) => {
+    const failure = tableFailure(error, c.get('caller') !== null);
+    if (!failure) log.error(`${c.req.method} ${c.req.path} failed`, error);
+    const { status, code, message, details, hint } =
+      failure ?? new TableFailure(500, 'XX000', 'Something went wrong on the server.');
+    return c.json({ code, details, hint, message }, status);
+  });
+
+  routes.use(async (c, next) => {
+    const token = c.req.header('Authorization')?.match(/^Bearer (\S+)$/i)?.[1];
+    // Signed out, the client sends the public key of the application in place of a token.
+    const visitor = !token || token === c.req.header('apikey');
+    const caller = visitor ? null : sessions.callerOf(token);
+    c.set('caller', caller);
+    if (!visitor && !caller) throw new TableFailure(401, 'PGRST301', 'JWT expired or invalid');
+    const reading = c.req.method === 'GET' || c.req.method === 'HEAD';
+    const schema = c.req.header(reading ? 'Accept-Profile' : 'Content-Profile') ?? OPEN_SCHEMAS[0];
+    if (!OPEN_SCHEMAS.some((open) => open === schema)) {
+      throw new TableFailure(406, 'PGRST106', `Invalid schema: ${schema}`);
+    }
+    c.set('schema', schema);
+    await next();
+  });
+
+  const run = <T>(c: Context<Env>, work: (sql: Sql) => Promise<T>) => {
+    const caller = c.get('caller');
+    return caller ? database.asUser(caller, work) : database.asVisitor(work);
+  };
+
+  const tableOf = (c: Context<Env, '/:table'>): Table => {
+    const name = c.req.param('table');
+    const table = catalogue.table(c.get('schema'), name);
+    if (table) return table;
+    throw new TableFailure(
+      404,
+      'PGRST205',
+      `Could not find the table '${c.get('schema')}.${name}' in the schema cache`,
+    );
+  };
+
+  const requestOf = (c: Context) => readRequest(new URL(c.req.url).searchParams);
+  const prefers = (c: Context, wish: string) => (c.req.header('Prefer') ?? '').split(/\s*,\s*/).includes(wish);
+
+  /** Runs a statement whose rows come back as one JSON text; a wish for one row undoes a write that has not one. */
+  const ask = (c: Context<Env>, { text, params }: Statement): Promise<Outcome> =>
+    run(c, async (sql) => {
+      const [outcome] = await sql.query<Outcome>(text, params);
+      if (!outcome) throw new Error('The statement gave no result.');
+      if (c.req.header('Accept') === ONE_ROW && outcome.found !== 1) {
+        throw new TableFailure(
+          406,
+          'PGRST116',
+          'Cannot coerce the result to a single JSON object',
+          `The result contains ${outcome.found} rows`,
+        );
+      }
+      return outcome;
+    });
+
+  const reply = (c: Context, { body, found, total }: Outcome, offset: number, status: 200 | 201) => {
+    const one = c.req.header('Accept') === ONE_ROW;
+    const range = found > 0 ? `${offset}-${offset + found - 1}` : '*';
+    return c.body(one ? (body ?? '').slice(1, -1) : (body ?? ''), status, {
+      'Content-Type': `${one ? ONE_ROW : 'application/json'}; charset=utf-8`,
+      'Content-Range': `${range}/${total ?? '*'}`,
+      'Cache-Control': 'no-store',
+    });
+  };
+
+  const write = async (c: Context<Env>, statement: Statement, returned: boolean, status: 200 | 201) => {
+    if (returned) return reply(c, await ask(c, statement), 0, status);
+    await run(c, (sql) => sql.query(statement.text, statement.params));
+    return c.body(null, status === 201 ? 201 : 204);
+  };
+
+  routes.on(['GET', 'POST'], '/rpc/:name', async (c) => {
+    const values =
+      c.req.method === 'GET' ? Object.fromEntries(new URL(c.req.url).searchParams) : recordOf(await bodyOf(c));
+    const name = c.req.param('name');
+    const procedure = findProcedure(catalogue.procedures(c.get('schema'), name), name, Object.keys(values));
+    const { text, params } = callStatement(procedure, values);
+    const [row] = await run(c, (sql) => sql.query<{ body: string | null }>(text, params));
+    if (procedure.returnsNothing) return c.body(null, 204);
+    return c.body(row?.body ?? 'null', 200, { 'Content-Type': 'application/json; charset=utf-8' });
+  });
+
+  routes.get('/:table', async (c) => {
+    const request = requestOf(c);
+    const counted = prefers(c, 'count=exact');
+    return reply(c, await ask(c, readStatement(catalogue, tableOf(c), request, counted)), request.offset, 200);
+  });
+
+  routes.post('/:table', async (c) => {
+    const body = await bodyOf(c);
+    const rows = (Array.isArray(body) ? body : [body]).map(recordOf);
+    const returned = prefers(c, 'return=representation');
+    const merge = prefers(c, 'resolution=merge-duplicates');
+    const columns = c.req
+      .query('on_conflict')
+      ?.split(',')
+      .map((name) => name.trim().replace(/^"(.*)"$/, '$1'));
+    const statement = insertStatement(catalogue, tableOf(c), requestOf(c), {
+      rows,
+      onConflict: merge || prefers(c, 'resolution=ignore-duplicates') ? { columns: columns ?? [], merge } : null,
+      defaults: prefers(c, 'missing=default'),
+      returned,
+    });
+    if (rows.length === 0) return c.json([], 201);
+    return write(c, statement, returned, 201);
+  });
+
+  routes.patch('/:table', async (c) => {
+    const values = recordOf(await bodyOf(c));
+    const request = requestOf(c);
+    const returned = prefers(c, 'return=representation');
+    if (request.conditions.length === 0) throw new TableFailure(400, '21000', 'UPDATE requires a WHERE clause');
+    if (Object.keys(values).length === 0) return returned ? c.json([]) : c.body(null, 204);
+    return write(c, updateStatement(catalogue, tableOf(c), request, values, returned), returned, 200);
+  });
+
+  routes.delete('/:table', async (c) => {
+    const request = requestOf(c);
+    const returned = prefers(c, 'return=representation');
+    if (request.conditions.length === 0) throw new TableFailure(400, '21000', 'DELETE requires a WHERE clause');
+    return write(c, deleteStatement(catalogue, tableOf(c), request, returned), returned, 200);
+  });
+
+  return routes;
+}
+
+async function bodyOf(c: Context): Promise<unknown> {
+  try {
+    return await c.req.json();
+  } catch {
+    throw new TableFailure(400, 'PGRST102', 'Empty or invalid json');
+  }
+}
+
+function recordOf(value: unknown): Record<string, unknown> {
+  if (typeof value === 'object' && value !== null && !Array.isArray(value)) return { ...value };
+  throw new TableFailure(400, 'PGRST102', 'All object keys must match', 'A row is a JSON object.');
+}
