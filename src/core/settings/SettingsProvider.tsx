@@ -1,0 +1,60 @@
+import { createContext, type ReactNode, use, useEffect, useMemo, useState } from 'react';
+import { useStore } from 'zustand';
+import { useAuth } from '../auth/useAuth';
+import { logger } from '../logger';
+import { createHeldSettings } from './heldSettings';
+import { userSettingsService } from './UserSettingsService';
+import type { ConversationSettings, SettingsPatch, UserSettings } from './userSettings';
+
+export interface SettingsValue {
+  settings: UserSettings;
+  /** Changes what is held in memory; nothing is saved. */
+  setSettings: (settings: UserSettings | ((settings: UserSettings) => UserSettings)) => void;
+  /** Shows the changes at once and saves them; rejects when that fails. */
+  updateSettings: (changes: SettingsPatch) => Promise<UserSettings>;
+  updateConversationSettings: (changes: Partial<ConversationSettings>) => Promise<UserSettings>;
+  updateApiKey: (provider: string, key: string) => Promise<true>;
+}
+
+export const SettingsContext = createContext<SettingsValue | null>(null);
+
+export function useSettings(): SettingsValue {
+  const value = use(SettingsContext);
+  if (!value) throw new Error('useSettings must be used within a SettingsProvider');
+  return value;
+}
+
+async function updateApiKey(provider: string, key: string): Promise<true> {
+  try {
+    await userSettingsService.saveApiKey(provider, key);
+    return true;
+  } catch (error) {
+    logger.error('Error updating API key:', error);
+    throw error;
+  }
+}
+
+export function SettingsProvider({ children }: { children: ReactNode }) {
+  const { user, loading } = useAuth();
+  const userId = user?.id ?? null;
+  const [held, setHeld] = useState(() => createHeldSettings(userId, userSettingsService));
+  if (held.userId !== userId) setHeld(createHeldSettings(userId, userSettingsService));
+
+  useEffect(() => {
+    if (loading || !held.userId) return;
+    held.load().catch((error: unknown) => logger.error('Failed to load user settings:', error));
+  }, [held, loading]);
+
+  const settings = useStore(held.store);
+  const value = useMemo(
+    (): SettingsValue => ({
+      settings,
+      setSettings: (next) => held.store.setState(next, true),
+      updateSettings: held.update,
+      updateConversationSettings: (conversationSettings) => held.update({ conversationSettings }),
+      updateApiKey,
+    }),
+    [settings, held],
+  );
+  return <SettingsContext value={value}>{children}</SettingsContext>;
+}

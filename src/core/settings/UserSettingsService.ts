@@ -1,0 +1,140 @@
+import { BackendClient } from '../backend/BackendClient';
+import type { AuthUser } from '../backend/types';
+import type { JsonRecord } from '../json';
+import { logger } from '../logger';
+import { resolveRecordingPageDefaults } from './recordingPageDefaults';
+import { DEFAULT_SETTINGS } from './userSettings';
+
+interface SettingsRow {
+  user_id: string;
+  settings: JsonRecord | null;
+  updated_at: string;
+}
+
+interface ApiKeyRow {
+  id: string;
+  provider: string;
+  api_key: string;
+  user_id: string;
+  updated_at: string;
+}
+
+const NO_ROW = 'PGRST116';
+
+async function logged<Result>(heading: string, work: () => Promise<Result>): Promise<Result> {
+  try {
+    return await work();
+  } catch (error) {
+    logger.error(heading, error);
+    throw error;
+  }
+}
+
+/** The settings record and the provider keys of whoever is signed in. */
+export class UserSettingsService {
+  async getCurrentUser(): Promise<AuthUser> {
+    const { data, error } = await BackendClient.auth.ensureFreshSession();
+    if (error) logger.error('Auth error in UserSettingsService:', error);
+    if (error || !data.session?.user.id) throw new Error('Authentication required');
+    return data.session.user;
+  }
+
+  /** The stored record; null when the user has none yet. */
+  private async readStored(userId: string): Promise<JsonRecord | null> {
+    const { data, error } = await BackendClient.from<SettingsRow>('user_settings')
+      .select('settings, updated_at')
+      .eq('user_id', userId)
+      .order('updated_at', { ascending: false })
+      .limit(1);
+    if (error) throw error;
+    const row = data?.[0];
+    return row ? (row.settings ?? {}) : null;
+  }
+
+  async saveSettings(settings: JsonRecord): Promise<SettingsRow> {
+    const user = await this.getCurrentUser();
+    const { data, error } = await BackendClient.from<SettingsRow>('user_settings')
+      .upsert({ user_id: user.id, settings, updated_at: new Date().toISOString() }, { onConflict: 'user_id' })
+      .select()
+      .single();
+    if (error || !data) throw error ?? new Error('The settings were not stored.');
+    return data;
+  }
+
+  /** The settings as stored, or what a new user starts with; an empty record when they cannot be read. */
+  async getSettings(): Promise<JsonRecord> {
+    try {
+      const user = await this.getCurrentUser();
+      const stored = await this.readStored(user.id);
+      if (stored) return { ...stored, recordingPageDefaults: resolveRecordingPageDefaults(stored) };
+      const { selectedModels: _models, editorPageWidth: _width, ...firstSettings } = DEFAULT_SETTINGS;
+      return (await this.saveSettings(firstSettings)).settings ?? {};
+    } catch (error) {
+      logger.error('Error getting settings:', error);
+      return {};
+    }
+  }
+
+  /** Lays changes over the newest stored record. Nothing is written when that cannot be read. */
+  async updateSettings(change: JsonRecord | ((stored: JsonRecord) => JsonRecord)): Promise<JsonRecord> {
+    return logged('Error in updateSettings:', async () => {
+      logger.info('[UserSettings] updateSettings called', change);
+      const user = await this.getCurrentUser();
+      const stored = (await this.readStored(user.id)) ?? {};
+      const settings = typeof change === 'function' ? change(stored) : { ...stored, ...change };
+      logger.info('[UserSettings] saving/updating settings', settings);
+      await this.saveSettings(settings);
+      return settings;
+    });
+  }
+
+  private keys = () => BackendClient.from<ApiKeyRow>('user_api_keys');
+
+  async saveApiKey(provider: string, apiKey: string): Promise<void> {
+    await logged('Error in saveApiKey:', async () => {
+      const user = await this.getCurrentUser();
+      const existing = await this.keys().select('id').eq('user_id', user.id).eq('provider', provider).single();
+      if (existing.error && existing.error.code !== NO_ROW) {
+        logger.error('Error checking existing API key:', existing.error);
+        throw existing.error;
+      }
+      const { error } = existing.data
+        ? await this.keys()
+            .update({ api_key: apiKey, updated_at: new Date().toISOString() })
+            .eq('user_id', user.id)
+            .eq('provider', provider)
+        : await this.keys().insert({ provider, api_key: apiKey, user_id: user.id });
+      if (error) throw error;
+    });
+  }
+
+  async getApiKey(provider: string): Promise<string | null> {
+    return logged('Error in getApiKey:', async () => {
+      const user = await this.getCurrentUser();
+      const { data, error } = await this.keys()
+        .select('api_key')
+        .eq('user_id', user.id)
+        .eq('provider', provider)
+        .single();
+      if (error && error.code !== NO_ROW) throw error;
+      return data?.api_key ?? null;
+    });
+  }
+
+  async getAllApiKeys(): Promise<Record<string, string>> {
+    return logged('Error in getAllApiKeys:', async () => {
+      const user = await this.getCurrentUser();
+      const { data, error } = await this.keys().select('*').eq('user_id', user.id);
+      if (error) throw error;
+      return Object.fromEntries((data ?? []).map(({ provider, api_key }) => [provider, api_key]));
+    });
+  }
+
+  async getElevenLabsApiKey(): Promise<string> {
+    const key = await this.getApiKey('elevenlabs');
+    if (!key) throw new Error('ElevenLabs API key not found. Please add it in settings.');
+    return key;
+  }
+}
+
+export const userSettingsService = new UserSettingsService();

@@ -1,0 +1,50 @@
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import { logger } from '../logger';
+import { createSettingsWriter, pick } from './settingsWriter';
+import type { UserSettingsService } from './UserSettingsService';
+import { DEFAULT_SETTINGS, mergeSettings, type SettingsPatch, type UserSettings } from './userSettings';
+
+export interface HeldSettings {
+  userId: string | null;
+  store: StoreApi<UserSettings>;
+  load: () => Promise<void>;
+  /** Shows the changes at once; resolves when they are stored. */
+  update: (changes: SettingsPatch) => Promise<UserSettings>;
+}
+
+/** One user's settings in memory. Another user gets another one, so that nothing passes from one to the other. */
+export function createHeldSettings(
+  userId: string | null,
+  service: Pick<UserSettingsService, 'getCurrentUser' | 'getSettings' | 'updateSettings'>,
+): HeldSettings {
+  const store = createStore<UserSettings>(() => DEFAULT_SETTINGS);
+  const writer = createSettingsWriter({
+    current: store.getState,
+    update: async (change) => {
+      const user = await service.getCurrentUser();
+      if (user.id !== userId) throw new Error('Another account is signed in now. The change was not saved.');
+      await service.updateSettings(change);
+    },
+  });
+
+  return {
+    userId,
+    store,
+    async load() {
+      const stored = await service.getSettings();
+      if (Object.keys(stored).length === 0) return;
+      const unsaved = pick(store.getState(), writer.unsaved());
+      store.setState(mergeSettings(store.getState(), { ...stored, ...unsaved }), true);
+    },
+    async update(changes) {
+      store.setState(mergeSettings(store.getState(), changes), true);
+      try {
+        await writer.save(Object.keys(changes));
+      } catch (error) {
+        logger.error('Error updating settings:', error);
+        throw error;
+      }
+      return store.getState();
+    },
+  };
+}
