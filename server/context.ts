@@ -1,4 +1,5 @@
 import type { Addresses } from './addresses';
+import type { ChangeFeed } from './changeFeed';
 import type { Database } from './database';
 import type { Log } from './log';
 import type { Mail } from './mail';
@@ -8,6 +9,7 @@ import type { Tokens } from './tokens';
 /** What every part of the server works with. */
 export interface ServerContext {
   database: Database;
+  changes: ChangeFeed;
   /** The settings of the process: environment variables by name. */
   settings: Readonly<Record<string, string | undefined>>;
   /** The folder that holds everything the server stores. */

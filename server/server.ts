@@ -6,8 +6,10 @@ import { join } from 'node:path';
 import { getRequestListener } from '@hono/node-server';
 import { createAddresses } from './addresses';
 import { createApp } from './app';
+import { serveRealtime } from './backend/realtime/socket';
 import { readCatalogue } from './backend/tables/catalogue';
 import { OPEN_SCHEMAS } from './backend/tables/routes';
+import { createChangeFeed } from './changeFeed';
 import type { ServerContext } from './context';
 import { openDatabase } from './database';
 import { ensureDatabaseFolder } from './databaseFolder';
@@ -78,6 +80,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   const open = await database.asService((sql) => sql.query<{ id: string }>('select id from auth.sessions'));
   const context: ServerContext = {
     database,
+    changes: await createChangeFeed(database, log),
     settings,
     dataDir,
     addresses: createAddresses({
@@ -96,12 +99,14 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     now,
   };
   const catalogue = await database.asService((sql) => readCatalogue(sql, OPEN_SCHEMAS));
+  const closeSockets = serveRealtime(server, context);
   listener = getRequestListener(createApp(context, catalogue).fetch);
 
   return {
     address: context.addresses.own,
     context,
     async close() {
+      closeSockets();
       await new Promise((resolve) => {
         server.close(resolve);
         server.closeAllConnections();

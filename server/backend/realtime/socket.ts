@@ -1,0 +1,158 @@
+import type { Server } from 'node:http';
+import { type WebSocket, WebSocketServer } from 'ws';
+import type { ServerContext } from '../../context';
+import type { RowChange } from '../../database';
+
+/** A message of the client's protocol: [join reference, reference, topic, event, payload]. */
+interface Message {
+  joinRef: string | null;
+  ref: string | null;
+  topic: string;
+  event: string;
+  payload: Record<string, unknown>;
+}
+
+interface Subscription {
+  id: number;
+  event: string;
+  schema: string;
+  table: string | undefined;
+  filter: string | undefined;
+}
+
+interface Channel {
+  joinRef: string | null;
+  accessToken: string;
+  stop(): void;
+}
+
+const MAX_MESSAGE_BYTES = 2 ** 20;
+
+const recordOf = (value: unknown): Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? { ...value } : {};
+const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
+
+function readMessage(text: string): Message | null {
+  try {
+    const message: unknown = JSON.parse(text);
+    if (!Array.isArray(message)) return null;
+    const [joinRef, ref, topic, event, payload] = message;
+    if (typeof topic !== 'string' || typeof event !== 'string') return null;
+    return { joinRef: textOf(joinRef) ?? null, ref: textOf(ref) ?? null, topic, event, payload: recordOf(payload) };
+  } catch {
+    return null;
+  }
+}
+
+/** Column filters are equalities, such as `page_id=eq.42`. */
+const FILTER = /^(\w+)=eq\.(.*)$/s;
+
+function matches({ event, schema, table, filter }: Subscription, change: RowChange): boolean {
+  if (event !== '*' && event !== change.type) return false;
+  if (schema !== change.schema || (table !== undefined && table !== '*' && table !== change.table)) return false;
+  if (filter === undefined) return true;
+  const [, column = '', value] = FILTER.exec(filter) ?? [];
+  const row = change.type === 'DELETE' ? change.old : change.record;
+  return row !== null && row[column] !== null && String(row[column]) === value;
+}
+
+/** The live channels of `/realtime/v1`: row changes, each user seeing only rows that they may read. */
+export function serveRealtime(server: Server, context: ServerContext): () => void {
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES });
+  server.on('upgrade', (request, socket, head) => {
+    const { pathname } = new URL(request.url ?? '/', 'http://local');
+    if (pathname !== '/realtime/v1/websocket') return void socket.end('HTTP/1.1 404 Not Found\r\n\r\n');
+    sockets.handleUpgrade(request, socket, head, (client) => serveClient(client, context));
+  });
+  return () => {
+    for (const client of sockets.clients) client.terminate();
+    sockets.close();
+  };
+}
+
+function serveClient(client: WebSocket, context: ServerContext): void {
+  const channels = new Map<string, Channel>();
+  const send = (joinRef: string | null, ref: string | null, topic: string, event: string, payload: unknown) =>
+    client.send(JSON.stringify([joinRef, ref, topic, event, payload]));
+  const reply = ({ joinRef, ref, topic }: Message, status: 'ok' | 'error', response: unknown = {}) =>
+    send(joinRef, ref, topic, 'phx_reply', { status, response });
+
+  const leave = (topic: string) => {
+    channels.get(topic)?.stop();
+    channels.delete(topic);
+  };
+
+  /** Why the client may not join, if so. */
+  function join(message: Message): string | null {
+    const { topic, joinRef } = message;
+    const accessToken = textOf(message.payload.access_token) ?? '';
+    const caller = context.sessions.callerOf(accessToken);
+    if (!caller) return 'Unauthorized: please sign in again.';
+    const owner = /^realtime:workspace:(.+)$/.exec(topic)?.[1];
+    if (owner && owner !== caller.userId) return "Unauthorized: this is somebody else's channel.";
+    const { postgres_changes: wanted } = recordOf(message.payload.config);
+    const subscriptions = (Array.isArray(wanted) ? wanted.map(recordOf) : []).map(
+      (one, place): Subscription => ({
+        id: place + 1,
+        event: textOf(one.event) ?? '*',
+        schema: textOf(one.schema) ?? 'talvo_mindra',
+        table: textOf(one.table),
+        filter: textOf(one.filter),
+      }),
+    );
+    const unknown = subscriptions.find(({ filter }) => filter !== undefined && !FILTER.test(filter));
+    if (unknown) return `Unknown filter: ${unknown.filter}`;
+
+    leave(topic);
+    const channel: Channel = {
+      joinRef,
+      accessToken,
+      stop: context.changes.follow(caller, (changes) => {
+        if (context.sessions.callerOf(channel.accessToken)?.userId !== caller.userId) {
+          // The client joins again with the token that it has by then.
+          leave(topic);
+          return send(joinRef, null, topic, 'phx_error', { reason: 'The access token has ended.' });
+        }
+        for (const change of changes) tell(channel, topic, subscriptions, change);
+      }),
+    };
+    channels.set(topic, channel);
+    reply(message, 'ok', { postgres_changes: subscriptions });
+    return null;
+  }
+
+  function tell({ joinRef }: Channel, topic: string, subscriptions: Subscription[], change: RowChange): void {
+    const ids = subscriptions.filter((subscription) => matches(subscription, change)).map(({ id }) => id);
+    if (ids.length === 0) return;
+    const { schema, table, type, commitTimestamp, record, old } = change;
+    const data = { schema, table, type, commit_timestamp: commitTimestamp, columns: [], errors: null };
+    send(joinRef, null, topic, 'postgres_changes', {
+      ids,
+      data: { ...data, record: record ?? {}, old_record: old ?? {} },
+    });
+  }
+
+  function refresh({ topic, payload }: Message): void {
+    const channel = channels.get(topic);
+    const accessToken = textOf(payload.access_token);
+    if (channel && accessToken) channel.accessToken = accessToken;
+  }
+
+  client.on('message', (data, isBinary) => {
+    const message = isBinary ? null : readMessage(data.toString());
+    if (!message) return;
+    if (message.event === 'heartbeat') reply(message, 'ok');
+    else if (message.event === 'phx_join') {
+      const refusal = join(message);
+      if (refusal) reply(message, 'error', { reason: refusal });
+    } else if (message.event === 'access_token') refresh(message);
+    else if (message.event === 'phx_leave') {
+      leave(message.topic);
+      reply(message, 'ok');
+    }
+  });
+  client.on('error', (error) => context.log.warn('A live connection broke', { reason: error.message }));
+  client.on('close', () => {
+    for (const topic of [...channels.keys()]) leave(topic);
+  });
+}
