@@ -5,18 +5,19 @@ import { useAuth } from '../auth/useAuth';
 import { DEFAULT_DESTINATION, takeStoredPostAuthRedirect } from './postAuthRedirect';
 import { SignInScreen } from './SignInScreen';
 import { createSignInFlow } from './signInFlow';
+import { createSignInServices } from './signInServices';
 import { startUp } from './startUp';
-import { useSignInServices } from './useSignInServices';
 
 const WORKSPACE_TIMEOUT_MS = 12_000;
 
 /** The screen at `/login`. */
 export function LoginForm() {
-  const { user } = useAuth();
+  const auth = useAuth();
   const { search } = useLocation();
   const navigate = useNavigate();
-  const services = useSignInServices();
-  const [flow] = useState(() => createSignInFlow(services));
+  const [flow] = useState(() =>
+    createSignInFlow(createSignInServices({ accounts: auth, navigate: (path) => navigate(path, { replace: true }) })),
+  );
 
   // The address tells what to do; a shell may bring a new one without the router's help.
   const [nativeRoutes, setNativeRoutes] = useState(0);
@@ -33,7 +34,7 @@ export function LoginForm() {
 
   // Signed in: the workspace opens as soon as the rest of the application knows the user.
   const isSignedIn = useStore(flow.store, ({ phase }) => phase === 'signedIn');
-  const isKnown = user !== null;
+  const isKnown = auth.user !== null;
   useEffect(() => {
     if (!isSignedIn) return;
     if (isKnown) {

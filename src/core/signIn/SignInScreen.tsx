@@ -141,12 +141,17 @@ function FormView({ flow, state }: ViewProps) {
       {(addsAccount || alert) && (
         <div className={styles.further}>
           {addsAccount && (
-            <Button variant="ghost" disabled={busy} onClick={() => returnToSavedAccounts(flow)}>
+            <Button
+              variant="ghost"
+              className={styles.alternative}
+              disabled={busy}
+              onClick={() => returnToSavedAccounts(flow)}
+            >
               Back to saved accounts
             </Button>
           )}
           {alert && (
-            <Button variant="ghost" disabled={busy} onClick={() => retrySignIn(flow)}>
+            <Button variant="ghost" className={styles.alternative} disabled={busy} onClick={() => retrySignIn(flow)}>
               Try again
             </Button>
           )}

@@ -1,12 +1,5 @@
 import { localStore } from '../safeStorage';
 
-declare global {
-  interface Window {
-    /** What another app shared with the Android shell before this page could take it. */
-    __talvoMindraPendingAndroidShare?: unknown;
-  }
-}
-
 /** Moves a share that is still waiting in the window to storage, so that it survives the sign-in. */
 export function stashPendingAndroidShare(): void {
   const share = window.__talvoMindraPendingAndroidShare;

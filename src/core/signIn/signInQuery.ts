@@ -1,9 +1,4 @@
-/** The keys with which a sign-in provider or a mailed link returns. */
-const CALLBACK_KEYS = ['code', 'state', 'session_state', 'iss', 'error'];
-
-export function isCallbackQuery(parameters: URLSearchParams): boolean {
-  return CALLBACK_KEYS.some((key) => parameters.has(key));
-}
+import { isAuthCallbackSearch } from '../deepLinks/nativeUrls';
 
 /** What the address of the sign-in screen asks for. */
 export interface SignInQuery {
@@ -21,7 +16,7 @@ export function readSignInQuery(search: string): SignInQuery {
   const parameters = new URLSearchParams(search);
   const returnTo = parameters.get('returnTo');
   return {
-    isCallback: isCallbackQuery(parameters),
+    isCallback: isAuthCallbackSearch(search),
     code: parameters.get('code'),
     choosesAccount: parameters.has('choose_account'),
     reauthenticates: parameters.has('reauth_account'),

@@ -1,0 +1,25 @@
+import { lazy, Suspense } from 'react';
+import { Navigate, Route, Routes, useLocation } from 'react-router';
+import { LoginForm } from './LoginForm';
+import styles from './SignedOutRoutes.module.css';
+
+const DesktopAuthCallbackPage = lazy(() => import('./DesktopAuthCallbackPage'));
+
+/** Everything that can be opened while nobody is signed in; other addresses wait behind the sign-in screen. */
+export function SignedOutRoutes() {
+  return (
+    <Suspense fallback={<p className={styles.loading}>Loading...</p>}>
+      <Routes>
+        <Route path="/auth/desktop-callback" element={<DesktopAuthCallbackPage />} />
+        <Route path="/login" element={<LoginForm />} />
+        <Route path="*" element={<SignInRedirect />} />
+      </Routes>
+    </Suspense>
+  );
+}
+
+/** The sign-in screen remembers the address it is given, and opens it afterwards. */
+function SignInRedirect() {
+  const { pathname, search, hash } = useLocation();
+  return <Navigate replace to={`/login?${new URLSearchParams({ returnTo: `${pathname}${search}${hash}` })}`} />;
+}

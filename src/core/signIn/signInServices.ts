@@ -1,0 +1,50 @@
+import { isAuthBrowserOpen, wasAuthBrowserRecentlyFinished } from '../auth/authBrowser';
+import { clearLogoutInProgress, isLogoutInProgress } from '../auth/logoutFlag';
+import { isRecoverySession } from '../auth/recoverySession';
+import {
+  clearLastAccountAuthAttempt,
+  clearPendingAccountAuth,
+  isCodeExchangeInProgress,
+  loadStoredSession,
+} from '../auth/sessionLayer';
+import { hasSessionTokens } from '../auth/sessionRules';
+import { BackendClient } from '../backend/BackendClient';
+import { consumeLastAuthBridgeError } from '../deepLinks/bridgeError';
+import {
+  fetchLaunchUrlOnce,
+  hasRecentNativeAuthCallback,
+  waitForNativeAuthCallback,
+} from '../deepLinks/deepLinkRouter';
+import { ensureMembershipForSession } from './membership';
+import { stashPendingAndroidShare } from './pendingShare';
+import type { SignInServices } from './signInFlow';
+
+/** The application's own services for a sign-in; the account operations and the way to navigate come from React. */
+export function createSignInServices({
+  accounts,
+  navigate,
+}: Pick<SignInServices, 'accounts' | 'navigate'>): SignInServices {
+  return {
+    accounts,
+    navigate,
+    auth: BackendClient.auth,
+    search: () => window.location.search,
+    rewriteAddress: (path) => window.history.replaceState(window.history.state, '', path),
+    ensureMembershipForSession,
+    loadStoredSession,
+    hasSessionTokens,
+    isRecoverySession,
+    isLogoutInProgress,
+    clearLogoutInProgress,
+    isAuthBrowserOpen,
+    wasAuthBrowserRecentlyFinished,
+    isCodeExchangeInProgress,
+    clearPendingAccountAuth,
+    clearLastAccountAuthAttempt,
+    consumeLastAuthBridgeError,
+    fetchLaunchUrlOnce,
+    waitForNativeAuthCallback,
+    hasRecentNativeAuthCallback,
+    stashPendingAndroidShare,
+  };
+}
