@@ -1,6 +1,6 @@
 import { registerAccountCache } from '../core/accountCaches';
 import { BackendClient } from '../core/backend/BackendClient';
-import { AutosaveQueue, type AutosaveServices } from './autosaveQueue';
+import { type AutosaveClock, AutosaveQueue, type AutosaveServices } from './autosaveQueue';
 import { blockWriter } from './blockWriter';
 import { registerPageSave, removePageSave } from './openSaves';
 import { updatePage } from './pageWrites';
@@ -37,11 +37,11 @@ function servicesFor(userId: string): AutosaveServices {
 }
 
 /** The page's queue, with what an earlier editor of the page could not save yet. */
-export function openAutosaveQueue(pageId: string, userId = ''): AutosaveQueue {
+export function openAutosaveQueue(pageId: string, userId = '', clock?: AutosaveClock): AutosaveQueue {
   for (const [queue, holding] of queues) {
     if (queue.pageId === pageId && holding.userId === userId) return queue;
   }
-  const queue = new AutosaveQueue(pageId, servicesFor(userId));
+  const queue = new AutosaveQueue(pageId, servicesFor(userId), clock);
   queue.subscribe(() => settle(queue));
   return queue;
 }
