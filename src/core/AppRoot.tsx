@@ -1,0 +1,36 @@
+import { type ComponentType, useEffect } from 'react';
+import { BrowserRouter } from 'react-router';
+import { AppErrorBoundary } from './AppErrorBoundary';
+import { AppRouter } from './AppRouter';
+import { ensureAnalyticsSessionId } from './analytics/analyticsSession';
+import { AuthProvider } from './auth/AuthProvider';
+import { NotificationProvider } from './notices/NotificationProvider';
+import { SettingsProvider } from './settings/SettingsProvider';
+import { migrateStoredModelSettings } from './startUp/migrateStoredModelSettings';
+import { installStaleAssetReload } from './startUp/staleAssetReload';
+import { ThemeProvider } from './theme/ThemeProvider';
+
+/** Everything that is there whoever is signed in, around the application that fits. */
+export function AppRoot({ SignedInApp }: { SignedInApp: ComponentType }) {
+  useEffect(() => {
+    migrateStoredModelSettings();
+    ensureAnalyticsSessionId();
+    return installStaleAssetReload();
+  }, []);
+
+  return (
+    <AppErrorBoundary>
+      <NotificationProvider>
+        <AuthProvider>
+          <SettingsProvider>
+            <ThemeProvider>
+              <BrowserRouter useTransitions={false}>
+                <AppRouter SignedInApp={SignedInApp} />
+              </BrowserRouter>
+            </ThemeProvider>
+          </SettingsProvider>
+        </AuthProvider>
+      </NotificationProvider>
+    </AppErrorBoundary>
+  );
+}

@@ -1,0 +1,47 @@
+import { type ComponentType, lazy, Suspense, useEffect } from 'react';
+import { useLocation } from 'react-router';
+import { authTrace } from './auth/authTrace';
+import { readStoredSession } from './auth/sessionLayer';
+import { hasSessionTokens } from './auth/sessionRules';
+import { useAuth } from './auth/useAuth';
+import type { AuthUser } from './backend/types';
+import { installDesktopLinks } from './startUp/desktopLinks';
+import { WaitingScreen } from './WaitingScreen';
+
+const SignedOutRoutes = lazy(async () => ({ default: (await import('./signIn/SignedOutRoutes')).SignedOutRoutes }));
+
+/** Another key is another person: everything the signed-in application held is dropped. */
+export function shellKeyOf(user: Partial<AuthUser> | null | undefined): string {
+  return user?.id || user?.providerSubject || user?.sub || user?.email || 'anonymous';
+}
+
+/** Addresses that belong to signing in, also for somebody who is signed in. */
+export function isSignInAddress({ pathname, search }: { pathname: string; search: string }): boolean {
+  if (pathname === '/auth/desktop-callback') return true;
+  const query = new URLSearchParams(search);
+  return pathname === '/login' && ['recovery', 'add_account', 'choose_account'].some((key) => query.get(key) === '1');
+}
+
+/** Shows the signed-out or the signed-in application. */
+export function AppRouter({ SignedInApp }: { SignedInApp: ComponentType }) {
+  const { user, loading } = useAuth();
+  const location = useLocation();
+  const stored = readStoredSession();
+  const isSignedIn = user !== null || hasSessionTokens(stored);
+  const shellKey = shellKeyOf(user ?? stored?.user);
+
+  useEffect(installDesktopLinks, []);
+  useEffect(() => {
+    const path = window.location.pathname;
+    authTrace('AppRouter shell state', { loading, hasAuthenticatedShell: isSignedIn, activeShellKey: shellKey, path });
+  }, [loading, isSignedIn, shellKey]);
+
+  if (loading && !isSignedIn) {
+    return <WaitingScreen title="Starting TalvoMindra" text="Checking your secure session..." />;
+  }
+  return (
+    <Suspense fallback={<WaitingScreen title="Loading your workspace" text="Preparing TalvoMindra..." />}>
+      {isSignedIn && !isSignInAddress(location) ? <SignedInApp key={shellKey} /> : <SignedOutRoutes />}
+    </Suspense>
+  );
+}

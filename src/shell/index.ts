@@ -1,0 +1,1 @@
+export { PlainFrame as ProtectedRoutes } from './PlainFrame';
