@@ -36,8 +36,8 @@ export const schema: SchemaProperty[] = (
 export function makeRows(count: number): DatabaseRow[] {
   let seed = 42;
   const random = (below: number) => {
-    seed = (seed * 1_103_515_245 + 12_345) % 2_147_483_648;
-    return Math.floor((seed / 2_147_483_648) * below);
+    seed = (seed * 48_271) % 2_147_483_647;
+    return seed % below;
   };
   const firstDay = Date.UTC(2023, 0, 1);
   return Array.from({ length: count }, (_, index) => {

@@ -177,9 +177,18 @@ export function compileDateReader(property: SchemaProperty, context: TimeContext
   const { property_type: type, property_config } = normalizeSchemaProperty(property);
   const config = normalizeDateConfig(property_config);
   const zone = zoneOfConfig(config, context);
+  const days = new Map<string, number>();
   const read = (value: unknown) => {
     const start = readStart(value);
-    return start ? readInstant(start, zone) : Number.NaN;
+    if (typeof start !== 'string' || start.length !== BARE_DAY_LENGTH) {
+      return start ? readInstant(start, zone) : Number.NaN;
+    }
+    let instant = days.get(start);
+    if (instant === undefined) {
+      instant = readInstant(start, zone);
+      days.set(start, instant);
+    }
+    return instant;
   };
   if (typeof zone !== 'number' || type !== 'date' || config.include_time) return read;
 
@@ -192,6 +201,7 @@ export function compileDateReader(property: SchemaProperty, context: TimeContext
   };
 }
 
+const BARE_DAY_LENGTH = 10;
 const MS_PER_HOUR = 3_600_000;
 const ELEVEN_PM = MS_PER_DAY - MS_PER_HOUR;
 

@@ -1,8 +1,8 @@
-import { toWallTime } from './calendar';
+import { dayKeyOf, wallMidnight } from './calendar';
 import { compileDateReader, normalizeDateConfig, zoneOfConfig } from './dates';
 import { compileDateFormat } from './format';
 import { copyValue, isRecord, lookupTable } from './records';
-import { compareSortKeys, compileOrderedAccessor, compileSortKey, isDescending, isEmptyValue } from './sort';
+import { compileOrderedAccessor, compileSortKey, isDescending, isEmptyValue, orderByKeys } from './sort';
 import { extractTextFromRichText } from './text';
 import type {
   DatabaseRow,
@@ -38,12 +38,20 @@ function emptyLabel(type: PropertyType): string {
   return EMPTY_GROUP_LABELS[type] ?? 'Empty';
 }
 
-/** The key under which a typed value is grouped; null for the group of the empty ones. */
-type KeyReader = (value: PropertyValue) => string | null;
+/** What the values of one group have in common: a text, the wall time of a day, or null for the empty ones. */
+type GroupKey = string | number | null;
+type KeyReader = (value: PropertyValue) => GroupKey;
 
 function compileGroupKey(property: SchemaProperty, context?: TimeContext): KeyReader {
   const read = keyReader(property, context);
-  return (value) => (isEmptyValue(value) ? null : read(value) || null);
+  return (value) => {
+    const key = isEmptyValue(value) ? null : read(value);
+    return key === '' ? null : key;
+  };
+}
+
+function keyText(property: SchemaProperty, key: GroupKey): string {
+  return typeof key === 'number' ? dayKeyOf(key) : (key ?? emptyLabel(property.property_type));
 }
 
 function keyReader(property: SchemaProperty, context?: TimeContext): KeyReader {
@@ -59,7 +67,7 @@ function keyReader(property: SchemaProperty, context?: TimeContext): KeyReader {
       const zone = zoneOfConfig(normalizeDateConfig(property.property_config), context);
       return (value) => {
         const instant = instantOf(value);
-        return Number.isNaN(instant) ? null : new Date(toWallTime(instant, zone)).toISOString().slice(0, -14);
+        return Number.isNaN(instant) ? null : wallMidnight(instant, zone);
       };
     }
     case 'checkbox':
@@ -105,7 +113,7 @@ function firstOf(value: unknown, ...keys: string[]): string {
 
 export function getRowGroupKey(input: SchemaPropertyInput, value: PropertyValue, context?: TimeContext): string {
   const property = normalizeSchemaProperty(input);
-  return compileGroupKey(property, context)(value) ?? emptyLabel(property.property_type);
+  return keyText(property, compileGroupKey(property, context)(value));
 }
 
 export function getGroupLabel(input: SchemaPropertyInput, value: PropertyValue, context?: TimeContext): string {
@@ -179,11 +187,11 @@ function optionToStore(value: unknown, ...keys: string[]): unknown {
 export interface RowGroup {
   info: GroupInfo;
   rows: DatabaseRow[];
-  groups: GroupMap;
+  groups?: GroupMap;
 }
 
-/** The groups of one level by key; the rows without a value are under null. */
-export type GroupMap = Map<string | null, RowGroup>;
+/** The groups of one level by key. */
+export type GroupMap = Map<GroupKey, RowGroup>;
 
 /** Headers and rows of all groups as one list; the rows unchanged when nothing groups them. */
 export function groupRows(
@@ -208,19 +216,18 @@ export function groupRows(
 
   const top: GroupMap = new Map();
   for (const row of rows) {
-    let siblings = top;
-    let parent: GroupInfo | undefined;
     let group: RowGroup | undefined;
     for (const { property, read, keyOf, labelOf } of levels) {
+      const parent: RowGroup | undefined = group;
+      if (parent) parent.groups ??= new Map();
+      const siblings: GroupMap = parent?.groups ?? top;
       const value = read(row);
       const key = keyOf(value);
       group = siblings.get(key);
       if (!group) {
-        group = { info: openGroup(property, key, value, labelOf(value), parent), rows: [], groups: new Map() };
+        group = { info: openGroup(property, key, value, labelOf(value), parent?.info), rows: [] };
         siblings.set(key, group);
       }
-      siblings = group.groups;
-      parent = group.info;
     }
     group?.rows.push(row);
   }
@@ -229,7 +236,7 @@ export function groupRows(
 
 function openGroup(
   property: SchemaProperty,
-  key: string | null,
+  key: GroupKey,
   value: PropertyValue,
   label: string,
   parent: GroupInfo | undefined,
@@ -242,7 +249,7 @@ function openGroup(
   return {
     property,
     value: label,
-    key: key ?? emptyLabel(property.property_type),
+    key: keyText(property, key),
     sortValue: value,
     isEmpty: key === null,
     level: parent ? parent.level + 1 : 0,
@@ -266,18 +273,19 @@ export function flattenGroups(
     if (!first) return 0;
     const toKey = compileSortKey(first.info.property, context);
     const descending = isDescending(entries[level]?.direction);
-    const ordered = [...siblings.values()]
-      .map((group) => ({ group, key: group.info.isEmpty ? null : toKey(group.info.sortValue) }))
-      .sort((a, b) => compareSortKeys(a.key, b.key, descending));
+    const unordered = [...siblings.values()];
+    const keys = unordered.map(({ info }) => (info.isEmpty ? null : toKey(info.sortValue)));
 
     let total = 0;
-    for (const { group } of ordered) {
+    for (const place of orderByKeys([{ keys, descending }])) {
+      const group = unordered[place];
+      if (!group) continue;
       const { info, rows } = group;
       const header: GroupHeaderEntry = { isGroupHeader: true, groupInfo: info, level: info.level, rowCount: 0 };
       result.push(header);
       const meta = { path: info.path, level: info.level, isEmptyGroup: info.isEmpty };
       for (const row of rows) result.push(placeInGroup(row, meta));
-      header.rowCount = rows.length + addGroups(group.groups, level + 1);
+      header.rowCount = rows.length + (group.groups ? addGroups(group.groups, level + 1) : 0);
       total += header.rowCount;
     }
     return total;

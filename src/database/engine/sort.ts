@@ -77,13 +77,18 @@ function keyReader(property: SchemaProperty, context?: TimeContext): (value: Pro
 function optionKeyReader(property: SchemaProperty): (value: PropertyValue) => SortKey {
   const find = compileOptionLookup(property);
   const places = new Map(getPropertyOptions(property).map((option, index) => [option, index]));
+  const known = new Map<unknown, { name: unknown; key: OptionSortKey }>();
   return (value) => {
     const record = isRecord(value) ? value : { name: value };
-    const option = find(record.id || record.name || record.value);
-    return {
-      index: (option && places.get(option)) ?? Number.MAX_SAFE_INTEGER,
-      text: extractTextFromRichText(record.name || record.value || record.id || value).toLowerCase(),
-    };
+    const id = record.id || record.name || record.value;
+    const name = record.name || record.value || record.id || value;
+    const last = known.get(id);
+    if (last && last.name === name) return last.key;
+    const option = find(id);
+    const index = (option && places.get(option)) ?? Number.MAX_SAFE_INTEGER;
+    const key = { index, text: extractTextFromRichText(name).toLowerCase() };
+    known.set(id, { name, key });
+    return key;
   };
 }
 
@@ -146,20 +151,107 @@ export function sortRows<Row extends DatabaseRow>(
   const columns = (Array.isArray(sorts) ? sorts.filter(isRecord) : []).flatMap((sort) => {
     const id = sort.property_id || sort.property;
     const property = properties.find((candidate) => candidate.property_id === id);
-    if (!property) return [];
-    const read = compileOrderedAccessor(property);
-    const toKey = compileSortKey(property, context);
-    return { keys: rows.map((row) => toKey(read(row))), descending: isDescending(sort.direction) };
+    return property ? { property, descending: isDescending(sort.direction) } : [];
   });
   if (columns.length === 0) return rows;
 
-  const order = rows.map((row, index) => ({ row, index }));
-  order.sort((a, b) => {
-    for (const { keys, descending } of columns) {
-      const difference = compareSortKeys(keys[a.index] ?? null, keys[b.index] ?? null, descending);
-      if (difference !== 0) return difference;
-    }
-    return 0;
+  const order = orderByKeys(
+    columns.map(({ property, descending }) => {
+      const read = compileOrderedAccessor(property);
+      const toKey = compileSortKey(property, context);
+      return { keys: rows.map((row) => toKey(read(row))), descending };
+    }),
+  );
+  const sorted: Row[] = [];
+  for (const place of order) {
+    const row = rows[place];
+    if (row) sorted.push(row);
+  }
+  return sorted;
+}
+
+export interface SortColumn {
+  keys: readonly SortKey[];
+  descending: boolean;
+}
+
+/** The places of the keys in sorted order: the first column decides, each further one where those before it tie. */
+export function orderByKeys(columns: readonly SortColumn[]): Uint32Array {
+  const [primary, ...others] = columns.map(compareByPlace);
+  const order = new Uint32Array(columns[0]?.keys.length ?? 0).map((_, place) => place);
+  if (!primary) return order;
+  if (others.length === 0) return order.sort(primary);
+  return order.sort((a, b) => {
+    let difference = primary(a, b);
+    for (let next = 0; difference === 0 && next < others.length; next += 1) difference = others[next]?.(a, b) ?? 0;
+    return difference;
   });
-  return order.map((entry) => entry.row);
+}
+
+/** Numbers made of the keys decide nearly always; only ties look at the keys. */
+function compareByPlace({ keys, descending }: SortColumn): (a: number, b: number) => number {
+  const isText = typeof keys.find((key) => key !== null) === 'string';
+  const parts = (isText ? [0, PART_LENGTH] : [0]).map((start) => toNumbers(keys, descending ? -1 : 1, start));
+  return (a, b) => {
+    for (const numbers of parts) {
+      const x = numbers[a] ?? 0;
+      const y = numbers[b] ?? 0;
+      if (x < y) return -1;
+      if (x > y) return 1;
+      if (x !== y) break;
+    }
+    const first = keys[a] ?? null;
+    const second = keys[b] ?? null;
+    return first === second ? 0 : compareSortKeys(first, second, descending);
+  };
+}
+
+function toNumbers(keys: readonly SortKey[], sign: number, start: number): Float64Array {
+  const numbers = new Float64Array(keys.length);
+  let kind: string | undefined;
+  for (let place = 0; place < keys.length; place += 1) {
+    const key = keys[place] ?? null;
+    if (key === null) {
+      numbers[place] = Number.POSITIVE_INFINITY;
+      continue;
+    }
+    kind ??= typeof key;
+    // A number and a text are compared as texts, which their numbers cannot tell.
+    if (kind !== typeof key) return numbers.fill(Number.NaN);
+    numbers[place] =
+      sign * (typeof key === 'number' ? key : typeof key === 'string' ? textNumber(key, start) : key.index);
+  }
+  return numbers;
+}
+
+const FIRST_LETTER = 32;
+const LAST_LETTER = 126;
+const PART_LENGTH = 8;
+
+/** The place of each plain letter in the collator's order, from 1. */
+const letterRanks = rankLetters();
+
+function rankLetters(): Uint8Array {
+  const letters = Array.from({ length: LAST_LETTER - FIRST_LETTER + 1 }, (_, index) =>
+    String.fromCharCode(FIRST_LETTER + index),
+  );
+  const ranks = new Uint8Array(LAST_LETTER + 1);
+  letters
+    .filter((letter) => letter === letter.toLowerCase())
+    .sort(collator.compare)
+    .forEach((letter, index) => {
+      ranks[letter.charCodeAt(0)] = index + 1;
+    });
+  return ranks;
+}
+
+/** A number that orders texts by some of their letters as the collator does; NaN when a letter needs the collator. */
+function textNumber(text: string, start: number): number {
+  let number = 0;
+  for (let index = start; index < start + PART_LENGTH; index += 1) {
+    const rank = index < text.length ? letterRanks[text.charCodeAt(index)] : 0;
+    if (rank === undefined || (rank === 0 && index < text.length)) return Number.NaN;
+    number = number * 70 + rank;
+  }
+  return number;
 }

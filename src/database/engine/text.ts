@@ -12,7 +12,7 @@ export function extractTextFromRichText(value: unknown): string {
   if (typeof value === 'string') return value;
   if (value === null || value === undefined) return '';
   try {
-    if (Array.isArray(value)) return value.map(elementText).join('');
+    if (Array.isArray(value)) return value.length === 1 ? elementText(value[0]) : value.map(elementText).join('');
     return isRecord(value) ? recordText(value) : plainText(value);
   } catch (error) {
     console.error('Error in extractTextFromRichText:', value, error);
@@ -36,6 +36,7 @@ function recordText(record: JsonRecord): string {
 }
 
 function plainText(value: unknown): string {
+  if (typeof value === 'string') return value;
   if (value === null || value === undefined) return '';
   if (value instanceof Date) return Number.isNaN(value.getTime()) ? '' : value.toISOString();
   return typeof value === 'object' ? JSON.stringify(value) : String(value);

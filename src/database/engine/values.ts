@@ -71,9 +71,8 @@ export function compileRawAccessor(input: SchemaPropertyInput): Accessor {
   };
 
   return (row) => {
-    const properties = isRecord(row.properties) ? row.properties : undefined;
+    const { properties, metadata } = row;
     if (properties && id !== '' && Object.hasOwn(properties, id)) return properties[id];
-    const metadata = isRecord(row.metadata) ? row.metadata : undefined;
     if (metadata && id !== '' && Object.hasOwn(metadata, id)) return metadata[id];
     for (const name of names) {
       if (properties && Object.hasOwn(properties, name)) return properties[name];
