@@ -2,13 +2,14 @@ import { Hono } from 'hono';
 import { cors } from 'hono/cors';
 import { createApi } from './api';
 import { authRoutes } from './backend/auth/routes';
+import { functionRoutes } from './backend/functions/routes';
 import { storageRoutes } from './backend/storage/routes';
 import type { Catalogue } from './backend/tables/catalogue';
 import { tableRoutes } from './backend/tables/routes';
 import type { ServerContext } from './context';
 
 /** Everything that answers at the server's one address. */
-export function createApp(context: ServerContext, catalogue: Catalogue): Hono {
+export function createApp(context: ServerContext, catalogue: Catalogue, client: Hono): Hono {
   const app = new Hono();
   app.use(
     cors({
@@ -29,7 +30,12 @@ export function createApp(context: ServerContext, catalogue: Catalogue): Hono {
   app.route('/auth/v1', authRoutes(context));
   app.route('/rest/v1', tableRoutes(context, catalogue));
   app.route('/storage/v1', storageRoutes(context));
-  app.route('/api', createApi(context));
+  app.route('/functions/v1', functionRoutes(context));
+  const api = createApi(context);
+  app.route('/api', api);
   app.all('/api/*', (c) => c.json({ error: 'There is nothing at this address.', code: 'not_found' }, 404));
+  // Clients ask for their membership at the bare address too.
+  app.post('/auth/ensure-membership', (c) => api.fetch(c.req.raw));
+  app.route('/', client);
   return app;
 }

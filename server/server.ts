@@ -1,18 +1,20 @@
 import { randomBytes } from 'node:crypto';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { getRequestListener } from '@hono/node-server';
 import { createAddresses } from './addresses';
 import { createApp } from './app';
 import { serveRealtime } from './backend/realtime/socket';
+import { removeLostFiles } from './backend/storage/objects';
 import { readCatalogue } from './backend/tables/catalogue';
 import { OPEN_SCHEMAS } from './backend/tables/routes';
 import { createChangeFeed } from './changeFeed';
+import { clientFiles } from './clientFiles';
 import type { ServerContext } from './context';
 import { openDatabase } from './database';
 import { ensureDatabaseFolder } from './databaseFolder';
+import { lockFolder } from './folderLock';
 import { consoleLog, type Log } from './log';
 import { createMailFolder } from './mail';
 import { createSessions } from './sessions';
@@ -40,11 +42,13 @@ export interface RunningServer {
 
 function listen(server: Server, port: number, host: string): Promise<number> {
   return new Promise((resolve, reject) => {
-    server.once('error', reject);
+    server.once('error', (error) => {
+      const taken = 'code' in error && error.code === 'EADDRINUSE';
+      reject(taken ? new Error(`Port ${port} is in use. Stop what uses it, or set PORT to another one.`) : error);
+    });
     server.listen(port, host, () => {
-      server.off('error', reject);
-      const address = server.address() as AddressInfo;
-      resolve(address.port);
+      const address = server.address();
+      resolve(typeof address === 'object' && address ? address.port : port);
     });
   });
 }
@@ -61,14 +65,33 @@ async function readSecret(dataDir: string): Promise<string> {
 }
 
 export async function startServer(options: ServerOptions): Promise<RunningServer> {
+  // What has been opened so far, to be closed in reverse: at the end, or when a later step fails.
+  const opened: (() => unknown)[] = [];
+  const close = async () => {
+    for (const one of opened.splice(0).reverse()) await one();
+  };
+  try {
+    const context = await open(options, (one) => opened.push(one));
+    return { address: context.addresses.own, context, close };
+  } catch (error) {
+    await close();
+    throw error;
+  }
+}
+
+async function open(options: ServerOptions, opened: (close: () => unknown) => void): Promise<ServerContext> {
   const { host, dataDir, settings = {}, log = consoleLog, now = () => new Date() } = options;
   await mkdir(dataDir, { recursive: true, mode: 0o700 });
+  opened(lockFolder(dataDir));
 
   let listener: ReturnType<typeof getRequestListener> | undefined;
   const server = createServer((request, response) => {
     if (listener) return void listener(request, response);
     response.writeHead(503, { 'Retry-After': '1', 'Content-Type': 'text/plain' }).end('TalvoMindra is starting.');
   });
+  // Long recordings take their time to arrive.
+  server.requestTimeout = 0;
+  server.keepAliveTimeout = 65_000;
   const port = await listen(server, options.port, host);
 
   const databaseFolder = join(dataDir, 'database');
@@ -76,8 +99,17 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   const database = await openDatabase(databaseFolder, {
     onListenerError: (error) => log.error('A change was not passed on', error),
   });
+  opened(() => database.close());
+  opened(
+    () =>
+      new Promise((resolve) => {
+        server.close(resolve);
+        server.closeAllConnections();
+      }),
+  );
+
   const tokens = createTokens(await readSecret(dataDir), now);
-  const open = await database.asService((sql) => sql.query<{ id: string }>('select id from auth.sessions'));
+  const sessions = await database.asService((sql) => sql.query<{ id: string }>('select id from auth.sessions'));
   const context: ServerContext = {
     database,
     changes: await createChangeFeed(database, log),
@@ -92,26 +124,16 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     tokens,
     sessions: createSessions(
       tokens,
-      open.map((session) => session.id),
+      sessions.map((session) => session.id),
     ),
     mail: createMailFolder(dataDir, log, now),
     log,
     now,
   };
   const catalogue = await database.asService((sql) => readCatalogue(sql, OPEN_SCHEMAS));
-  const closeSockets = serveRealtime(server, context);
-  listener = getRequestListener(createApp(context, catalogue).fetch);
-
-  return {
-    address: context.addresses.own,
-    context,
-    async close() {
-      closeSockets();
-      await new Promise((resolve) => {
-        server.close(resolve);
-        server.closeAllConnections();
-      });
-      await database.close();
-    },
-  };
+  opened(serveRealtime(server, context));
+  const client = await clientFiles(options.clientDir ?? '');
+  listener = getRequestListener(createApp(context, catalogue, client).fetch);
+  await removeLostFiles(context);
+  return context;
 }

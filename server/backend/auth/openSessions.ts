@@ -62,6 +62,7 @@ export async function openSession(context: ServerContext, userId: string, beganW
       [userId, beganWith],
     );
     if (!session) throw new Error('The session was not stored.');
+    await sql.query('select shared.ensure_membership($1)', [userId]);
     return { session, account };
   });
   context.sessions.opened(session.id);
