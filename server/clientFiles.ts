@@ -32,9 +32,9 @@ function contentRules(page: string): string {
 }
 
 /** The built client: its files by name, and its one page for every address of the application. */
-export async function clientFiles(folder: string): Promise<Hono> {
+export async function clientFiles(folder: string | undefined): Promise<Hono> {
   const routes = new Hono();
-  if (!existsSync(join(folder, 'index.html'))) return routes;
+  if (!folder || !existsSync(join(folder, 'index.html'))) return routes;
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   // Only files that are listed here can be asked for, so no path can lead out of the folder.
   const paths = new Map(

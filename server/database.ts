@@ -66,7 +66,7 @@ export class DatabaseBusyError extends Error {
 }
 
 export interface DatabaseOptions {
-  /** How long one request may wait for its turn, and then hold it. */
+  /** How long one request may hold the database; the next ones wait for twice that time. */
   requestTimeoutMs?: number;
   onListenerError?: (error: unknown) => void;
 }
@@ -145,7 +145,7 @@ class PgliteDatabase implements Database {
     }
     const asked = Date.now();
     const result = this.#turn.then(() => {
-      if (Date.now() - asked > this.#timeoutMs) {
+      if (Date.now() - asked > 2 * this.#timeoutMs) {
         throw new DatabaseBusyError('The workspace is busy. Please try again.');
       }
       return this.#transaction(work, identity);

@@ -132,7 +132,7 @@ async function open(options: ServerOptions, opened: (close: () => unknown) => vo
   };
   const catalogue = await database.asService((sql) => readCatalogue(sql, OPEN_SCHEMAS));
   opened(serveRealtime(server, context));
-  const client = await clientFiles(options.clientDir ?? '');
+  const client = await clientFiles(options.clientDir);
   listener = getRequestListener(createApp(context, catalogue, client).fetch);
   await removeLostFiles(context);
   return context;

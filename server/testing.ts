@@ -4,23 +4,39 @@ import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { createClient } from '@supabase/supabase-js';
+import { WebSocket } from 'ws';
 import { openDatabase } from './database';
 import { ensureDatabaseFolder } from './databaseFolder';
 import { silentLog } from './log';
 import { schemaSteps } from './schema';
 import { type RunningServer, type ServerOptions, startServer } from './server';
 
+// Node 20 has none of its own, and the client library looks for one.
+if (!('WebSocket' in globalThis)) Object.assign(globalThis, { WebSocket });
+
+const connect = (address: string, accessToken?: string) =>
+  createClient(address, 'public-key', {
+    db: { schema: 'talvo_mindra' },
+    ...(accessToken ? { accessToken: async () => accessToken } : { auth: { persistSession: false } }),
+  });
+export type TestClient = ReturnType<typeof connect>;
+
 export interface TestUser {
   id: string;
   email: string;
   accessToken: string;
   refreshToken: string;
+  /** The client library of the hosted backend, signed in as this user. */
+  client: TestClient;
   /** Asks the REST API as this user: `await user.api('/v1/pages', { method: 'POST', body: { title: 'Plan' } })`. */
   api(path: string, options?: { method?: string; body?: unknown; headers?: Record<string, string> }): Promise<Response>;
 }
 
 export interface TestServer extends RunningServer {
   dataDir: string;
+  /** A client with this access token; without one, that of a visitor. */
+  clientWith(accessToken?: string): TestClient;
   /** A new account; the first one of a server is its owner. */
   signUp(email: string, password?: string): Promise<TestUser>;
 }
@@ -42,6 +58,7 @@ export async function startTestServer(options: Partial<ServerOptions> = {}): Pro
   return {
     ...server,
     dataDir,
+    clientWith: (accessToken) => connect(server.address, accessToken),
     async close() {
       await server.close();
       if (!options.dataDir) await rm(dataDir, { recursive: true, force: true });
@@ -59,6 +76,7 @@ export async function startTestServer(options: Partial<ServerOptions> = {}): Pro
         email,
         accessToken: session.access_token,
         refreshToken: session.refresh_token,
+        client: connect(server.address, session.access_token),
         api: (path, { method = 'GET', body, headers } = {}) =>
           fetch(`${server.address}/api${path}`, {
             method,
@@ -81,7 +99,7 @@ const exists = (path: string) =>
   );
 
 /** A database with today's schema, made once and shared by all test runs on this machine. */
-async function preparedDatabase(): Promise<string> {
+export async function preparedDatabase(): Promise<string> {
   const cache = join(tmpdir(), 'workspace-prepared');
   const engine = createRequire(import.meta.url).resolve('@electric-sql/pglite');
   const name = createHash('sha256')

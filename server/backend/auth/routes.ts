@@ -146,8 +146,9 @@ export function authRoutes(context: ServerContext): Hono {
       ]);
       return { stored: (await accountById(sql, userId))?.encrypted_password ?? null, beganWith: session?.began_with };
     });
-    const current = textOf(body, 'current_password');
-    if (stored && current && beganWith !== 'recovery' && !(await isPassword(current, stored))) {
+    // An open session must not be enough to take the account; a reset link proves more.
+    const proven = !stored || beganWith === 'recovery' || (await isPassword(textOf(body, 'current_password'), stored));
+    if (!proven) {
       throw new AuthFailure(400, 'invalid_credentials', 'The current password is not correct.');
     }
     if (await isPassword(password, stored)) {

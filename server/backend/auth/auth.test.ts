@@ -1,0 +1,192 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { createClient } from '@supabase/supabase-js';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestServer, TEST_PASSWORD, type TestServer } from '../../testing';
+
+let server: TestServer;
+let clock = 0;
+
+beforeAll(async () => {
+  server = await startTestServer({
+    now: () => new Date(Date.now() + clock),
+    settings: { SIGN_IN_TEST_PROVIDER: '1' },
+  });
+}, 60_000);
+afterAll(() => server.close());
+
+/** A browser of its own: a client with a storage that nobody else sees. */
+function browser() {
+  const stored = new Map<string, string>();
+  const client = createClient(server.address, 'public-key', {
+    db: { schema: 'talvo_mindra' },
+    auth: {
+      flowType: 'pkce',
+      autoRefreshToken: false,
+      storage: {
+        getItem: (key) => stored.get(key) ?? null,
+        setItem: (key, value) => void stored.set(key, value),
+        removeItem: (key) => void stored.delete(key),
+      },
+    },
+  });
+  return client;
+}
+
+const refresh = (token: string) => browser().auth.refreshSession({ refresh_token: token });
+
+/** Where an address leads, without following it. */
+async function redirectOf(address: string, init: RequestInit = {}): Promise<URL> {
+  const reply = await fetch(address, { redirect: 'manual', ...init });
+  expect(reply.headers.get('Location'), await reply.clone().text()).toBeTruthy();
+  return new URL(reply.headers.get('Location') ?? '');
+}
+
+test('signing up opens a session, makes the first account the owner, and refuses short passwords', async () => {
+  const first = browser();
+  const short = await first.auth.signUp({ email: 'ada@example.com', password: '11characte1' });
+  expect(short.error).toMatchObject({ code: 'weak_password', status: 422 });
+
+  const made = await first.auth.signUp({
+    email: ' Ada@Example.com ',
+    password: '12characters',
+    options: { data: { full_name: 'Ada', app_id: 'talvo_mindra' } },
+  });
+  expect(made.error).toBeNull();
+  expect(made.data.session?.access_token.split('.')).toHaveLength(3);
+  expect(made.data.user).toMatchObject({ email: 'ada@example.com', user_metadata: { full_name: 'Ada' } });
+
+  const second = browser();
+  await second.auth.signUp({ email: 'bob@example.com', password: TEST_PASSWORD });
+  const roles = [first, second].map(async (client) => {
+    const { data } = await client.schema('shared').from('app_memberships').select('role').eq('status', 'active');
+    return data;
+  });
+  expect(await Promise.all(roles)).toEqual([[{ role: 'owner' }], [{ role: 'user' }]]);
+  const { data: profile } = await first.from('profiles').select('full_name, email').eq('full_name', 'Ada').single();
+  expect(profile).toEqual({ full_name: 'Ada', email: 'ada@example.com' });
+
+  const taken = await browser().auth.signUp({ email: 'ada@example.com', password: TEST_PASSWORD });
+  expect(taken.data).toMatchObject({ session: null, user: { identities: [] } });
+  const wrong = await browser().auth.signInWithPassword({ email: 'ada@example.com', password: TEST_PASSWORD });
+  expect(wrong.error).toMatchObject({ code: 'invalid_credentials', status: 400 });
+});
+
+test('a refresh token works once, and once more when its reply was lost', async () => {
+  const { refreshToken } = await server.signUp('refresh@example.com');
+  const first = await refresh(refreshToken);
+  const again = await refresh(refreshToken);
+  expect(again.data.session?.refresh_token).toBe(first.data.session?.refresh_token);
+  const next = await refresh(first.data.session?.refresh_token ?? '');
+  expect(next.error).toBeNull();
+
+  clock += 61_000;
+  const late = await refresh(first.data.session?.refresh_token ?? '');
+  expect(late.error).toMatchObject({ code: 'refresh_token_already_used' });
+  const holder = await refresh(next.data.session?.refresh_token ?? '');
+  expect(holder.error, 'a token in two hands ends the session').toMatchObject({ code: 'refresh_token_not_found' });
+  const forged = await refresh(refreshToken.replace(/\.0\./, '.1.'));
+  expect(forged.error).toMatchObject({ code: 'refresh_token_not_found' });
+});
+
+test('a local sign-out leaves every session alive, a global one ends all at once', async () => {
+  const email = 'devices@example.com';
+  const desk = await server.signUp(email);
+  const phone = browser();
+  await phone.auth.signInWithPassword({ email, password: TEST_PASSWORD });
+  const remembered = (await phone.auth.getSession()).data.session;
+  expect((await phone.auth.signOut({ scope: 'local' })).error).toBeNull();
+  expect((await phone.auth.getSession()).data.session).toBeNull();
+  const back = await phone.auth.setSession({
+    access_token: remembered?.access_token ?? '',
+    refresh_token: remembered?.refresh_token ?? '',
+  });
+  expect(back.data.user?.email).toBe(email);
+
+  expect((await phone.auth.signOut({ scope: 'global' })).error).toBeNull();
+  expect((await desk.api('/v1/pages')).status).toBe(401);
+  expect((await refresh(desk.refreshToken)).error).toMatchObject({ code: 'refresh_token_not_found' });
+});
+
+test('a mailed link sets a new password, once, in the browser that asked', async () => {
+  const email = 'forgetful@example.com';
+  const user = await server.signUp(email);
+  const client = browser();
+  const redirectTo = `${server.address}/login?recovery=1`;
+  expect((await client.auth.resetPasswordForEmail('nobody@example.com', { redirectTo })).error).toBeNull();
+  expect((await client.auth.resetPasswordForEmail(email, { redirectTo })).error).toBeNull();
+  const letters = await readdir(join(server.dataDir, 'mail'));
+  expect(letters).toHaveLength(1);
+  const letter = await readFile(join(server.dataDir, 'mail', letters[0] ?? ''), 'utf8');
+  const link = /http\S+/.exec(letter)?.[0] ?? '';
+
+  const target = await redirectOf(link);
+  expect(`${target.origin}${target.pathname}`).toBe(`${server.address}/login`);
+  expect(target.searchParams.get('recovery')).toBe('1');
+  const stranger = await browser().auth.exchangeCodeForSession(target.searchParams.get('code') ?? '');
+  expect(stranger.error).not.toBeNull();
+
+  const code = (await redirectOf(link)).searchParams.get('code') ?? '';
+  expect((await client.auth.exchangeCodeForSession(code)).data.user?.email).toBe(email);
+  expect((await client.auth.exchangeCodeForSession(code)).error).not.toBeNull();
+  expect((await client.auth.updateUser({ password: 'a brand new password' })).error).toBeNull();
+
+  const signIn = (password: string) => browser().auth.signInWithPassword({ email, password });
+  expect((await signIn(TEST_PASSWORD)).error).toMatchObject({ code: 'invalid_credentials' });
+  expect((await signIn('a brand new password')).error).toBeNull();
+  expect((await user.api('/v1/pages')).status, 'other sessions end with the old password').toBe(401);
+  expect((await redirectOf(link)).searchParams.get('error_code')).toBe('otp_expired');
+});
+
+test('a new password needs the current one; other data of the account does not', async () => {
+  const client = browser();
+  await client.auth.signUp({ email: 'careful@example.com', password: TEST_PASSWORD });
+  const password = 'another long password';
+  for (const attempt of [{ password }, { password, current_password: 'wrong password' }]) {
+    expect((await client.auth.updateUser(attempt)).error).toMatchObject({ status: 400 });
+  }
+  expect((await client.auth.updateUser({ password, current_password: TEST_PASSWORD })).error).toBeNull();
+  const { data } = await client.auth.updateUser({ data: { avatar_url: '/me.png' } });
+  expect(data.user?.user_metadata).toMatchObject({ avatar_url: '/me.png' });
+});
+
+test('Google sign-in goes to the provider and comes back with a code, or with the refusal', async () => {
+  const client = browser();
+  const start = async (redirectTo: string) => {
+    const { data } = await client.auth.signInWithOAuth({
+      provider: 'google',
+      options: { redirectTo, skipBrowserRedirect: true, queryParams: { login_hint: 'eve@example.com' } },
+    });
+    return data.url ?? '';
+  };
+  const answer = async (answer: string) => {
+    const page = await redirectOf(await start(`${server.address}/login`));
+    const form = new URLSearchParams([...page.searchParams, ['email', 'eve@example.com'], ['answer', answer]]);
+    const back = await redirectOf(page.href, { method: 'POST', body: form });
+    return redirectOf(back.href);
+  };
+
+  const refused = await answer('refuse');
+  expect(refused.pathname).toBe('/login');
+  expect(refused.searchParams.get('error')).toBe('access_denied');
+
+  const accepted = await answer('accept');
+  expect(accepted.searchParams.get('state')).toBeTruthy();
+  const { data } = await client.auth.exchangeCodeForSession(accepted.searchParams.get('code') ?? '');
+  expect(data.user).toMatchObject({ email: 'eve@example.com', user_metadata: { full_name: 'eve' } });
+
+  const elsewhere = await fetch(await start('https://example.com/login'), { redirect: 'manual' });
+  expect(elsewhere.status).toBe(400);
+});
+
+test('without provider settings, the way back says that Google sign-in is not set up', async () => {
+  const plain = await startTestServer();
+  try {
+    const settings = await fetch(`${plain.address}/auth/v1/settings`);
+    expect(await settings.json()).toMatchObject({ external: { google: false } });
+    const back = await redirectOf(`${plain.address}/auth/v1/authorize?provider=google`);
+    expect(back.searchParams.get('error_description')).toContain("isn't set up");
+  } finally {
+    await plain.close();
+  }
+});
