@@ -253,7 +253,8 @@ export function toNumberValue(value: unknown): number | null {
   return Number.isFinite(number) ? number : null;
 }
 
-function toPositiveInteger(value: unknown): number | null {
+/** A whole number of at least 1, also from its text. */
+export function toPositiveInteger(value: unknown): number | null {
   const number = typeof value === 'string' && value.trim() === '' ? Number.NaN : Number(value);
   return Number.isInteger(number) && number >= 1 ? number : null;
 }
