@@ -49,13 +49,19 @@ export function moveBlockByOne(blocks: EditorBlock[], blockId: string, direction
   return moveBlockSelection(blocks, [blockId], direction);
 }
 
-/** The block takes the place of the other one; those between them close the gap. */
-export function moveBlockToBlock(blocks: EditorBlock[], blockId: string, overId: string): EditorBlock[] {
+export function moveBlockBeside(
+  blocks: EditorBlock[],
+  blockId: string,
+  besideId: string,
+  placement: Placement,
+): EditorBlock[] {
   const from = blocks.findIndex((block) => block.id === blockId);
-  const to = blocks.findIndex((block) => block.id === overId);
+  const beside = blocks.findIndex((block) => block.id === besideId);
   const moved = blocks[from];
-  if (!moved || to === -1 || from === to) return blocks;
-  return blocks.toSpliced(from, 1).toSpliced(to, 0, moved);
+  if (!moved || beside === -1) return blocks;
+  // Counted in the list without the moved block.
+  const to = (placement === 'above' ? beside : beside + 1) - (from < beside ? 1 : 0);
+  return to === from || blockId === besideId ? blocks : blocks.toSpliced(from, 1).toSpliced(to, 0, moved);
 }
 
 export function getBlockIdRange(

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { EditorBlock } from '../../data/records';
-import { moveBlockSelection, moveBlockToBlock, numberListItems } from './blockLists';
+import { moveBlockBeside, moveBlockSelection, numberListItems } from './blockLists';
 import { cloneBlockWithFreshIds, createBlockOfType, toPersistedBlockProperties, turnBlockInto } from './blocks';
 import { editSiblings, findBlockPlace, replaceBlock } from './blockTree';
 import { blocksOfPage, prepareBlocks } from './pageBlocks';
@@ -80,9 +80,18 @@ describe('lists of blocks', () => {
     expect(moved === list).toBe(expected === 'ABCD');
   });
 
-  it('drops a block on another one from either side', () => {
-    expect(ids(moveBlockToBlock(list, 'A', 'C'))).toBe('BCAD');
-    expect(ids(moveBlockToBlock(list, 'D', 'B'))).toBe('ADBC');
+  it.each([
+    ['A', 'C', 'below', 'BCAD'],
+    ['A', 'C', 'above', 'BACD'],
+    ['D', 'B', 'above', 'ADBC'],
+    ['D', 'B', 'below', 'ABDC'],
+    ['B', 'A', 'below', 'ABCD'],
+    ['B', 'B', 'above', 'ABCD'],
+    ['B', 'X', 'above', 'ABCD'],
+  ] as const)('drops %s beside %s (%s)', (moved, beside, placement, expected) => {
+    const next = moveBlockBeside(list, moved, beside, placement);
+    expect(ids(next)).toBe(expected);
+    expect(next === list).toBe(expected === 'ABCD');
   });
 
   it('numbers consecutive items and starts again after any other block', () => {

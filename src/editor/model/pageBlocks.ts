@@ -1,7 +1,8 @@
 import { normalizeBlockContent } from '../../data/blockContent';
 import { asRecord, isPlainRecord } from '../../data/jsonRecord';
 import type { EditorBlock, PageRecord } from '../../data/records';
-import { createBlockOfType, generateBlockId, isBlockLike, normalizeBlockType } from './blocks';
+import { createBlockOfType, generateBlockId, getTextRuns, isBlockLike, normalizeBlockType } from './blocks';
+import { getRichTextPlainText } from './plainText';
 
 const OLD_TYPES: Readonly<Record<string, string>> = {
   text: 'paragraph',
@@ -58,4 +59,19 @@ export function blocksOfPage(page: PageRecord): EditorBlock[] {
   const content: unknown = page.content || asRecord(page.properties).content;
   const blocks = prepareBlocks(content);
   return blocks.length > 0 ? blocks : [createBlockOfType('paragraph')];
+}
+
+const ADDRESS_TYPES = new Set(['image', 'video', 'audio', 'embed']);
+
+/** Whether a block holds something that a person put there. */
+function isMeaningfulBlock(block: EditorBlock): boolean {
+  const properties = asRecord(block.properties);
+  const holds = (...keys: string[]) => keys.some((key) => Boolean(block[key] || properties[key]));
+  if (ADDRESS_TYPES.has(block.type)) return holds('url', 'src');
+  if (block.type === 'database' || block.type === 'database_embed') return holds('database_id');
+  return getRichTextPlainText(getTextRuns(block)).trim() !== '';
+}
+
+export function isBlockContentEmpty(blocks: readonly EditorBlock[]): boolean {
+  return !blocks.some(isMeaningfulBlock);
 }

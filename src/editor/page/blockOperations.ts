@@ -6,9 +6,9 @@ import {
   type Direction,
   insertBlock,
   insertBlocks,
+  moveBlockBeside,
   moveBlockByOne,
   moveBlockSelection,
-  moveBlockToBlock,
   type Placement,
   pickBlocksById,
 } from '../model/blockLists';
@@ -103,11 +103,10 @@ export function createBlockOperations(editor: PageEditor) {
       if (moved) editor.focusBlock(blockId);
     },
 
-    /** The end of a drag. An image dropped on a callout moves into it. */
-    dropBlock(blockId: string, overId: string): void {
-      if (blockId === overId || !editor.mayEdit()) return;
-      if (operations.moveImageIntoCallout(blockId, overId)) return;
-      editor.change(moveBlockToBlock(editor.blocks, blockId, overId));
+    /** The end of a drag: the block now stands directly above or below another one. */
+    dropBlock(blockId: string, besideId: string, placement: Placement): void {
+      if (!editor.mayEdit()) return;
+      editor.change(moveBlockBeside(editor.blocks, blockId, besideId, placement));
     },
 
     moveImageIntoCallout(imageId: string, calloutId: string): boolean {
@@ -191,6 +190,7 @@ export function createBlockOperations(editor: PageEditor) {
         focusId = paragraph.id;
         return siblings.toSpliced(index, 1, replacement, paragraph);
       });
+      if (type === 'database') void editor.prepareDatabase(replacement.id);
       editor.change(next, { selectionAfter: caretAt(focusId, 0) });
       editor.focusBlock(focusId);
     },
@@ -235,6 +235,10 @@ export function createBlockOperations(editor: PageEditor) {
 
     selectedBlocks(): EditorBlock[] {
       return pickBlocksById(editor.blocks, editor.store.get().selection.selectedIds);
+    },
+
+    clearSelection(): void {
+      editor.store.clearSelection();
     },
 
     async copySelection(): Promise<void> {

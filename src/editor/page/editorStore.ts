@@ -39,11 +39,13 @@ export interface RowView {
   hasControls: boolean;
   isSlashMenuOpen: boolean;
   isMentionMenuOpen: boolean;
+  /** Its database does not exist on the server yet. */
+  isPreparing: boolean;
   listIndex: number | null;
 }
 
 type Listener = () => void;
-type Slice = 'order' | 'selection' | 'slashMenu' | 'mentionMenu' | 'activeId';
+type Slice = 'content' | 'order' | 'selection' | 'slashMenu' | 'mentionMenu' | 'activeId';
 
 class Listeners<Key> {
   private readonly byKey = new Map<Key, Set<Listener>>();
@@ -72,6 +74,8 @@ const hasSameNumbering = (before: EditorBlock | undefined, after: EditorBlock) =
 export class EditorStore {
   private state: EditorState;
   private numbers: Map<string, number>;
+  private readonly preparingIds = new Set<string>();
+  private pinnedId: string | null = null;
   private selectedIds: ReadonlySet<string> = new Set();
   private readonly byId: Map<string, EditorBlock>;
   private readonly views = new Map<string, RowView>();
@@ -91,6 +95,9 @@ export class EditorStore {
     this.byId = new Map(blocks.map((block) => [block.id, block]));
   }
 
+  /** Takes the highlighted entry of the open text menu; set by that menu. A line break without a key asks for it. */
+  chooseInMenu: () => boolean = () => false;
+
   get = (): EditorState => this.state;
 
   subscribeRow = (id: string, listener: Listener): (() => void) => this.rows.add(id, listener);
@@ -108,6 +115,7 @@ export class EditorStore {
         hasControls: controlsId === id,
         isSlashMenuOpen: slashMenu.isOpen && slashMenu.blockId === id,
         isMentionMenuOpen: mentionMenu.isOpen && mentionMenu.blockId === id,
+        isPreparing: this.preparingIds.has(id),
         listIndex: this.numbers.get(id) ?? null,
       };
       this.views.set(id, view);
@@ -143,6 +151,7 @@ export class EditorStore {
     }
     this.refreshRows(stale);
     if (!sameOrder) this.slices.call('order');
+    this.slices.call('content');
   }
 
   setActive(activeId: string | null): void {
@@ -155,9 +164,22 @@ export class EditorStore {
 
   setControls(controlsId: string | null): void {
     const before = this.state.controlsId;
-    if (controlsId === before) return;
+    if (controlsId === before || this.pinnedId !== null) return;
     this.state = { ...this.state, controlsId };
     this.refreshRows([before, controlsId]);
+  }
+
+  /** Holds the controls at a block while its menu is open or it is being moved. */
+  pinControls(pinnedId: string | null): void {
+    this.pinnedId = null;
+    if (pinnedId !== null) this.setControls(pinnedId);
+    this.pinnedId = pinnedId;
+  }
+
+  setPreparing(id: string, isPreparing: boolean): void {
+    if (isPreparing) this.preparingIds.add(id);
+    else this.preparingIds.delete(id);
+    this.refreshRows([id]);
   }
 
   setSelection(selection: BlockSelection): void {

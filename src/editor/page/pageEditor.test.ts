@@ -116,7 +116,7 @@ describe('any run of edits', () => {
       (block) => operations.deleteBlock(block.id, { mergeWithPrevious: random(2) === 0 }),
       (block) => operations.duplicateBlock(block),
       (block) => operations.moveBlock(block.id, random(2) ? 'up' : 'down'),
-      (block) => operations.dropBlock(block.id, pick(editor.blocks).id),
+      (block) => operations.dropBlock(block.id, pick(editor.blocks).id, random(2) ? 'above' : 'below'),
       (block) => operations.turnInto(block, pick(types)),
       (block) => operations.replaceByType(block.id, pick(types)),
       (block) => operations.pasteBlocks(block.id, [text('p', 'pasted'), pick(PAGE)], { start: 1, end: 2 }),
@@ -236,7 +236,7 @@ describe('operations', () => {
     operations.duplicateBlock(a);
     operations.moveBlock('a', 'down');
     operations.turnInto(a, 'code');
-    operations.dropBlock('a', 'b');
+    operations.dropBlock('a', 'b', 'below');
     operations.replaceByType('a', 'code');
     editor.changeBlock('a', { children: [] });
     expect([editor.split(caretAt('a', 1)), editor.merge('a', 'forward'), editor.history('undo')]).toEqual([

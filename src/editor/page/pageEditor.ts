@@ -38,6 +38,8 @@ export interface ChangeOptions {
   contentOnly?: ReadonlySet<string>;
 }
 
+const STORE_RETRY_MS = 3000;
+
 export const LOCKED_MESSAGE = 'Unlock the page to edit it';
 
 /**
@@ -121,6 +123,16 @@ export class PageEditor implements BlockEditingController {
 
   forgetHistory(): void {
     this.editHistory = createEditorHistory();
+  }
+
+  /** Keeps a new database's view waiting until its row is stored: the view would create another one. */
+  async prepareDatabase(databaseId: string): Promise<void> {
+    this.store.setPreparing(databaseId, true);
+    await Promise.resolve();
+    while (this.store.hasBlock(databaseId) && !(await this.saving.flush())) {
+      await new Promise((resolve) => setTimeout(resolve, STORE_RETRY_MS));
+    }
+    this.store.setPreparing(databaseId, false);
   }
 
   // Focus

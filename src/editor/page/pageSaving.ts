@@ -49,6 +49,7 @@ export class PageSaving {
   /** The content text last given to the owner; a page that comes back with it has nothing new. */
   handedContent: string | null = null;
 
+  private readonly removedIds = new Set<string>();
   private pending: PageChanges | null = null;
   private contentEdited = false;
   private pendingSince = 0;
@@ -59,6 +60,10 @@ export class PageSaving {
 
   get hasEdits(): boolean {
     return this.lastEditAt > 0;
+  }
+
+  flush(): Promise<boolean> {
+    return this.options.queue().flushQueue();
   }
 
   queuePageUpdate(changes: PageChanges): void {
@@ -156,6 +161,7 @@ export class PageSaving {
 
   private createRow(block: EditorBlock, pageId: string): void {
     this.storedIds.add(block.id);
+    this.removedIds.delete(block.id);
     if (block.type === 'database' && this.trashed.has(block.id)) {
       this.keepDatabase(block.id, 'restoreFromTrash');
       return;
@@ -168,8 +174,14 @@ export class PageSaving {
     });
   }
 
+  /** A row that was deleted here may still stand in a copy of the page that was loaded before. */
+  wasRemoved(blockId: string): boolean {
+    return this.removedIds.has(blockId);
+  }
+
   private removeRow(block: EditorBlock): void {
     if (!this.storedIds.delete(block.id)) return;
+    this.removedIds.add(block.id);
     if (block.type === 'database') this.keepDatabase(block.id, 'moveToTrash');
     else this.options.queue().enqueueBlockDeletion(block.id);
   }

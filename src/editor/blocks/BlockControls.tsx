@@ -1,0 +1,95 @@
+import { GripVertical, Plus } from 'lucide-react';
+import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
+import type { EditorBlock } from '../../data/records';
+import { cx } from '../../kit/cx';
+import type { BlockAppearance } from '../colours/colours';
+import { startBlockDrag } from '../page/blockDrag';
+import { moveBlockByKeyboard } from '../page/blockKeyboardMove';
+import { useEditor } from '../page/EditorContext';
+import { BlockMenu } from './BlockMenu';
+
+interface BlockControlsProps {
+  block: EditorBlock;
+  isNested: boolean;
+  isVisible: boolean;
+  appearance: BlockAppearance;
+  backgroundHex: string;
+}
+
+/** The add button and the handle beside a block. The handle moves the block when dragged and opens its menu when not. */
+export function BlockControls({ block, isNested, isVisible, appearance, backgroundHex }: BlockControlsProps) {
+  const context = useEditor();
+  const { editor, operations } = context;
+  const handle = useRef<HTMLButtonElement>(null);
+  const [isMenuOpen, setMenuOpen] = useState(false);
+
+  const setMenu = (open: boolean) => {
+    setMenuOpen(open);
+    editor.store.pinControls(open ? block.id : null);
+  };
+
+  const onPointerDown = (event: PointerEvent<HTMLButtonElement>) => {
+    event.stopPropagation();
+    if (event.button !== 0) return;
+    event.preventDefault();
+    startBlockDrag(event.nativeEvent, {
+      blockId: isNested ? null : block.id,
+      context,
+      onPress: () => setMenu(!isMenuOpen),
+      onDragStart: () => setMenu(false),
+    });
+  };
+
+  const onKeyDown = (event: KeyboardEvent<HTMLButtonElement>) => {
+    if (event.key === ' ' && !isNested) {
+      event.preventDefault();
+      moveBlockByKeyboard(block.id, event.currentTarget, context);
+    }
+  };
+
+  return (
+    <div
+      className={cx('block-controls', isVisible && 'block-controls-visible', isMenuOpen && 'block-controls-menu-open')}
+      data-block-selection-handle="true"
+      data-block-control-surface="true"
+    >
+      <button
+        type="button"
+        className="block-control-button"
+        aria-label="Add block"
+        title="Add a block below"
+        onPointerDown={(event) => event.stopPropagation()}
+        onClick={() => operations.addBlock('paragraph', block)}
+      >
+        <Plus aria-hidden size={16} />
+      </button>
+      <button
+        ref={handle}
+        type="button"
+        className="block-control-button block-control-handle"
+        aria-label="Open block actions"
+        aria-haspopup="menu"
+        aria-expanded={isMenuOpen}
+        aria-description={isNested ? undefined : 'Press Space to move the block with the arrow keys'}
+        title={isNested ? 'Click to open the menu' : 'Drag to move, click to open the menu'}
+        onPointerDown={onPointerDown}
+        onKeyDown={onKeyDown}
+        onClick={(event) => {
+          // A pointer's click was answered when it was released; this one comes from the keyboard or a screen reader.
+          if (event.detail === 0) setMenu(!isMenuOpen);
+        }}
+      >
+        <GripVertical aria-hidden size={16} />
+      </button>
+      {isMenuOpen && (
+        <BlockMenu
+          {...{ block, isNested, appearance, backgroundHex, handle }}
+          onClose={() => {
+            setMenu(false);
+            handle.current?.focus({ preventScroll: true });
+          }}
+        />
+      )}
+    </div>
+  );
+}

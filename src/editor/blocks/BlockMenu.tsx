@@ -1,0 +1,125 @@
+import { ArrowDown, ArrowUp, Copy, CopyPlus, Link, Palette, Plus, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import type { EditorBlock } from '../../data/records';
+import {
+  type AppearanceKey,
+  type BlockAppearance,
+  type ColorRole,
+  isColorableBlock,
+  setBlockAppearanceColor,
+} from '../colours/colours';
+import { EditorColorPanel } from '../colours/EditorColorPanel';
+import { turnIntoItems } from '../model/slashCommands';
+import { useEditor } from '../page/EditorContext';
+import { CommandIcon } from './commandIcons';
+import { MenuItem, MenuPopup } from './MenuPopup';
+
+const COLORS: ReadonlyArray<{ label: string; role: ColorRole; key: AppearanceKey }> = [
+  { label: 'Text', role: 'text', key: 'textColor' },
+  { label: 'Background', role: 'background', key: 'backgroundColor' },
+];
+
+const Divider = () => <hr className="block-handle-menu-divider" />;
+const Label = ({ children }: { children: string }) => <div className="block-handle-menu-label">{children}</div>;
+
+interface BlockMenuProps {
+  block: EditorBlock;
+  isNested: boolean;
+  appearance: BlockAppearance;
+  backgroundHex: string;
+  handle: { readonly current: HTMLElement | null };
+  onClose: () => void;
+}
+
+/** Everything that can be done with one block. */
+export function BlockMenu({ block, isNested, appearance, backgroundHex, handle, onClose }: BlockMenuProps) {
+  const { editor, operations } = useEditor();
+  const [isColorOpen, setColorOpen] = useState(false);
+  const index = editor.blocks.findIndex(({ id }) => id === block.id);
+
+  const item = (name: string, icon: React.ReactNode, work: () => void, extra: { disabled?: boolean } = {}) => (
+    <MenuItem
+      icon={icon}
+      isDanger={name === 'Delete block'}
+      {...extra}
+      onSelect={() => {
+        onClose();
+        work();
+      }}
+    >
+      {name}
+    </MenuItem>
+  );
+
+  return (
+    <MenuPopup label="Block actions" className="block-handle-menu" anchor={handle} opener={handle} onClose={onClose}>
+      <Label>Insert</Label>
+      {item('Insert above', <Plus size={16} />, () => operations.addBlock('paragraph', block, { placement: 'above' }))}
+      {item('Add block below', <Plus size={16} />, () => operations.addBlock('paragraph', block))}
+      <Divider />
+      <Label>Actions</Label>
+      {item('Duplicate block', <CopyPlus size={16} />, () => operations.duplicateBlock(block), { disabled: isNested })}
+      {item('Copy block', <Copy size={16} />, () => void operations.copyBlock(block), { disabled: isNested })}
+      {item('Copy link to block', <Link size={16} />, () => void operations.copyBlockLink(block), {
+        disabled: isNested,
+      })}
+      {isColorableBlock(block) && (
+        <>
+          <Divider />
+          <MenuItem icon={<Palette size={16} />} expanded={isColorOpen} onSelect={() => setColorOpen((open) => !open)}>
+            Color
+          </MenuItem>
+          {isColorOpen && (
+            // biome-ignore lint/a11y/useSemanticElements: a fieldset may not stand in a menu
+            <div className="block-handle-color-controls" role="group" aria-label="Block color">
+              {COLORS.map(({ label, role, key }) => (
+                <EditorColorPanel
+                  key={key}
+                  label={label}
+                  role={role}
+                  value={appearance[key]}
+                  backgroundHex={backgroundHex}
+                  onChange={(color) => {
+                    onClose();
+                    editor.changeBlock(block.id, {
+                      properties: setBlockAppearanceColor(block, key, color).properties,
+                    });
+                  }}
+                />
+              ))}
+            </div>
+          )}
+        </>
+      )}
+      <Divider />
+      <Label>Move</Label>
+      {item('Move up', <ArrowUp size={16} />, () => operations.moveBlock(block.id, 'up'), {
+        disabled: isNested || index <= 0,
+      })}
+      {item('Move down', <ArrowDown size={16} />, () => operations.moveBlock(block.id, 'down'), {
+        disabled: isNested || index === editor.blocks.length - 1,
+      })}
+      <Divider />
+      {item('Delete block', <Trash2 size={16} />, () => operations.deleteBlock(block.id))}
+      {block.type !== 'database' && (
+        <>
+          <Divider />
+          <Label>Turn into</Label>
+          {turnIntoItems.map(({ id, name, type }) => (
+            <MenuItem
+              key={id}
+              icon={<CommandIcon id={id} size={16} />}
+              label={`Turn into ${name}`}
+              onSelect={() => {
+                onClose();
+                operations.turnInto(block, type);
+              }}
+            >
+              {name}
+            </MenuItem>
+          ))}
+        </>
+      )}
+    </MenuPopup>
+  );
+}

@@ -1,0 +1,117 @@
+import { memo, type ReactNode, use, useMemo } from 'react';
+import type { EditorBlock } from '../../data/records';
+import { cx } from '../../kit/cx';
+import { isColorableBlock } from '../colours/colours';
+import { numberListItems } from '../model/blockLists';
+import { isBlockLike } from '../model/blocks';
+import { PageLookContext, useEditor, useRowView } from '../page/EditorContext';
+import { BlockControls } from './BlockControls';
+import { getBlockLook } from './blockLook';
+import type { BlockComponentProps } from './blockProps';
+import { renderBlock } from './renderBlock';
+
+/** A block that stands inside another one. */
+interface NestedPlace {
+  block: EditorBlock;
+  listIndex: number | null;
+  isLast: boolean;
+  /** Takes a change when the block is not part of this page's own content. */
+  onForeignChange?: (changes: Partial<EditorBlock>) => void;
+}
+
+interface BlockRowProps {
+  id: string;
+  nested?: NestedPlace;
+}
+
+/** One block on the page: its frame, its controls, and the component of its type. */
+export const BlockRow = memo(function BlockRow({ id, nested }: BlockRowProps) {
+  const context = useEditor();
+  const { editor, operations } = context;
+  const view = useRowView(id);
+  const look = use(PageLookContext);
+  const block = nested?.block ?? view.block;
+  const onForeignChange = nested?.onForeignChange;
+
+  const actions = useMemo(
+    () => ({
+      onChange: onForeignChange ?? ((changes: Partial<EditorBlock>) => editor.changeBlock(id, changes)),
+      onAddBlock: operations.addBlock,
+      onDeleteBlock: operations.deleteBlock,
+      onFocus: () => editor.store.setActive(id),
+    }),
+    [editor, operations, id, onForeignChange],
+  );
+
+  if (!block) return null;
+  const { appearance, backgroundHex, style } = getBlockLook(block, look);
+  const props: BlockComponentProps = {
+    ...actions,
+    data: block,
+    isActive: view.isActive,
+    readOnly: look.readOnly,
+    editorBackgroundHex: backgroundHex,
+  };
+  return (
+    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: says which blocks are selected; the toolbar says how many
+    <div
+      id={`block-${id}`}
+      className={cx(
+        'block-container',
+        view.isSelected && 'block-container-selected',
+        isColorableBlock(block) && 'block-container-color-supported',
+      )}
+      data-block-type={block.type}
+      data-block-id={id}
+      aria-selected={view.isSelected || undefined}
+    >
+      <div className="block-selection-hit-zone" data-block-selection-handle="true" aria-hidden />
+      {(view.hasControls || view.isActive) && !look.readOnly && (
+        <BlockControls
+          block={block}
+          isNested={nested !== undefined}
+          isVisible={view.hasControls}
+          appearance={appearance}
+          backgroundHex={backgroundHex}
+        />
+      )}
+      <div className="block-content-surface" data-block-content="true" style={style}>
+        {renderBlock({ props, context, listIndex: nested ? nested.listIndex : view.listIndex, renderNestedBlocks })}
+      </div>
+    </div>
+  );
+});
+
+function renderNestedBlocks(
+  blocks: readonly EditorBlock[],
+  onBlocksChange?: (blocks: EditorBlock[]) => void,
+): ReactNode {
+  const shown = blocks.filter(isBlockLike);
+  const numbers = numberListItems(shown);
+  return shown.map((block, index) => (
+    <NestedRow
+      key={block.id}
+      block={block}
+      listIndex={numbers.get(block.id) ?? null}
+      isLast={index === shown.length - 1}
+      siblings={onBlocksChange ? blocks : undefined}
+      onBlocksChange={onBlocksChange}
+    />
+  ));
+}
+
+interface NestedRowProps extends Omit<NestedPlace, 'onForeignChange'> {
+  siblings?: readonly EditorBlock[];
+  onBlocksChange?: (blocks: EditorBlock[]) => void;
+}
+
+/** Keeps the record of a nested block's place the same while nothing about it changes. */
+function NestedRow({ block, listIndex, isLast, siblings, onBlocksChange }: NestedRowProps) {
+  const nested = useMemo<NestedPlace>(() => {
+    if (!onBlocksChange || !siblings) return { block, listIndex, isLast };
+    const onForeignChange = (changes: Partial<EditorBlock>) =>
+      onBlocksChange(siblings.map((entry) => (entry === block ? { ...block, ...changes } : entry)));
+    return { block, listIndex, isLast, onForeignChange };
+  }, [block, listIndex, isLast, siblings, onBlocksChange]);
+  return <BlockRow id={block.id} nested={nested} />;
+}

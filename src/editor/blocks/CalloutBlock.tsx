@@ -1,0 +1,91 @@
+import { type ReactNode, useRef, useState } from 'react';
+import { asRecord } from '../../data/jsonRecord';
+import type { EditorBlock } from '../../data/records';
+import { useOutsidePress } from '../../kit/useOutsidePress';
+import { TextSurface } from '../text/TextSurface';
+import type { BlockComponentProps } from './blockProps';
+import { CALLOUT_EMOJIS, getCalloutEmoji, getCalloutMedia, getCalloutPaint } from './calloutLook';
+
+interface CalloutBlockProps extends BlockComponentProps {
+  /** Draws an image that stands in the callout. */
+  renderMedia: (image: EditorBlock, onChange: (changes: Partial<EditorBlock>) => void) => ReactNode;
+}
+
+export function CalloutBlock({
+  data,
+  renderMedia,
+  onChange,
+  isActive,
+  onFocus,
+  readOnly,
+  editorBackgroundHex,
+}: CalloutBlockProps) {
+  const [isPickerOpen, setPickerOpen] = useState(false);
+  const icon = useRef<HTMLDivElement>(null);
+  useOutsidePress(icon, () => setPickerOpen(false), isPickerOpen);
+
+  const emoji = getCalloutEmoji(data);
+  const media = getCalloutMedia(data);
+  const properties = asRecord(data.properties);
+  return (
+    <div className="callout-block" style={getCalloutPaint(data)} dir="auto">
+      <div className="callout-icon" ref={icon}>
+        <button
+          type="button"
+          aria-label="Change emoji"
+          aria-expanded={isPickerOpen}
+          disabled={readOnly}
+          onClick={() => setPickerOpen((open) => !open)}
+        >
+          {emoji}
+        </button>
+        {isPickerOpen && (
+          <div className="callout-emoji-picker">
+            {CALLOUT_EMOJIS.map((choice) => (
+              <button
+                key={choice}
+                type="button"
+                aria-pressed={choice === emoji}
+                onClick={() => {
+                  setPickerOpen(false);
+                  onChange({ emoji: choice, properties: { ...properties, icon: choice } });
+                }}
+              >
+                {choice}
+              </button>
+            ))}
+          </div>
+        )}
+      </div>
+      <div className="callout-body">
+        <TextSurface
+          block={data}
+          isActive={isActive}
+          onActivate={onFocus}
+          readOnly={readOnly}
+          backgroundHex={editorBackgroundHex}
+          ariaLabel="Callout"
+          placeholder="Type something informative..."
+          displayPlaceholder="Type something informative..."
+          onChange={(children) => onChange({ children, emoji, properties: { ...properties, icon: emoji } })}
+        />
+        {media.length > 0 && (
+          <div data-callout-media="">
+            {media.map((image) => (
+              <div key={image.id} data-callout-media-id={image.id}>
+                {renderMedia(image, (changes) =>
+                  onChange({
+                    properties: {
+                      ...properties,
+                      media: media.map((entry) => (entry === image ? { ...image, ...changes } : entry)),
+                    },
+                  }),
+                )}
+              </div>
+            ))}
+          </div>
+        )}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,119 @@
+import { type ClipboardEvent, useEffect, useLayoutEffect, useRef } from 'react';
+import { asRecord } from '../../data/jsonRecord';
+import type { EditorBlock } from '../../data/records';
+import { codeMarkupToText, textToCodeMarkup } from '../model/codeText';
+import { blockElementOf, takeCaretHint } from '../text/caretHints';
+import { placeFieldCaret, rewriteField } from '../text/fieldCaret';
+import { useFieldKeys } from '../text/useFieldKeys';
+import type { BlockComponentProps } from './blockProps';
+
+const CODE_LANGUAGES: ReadonlyArray<readonly [value: string, label: string]> = [
+  ['javascript', 'JavaScript'],
+  ['typescript', 'TypeScript'],
+  ['html', 'HTML'],
+  ['css', 'CSS'],
+  ['python', 'Python'],
+  ['java', 'Java'],
+  ['c', 'C'],
+  ['cpp', 'C++'],
+  ['csharp', 'C#'],
+  ['go', 'Go'],
+  ['rust', 'Rust'],
+  ['ruby', 'Ruby'],
+  ['php', 'PHP'],
+  ['swift', 'Swift'],
+  ['kotlin', 'Kotlin'],
+  ['sql', 'SQL'],
+  ['bash', 'Bash'],
+  ['json', 'JSON'],
+  ['yaml', 'YAML'],
+  ['markdown', 'Markdown'],
+];
+
+function readCode(block: EditorBlock): string {
+  const first = asRecord(block.children?.[0]);
+  if (typeof first.text === 'string') return first.text;
+  const { text, plain_text } = asRecord(first.text);
+  if (typeof text === 'string') return text;
+  return typeof plain_text === 'string' ? plain_text : '';
+}
+
+export function CodeBlock({ data, onChange, isActive, onFocus, readOnly }: BlockComponentProps) {
+  const field = useRef<HTMLElement>(null);
+  const takeKey = useFieldKeys();
+  const language = data.language || 'javascript';
+  const text = codeMarkupToText(readCode(data));
+
+  // The element shows text, never markup; writing it back while someone types would move the caret.
+  useLayoutEffect(() => {
+    const element = field.current;
+    if (!element || element.textContent === text) return;
+    rewriteField(element, () => {
+      element.textContent = text;
+    });
+  }, [text]);
+
+  useEffect(() => {
+    const element = field.current;
+    if (!isActive || !element || element === document.activeElement) return;
+    const block = blockElementOf(element);
+    const cameFromBelow = block !== null && takeCaretHint(block).direction === 'up';
+    element.focus();
+    placeFieldCaret(element, cameFromBelow ? (element.textContent ?? '').length : 0);
+  }, [isActive]);
+
+  const onPaste = (event: ClipboardEvent) => {
+    event.preventDefault();
+    document.execCommand('insertText', false, event.clipboardData.getData('text/plain').replace(/\r\n?/g, '\n'));
+  };
+
+  const isKnown = CODE_LANGUAGES.some(([value]) => value === language);
+  return (
+    <div className="code-block">
+      <select
+        className="code-language"
+        aria-label="Code language"
+        value={language}
+        disabled={readOnly}
+        onChange={(event) => onChange({ language: event.target.value })}
+      >
+        {!isKnown && <option value={language}>{language}</option>}
+        {CODE_LANGUAGES.map(([value, label]) => (
+          <option key={value} value={value}>
+            {label}
+          </option>
+        ))}
+      </select>
+      <pre className={`language-${language}`}>
+        {/* biome-ignore lint/a11y/useSemanticElements: a text area does not grow with its text */}
+        <code
+          ref={field}
+          className={`language-${language}`}
+          data-field-text=""
+          // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: code that is written in place
+          role="textbox"
+          tabIndex={0}
+          aria-multiline
+          aria-label="Code"
+          aria-readonly={readOnly}
+          data-placeholder="Enter code..."
+          contentEditable={readOnly ? false : 'plaintext-only'}
+          suppressContentEditableWarning
+          spellCheck={false}
+          dir="ltr"
+          onFocus={onFocus}
+          onPaste={onPaste}
+          onInput={(event) =>
+            onChange({ children: [{ text: textToCodeMarkup(event.currentTarget.textContent ?? '') }], language })
+          }
+          onKeyDown={(event) => {
+            if (takeKey(event)) return;
+            if (event.key !== 'Tab' || event.shiftKey || event.ctrlKey || event.metaKey || event.altKey) return;
+            event.preventDefault();
+            document.execCommand('insertText', false, '  ');
+          }}
+        />
+      </pre>
+    </div>
+  );
+}

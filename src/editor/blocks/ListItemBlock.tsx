@@ -1,0 +1,55 @@
+import type { ReactNode } from 'react';
+import type { EditorBlock } from '../../data/records';
+import { getIndent, getNestedBlocks } from '../model/blocks';
+import { TextSurface } from '../text/TextSurface';
+import type { BlockComponentProps } from './blockProps';
+
+interface ListItemBlockProps extends BlockComponentProps {
+  listType: 'bulleted-list' | 'numbered-list';
+  listIndex: number | null;
+  renderNestedBlocks: (blocks: readonly EditorBlock[]) => ReactNode;
+}
+
+export function ListItemBlock({
+  data,
+  listType,
+  listIndex,
+  renderNestedBlocks,
+  onChange,
+  onAddBlock,
+  onDeleteBlock,
+  isActive,
+  onFocus,
+  readOnly,
+  editorBackgroundHex,
+}: ListItemBlockProps) {
+  const nested = getNestedBlocks(data);
+  const indent = getIndent(data);
+  const onEnter = (text: string) => {
+    onAddBlock(text === '' ? 'paragraph' : listType, data);
+    if (text === '') onDeleteBlock(data.id, { mergeWithPrevious: false });
+  };
+  return (
+    <div className="list-item-block" style={indent > 0 ? { marginInlineStart: `${indent * 1.5}rem` } : undefined}>
+      <div className="list-item-line" dir="auto">
+        <span className="list-item-marker" aria-hidden={listType === 'bulleted-list'}>
+          {listType === 'numbered-list' ? `${listIndex ?? 1}.` : '•'}
+        </span>
+        <TextSurface
+          block={data}
+          isActive={isActive}
+          onActivate={onFocus}
+          readOnly={readOnly}
+          backgroundHex={editorBackgroundHex}
+          ariaLabel="List item"
+          placeholder="List item..."
+          displayPlaceholder="List item..."
+          onChange={(spans) => onChange({ children: [...spans, ...nested] })}
+          onEnter={onEnter}
+          onBackspaceEmpty={() => onDeleteBlock(data.id, { mergeWithPrevious: true })}
+        />
+      </div>
+      {nested.length > 0 && <div className="list-item-nested">{renderNestedBlocks(nested)}</div>}
+    </div>
+  );
+}

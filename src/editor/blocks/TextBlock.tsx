@@ -1,0 +1,122 @@
+import type { ClipboardEvent, KeyboardEvent } from 'react';
+import { useRef } from 'react';
+import { readBlockClipboard } from '../model/clipboard';
+import { getPastedPlainText, splitPastedTextIntoBlocks } from '../model/pastedText';
+import { detectSlashCommandTrigger } from '../model/slashCommands';
+import { useEditor, useRowView } from '../page/EditorContext';
+import type { PasteTarget, TextChange } from '../text/RichTextEditor';
+import { TextSurface } from '../text/TextSurface';
+import type { BlockComponentProps } from './blockProps';
+
+const MENU_GAP = 5;
+
+/** A paragraph: the block from which all others are made, by "/" and by pasting. */
+export function TextBlock({
+  data,
+  onChange,
+  onAddBlock,
+  onDeleteBlock,
+  isActive,
+  onFocus,
+  readOnly,
+  editorBackgroundHex,
+}: BlockComponentProps) {
+  const { editor, operations, slots } = useEditor();
+  const { store } = editor;
+  const { isSlashMenuOpen, isMentionMenuOpen } = useRowView(data.id);
+  const mentionStart = useRef<number | null>(null);
+
+  const closeMention = () => {
+    store.closeMenu('mentionMenu');
+    mentionStart.current = null;
+  };
+
+  const followMention = ({ text, previousText, cursorOffset }: TextChange, place: { top: number; left: number }) => {
+    const isOpen = store.rowView(data.id).isMentionMenuOpen;
+    if (!isOpen) {
+      const isTyped = text.length > previousText.length && text[cursorOffset - 1] === '@';
+      if (!isTyped || !slots().renderMentionMenu) return;
+      mentionStart.current = cursorOffset - 1;
+      const position = { top: place.top + window.scrollY, left: place.left + window.scrollX };
+      store.setMenu('mentionMenu', { isOpen: true, blockId: data.id, query: '', position });
+      return;
+    }
+    const start = mentionStart.current;
+    if (start === null || cursorOffset <= start || text.slice(start, cursorOffset).includes(' ')) closeMention();
+    else store.setMenu('mentionMenu', { query: text.slice(start + 1, cursorOffset) });
+  };
+
+  const onTextChange = (change: TextChange) => {
+    const box = change.editorElement?.getBoundingClientRect;
+    const place = () => {
+      const rect = box?.call(change.editorElement);
+      return rect ? { top: rect.bottom + MENU_GAP, left: rect.left } : { top: 12, left: 12 };
+    };
+    const { isOpen, blockId } = store.get().slashMenu;
+    const trigger = detectSlashCommandTrigger({
+      nextText: change.text,
+      previousText: change.previousText,
+      isMenuOpen: isOpen && blockId === data.id,
+    });
+    if (trigger?.type === 'open') {
+      store.setMenu('slashMenu', { isOpen: true, blockId: data.id, query: trigger.query, position: place() });
+    } else if (trigger?.type === 'update') {
+      store.setMenu('slashMenu', { query: trigger.query });
+    } else if (trigger?.type === 'close') {
+      store.closeMenu('slashMenu');
+    }
+    if (change.text.includes('@') || isMentionMenuOpen) followMention(change, place());
+  };
+
+  const onKeyDown = ({ key }: KeyboardEvent, { cursorOffset }: { cursorOffset: number }) => {
+    const { isSlashMenuOpen: slash, isMentionMenuOpen: mention } = store.rowView(data.id);
+    if (mention) {
+      if (['Enter', 'ArrowUp', 'ArrowDown', 'Tab'].includes(key)) return true;
+      if (key === 'Escape') {
+        closeMention();
+        return true;
+      }
+      if (key === 'Backspace' && cursorOffset <= (mentionStart.current ?? 0) + 1) closeMention();
+    }
+    return slash && ['Enter', 'ArrowUp', 'ArrowDown', 'Escape'].includes(key);
+  };
+
+  const onPaste = (event: ClipboardEvent, { text, selectionStart, selectionEnd }: PasteTarget) => {
+    const blocks = readBlockClipboard(event.clipboardData);
+    if (blocks.length > 0) {
+      operations.pasteBlocks(data.id, blocks, { start: selectionStart, end: selectionEnd });
+      return true;
+    }
+    const lines = splitPastedTextIntoBlocks({
+      pastedText: getPastedPlainText(event.clipboardData),
+      currentBlock: data,
+      currentText: text,
+      selectionStart,
+      selectionEnd,
+    });
+    if (lines.length < 2) return false;
+    operations.replaceByPasted(data.id, lines, text.length - selectionEnd);
+    return true;
+  };
+
+  return (
+    <div className="text-block" dir="auto">
+      <TextSurface
+        block={data}
+        isActive={isActive}
+        onActivate={onFocus}
+        readOnly={readOnly}
+        backgroundHex={editorBackgroundHex}
+        ariaLabel="Paragraph"
+        placeholder="Type '/' for commands..."
+        onChange={(children) => onChange({ children })}
+        onTextChange={onTextChange}
+        onKeyDown={onKeyDown}
+        onBreak={() => isSlashMenuOpen && store.chooseInMenu()}
+        onPaste={onPaste}
+        onEnter={() => onAddBlock('paragraph', data)}
+        onBackspaceEmpty={() => onDeleteBlock(data.id, { mergeWithPrevious: true })}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,94 @@
+import { ChevronRight } from 'lucide-react';
+import { useEffect, useMemo, useRef } from 'react';
+import { asRecord } from '../../data/jsonRecord';
+import type { EditorBlock } from '../../data/records';
+import { filterBodyMarkup } from '../model/markupFilter';
+import { getRichTextPlainText } from '../model/plainText';
+import { MarkupField } from '../text/MarkupField';
+import { TextSurface } from '../text/TextSurface';
+import type { BlockComponentProps } from './blockProps';
+import { titleRunsToText } from './titleRuns';
+
+/** The first line's text, wherever an import left it. */
+export function getToggleSummarySpans(block: EditorBlock): NonNullable<EditorBlock['children']> {
+  if (block.children && block.children.length > 0) return block.children;
+  return [{ text: block.summary || titleRunsToText(asRecord(block.properties).title) }];
+}
+
+export function getToggleContent(block: EditorBlock): string {
+  return typeof block.content === 'string' && block.content !== ''
+    ? block.content
+    : titleRunsToText(asRecord(block.properties).content);
+}
+
+export function isToggleOpen(block: EditorBlock): boolean {
+  return typeof block.isOpen === 'boolean' ? block.isOpen : Boolean(asRecord(block.properties).isOpen);
+}
+
+export function ToggleBlock({ data, onChange, isActive, onFocus, readOnly, editorBackgroundHex }: BlockComponentProps) {
+  const children = getToggleSummarySpans(data);
+  const isOpen = isToggleOpen(data);
+  const stored = getToggleContent(data);
+  const content = useMemo(() => filterBodyMarkup(stored), [stored]);
+  const body = useRef<HTMLDivElement>(null);
+  const shouldEnterBody = useRef(false);
+
+  useEffect(() => {
+    if (!shouldEnterBody.current || !isOpen) return;
+    shouldEnterBody.current = false;
+    body.current?.focus();
+  });
+
+  const write = (changes: { children?: EditorBlock['children']; content?: string; isOpen?: boolean }) => {
+    const next = { children, content, isOpen, ...changes };
+    onChange({
+      ...next,
+      summary: getRichTextPlainText(next.children),
+      properties: { ...asRecord(data.properties), isOpen: next.isOpen },
+    });
+  };
+
+  return (
+    <div className="toggle-block" dir="auto">
+      <div className="toggle-summary">
+        <button
+          type="button"
+          className="toggle-button"
+          aria-label={isOpen ? 'Collapse toggle' : 'Expand toggle'}
+          aria-expanded={isOpen}
+          disabled={readOnly}
+          onClick={() => write({ isOpen: !isOpen })}
+        >
+          <ChevronRight aria-hidden size={18} />
+        </button>
+        <TextSurface
+          block={{ ...data, children }}
+          isActive={isActive}
+          onActivate={onFocus}
+          readOnly={readOnly}
+          backgroundHex={editorBackgroundHex}
+          ariaLabel="Toggle summary"
+          placeholder="Toggle heading..."
+          displayPlaceholder="Toggle heading..."
+          onChange={(spans) => write({ children: spans })}
+          onEnter={() => {
+            shouldEnterBody.current = true;
+            if (isOpen) body.current?.focus();
+            else write({ isOpen: true });
+          }}
+        />
+      </div>
+      {isOpen && (
+        <MarkupField
+          ref={body}
+          className="toggle-body"
+          label="Toggle content"
+          placeholder="Toggle content..."
+          markup={content}
+          readOnly={readOnly}
+          onChange={(markup) => write({ content: filterBodyMarkup(markup) })}
+        />
+      )}
+    </div>
+  );
+}

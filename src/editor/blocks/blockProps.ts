@@ -1,0 +1,17 @@
+import type { EditorBlock } from '../../data/records';
+import type { AddBlockOptions, DeleteBlockOptions } from '../page/blockOperations';
+
+/** What every block component receives. */
+export interface BlockComponentProps {
+  data: EditorBlock;
+  /** The changed fields; all others stay as they are at that moment. */
+  onChange: (changes: Partial<EditorBlock>) => void;
+  onAddBlock: (type: string, anchor?: EditorBlock, options?: AddBlockOptions) => void;
+  onDeleteBlock: (blockId: string, options?: DeleteBlockOptions) => void;
+  isActive: boolean;
+  /** Makes this the block that is edited. */
+  onFocus: () => void;
+  readOnly: boolean;
+  /** The colour that the block is drawn on, as #RRGGBB. */
+  editorBackgroundHex: string;
+}

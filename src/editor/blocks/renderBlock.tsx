@@ -1,0 +1,155 @@
+import type { ReactNode } from 'react';
+import { asRecord } from '../../data/jsonRecord';
+import type { EditorBlock, PageRecord } from '../../data/records';
+import { getNestedBlocks } from '../model/blocks';
+import { getRichTextPlainText } from '../model/plainText';
+import type { EditorContextValue } from '../page/EditorContext';
+import type { BlockComponentProps } from './blockProps';
+import { CalloutBlock } from './CalloutBlock';
+import { CodeBlock } from './CodeBlock';
+import { HeadingBlock } from './HeadingBlock';
+import { ListItemBlock } from './ListItemBlock';
+import { QuoteBlock } from './QuoteBlock';
+import { SimpleTableBlock } from './SimpleTableBlock';
+import { TableOfContentsBlock } from './TableOfContentsBlock';
+import { TextBlock } from './TextBlock';
+import { TodoBlock } from './TodoBlock';
+import { ToggleBlock } from './ToggleBlock';
+import { titleRunsToText } from './titleRuns';
+
+const EMPTY_TEXT = [{ text: '' }];
+
+/** The block with a text to write in, even if none was stored. */
+function withText(block: EditorBlock): EditorBlock {
+  return block.children && block.children.length > 0 ? block : { ...block, children: EMPTY_TEXT };
+}
+
+function withMediaAddress(block: EditorBlock): EditorBlock {
+  const { url, src } = asRecord(block.properties);
+  const address = [block.url, url, src].find((value) => typeof value === 'string' && value.trim() !== '');
+  return { ...withText(block), url: typeof address === 'string' ? address.trim() : '' };
+}
+
+const MEDIA_TYPES = new Set(['image', 'file', 'embed', 'audio', 'video']);
+
+export function parentPageTitle(page: PageRecord | null): string {
+  const own = page?.title?.trim();
+  return own || titleRunsToText(asRecord(page?.properties).title).trim();
+}
+
+export interface RenderBlockOptions {
+  props: BlockComponentProps;
+  context: EditorContextValue;
+  listIndex: number | null;
+  renderNestedBlocks: (blocks: readonly EditorBlock[], onBlocksChange?: (blocks: EditorBlock[]) => void) => ReactNode;
+}
+
+/** The component for a block's type. What no component knows shows its text and stays as it is. */
+export function renderBlock({ props, context, listIndex, renderNestedBlocks }: RenderBlockOptions): ReactNode {
+  const { data } = props;
+  const text = { ...props, data: withText(data) };
+  switch (data.type) {
+    case 'text':
+    case 'paragraph':
+      return <TextBlock {...text} />;
+    case 'heading-1':
+    case 'heading_1':
+      return <HeadingBlock {...text} level={1} />;
+    case 'heading-2':
+    case 'heading_2':
+      return <HeadingBlock {...text} level={2} />;
+    case 'heading-3':
+    case 'heading_3':
+      return <HeadingBlock {...text} level={3} />;
+    case 'bulleted-list':
+    case 'bulleted_list_item':
+    case 'list-item':
+    case 'list_item':
+    case 'numbered-list':
+    case 'numbered_list_item':
+      return (
+        <ListItemBlock
+          {...text}
+          listType={data.type.startsWith('numbered') ? 'numbered-list' : 'bulleted-list'}
+          listIndex={listIndex}
+          renderNestedBlocks={renderNestedBlocks}
+        />
+      );
+    case 'to_do':
+    case 'todo':
+    case 'checkbox':
+      return <TodoBlock {...props} />;
+    case 'code':
+      return <CodeBlock {...text} />;
+    case 'quote':
+      return <QuoteBlock {...text} />;
+    case 'toggle':
+      return <ToggleBlock {...props} />;
+    case 'callout':
+      return (
+        <CalloutBlock
+          {...text}
+          renderMedia={(image, onChange) =>
+            renderBlock({ props: { ...props, data: image, onChange }, context, listIndex: null, renderNestedBlocks })
+          }
+        />
+      );
+    case 'table':
+      return <SimpleTableBlock data={data} />;
+    case 'table_of_contents':
+      return <TableOfContentsBlock data={data} isActive={props.isActive} />;
+    case 'divider':
+      return (
+        <div className="notion-divider-block">
+          <hr className="notion-divider-line" />
+        </div>
+      );
+    default:
+      return renderForeignBlock({ props, context, listIndex, renderNestedBlocks });
+  }
+}
+
+function renderForeignBlock({ props, context, renderNestedBlocks }: RenderBlockOptions): ReactNode {
+  const { data, onChange, isActive, onFocus, readOnly, editorBackgroundHex } = props;
+  const { renderDatabase, renderBlock: components } = context.slots();
+  const userId = context.userId();
+  if (data.type === 'database' && context.editor.store.rowView(data.id).isPreparing) {
+    return (
+      <div className="block-fallback-text" role="status">
+        Creating the database...
+      </div>
+    );
+  }
+  if (data.type === 'database' && renderDatabase) {
+    return renderDatabase({
+      data,
+      onChange,
+      isActive,
+      userId,
+      parentPageTitle: parentPageTitle(context.page()),
+      onRowClick: context.openRow,
+    });
+  }
+  const Component = components?.[data.type];
+  if (Component) {
+    return (
+      <Component
+        data={MEDIA_TYPES.has(data.type) ? withMediaAddress(data) : data}
+        {...{ onChange, isActive, onFocus, readOnly, editorBackgroundHex, userId, renderNestedBlocks }}
+      />
+    );
+  }
+  const nested = getNestedBlocks(data);
+  if (nested.length > 0) {
+    return (
+      <div className={`nested-blocks nested-blocks-${data.type}`} data-block-type={data.type}>
+        {renderNestedBlocks(nested)}
+      </div>
+    );
+  }
+  return (
+    <div className="block-fallback-text" data-block-type={data.type}>
+      {getRichTextPlainText(data.children)}
+    </div>
+  );
+}

@@ -1,0 +1,89 @@
+import { memo, startTransition, useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { flushSync } from 'react-dom';
+import { BlockRow } from '../blocks/BlockRow';
+import { type BlockChunk, CHUNK_SIZE, chunkBlocks } from '../model/blockChunks';
+import { findTopBlock } from '../model/blockTree';
+import { useEditor } from './EditorContext';
+
+/** What a first screen holds at most; the rest follows in the pauses after it. */
+const FIRST_CHUNKS = 2;
+const CHUNKS_PER_PAUSE = 5;
+/** The height of a block that was never drawn. */
+const ASSUMED_HEIGHT = 34;
+
+const whenIdle: (work: () => void) => () => void =
+  typeof requestIdleCallback === 'function'
+    ? (work) => {
+        const handle = requestIdleCallback(work, { timeout: 200 });
+        return () => cancelIdleCallback(handle);
+      }
+    : (work) => {
+        const handle = setTimeout(work, 16);
+        return () => clearTimeout(handle);
+      };
+
+/** The page's own blocks. Nothing is left out of the document: search, links and anchors reach every block. */
+export function BlockList() {
+  const { store } = useEditor().editor;
+  const subscribe = useCallback((listener: () => void) => store.subscribe('order', listener), [store]);
+  const ids = useSyncExternalStore(subscribe, store.order);
+
+  const previous = useRef<BlockChunk[]>([]);
+  const nextKey = useRef(0);
+  const chunks = useMemo(() => {
+    previous.current = chunkBlocks(previous.current, ids, () => String(nextKey.current++));
+    return previous.current;
+  }, [ids]);
+
+  const [drawn, setDrawn] = useState(FIRST_CHUNKS);
+  const isComplete = drawn >= chunks.length;
+  useEffect(() => {
+    if (isComplete) return;
+    return whenIdle(() => startTransition(() => setDrawn(drawn + CHUNKS_PER_PAUSE)));
+  }, [drawn, isComplete]);
+
+  // A block that is to be edited or shown is drawn at once.
+  useEffect(() => {
+    if (isComplete) return;
+    const drawUpTo = (blockId: string | null) => {
+      const top = blockId === null ? null : findTopBlock(store.get().blocks, blockId);
+      const at = top ? previous.current.findIndex((chunk) => chunk.ids.includes(top.id)) : -1;
+      if (at >= drawn) setDrawn(at + 1);
+    };
+    const linked = /^#block-(.+)$/.exec(window.location.hash)?.[1];
+    if (linked) drawUpTo(linked);
+    return store.subscribe('activeId', () => drawUpTo(store.get().activeId));
+  }, [store, drawn, isComplete]);
+
+  // Printing and the like take the document as it is.
+  useEffect(() => {
+    const drawAll = () => flushSync(() => setDrawn(Number.POSITIVE_INFINITY));
+    window.addEventListener('beforeprint', drawAll);
+    return () => window.removeEventListener('beforeprint', drawAll);
+  }, []);
+
+  const missing = chunks.slice(drawn).reduce((count, chunk) => count + chunk.ids.length, 0);
+  return (
+    <>
+      {chunks.slice(0, drawn).map((chunk) => (
+        <Chunk key={chunk.key} ids={chunk.ids} />
+      ))}
+      {missing > 0 && <div style={{ height: missing * ASSUMED_HEIGHT }} />}
+    </>
+  );
+}
+
+const Chunk = memo(function Chunk({ ids }: { ids: readonly string[] }) {
+  return (
+    <div
+      className="block-chunk"
+      style={
+        ids.length >= CHUNK_SIZE / 2 ? { containIntrinsicSize: `auto ${ids.length * ASSUMED_HEIGHT}px` } : undefined
+      }
+    >
+      {ids.map((id) => (
+        <BlockRow key={id} id={id} />
+      ))}
+    </div>
+  );
+});

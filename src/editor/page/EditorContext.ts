@@ -1,0 +1,96 @@
+import { createContext, type ReactNode, use, useCallback, useSyncExternalStore } from 'react';
+import type { EditorBlock, PageRecord } from '../../data/records';
+import type { BlockOperations, MentionItem } from './blockOperations';
+import type { PopupPosition, RowView } from './editorStore';
+import type { PageEditor } from './pageEditor';
+
+export interface RowOpenOptions {
+  openMode?: string;
+  viewId?: string;
+  [key: string]: unknown;
+}
+
+/** A database row as its view knows it. */
+export interface OpenedRow {
+  id?: string;
+  [key: string]: unknown;
+}
+
+export type RowOpener = (event: unknown, row: OpenedRow, options?: RowOpenOptions) => void;
+
+export interface DatabaseSlotProps {
+  data: EditorBlock;
+  onChange: (changes: Partial<EditorBlock>) => void;
+  isActive: boolean;
+  userId: string;
+  parentPageTitle: string;
+  onRowClick: RowOpener;
+}
+
+export interface MentionSlotProps {
+  query: string;
+  /** In page coordinates. */
+  position: PopupPosition;
+  onSelect: (item: MentionItem) => void;
+  onClose: () => void;
+}
+
+export interface BlockSlotProps {
+  data: EditorBlock;
+  onChange: (changes: Partial<EditorBlock>) => void;
+  isActive: boolean;
+  onFocus: () => void;
+  readOnly: boolean;
+  editorBackgroundHex: string;
+  userId: string;
+  /** Draws blocks that stand inside this one. */
+  renderNestedBlocks: (blocks: readonly EditorBlock[], onBlocksChange?: (blocks: EditorBlock[]) => void) => ReactNode;
+}
+
+/** What other areas draw and do inside a page. What is missing is not offered in the menus. */
+export interface EditorSlots {
+  /** Slash commands that make no block, by their action, else their type. */
+  commands?: Readonly<Record<string, (blockId: string | null) => void>>;
+  renderDatabase?: (props: DatabaseSlotProps) => ReactNode;
+  renderMentionMenu?: (props: MentionSlotProps) => ReactNode;
+  /** Told after a mention was written into a block. */
+  onMention?: (blockId: string, item: MentionItem) => void;
+  /** Components for further block types, by type name. */
+  renderBlock?: Readonly<Record<string, (props: BlockSlotProps) => ReactNode>>;
+}
+
+/** The open page for everything drawn in it. The record never changes while the page is open. */
+export interface EditorContextValue {
+  editor: PageEditor;
+  operations: BlockOperations;
+  slots: () => EditorSlots;
+  page: () => PageRecord | null;
+  userId: () => string;
+  openRow: RowOpener;
+  /** Says something to people who do not see the page. */
+  announce: (message: string) => void;
+}
+
+export const EditorContext = createContext<EditorContextValue | null>(null);
+
+export function useEditor(): EditorContextValue {
+  const value = use(EditorContext);
+  if (!value) throw new Error('This part of the page editor needs the page around it.');
+  return value;
+}
+
+/** What a block is drawn on and whether it may be changed; the same for the whole page. */
+export interface PageLook {
+  readOnly: boolean;
+  isDarkMode: boolean;
+  /** The page's own background colour, if it has one. */
+  pageBackground: unknown;
+}
+
+export const PageLookContext = createContext<PageLook>({ readOnly: false, isDarkMode: false, pageBackground: null });
+
+export function useRowView(id: string): RowView {
+  const { store } = useEditor().editor;
+  const subscribe = useCallback((listener: () => void) => store.subscribeRow(id, listener), [store, id]);
+  return useSyncExternalStore(subscribe, () => store.rowView(id));
+}

@@ -1,0 +1,333 @@
+import {
+  type CSSProperties,
+  memo,
+  type ReactNode,
+  use,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react';
+import { logger } from '../../core/logger';
+// biome-ignore lint/style/noRestrictedImports: the core's settings, not the settings screens
+import { SettingsContext } from '../../core/settings/SettingsProvider';
+import { useTheme } from '../../core/theme/ThemeProvider';
+import { asRecord } from '../../data/jsonRecord';
+import type { PageIcon, PageRecord } from '../../data/records';
+import { extractTitle, isUntitledTitle } from '../../data/titles';
+import { useBeforeUnloadGuard } from '../../data/useAutosaveQueue';
+import { getTitlePropertyId, resolveRowOpenMode } from '../../database/engine/panel';
+import { cx } from '../../kit/cx';
+import { mobilePlatform } from '../../platform/shells';
+import { toRichTextTitle } from '../blocks/titleRuns';
+import {
+  type ColorToken,
+  colorTokenToCssValue,
+  getReadableTextColor,
+  normalizeColorToken,
+  readPageAppearance,
+  resolveColorTokenHex,
+} from '../colours/colours';
+import { isBlockContentEmpty } from '../model/pageBlocks';
+import { BlockEditingContext, CaretNavigationContext } from '../text/editing';
+import { BlockArea } from './BlockArea';
+import { EditorContext, type EditorContextValue, type PageLook, PageLookContext, useEditor } from './EditorContext';
+import { createLockGuard } from './lockGuard';
+import type { NotionPageProps, PageChrome } from './notionPageProps';
+import { OpenPage } from './openPage';
+import { pickEditorPageCopy } from './pageCopies';
+import { hasSmallText, isPageLocked, pageIconOf, pageWidthMode, rowDatabaseId } from './pageFlags';
+import { pageServices } from './pageServices';
+import { useDatabaseRowSync } from './useDatabaseRowSync';
+import { PageQueueContext, useSaveState } from './useSaveState';
+
+/** The editor of one page, one database shown as a page, or one database row. */
+export function NotionPage(props: NotionPageProps) {
+  const page = pickEditorPageCopy(props.pageContext?.page, props.page, props.addressPageId);
+  return page ? <OpenNotionPage key={page.id} {...props} page={page} /> : null;
+}
+
+type OpenNotionPageProps = NotionPageProps & { page: PageRecord };
+
+const idOf = (user: NotionPageProps['userId']) => (typeof user === 'string' ? user : (user?.id ?? ''));
+
+function OpenNotionPage(props: OpenNotionPageProps) {
+  const { page, slots = {}, services = pageServices, pageContext } = props;
+  const userId = idOf(props.userId);
+  const { isDarkMode } = useTheme({ optional: true });
+  const settings = use(SettingsContext)?.settings;
+  const isLocked = isPageLocked(page);
+
+  const latest = useRef({ ...props, userId, isLocked, page });
+  useLayoutEffect(() => {
+    latest.current = { ...props, userId, isLocked, page };
+  });
+
+  const queue = useMemo(() => services.openQueue(page.id, userId), [services, page.id, userId]);
+  useEffect(() => queue.hold(), [queue]);
+  const queueRef = useRef(queue);
+  queueRef.current = queue;
+
+  const announcer = useRef<HTMLDivElement>(null);
+  const [open] = useState(() => {
+    const notify: EditorContextValue['editor']['notify'] = (type, message) =>
+      latest.current.showNotification?.({ type, message });
+    const opened = new OpenPage(page, {
+      page: () => latest.current.page,
+      queue: () => queueRef.current,
+      databases: () => services.databases,
+      isBusy: () => {
+        const { pendingCount, isSaving } = queueRef.current.getState();
+        return pendingCount > 0 || isSaving;
+      },
+      isLocked: () => latest.current.isLocked,
+      notify,
+      onPageChanged: (changed) => latest.current.onSaveSuccess?.(changed),
+      focusElement,
+    });
+    const context: EditorContextValue = {
+      editor: opened.editor,
+      operations: opened.operations,
+      page: () => latest.current.page,
+      userId: () => latest.current.userId,
+      slots: () => {
+        const { slots: current = {}, onRequestPageCreation } = latest.current;
+        if (!onRequestPageCreation) return current;
+        return { ...current, commands: { create_page: onRequestPageCreation, ...current.commands } };
+      },
+      openRow: (event, row, options = {}) => {
+        if (typeof event === 'object' && event !== null && 'stopPropagation' in event) {
+          if (typeof event.stopPropagation === 'function') event.stopPropagation();
+        }
+        const { onDatabaseRowOpen, onPageSelect } = latest.current;
+        const openMode = resolveRowOpenMode({
+          requestedOpenMode: options.openMode,
+          isNativeAndroid: mobilePlatform() === 'android',
+        });
+        if (onDatabaseRowOpen) onDatabaseRowOpen(event, row, { ...options, openMode });
+        else if (row.id) onPageSelect?.(row);
+      },
+      announce: (message) => {
+        if (announcer.current) announcer.current.textContent = message;
+      },
+    };
+    return { page: opened, context, lockGuard: createLockGuard(notify) };
+  });
+  const { editor, saving, operations, navigate } = open.page;
+
+  // Title and icon as they are typed and chosen here; newer ones from outside replace them.
+  const [title, setTitle] = useState(() => extractTitle(page));
+  const [icon, setIcon] = useState(() => pageIconOf(page));
+  const seenPage = useRef(page);
+  useLayoutEffect(() => {
+    const before = seenPage.current;
+    if (before === page) return;
+    seenPage.current = page;
+    const isWholeCopy = open.page.receive(page);
+    const incoming = extractTitle(page);
+    setTitle((now) => (isWholeCopy || (!isUntitledTitle(incoming) && isUntitledTitle(now)) ? incoming : now));
+    const nextIcon = pageIconOf(page);
+    if (JSON.stringify(nextIcon) !== JSON.stringify(pageIconOf(before))) setIcon(nextIcon);
+  }, [page, open]);
+
+  useEffect(() => {
+    let wasBusy = false;
+    return queue.subscribe(() => {
+      const { pendingCount, isSaving } = queue.getState();
+      const isBusy = pendingCount > 0 || isSaving;
+      if (wasBusy && !isBusy) open.page.lastIdleAt = performance.now();
+      wasBusy = isBusy;
+    });
+  }, [queue, open]);
+
+  // The owner has the latest text before another page takes this one's place.
+  useEffect(() => saving.handOver, [saving]);
+
+  const registerEditorCommands = pageContext?.registerEditorCommands;
+  useEffect(() => {
+    const step = (direction: 'undo' | 'redo') => () => {
+      if (editor.history(direction)) return true;
+      const { activeElement } = document;
+      if (activeElement instanceof HTMLElement) activeElement.focus();
+      return document.execCommand(direction);
+    };
+    const setPageBackground = (color: ColorToken | null): boolean => {
+      const { isLocked: locked, page: current } = latest.current;
+      if (locked) {
+        editor.notify('info', 'Unlock the page to change its background');
+        return false;
+      }
+      const token = normalizeColorToken(color);
+      if (color !== null && !token) {
+        editor.notify('error', 'Choose a valid page background color');
+        return false;
+      }
+      const properties = asRecord(current.properties);
+      const appearance = token ? { pageBackground: token } : {};
+      const changed = { ...current, properties: { ...properties, appearance } };
+      latest.current.page = changed;
+      latest.current.pageContext?.setPage(changed);
+      saving.queuePageUpdate({ properties: { appearance } });
+      return true;
+    };
+    return registerEditorCommands?.({
+      undo: step('undo'),
+      redo: step('redo'),
+      insertTableOfContents: operations.insertTableOfContents,
+      setPageBackground,
+    });
+  }, [registerEditorCommands, editor, operations, saving]);
+
+  useDatabaseRowSync(page, pageContext?.setPage);
+
+  const databaseId = rowDatabaseId(page);
+  const actions = useMemo(() => {
+    const saveRowTitle = async (rowTitle: string, rowDatabase: string | null) => {
+      let propertyId = 'title';
+      try {
+        if (rowDatabase) propertyId = getTitlePropertyId(await services.getDatabaseSchema(rowDatabase));
+      } catch (error) {
+        logger.warn('[NotionPage] Failed to load the schema for a row title:', error);
+      }
+      // Someone who typed on has queued a newer title already.
+      if (latestTitle !== rowTitle) return;
+      const value = { type: 'title', title: toRichTextTitle(rowTitle) };
+      saving.queuePageUpdate({ properties: { [propertyId]: value } });
+    };
+    let latestTitle = '';
+    return {
+      changeTitle: (next: string) => {
+        const { page: current, pageContext: context } = latest.current;
+        if (next === latestTitle) return;
+        latestTitle = next;
+        editor.forgetHistory();
+        setTitle(next);
+        context?.onTitleChange?.(next);
+        if (current.type === 'database_row') void saveRowTitle(next, rowDatabaseId(current));
+        else saving.queuePageUpdate({ title: next });
+      },
+      changeDescription: (text: string) => {
+        const { page: current, pageContext: context } = latest.current;
+        const description = text.trim();
+        const properties = asRecord(current.properties);
+        if (description === (properties.description ?? '')) return;
+        context?.setPage({ ...current, properties: { ...properties, description } });
+        saving.queuePageUpdate({ properties: { description } });
+      },
+      changeIcon: (next: PageIcon | null) => {
+        const { page: current, pageContext: context } = latest.current;
+        setIcon(next);
+        context?.setPage({ ...current, icon: next, metadata: { ...asRecord(current.metadata), icon: next } });
+        saving.queuePageUpdate({ icon: next, ...(next === null && { page_chrome_action: { icon: 'remove' } }) });
+      },
+      queuePageUpdate: saving.queuePageUpdate.bind(saving),
+      flushQueue: () => queueRef.current.flushQueue(),
+      focusFirstBlock: () => {
+        const first = editor.blocks[0];
+        if (first) editor.focusBlock(first.id);
+      },
+    };
+  }, [editor, saving, services]);
+
+  const chrome: PageChrome = {
+    ...actions,
+    page,
+    userId,
+    title,
+    icon,
+    isLocked,
+    rowDatabaseId: databaseId,
+    description: String(asRecord(page.properties).description ?? ''),
+    hasContent: !isBlockContentEmpty(editor.blocks),
+    iconPickerRequestId: props.iconPickerRequestId,
+    showPropertiesPanel: props.showPropertiesPanel ?? false,
+    onTogglePropertiesPanel: props.onTogglePropertiesPanel,
+  };
+
+  const { pageBackground } = readPageAppearance(asRecord(page.properties).appearance);
+  const backgroundKey = colorTokenToCssValue(pageBackground, 'background');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the token's value counts, not its record
+  const look = useMemo<PageLook>(
+    () => ({ readOnly: isLocked, isDarkMode, pageBackground: pageBackground ?? null }),
+    [isLocked, isDarkMode, backgroundKey],
+  );
+  const readable = getReadableTextColor(
+    resolveColorTokenHex(pageBackground, 'background', isDarkMode ? 'dark' : 'light'),
+  );
+  const style: CSSProperties & Record<`--${string}`, string> = backgroundKey
+    ? { background: backgroundKey, color: readable?.color, '--page-effective-text-color': readable?.color ?? '' }
+    : {};
+
+  return (
+    <EditorContext value={open.context}>
+      <PageQueueContext value={queue}>
+        <div
+          className={cx(
+            'notion-page-wrapper',
+            `editor-width-${pageWidthMode(page, settings?.editorPageWidth)}`,
+            hasSmallText(page) && 'editor-small-text',
+            isLocked && 'editor-page-locked',
+            props.showPropertiesPanel && page.type !== 'database_row' && 'has-properties-panel',
+            backgroundKey && 'has-page-background',
+          )}
+          style={style}
+          {...(isLocked && open.lockGuard)}
+        >
+          {slots.renderTop?.(chrome)}
+          <PageLookContext value={look}>
+            <BlockEditingContext value={editor}>
+              <CaretNavigationContext value={navigate}>
+                <BlockAreaOfPage />
+                {slots.renderStarter && <Starter title={title}>{slots.renderStarter(chrome)}</Starter>}
+              </CaretNavigationContext>
+            </BlockEditingContext>
+          </PageLookContext>
+          {slots.renderPanels?.(chrome)}
+          <div ref={announcer} className="editor-announcer" role="status" aria-live="polite" />
+          <LeaveGuard />
+        </div>
+      </PageQueueContext>
+    </EditorContext>
+  );
+}
+
+/** Redrawn by what it subscribes to, never because the page around it was. */
+const BlockAreaOfPage = memo(BlockArea);
+
+/** Shown while a page has neither a title nor a text and nobody writes in it. */
+function Starter({ title, children }: { title: string; children: ReactNode }) {
+  const { store } = useEditor().editor;
+  const subscribe = useCallback(
+    (listener: () => void) => {
+      const stops = [store.subscribe('content', listener), store.subscribe('activeId', listener)];
+      return () => stops.forEach((stop) => stop());
+    },
+    [store],
+  );
+  const isWaiting = useSyncExternalStore(subscribe, () => {
+    const { blocks, activeId } = store.get();
+    return activeId === null && blocks.length <= 1 && isBlockContentEmpty(blocks) && blocks[0]?.type === 'paragraph';
+  });
+  return isWaiting && isUntitledTitle(title) ? children : null;
+}
+
+function LeaveGuard() {
+  const { pendingCount, isSaving } = useSaveState();
+  useBeforeUnloadGuard(pendingCount > 0 || isSaving);
+  return null;
+}
+
+/** A block without a text editor takes the focus with its first field, or as a whole. */
+function focusElement(blockId: string): void {
+  requestAnimationFrame(() => {
+    const block = document.getElementById(`block-${blockId}`);
+    if (!block || block.contains(document.activeElement)) return;
+    const field = block.querySelector<HTMLElement>('input, textarea, [contenteditable]:not([contenteditable="false"])');
+    if (!field) block.tabIndex = -1;
+    (field ?? block).focus({ preventScroll: true });
+    block.scrollIntoView({ block: 'nearest' });
+  });
+}

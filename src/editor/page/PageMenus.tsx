@@ -1,0 +1,72 @@
+import { useCallback, useSyncExternalStore } from 'react';
+import { findBlockPlace } from '../model/blockTree';
+import type { SlashCommandItem } from '../model/slashCommands';
+import { availableCommands, commandActionOf } from './availableCommands';
+import type { MentionItem } from './blockOperations';
+import { useEditor } from './EditorContext';
+import { SlashMenu } from './SlashMenu';
+
+function useMenu(menu: 'slashMenu' | 'mentionMenu') {
+  const { store } = useEditor().editor;
+  const subscribe = useCallback((listener: () => void) => store.subscribe(menu, listener), [store, menu]);
+  return useSyncExternalStore(subscribe, () => store.get()[menu]);
+}
+
+/** The two menus that open while text is typed: "/" for blocks and "@" for mentions. */
+export function PageMenus() {
+  return (
+    <>
+      <OpenSlashMenu />
+      <OpenMentionMenu />
+    </>
+  );
+}
+
+function OpenSlashMenu() {
+  const { editor, operations, slots } = useEditor();
+  const { store } = editor;
+  const { isOpen, blockId, query, position } = useMenu('slashMenu');
+  const registerChoice = useCallback(
+    (choose: () => boolean) => {
+      store.chooseInMenu = choose;
+    },
+    [store],
+  );
+  if (!isOpen || blockId === null) return null;
+
+  const onSelect = (item: SlashCommandItem) => {
+    const action = commandActionOf(item);
+    if (action === null) {
+      operations.replaceByType(blockId, item.type);
+      return;
+    }
+    // The typed command was no text of the page.
+    editor.changeBlock(blockId, { children: [{ text: '' }] });
+    slots().commands?.[action]?.(blockId);
+  };
+
+  const place = findBlockPlace(editor.blocks, blockId);
+  return (
+    <SlashMenu
+      items={availableCommands(slots(), place?.container !== null)}
+      query={query}
+      position={position}
+      onSelect={onSelect}
+      onClose={() => store.closeMenu('slashMenu')}
+      registerChoice={registerChoice}
+    />
+  );
+}
+
+function OpenMentionMenu() {
+  const { editor, operations, slots } = useEditor();
+  const { isOpen, blockId, query, position } = useMenu('mentionMenu');
+  const { renderMentionMenu, onMention } = slots();
+  if (!isOpen || blockId === null || !renderMentionMenu) return null;
+  const onClose = () => editor.store.closeMenu('mentionMenu');
+  const onSelect = (item: MentionItem) => {
+    if (operations.insertMention(blockId, query, item)) onMention?.(blockId, item);
+    onClose();
+  };
+  return renderMentionMenu({ query, position, onSelect, onClose });
+}

@@ -1,0 +1,151 @@
+import { ArrowDown, ArrowUp, Copy, CopyPlus, Palette, Trash2, X } from 'lucide-react';
+import { type ReactNode, use, useCallback, useRef, useState, useSyncExternalStore } from 'react';
+import { useOutsidePress } from '../../kit/useOutsidePress';
+import { PAGE_HEX } from '../blocks/blockLook';
+import { MenuItem, MenuPopup } from '../blocks/MenuPopup';
+import { type AppearanceKey, type ColorRole, getSelectionColorState, resolveColorTokenHex } from '../colours/colours';
+import { EditorColorPanel } from '../colours/EditorColorPanel';
+import { PageLookContext, useEditor } from './EditorContext';
+import type { PopupPosition } from './editorStore';
+
+const COLORS: ReadonlyArray<{ label: string; role: ColorRole; key: AppearanceKey }> = [
+  { label: 'Text', role: 'text', key: 'textColor' },
+  { label: 'Background', role: 'background', key: 'backgroundColor' },
+];
+
+interface SelectionToolbarProps {
+  menuPosition: PopupPosition | null;
+  onCloseMenu: () => void;
+}
+
+/** What can be done with several selected blocks at once: as a bar above them, and as a menu at the pointer. */
+export function SelectionToolbar(props: SelectionToolbarProps) {
+  const { editor, operations } = useEditor();
+  const subscribe = useCallback((listener: () => void) => editor.store.subscribe('selection', listener), [editor]);
+  const selection = useSyncExternalStore(subscribe, () => editor.store.get().selection);
+  const count = selection.selectedIds.length === 0 ? 0 : operations.selectedBlocks().length;
+  return count === 0 ? null : <OpenSelectionToolbar count={count} {...props} />;
+}
+
+function OpenSelectionToolbar({ count, menuPosition, onCloseMenu }: SelectionToolbarProps & { count: number }) {
+  const { editor, operations } = useEditor();
+  const { readOnly, isDarkMode, pageBackground } = use(PageLookContext);
+  const [isColorOpen, setColorOpen] = useState(false);
+  const color = useRef<HTMLDivElement>(null);
+  useOutsidePress(color, () => setColorOpen(false), isColorOpen);
+
+  const countText = `${count} block${count === 1 ? '' : 's'} selected`;
+  const { selectedIds } = editor.store.get().selection;
+  const colors = COLORS.map((entry) => ({
+    ...entry,
+    state: getSelectionColorState(editor.blocks, selectedIds, entry.key),
+  }));
+  const isMixed = colors.some(({ state }) => state.mixed);
+  const theme = isDarkMode ? 'dark' : 'light';
+  const backgroundHex = resolveColorTokenHex(pageBackground, 'background', theme) ?? PAGE_HEX[theme];
+
+  const actions: ReadonlyArray<[short: string, long: string, icon: ReactNode, work: () => void]> = [
+    ['Copy', 'Copy selected blocks', <Copy key="" size={16} />, () => void operations.copySelection()],
+    ['Duplicate', 'Duplicate selected blocks', <CopyPlus key="" size={16} />, operations.duplicateSelection],
+    ['Up', 'Move selected blocks up', <ArrowUp key="" size={16} />, () => operations.moveSelection('up')],
+    ['Down', 'Move selected blocks down', <ArrowDown key="" size={16} />, () => operations.moveSelection('down')],
+  ];
+
+  return (
+    <>
+      <div
+        className="block-selection-toolbar"
+        role="toolbar"
+        aria-label="Selected block actions"
+        onPointerDown={(event) => event.stopPropagation()}
+      >
+        <span className="block-selection-toolbar-count" role="status">
+          {countText}
+        </span>
+        <div ref={color} className="block-selection-toolbar-color">
+          <button
+            type="button"
+            aria-label="Color selected blocks"
+            aria-expanded={isColorOpen}
+            disabled={readOnly}
+            onClick={() => setColorOpen((open) => !open)}
+          >
+            <Palette aria-hidden size={16} />
+            Color{isMixed && ' · Mixed'}
+          </button>
+          {isColorOpen && (
+            <div className="block-selection-colors" role="dialog" aria-label="Selected block colors">
+              {colors.map(({ label, role, key, state }) => (
+                <div key={key}>
+                  {state.mixed && <p>{label} · Mixed</p>}
+                  <EditorColorPanel
+                    label={label}
+                    role={role}
+                    value={state.value}
+                    backgroundHex={backgroundHex}
+                    disabled={readOnly}
+                    onChange={(value) => operations.colorSelection(key, value)}
+                  />
+                </div>
+              ))}
+            </div>
+          )}
+        </div>
+        {actions.map(([short, long, icon, work]) => (
+          <button key={short} type="button" aria-label={long} title={long} onClick={work}>
+            {icon}
+            <span>{short}</span>
+          </button>
+        ))}
+        <button
+          type="button"
+          className="block-selection-toolbar-danger"
+          aria-label="Delete selected blocks"
+          title="Delete selected blocks"
+          onClick={operations.deleteSelection}
+        >
+          <Trash2 aria-hidden size={16} />
+          <span>Delete</span>
+        </button>
+        <button type="button" aria-label="Clear block selection" title="Clear" onClick={operations.clearSelection}>
+          <X aria-hidden size={16} />
+        </button>
+      </div>
+      {menuPosition && (
+        <MenuPopup
+          label="Selected block actions"
+          className="block-selection-context-menu"
+          anchor={{ ...menuPosition, bottom: menuPosition.top, right: menuPosition.left }}
+          onClose={onCloseMenu}
+        >
+          <div className="block-handle-menu-label">{countText}</div>
+          {[...actions, ['Clear', 'Clear selection', <X key="" size={16} />, operations.clearSelection] as const].map(
+            ([short, long, icon, work]) => (
+              <MenuItem
+                key={short}
+                icon={icon}
+                onSelect={() => {
+                  onCloseMenu();
+                  work();
+                }}
+              >
+                {long}
+              </MenuItem>
+            ),
+          )}
+          <hr className="block-handle-menu-divider" />
+          <MenuItem
+            icon={<Trash2 size={16} />}
+            isDanger
+            onSelect={() => {
+              onCloseMenu();
+              operations.deleteSelection();
+            }}
+          >
+            Delete selected blocks
+          </MenuItem>
+        </MenuPopup>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,126 @@
+import { useEffect, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { cx } from '../../kit/cx';
+import { useAnchoredPlacement } from '../../kit/useAnchoredPlacement';
+import { useOutsidePress } from '../../kit/useOutsidePress';
+import { CommandIcon } from '../blocks/commandIcons';
+import { filterSlashCommands, type SlashCommandItem } from '../model/slashCommands';
+import type { PopupPosition } from './editorStore';
+
+interface SlashMenuProps {
+  items: readonly SlashCommandItem[];
+  query: string;
+  position: PopupPosition;
+  onSelect: (item: SlashCommandItem) => void;
+  onClose: () => void;
+  /** Receives the way to choose the highlighted row for whoever has no key to press. */
+  registerChoice: (choose: () => boolean) => void;
+}
+
+/** The menu of blocks that "/" opens; typing goes on in the text and filters it. */
+export function SlashMenu({ items, query, position, onSelect, onClose, registerChoice }: SlashMenuProps) {
+  const matches = filterSlashCommands(items, query);
+  const [highlight, setHighlight] = useState({ of: '', index: 0 });
+  // Another query starts at its first match again.
+  const shown = `${matches.length}:${query}`;
+  const index = highlight.of === shown ? highlight.index : 0;
+  const menu = useRef<HTMLDivElement>(null);
+  const isDone = useRef(false);
+
+  const { top, left } = position;
+  const line = { top: top - 28, bottom: top - 4, left, right: left };
+  const { ref, style } = useAnchoredPlacement(true, line, { gap: 4, maxHeight: 380 });
+
+  const choose = (item: SlashCommandItem | undefined): boolean => {
+    if (!item || isDone.current) return item !== undefined;
+    isDone.current = true;
+    onSelect(item);
+    onClose();
+    return true;
+  };
+  useOutsidePress(menu, () => {
+    if (!isDone.current) onClose();
+  });
+
+  const latest = useRef({ choose, onClose, matches, index, shown });
+  useEffect(() => {
+    latest.current = { choose, onClose, matches, index, shown };
+  });
+
+  useEffect(() => {
+    const chooseHighlighted = () => latest.current.choose(latest.current.matches[latest.current.index]);
+    registerChoice(chooseHighlighted);
+    const onKeyDown = (event: KeyboardEvent) => {
+      const { matches: rows, index: at, shown: of } = latest.current;
+      if (event.isComposing) return;
+      if (event.key === 'Escape') {
+        latest.current.onClose();
+      } else if (event.key === 'Enter') {
+        event.preventDefault();
+        chooseHighlighted();
+      } else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
+        event.preventDefault();
+        const step = event.key === 'ArrowDown' ? 1 : -1;
+        if (rows.length > 0) setHighlight({ of, index: (at + step + rows.length) % rows.length });
+      }
+    };
+    document.addEventListener('keydown', onKeyDown);
+    return () => {
+      document.removeEventListener('keydown', onKeyDown);
+      registerChoice(() => false);
+    };
+  }, [registerChoice]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the highlighted row is another one after either changes
+  useEffect(() => {
+    menu.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' });
+  }, [index, shown]);
+
+  return createPortal(
+    <div
+      ref={(element) => {
+        menu.current = element;
+        ref(element);
+      }}
+      className="slash-command-menu"
+      style={style}
+      role="listbox"
+      aria-label="Slash commands"
+    >
+      {matches.length === 0 && <div className="slash-command-menu-empty">No commands found</div>}
+      {matches.map((item, at) => (
+        <button
+          key={item.id}
+          type="button"
+          role="option"
+          tabIndex={-1}
+          aria-selected={at === index}
+          className={cx('slash-command-menu-item', at === index && 'is-selected')}
+          onPointerMove={() => at !== index && setHighlight({ of: shown, index: at })}
+          onPointerDown={(event) => {
+            if (event.button !== 0) return;
+            // The press must not take the caret out of the text.
+            event.preventDefault();
+            event.stopPropagation();
+            if (event.pointerType === 'mouse') choose(item);
+          }}
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={(event) => {
+            event.preventDefault();
+            event.stopPropagation();
+            choose(item);
+          }}
+        >
+          <span className="slash-command-menu-item-icon">
+            <CommandIcon id={item.id} />
+          </span>
+          <span>
+            <span className="slash-command-menu-item-name">{item.name}</span>
+            <span className="slash-command-menu-item-description">{item.description}</span>
+          </span>
+        </button>
+      ))}
+    </div>,
+    document.body,
+  );
+}

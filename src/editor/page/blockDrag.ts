@@ -1,0 +1,171 @@
+import { type DropPlace, dropPlaceAt, scrollParentOf, topBlockAtHeight } from './blockGeometry';
+import type { EditorContextValue } from './EditorContext';
+
+/** Pointer travel from which on a press on the handle is a drag and no click. */
+const BLOCK_HANDLE_DRAG_THRESHOLD = 10;
+/** Within this distance of the window's edge the page scrolls, faster the nearer. */
+const SCROLL_EDGE = 80;
+const FASTEST_SCROLL = 18;
+
+interface BlockDragOptions {
+  /** Null for a block that cannot be moved: the press only opens the menu. */
+  blockId: string | null;
+  context: EditorContextValue;
+  onPress: () => void;
+  onDragStart: () => void;
+}
+
+/** The line that shows where a block will stand. */
+export function createDropLine(list: HTMLElement): { show(top: number): void; remove(): void } {
+  const line = document.createElement('div');
+  line.className = 'block-drop-line';
+  list.append(line);
+  return {
+    show: (top) => {
+      line.style.transform = `translateY(${top}px)`;
+      line.style.visibility = 'visible';
+    },
+    remove: () => line.remove(),
+  };
+}
+
+/** A picture of the block that follows the pointer. */
+function createGhost(block: HTMLElement, { clientX, clientY }: PointerEvent) {
+  const rect = block.getBoundingClientRect();
+  const ghost = document.createElement('div');
+  ghost.className = 'block-drag-ghost';
+  ghost.style.width = `${rect.width}px`;
+  ghost.inert = true;
+  const content = block.querySelector('[data-block-content]')?.cloneNode(true);
+  if (content) ghost.append(content);
+  document.body.append(ghost);
+  const offset = { x: rect.left - clientX, y: Math.max(rect.top - clientY, -40) };
+  const follow = (event: PointerEvent) => {
+    ghost.style.transform = `translate(${event.clientX + offset.x}px, ${event.clientY + offset.y}px)`;
+  };
+  return { follow, remove: () => ghost.remove() };
+}
+
+/**
+ * Follows a press on a block's handle. Nothing about the page's blocks is measured or drawn anew when a drag starts:
+ * the block under the pointer is looked up while it moves, so that the length of the page makes no difference.
+ */
+export function startBlockDrag(
+  start: PointerEvent,
+  { blockId, context, onPress, onDragStart }: BlockDragOptions,
+): void {
+  const handle = start.target instanceof Element ? start.target : null;
+  const list = handle?.closest<HTMLElement>('.block-editor-container');
+  const block = handle?.closest<HTMLElement>('[data-block-id]');
+  if (!list || !block) return;
+
+  const listening = new AbortController();
+  const { signal } = listening;
+  let hasMoved = false;
+  let drag: { follow: (event: PointerEvent) => void; end: (drop: boolean) => void } | null = null;
+
+  const begin = (event: PointerEvent, id: string) => {
+    const { editor, operations } = context;
+    onDragStart();
+    editor.store.pinControls(id);
+    list.classList.add('is-dragging-block');
+    block.classList.add('block-container-dragging');
+    const line = createDropLine(list);
+    const ghost = createGhost(block, event);
+    const scroller = scrollParentOf(list);
+    let place: DropPlace | null = null;
+    let last = event;
+    let frame = 0;
+
+    const find = () => {
+      place = dropPlaceAt(list, last.clientY);
+      if (place) line.show(place.lineTop);
+    };
+    const scroll = () => {
+      const fromTop = last.clientY;
+      const fromBottom = window.innerHeight - last.clientY;
+      const depth = SCROLL_EDGE - Math.min(fromTop, fromBottom);
+      if (depth > 0) {
+        const speed = Math.ceil((Math.min(depth, SCROLL_EDGE) / SCROLL_EDGE) * FASTEST_SCROLL);
+        scroller.scrollBy(0, fromTop < fromBottom ? -speed : speed);
+        find();
+      }
+      frame = requestAnimationFrame(scroll);
+    };
+    frame = requestAnimationFrame(scroll);
+
+    /** An image held over the middle of a callout goes into it. */
+    const calloutUnderPointer = () => {
+      const over = topBlockAtHeight(list, last.clientY);
+      const rect = over?.getBoundingClientRect();
+      const isImage = block.dataset.blockType === 'image';
+      if (!isImage || !over || !rect || over.dataset.blockType !== 'callout') return null;
+      const margin = Math.min(12, rect.height / 4);
+      const isInside = last.clientY > rect.top + margin && last.clientY < rect.bottom - margin;
+      return isInside ? (over.dataset.blockId ?? null) : null;
+    };
+
+    drag = {
+      follow: (next) => {
+        last = next;
+        ghost.follow(next);
+        find();
+      },
+      end: (drop) => {
+        cancelAnimationFrame(frame);
+        line.remove();
+        ghost.remove();
+        list.classList.remove('is-dragging-block');
+        block.classList.remove('block-container-dragging');
+        editor.store.pinControls(null);
+        if (!drop) return;
+        const callout = calloutUnderPointer();
+        if (callout && operations.moveImageIntoCallout(id, callout)) return;
+        if (place) operations.dropBlock(id, place.besideId, place.placement);
+      },
+    };
+    drag.follow(event);
+  };
+
+  const finish = (drop: boolean) => {
+    listening.abort();
+    drag?.end(drop);
+  };
+
+  window.addEventListener(
+    'pointermove',
+    (event) => {
+      if (event.pointerId !== start.pointerId) return;
+      event.preventDefault();
+      if (drag) {
+        drag.follow(event);
+        return;
+      }
+      const travel = Math.hypot(event.clientX - start.clientX, event.clientY - start.clientY);
+      if (travel <= BLOCK_HANDLE_DRAG_THRESHOLD) return;
+      hasMoved = true;
+      if (blockId !== null && !context.editor.isLocked) begin(event, blockId);
+    },
+    { signal },
+  );
+  window.addEventListener(
+    'pointerup',
+    (event) => {
+      if (event.pointerId !== start.pointerId) return;
+      finish(true);
+      if (!hasMoved) onPress();
+    },
+    { signal },
+  );
+  window.addEventListener('pointercancel', () => finish(false), { signal });
+  window.addEventListener(
+    'keydown',
+    (event) => {
+      if (event.key !== 'Escape' || !drag) return;
+      event.preventDefault();
+      event.stopPropagation();
+      finish(false);
+    },
+    { signal, capture: true },
+  );
+}

@@ -1,0 +1,80 @@
+import type { ReactNode } from 'react';
+import type { Breadcrumb, PageIcon, PageRecord } from '../../data/records';
+import type { ColorToken } from '../colours/colours';
+import type { EditorSlots, OpenedRow, RowOpener } from './EditorContext';
+import type { NoticeType } from './pageEditor';
+import type { PageChanges } from './pageSaving';
+import type { PageServices } from './pageServices';
+
+/** What the page menu, outside the editor, can ask of it. */
+export interface EditorCommands {
+  undo: () => boolean;
+  redo: () => boolean;
+  insertTableOfContents: () => boolean;
+  setPageBackground: (color: ColorToken | null) => boolean;
+}
+
+/** The page as everything around the editor knows it. */
+export interface EditorPageContext {
+  page: PageRecord | null;
+  setPage: (page: PageRecord | ((page: PageRecord | null) => PageRecord | null)) => void;
+  onTitleChange?: (title: string) => void;
+  /** Gives the function that takes the commands back. */
+  registerEditorCommands: (commands: EditorCommands) => () => void;
+}
+
+/** The open page for what other areas draw around its blocks. */
+export interface PageChrome {
+  page: PageRecord;
+  userId: string;
+  title: string;
+  description: string;
+  icon: PageIcon | null;
+  isLocked: boolean;
+  /** Set on a database row. */
+  rowDatabaseId: string | null;
+  /** Someone has put something into the page besides its title. */
+  hasContent: boolean;
+  iconPickerRequestId?: unknown;
+  showPropertiesPanel: boolean;
+  onTogglePropertiesPanel?: (open?: boolean) => void;
+  changeTitle: (title: string) => void;
+  changeDescription: (description: string) => void;
+  changeIcon: (icon: PageIcon | null) => void;
+  /** Queues changes of the page's own fields. */
+  queuePageUpdate: (changes: PageChanges) => void;
+  flushQueue: () => Promise<boolean>;
+  focusFirstBlock: () => void;
+}
+
+export interface PageSlots extends EditorSlots {
+  /** Above the blocks: cover and icon, title, description, a row's properties. */
+  renderTop?: (chrome: PageChrome) => ReactNode;
+  /** Offered on an empty page until someone writes in it. */
+  renderStarter?: (chrome: PageChrome) => ReactNode;
+  /** Panels and dialogs beside the page. */
+  renderPanels?: (chrome: PageChrome) => ReactNode;
+}
+
+export interface NotionPageProps {
+  /** The page to edit; without it, the one of the page context. */
+  page?: PageRecord | null;
+  userId?: string | { id?: string } | null;
+  /** Receives the changed page: a title at once, text after a pause, everything before the page closes. */
+  onSaveSuccess?: (page: PageRecord) => void;
+  onRequestPageCreation?: (blockId: string | null) => void;
+  iconPickerRequestId?: unknown;
+  showPropertiesPanel?: boolean;
+  onTogglePropertiesPanel?: (open?: boolean) => void;
+  onPageSelect?: (page: OpenedRow) => void;
+  onDatabaseRowOpen?: RowOpener;
+  showNotification?: (notice: { type: NoticeType; message: string }) => void;
+  breadcrumbs?: readonly Breadcrumb[];
+  onBreadcrumbClick?: (breadcrumb: Breadcrumb) => void;
+
+  pageContext?: EditorPageContext;
+  /** The page id in the address. */
+  addressPageId?: string | null;
+  slots?: PageSlots;
+  services?: PageServices;
+}

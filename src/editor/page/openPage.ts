@@ -1,0 +1,85 @@
+import type { PageRecord } from '../../data/records';
+import { blocksToJson } from '../model/blockIdentity';
+import { blocksOfPage, isBlockContentEmpty } from '../model/pageBlocks';
+import type { CaretNavigator } from '../text/editing';
+import { type BlockOperations, createBlockOperations } from './blockOperations';
+import { createCaretNavigator } from './caretNavigation';
+import { isFreshLocalSyncTimestamp, type LoadedPage } from './pageCopies';
+import { PageEditor, type PageEditorHost } from './pageEditor';
+import { PageSaving, type PageSavingOptions, storedBlockIds } from './pageSaving';
+
+export interface OpenPageHost extends PageEditorHost, Omit<PageSavingOptions, 'blocks' | 'onDatabaseError'> {
+  /** Whether the save queue holds or writes something. */
+  isBusy(): boolean;
+}
+
+/** One page while it is open: its blocks, what can be done to them, and how newer copies of the page come in. */
+export class OpenPage {
+  readonly saving: PageSaving;
+  readonly editor: PageEditor;
+  readonly operations: BlockOperations;
+  readonly navigate: CaretNavigator;
+  /** On the page's own clock: when the save queue was last empty and idle after being busy. */
+  lastIdleAt = 0;
+
+  private seenContent: unknown;
+  private seenRouteStamp: unknown;
+
+  constructor(
+    page: LoadedPage,
+    private readonly host: OpenPageHost,
+  ) {
+    this.saving = new PageSaving({
+      ...host,
+      blocks: () => this.editor.blocks,
+      onDatabaseError: (message) => host.notify('error', message),
+    });
+    this.editor = new PageEditor(blocksOfPage(page), this.saving, host);
+    this.operations = createBlockOperations(this.editor);
+    this.navigate = createCaretNavigator(this.editor);
+    this.seenContent = page.content;
+    this.seenRouteStamp = page._routeHydratedAt;
+    this.addStoredIds(page);
+  }
+
+  /**
+   * Another copy of the same page: freshly loaded, or come back from whoever was handed the edits. Its text replaces
+   * the shown one only while nothing here is newer. True when the copy was taken as a whole, title included.
+   */
+  receive(page: LoadedPage): boolean {
+    this.addStoredIds(page);
+    const isLoaded = page._routeHydratedAt !== undefined && page._routeHydratedAt !== this.seenRouteStamp;
+    const isKnown = page.content === this.seenContent || page.content === this.saving.handedContent;
+    this.seenContent = page.content;
+    if (isLoaded) {
+      if (this.host.isBusy()) {
+        this.seenRouteStamp = page._routeHydratedAt;
+        return false;
+      }
+      const started = page._routeRequestStartedAt;
+      if ([this.saving.lastEditAt, this.lastIdleAt].some((stamp) => isFreshLocalSyncTimestamp(stamp, started))) {
+        return false;
+      }
+      this.seenRouteStamp = page._routeHydratedAt;
+      if (!isKnown) this.adopt(page);
+      return true;
+    }
+    // Content that arrives late fills an editor that nobody has written in.
+    const isWaiting = !this.saving.hasEdits && isBlockContentEmpty(this.editor.blocks);
+    if (!isKnown && isWaiting && page.type !== 'database') {
+      const blocks = blocksOfPage(page);
+      if (!isBlockContentEmpty(blocks)) this.adopt(page);
+    }
+    return false;
+  }
+
+  private adopt(page: PageRecord): void {
+    const blocks = blocksOfPage(page);
+    if (blocksToJson(blocks) !== blocksToJson(this.editor.blocks)) this.editor.adopt(blocks);
+  }
+
+  private addStoredIds(page: PageRecord): void {
+    for (const id of storedBlockIds(page)) if (!this.saving.wasRemoved(id)) this.saving.storedIds.add(id);
+    if (page.type === 'database') this.saving.storedIds.add(page.id);
+  }
+}

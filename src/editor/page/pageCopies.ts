@@ -1,0 +1,33 @@
+import type { PageRecord } from '../../data/records';
+import { isBlockContentEmpty, prepareBlocks } from '../model/pageBlocks';
+
+/** A copy that was loaded for the address carries when that load began (page clock) and ended (wall clock). */
+export interface LoadedPage extends PageRecord {
+  _routeHydratedAt?: number;
+  _routeRequestStartedAt?: number;
+}
+
+/** Stamps of the page's own clock stay below this; a wall-clock time is far above it and counts as missing. */
+const LATEST_PAGE_CLOCK = 10 ** 12;
+
+/** Whether a local change was made at or after the moment a request for the page started. */
+export function isFreshLocalSyncTimestamp(stamp: unknown, requestStartedAt?: unknown): boolean {
+  if (typeof stamp !== 'number' || !Number.isFinite(stamp) || stamp <= 0 || stamp >= LATEST_PAGE_CLOCK) return false;
+  return typeof requestStartedAt !== 'number' || !Number.isFinite(requestStartedAt) || stamp >= requestStartedAt;
+}
+
+const hasContent = (page: PageRecord) => !isBlockContentEmpty(prepareBlocks(page.content));
+
+/** Which copy of the page the editor works on: the address decides, then what the copies hold. */
+export function pickEditorPageCopy(
+  contextPage: PageRecord | null | undefined,
+  propPage: PageRecord | null | undefined,
+  addressId?: string | null,
+): PageRecord | null {
+  if (addressId && propPage?.id === addressId) return propPage;
+  if (addressId && contextPage?.id === addressId) return contextPage;
+  if (!propPage?.id) return contextPage ?? propPage ?? null;
+  if (!contextPage?.id || contextPage.id !== propPage.id) return propPage;
+  if (contextPage.content === propPage.content) return contextPage;
+  return hasContent(propPage) && !hasContent(contextPage) ? propPage : contextPage;
+}

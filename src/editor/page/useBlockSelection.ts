@@ -1,0 +1,192 @@
+import { type MouseEvent, type PointerEvent, type RefObject, useEffect, useMemo, useRef, useState } from 'react';
+import { getBlockIdRange } from '../model/blockLists';
+import { getNestedBlocks, getTextRuns, isSplittableTextBlock } from '../model/blocks';
+import { topBlockAtHeight, topBlockElement } from './blockGeometry';
+import { useEditor } from './EditorContext';
+import type { PopupPosition } from './editorStore';
+
+/** Pointer travel from which on a press on the margin selects blocks. */
+const SELECTION_THRESHOLD = 6;
+
+const EDITABLE = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
+const INTERACTIVE =
+  'input, textarea, select, button, a, .editor-menu, .block-selection-toolbar, .slash-command-menu, .mention-popup';
+
+const isInside = (target: EventTarget | null, selector: string) => {
+  const element = target instanceof Element ? target : target instanceof Node ? target.parentElement : null;
+  return element?.closest(selector) != null;
+};
+const isInHandle = (target: EventTarget | null) => isInside(target, '[data-block-selection-handle="true"]');
+const isInControls = (target: EventTarget | null) => isInside(target, '[data-block-control-surface="true"]');
+const isInContent = (target: EventTarget | null) => isInside(target, '[data-block-content="true"]');
+
+interface Gesture {
+  pointerId: number;
+  anchorId: string;
+  startX: number;
+  startY: number;
+  isActive: boolean;
+}
+
+/** Selecting whole blocks by a drag over the page's margin, and writing on below the last block. */
+export function useBlockSelection(list: RefObject<HTMLElement | null>) {
+  const { editor, operations } = useEditor();
+  const gesture = useRef<Gesture | null>(null);
+  const clearingPointer = useRef<number | null>(null);
+  const [menuPosition, setMenuPosition] = useState<PopupPosition | null>(null);
+
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      const { selectedIds } = editor.store.get().selection;
+      if (selectedIds.length === 0 || event.defaultPrevented) return;
+      const { target } = event;
+      const block = target instanceof Element ? target.closest<HTMLElement>('[data-block-id]') : null;
+      const isOwn = block?.dataset.blockId !== undefined && selectedIds.includes(block.dataset.blockId);
+      if ((isInside(target, EDITABLE) || isInside(target, INTERACTIVE)) && !isOwn) return;
+      if (event.key === 'Escape') operations.clearSelection();
+      else if (event.key.toLowerCase() === 'c' && (event.ctrlKey || event.metaKey)) void operations.copySelection();
+      else if (event.key === 'Delete' || event.key === 'Backspace') operations.deleteSelection();
+      else return;
+      event.preventDefault();
+      event.stopPropagation();
+    };
+    // Before the text of a selected block sees the key.
+    document.addEventListener('keydown', onKeyDown, true);
+    return () => document.removeEventListener('keydown', onKeyDown, true);
+  }, [editor, operations]);
+
+  const handlers = useMemo(() => {
+    const blockAt = (event: { target: EventTarget; clientX: number; clientY: number }) => {
+      if (!list.current) return null;
+      const target = event.target instanceof Element ? event.target : null;
+      const block = topBlockElement(target, list.current) ?? topBlockAtHeight(list.current, event.clientY);
+      return block?.dataset.blockId ?? null;
+    };
+
+    const clearOnRelease = (event: PointerEvent) => {
+      if (editor.store.get().selection.selectedIds.length > 0) clearingPointer.current = event.pointerId;
+    };
+
+    const writeBelow = (event: PointerEvent) => {
+      const last = editor.blocks.at(-1);
+      if (!last) {
+        operations.addBlock('paragraph');
+        return;
+      }
+      const element = document.getElementById(`block-${last.id}`);
+      if (element && event.clientY < element.getBoundingClientRect().bottom) return;
+      const hasContent = getTextRuns(last).some((run) => run.text.trim() !== '') || getNestedBlocks(last).length > 0;
+      if (isSplittableTextBlock(last) && !hasContent) editor.focusBlock(last.id);
+      else operations.addBlock('paragraph', last);
+    };
+
+    return {
+      onPointerDown: (event: PointerEvent<HTMLElement>) => {
+        if (event.button !== 0 || !(event.currentTarget as Node).contains(event.target as Node)) return;
+        const inHandle = isInHandle(event.target);
+        if (isInside(event.target, INTERACTIVE) && !inHandle) {
+          clearOnRelease(event);
+          return;
+        }
+        if (isInContent(event.target) && !inHandle && !isInControls(event.target)) {
+          clearOnRelease(event);
+          return;
+        }
+        if (isInside(event.target, EDITABLE) && !inHandle) return;
+        const anchorId = blockAt(event);
+        if (!anchorId) {
+          editor.store.clearSelection();
+          return;
+        }
+        // A finger on the margin scrolls the page.
+        if (event.pointerType === 'touch') return;
+        if (!isInControls(event.target)) {
+          event.preventDefault();
+          window.getSelection()?.removeAllRanges();
+          if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+        }
+        gesture.current = {
+          pointerId: event.pointerId,
+          anchorId,
+          startX: event.clientX,
+          startY: event.clientY,
+          isActive: false,
+        };
+        event.currentTarget.setPointerCapture(event.pointerId);
+        const { selection } = editor.store.get();
+        editor.store.setSelection({ ...selection, anchorId, focusId: anchorId, isSelecting: true });
+      },
+
+      onPointerMove: (event: PointerEvent<HTMLElement>) => {
+        const current = gesture.current;
+        if (!current || current.pointerId !== event.pointerId || !list.current) return;
+        const travel = Math.hypot(event.clientX - current.startX, event.clientY - current.startY);
+        if (!current.isActive && travel < SELECTION_THRESHOLD) return;
+        const focusId = topBlockAtHeight(list.current, event.clientY)?.dataset.blockId;
+        if (!focusId) return;
+        current.isActive = true;
+        event.preventDefault();
+        window.getSelection()?.removeAllRanges();
+        const { selection } = editor.store.get();
+        if (selection.focusId === focusId && selection.isDragging) return;
+        const selectedIds = getBlockIdRange(editor.blocks, current.anchorId, focusId);
+        if (selectedIds.length === 0) return;
+        editor.store.setSelection({
+          anchorId: current.anchorId,
+          focusId,
+          selectedIds,
+          isDragging: true,
+          isSelecting: true,
+        });
+      },
+
+      onPointerUp: (event: PointerEvent<HTMLElement>) => {
+        if (clearingPointer.current === event.pointerId) {
+          clearingPointer.current = null;
+          setTimeout(operations.clearSelection);
+        }
+        const current = gesture.current;
+        if (current?.pointerId === event.pointerId) {
+          gesture.current = null;
+          event.currentTarget.releasePointerCapture(event.pointerId);
+          if (current.isActive) {
+            event.preventDefault();
+            const { selection } = editor.store.get();
+            editor.store.setSelection({ ...selection, isDragging: false, isSelecting: false });
+            return;
+          }
+          editor.store.clearSelection();
+        }
+        const isPrimary = event.button === 0 && !isInside(event.target, INTERACTIVE);
+        // With the pointer captured, the release names the content area and not what lies under the pointer.
+        const under = document.elementFromPoint(event.clientX, event.clientY);
+        if (!isPrimary || isInside(under, '.block-container, .empty-page-helper') || editor.isLocked) return;
+        writeBelow(event);
+      },
+
+      onPointerCancel: (event: PointerEvent<HTMLElement>) => {
+        if (clearingPointer.current === event.pointerId) clearingPointer.current = null;
+        if (gesture.current?.pointerId !== event.pointerId) return;
+        gesture.current = null;
+        const { selection } = editor.store.get();
+        editor.store.setSelection({ ...selection, isDragging: false, isSelecting: false });
+      },
+
+      onDragStart: (event: React.DragEvent) => {
+        if (!editor.store.get().selection.isSelecting) return;
+        if (!isInside(event.target, EDITABLE) && !isInside(event.target, INTERACTIVE)) event.preventDefault();
+      },
+
+      onContextMenu: (event: MouseEvent<HTMLElement>) => {
+        const blockId = blockAt(event);
+        if (!blockId || !editor.store.get().selection.selectedIds.includes(blockId)) return;
+        event.preventDefault();
+        event.stopPropagation();
+        window.getSelection()?.removeAllRanges();
+        setMenuPosition({ top: event.clientY, left: event.clientX });
+      },
+    };
+  }, [editor, operations, list]);
+
+  return { handlers, menuPosition, closeMenu: () => setMenuPosition(null) };
+}

@@ -1,0 +1,65 @@
+import { type ClipboardEvent, type RefObject, useLayoutEffect, useRef } from 'react';
+import { rewriteField } from './fieldCaret';
+import { useFieldKeys } from './useFieldKeys';
+
+interface MarkupFieldProps {
+  ref?: RefObject<HTMLDivElement | null>;
+  /** Filtered markup: the field shows it as it is. */
+  markup: string;
+  onChange: (markup: string) => void;
+  label: string;
+  placeholder: string;
+  readOnly: boolean;
+  className?: string;
+}
+
+/** A field whose text is stored as its markup. */
+export function MarkupField({ ref, markup, onChange, label, placeholder, readOnly, className }: MarkupFieldProps) {
+  const own = useRef<HTMLDivElement>(null);
+  const field = ref ?? own;
+  const shown = useRef<string | null>(null);
+  const takeKey = useFieldKeys();
+
+  // Writing the markup back while someone types would move the caret.
+  useLayoutEffect(() => {
+    if (!field.current || shown.current === markup) return;
+    shown.current = markup;
+    const element = field.current;
+    rewriteField(element, () => {
+      element.innerHTML = markup;
+    });
+  }, [markup, field]);
+
+  const onInput = () => {
+    const element = field.current;
+    if (!element) return;
+    // A browser leaves a line break behind in a field that was emptied.
+    if (element.textContent === '' && !element.querySelector('li, hr')) element.innerHTML = '';
+    shown.current = element.innerHTML;
+    onChange(element.innerHTML);
+  };
+
+  const onPaste = (event: ClipboardEvent) => {
+    event.preventDefault();
+    document.execCommand('insertText', false, event.clipboardData.getData('text/plain'));
+  };
+
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: holds formatted text
+    <div
+      ref={field}
+      className={className}
+      role="textbox"
+      aria-multiline
+      aria-label={label}
+      aria-readonly={readOnly}
+      tabIndex={0}
+      data-placeholder={placeholder}
+      contentEditable={!readOnly}
+      suppressContentEditableWarning
+      onInput={onInput}
+      onPaste={onPaste}
+      onKeyDown={takeKey}
+    />
+  );
+}

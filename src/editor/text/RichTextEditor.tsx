@@ -1,0 +1,323 @@
+import {
+  type ClipboardEvent,
+  type CSSProperties,
+  type KeyboardEvent,
+  use,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { createEditor, Editor, Range, Transforms } from 'slate';
+import { withHistory } from 'slate-history';
+import { Editable, ReactEditor, type RenderPlaceholderProps, Slate, withReact } from 'slate-react';
+import type { RichTextSpan } from '../../data/records';
+import { cx } from '../../kit/cx';
+import { ColorToolbar } from './ColorToolbar';
+import { pointAtPlace, rectOfPoint } from './caretGeometry';
+import { blockElementOf, takeCaretHint } from './caretHints';
+import { BlockEditingContext, CaretNavigationContext } from './editing';
+import { RichTextLeaf } from './RichTextLeaf';
+import { handleRichTextKey } from './richTextKeys';
+import { withRichText } from './richTextPlugin';
+import {
+  getCaretTextOffset,
+  richTextOf,
+  richTextValueFromSpans,
+  selectedTextOffsets,
+  spansFromRichTextValue,
+  textOffsetToPoint,
+} from './richTextValue';
+
+export interface TextChange {
+  text: string;
+  previousText: string;
+  cursorOffset: number;
+  editorElement: HTMLElement | null;
+}
+
+export interface PasteTarget {
+  text: string;
+  selectionStart: number;
+  selectionEnd: number;
+}
+
+export interface RichTextEditorProps {
+  /** The block's spans. */
+  spans: readonly RichTextSpan[];
+  onChange: (spans: RichTextSpan[]) => void;
+  isActive?: boolean;
+  placeholder?: string;
+  className?: string;
+  style?: CSSProperties;
+  ariaLabel?: string;
+  readOnly?: boolean;
+  backgroundHex?: string;
+  onFocus?: () => void;
+  onBlur?: () => void;
+  /** Enter, when the page does not split the block. */
+  onEnter?: (text: string) => void;
+  /** Backspace in an empty text, when the page has nothing to join it with. */
+  onBackspaceEmpty?: () => void;
+  /** Sees every key first; true consumes it. */
+  onKeyDown?: (event: KeyboardEvent, caret: { text: string; cursorOffset: number }) => boolean;
+  /** Sees a line break that no key announced, as phones send them; true consumes it. */
+  onBreak?: () => boolean;
+  /** Sees every paste first; true consumes it. */
+  onPaste?: (event: ClipboardEvent, target: PasteTarget) => boolean;
+  onTextChange?: (change: TextChange) => void;
+}
+
+function renderPlaceholder({ attributes, children }: RenderPlaceholderProps) {
+  return (
+    <span {...attributes} className="rich-text-placeholder">
+      {children}
+    </span>
+  );
+}
+
+const jsonOf = (spans: unknown) => JSON.stringify(spans);
+
+/** Selects a range and has the keyboard there at once; the framework alone would wait for its next turn. */
+function placeCaret(editor: Editor, surface: HTMLElement, range: Range): void {
+  if (!ReactEditor.isFocused(editor)) {
+    try {
+      editor.selection = range;
+      ReactEditor.focus(editor);
+    } catch {
+      // The text is newer than what is drawn: the selection follows with the next drawing.
+    }
+  }
+  if (ReactEditor.isFocused(editor) && document.activeElement === surface) {
+    const drawn = document.getSelection();
+    const isDrawn = drawn && ReactEditor.toSlateRange(editor, drawn, { exactMatch: false, suppressThrow: true });
+    if (isDrawn && Range.equals(isDrawn, range)) return;
+  } else {
+    surface.focus({ preventScroll: true });
+  }
+  Transforms.select(editor, range);
+}
+
+/** The text editor of the block that is being written in. Every other block shows plain markup. */
+export function RichTextEditor(props: RichTextEditorProps) {
+  const {
+    spans,
+    isActive = true,
+    placeholder = '',
+    className,
+    style,
+    ariaLabel = 'Rich text',
+    readOnly = false,
+    backgroundHex,
+  } = props;
+  const controller = use(BlockEditingContext);
+  const navigate = use(CaretNavigationContext);
+
+  const latest = useRef(props);
+  useLayoutEffect(() => {
+    latest.current = props;
+  });
+
+  const surface = useRef<HTMLDivElement>(null);
+  const column = useRef<{ x: number | null }>({ x: null });
+  const lastInputType = useRef('');
+
+  const blockIdOf = useCallback(
+    () => (surface.current ? blockElementOf(surface.current)?.dataset.blockId : undefined),
+    [],
+  );
+
+  const [editor] = useState(() => {
+    const base = withReact(createEditor());
+    return withRichText(controller ? base : withHistory(base), {
+      breakBlock: (selection) => {
+        const { onBreak, onEnter } = latest.current;
+        if (onBreak?.()) return true;
+        const blockId = blockIdOf();
+        commit();
+        if (blockId && controller?.split({ blockId, ...selection })) return true;
+        onEnter?.(richTextOf(editor));
+        return onEnter !== undefined;
+      },
+      mergeBackward: () => {
+        const blockId = blockIdOf();
+        if (blockId && controller?.merge(blockId, 'backward')) return true;
+        const { onBackspaceEmpty } = latest.current;
+        if (!onBackspaceEmpty || richTextOf(editor) !== '') return false;
+        onBackspaceEmpty();
+        return true;
+      },
+      mergeForward: () => {
+        const blockId = blockIdOf();
+        return Boolean(blockId && controller?.merge(blockId, 'forward'));
+      },
+    });
+  });
+  const [initialValue] = useState(() => richTextValueFromSpans(spans));
+
+  /** What the page already knows of this text. */
+  const committed = useRef({ children: editor.children, json: '', text: '', spans });
+  if (committed.current.json === '') {
+    const own = spansFromRichTextValue(initialValue);
+    committed.current = { children: initialValue, json: jsonOf(own), text: own.map((run) => run.text).join(''), spans };
+  }
+
+  function commit(): boolean {
+    if (editor.children === committed.current.children) return false;
+    const next = spansFromRichTextValue(editor.children);
+    const json = jsonOf(next);
+    const { json: before, text: previousText } = committed.current;
+    const text = next.map((run) => run.text).join('');
+    committed.current = { children: editor.children, json, text, spans: next };
+    if (json === before) return false;
+    latest.current.onChange(next);
+    latest.current.onTextChange?.({
+      text,
+      previousText,
+      cursorOffset: getCaretTextOffset(editor),
+      editorElement: surface.current,
+    });
+    return true;
+  }
+
+  const reportSelection = (contentChanged: boolean) => {
+    const blockId = blockIdOf();
+    const selection = selectedTextOffsets(editor);
+    if (controller && blockId && selection) controller.selectionChanged({ blockId, ...selection }, contentChanged);
+  };
+
+  // Text from outside: undo, a mention, another device. What this editor sent itself comes back as the same list.
+  useLayoutEffect(() => {
+    if (spans === committed.current.spans || ReactEditor.isComposing(editor)) return;
+    const value = richTextValueFromSpans(spans);
+    const own = spansFromRichTextValue(value);
+    const json = jsonOf(own);
+    const isSame = json === committed.current.json;
+    committed.current = { ...committed.current, spans };
+    if (isSame) return;
+    committed.current = { children: value, json, text: own.map((run) => run.text).join(''), spans };
+    editor.selection = null;
+    editor.marks = null;
+    editor.children = value;
+    editor.onChange();
+  }, [spans, editor]);
+
+  // Taking the caret, from a focus request or a hint of the block it came from.
+  const takeFocus = useCallback(() => {
+    const element = surface.current;
+    const block = element && blockElementOf(element);
+    if (!element || !block) return;
+    controller?.breakHistoryGroup();
+    const request = controller?.takeFocusRequest(block.dataset.blockId ?? '');
+    const { offset, direction, x } = takeCaretHint(block);
+    let range = editor.selection;
+    if (request) {
+      range = {
+        anchor: textOffsetToPoint(editor, request.start),
+        focus: textOffsetToPoint(editor, request.end),
+      };
+    } else if (direction) {
+      range = Editor.range(editor, direction === 'down' ? Editor.start(editor, []) : Editor.end(editor, []));
+    } else if (offset !== undefined) {
+      range = Editor.range(editor, textOffsetToPoint(editor, offset));
+    }
+    placeCaret(editor, element, range ?? Editor.range(editor, Editor.end(editor, [])));
+
+    if (direction && x !== undefined && editor.selection) {
+      column.current.x = x;
+      const caret = rectOfPoint(editor, editor.selection.anchor);
+      const bounds = element.getBoundingClientRect();
+      const within = Math.min(Math.max(x, bounds.left + 1), bounds.right - 1);
+      const point = caret && pointAtPlace(editor, element, within, (caret.top + caret.bottom) / 2);
+      if (point) placeCaret(editor, element, { anchor: point, focus: point });
+      element.scrollIntoView({ block: 'nearest' });
+    }
+    const selection = selectedTextOffsets(editor);
+    if (selection && block.dataset.blockId) {
+      controller?.selectionChanged({ blockId: block.dataset.blockId, ...selection }, false);
+    }
+  }, [controller, editor]);
+
+  useLayoutEffect(() => {
+    if (isActive && !readOnly) takeFocus();
+  }, [isActive, readOnly, takeFocus]);
+
+  useEffect(() => {
+    if (!isActive || readOnly) return;
+    return controller?.subscribeFocus(() => {
+      const blockId = blockIdOf();
+      // Text that came with the request is drawn first, so that the caret lands in it.
+      queueMicrotask(() => {
+        if (surface.current?.isConnected && blockId === blockIdOf()) takeFocus();
+      });
+    });
+  }, [controller, isActive, readOnly, takeFocus, blockIdOf]);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (readOnly || event.nativeEvent.isComposing || ReactEditor.isComposing(editor) || !surface.current) return false;
+    const caret = { text: richTextOf(editor), cursorOffset: getCaretTextOffset(editor) };
+    const isDone =
+      latest.current.onKeyDown?.(event, caret) ||
+      handleRichTextKey(event, { editor, surface: surface.current, controller, navigate, column: column.current });
+    if (isDone) event.preventDefault();
+    return isDone;
+  };
+
+  const onDOMBeforeInput = useCallback(
+    (event: InputEvent) => {
+      if (event.isComposing) return false;
+      if (event.inputType !== lastInputType.current) controller?.breakHistoryGroup();
+      lastInputType.current = event.inputType;
+      if (!controller || (event.inputType !== 'historyUndo' && event.inputType !== 'historyRedo')) return false;
+      event.preventDefault();
+      controller.history(event.inputType === 'historyUndo' ? 'undo' : 'redo');
+      return true;
+    },
+    [controller],
+  );
+
+  const onPasteCapture = (event: ClipboardEvent) => {
+    if (readOnly || !latest.current.onPaste) return;
+    if (!editor.selection) Transforms.select(editor, Editor.end(editor, []));
+    const selection = selectedTextOffsets(editor) ?? { start: 0, end: 0 };
+    const target = { text: richTextOf(editor), selectionStart: selection.start, selectionEnd: selection.end };
+    if (latest.current.onPaste(event, target)) {
+      event.preventDefault();
+      event.stopPropagation();
+    }
+  };
+
+  return (
+    <Slate
+      editor={editor}
+      initialValue={initialValue}
+      onChange={() => {
+        reportSelection(commit());
+      }}
+    >
+      <div onPasteCapture={onPasteCapture}>
+        <Editable
+          ref={surface}
+          className={cx('rich-text-editor', className)}
+          style={style}
+          aria-label={ariaLabel}
+          placeholder={placeholder}
+          renderPlaceholder={renderPlaceholder}
+          readOnly={readOnly}
+          spellCheck
+          renderLeaf={RichTextLeaf}
+          onKeyDown={onKeyDown}
+          onDOMBeforeInput={onDOMBeforeInput}
+          onPointerDown={() => {
+            column.current.x = null;
+            controller?.breakHistoryGroup();
+          }}
+          onFocus={() => latest.current.onFocus?.()}
+          onBlur={() => latest.current.onBlur?.()}
+        />
+      </div>
+      <ColorToolbar surface={surface} readOnly={readOnly} backgroundHex={backgroundHex} />
+    </Slate>
+  );
+}

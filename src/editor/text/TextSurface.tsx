@@ -1,0 +1,58 @@
+import { memo, useMemo } from 'react';
+import type { EditorBlock } from '../../data/records';
+import { cx } from '../../kit/cx';
+import { getTextRuns } from '../model/blocks';
+import { richTextToDisplayHtml } from '../model/displayMarkup';
+import { getRichTextDisplayProps } from './displayText';
+import { RichTextEditor, type RichTextEditorProps } from './RichTextEditor';
+
+interface TextSurfaceProps extends Omit<RichTextEditorProps, 'onFocus' | 'spans'> {
+  block: EditorBlock;
+  isActive: boolean;
+  /** Makes the block the one that is edited. */
+  onActivate: () => void;
+  /** Shown while the text is empty and nobody writes in it. */
+  displayPlaceholder?: string;
+  displayClassName?: string;
+}
+
+/** A block's text: an editor while it is written in, plain markup otherwise. */
+export function TextSurface({
+  block,
+  isActive,
+  onActivate,
+  displayPlaceholder = '',
+  displayClassName,
+  ...editorProps
+}: TextSurfaceProps) {
+  const spans = useMemo(() => getTextRuns(block), [block]);
+  if (isActive && !editorProps.readOnly) {
+    return <RichTextEditor {...editorProps} isActive spans={spans} onFocus={onActivate} />;
+  }
+  return (
+    <DisplayText
+      html={richTextToDisplayHtml(spans, displayPlaceholder)}
+      label={spans.some((span) => span.text !== '') ? undefined : editorProps.ariaLabel}
+      className={displayClassName}
+      onActivate={onActivate}
+    />
+  );
+}
+
+interface DisplayTextProps {
+  html: string;
+  label?: string;
+  className?: string;
+  onActivate: () => void;
+}
+
+const DisplayText = memo(function DisplayText({ html, label, className, onActivate }: DisplayTextProps) {
+  return (
+    <div
+      {...getRichTextDisplayProps(onActivate, label)}
+      className={cx('rich-text-display', className)}
+      // biome-ignore lint/security/noDangerouslySetInnerHtml: made by richTextToDisplayHtml, which escapes all text
+      dangerouslySetInnerHTML={{ __html: html }}
+    />
+  );
+});

@@ -1,0 +1,53 @@
+import type { Editor, Point } from 'slate';
+import { Editor as SlateEditor } from 'slate';
+import { ReactEditor } from 'slate-react';
+
+/* Places on the screen and places in the text. Each function answers null when the browser cannot tell. */
+
+interface TextPlace {
+  node: Node;
+  offset: number;
+}
+
+export function caretPlaceAt(x: number, y: number): TextPlace | null {
+  const position = document.caretPositionFromPoint?.(x, y);
+  if (position) return { node: position.offsetNode, offset: position.offset };
+  // The older query, where the standard one is missing.
+  const range = document.caretRangeFromPoint?.(x, y);
+  return range ? { node: range.startContainer, offset: range.startOffset } : null;
+}
+
+export function rectOfPoint(editor: Editor, point: Point): DOMRect | null {
+  try {
+    const range = ReactEditor.toDOMRange(editor, { anchor: point, focus: point });
+    const rect = range.getClientRects()[0] ?? range.getBoundingClientRect();
+    if (rect.height > 0) return rect;
+    // An empty line has no text to measure, but an element.
+    const element = range.startContainer instanceof Element ? range.startContainer : range.startContainer.parentElement;
+    return element?.getBoundingClientRect() ?? null;
+  } catch {
+    return null;
+  }
+}
+
+/** The text point nearest to a place on the screen, when that place lies in the editor's surface. */
+export function pointAtPlace(editor: Editor, surface: Element, x: number, y: number): Point | null {
+  const place = caretPlaceAt(x, y);
+  if (!place || !surface.contains(place.node)) return null;
+  try {
+    return ReactEditor.toSlatePoint(editor, [place.node, place.offset], { exactMatch: false, suppressThrow: true });
+  } catch {
+    return null;
+  }
+}
+
+const sameLine = (one: DOMRect, other: DOMRect) =>
+  Math.abs(one.top - other.top) < Math.min(one.height, other.height) / 2;
+
+/** The caret's own box when it stands on the first (or last) line of the text, else null. */
+export function caretOnEdgeLine(editor: Editor, edge: 'first' | 'last'): DOMRect | null {
+  if (!editor.selection) return null;
+  const caret = rectOfPoint(editor, editor.selection.focus);
+  const end = rectOfPoint(editor, edge === 'first' ? SlateEditor.start(editor, []) : SlateEditor.end(editor, []));
+  return caret && end && sameLine(caret, end) ? caret : null;
+}

@@ -1,0 +1,34 @@
+/** Where the caret goes in a block that is about to become active; left on the block's element for its editor. */
+export interface CaretHint {
+  offset?: number;
+  direction?: 'up' | 'down';
+  x?: number;
+}
+
+export function blockElementOf(element: Element): HTMLElement | null {
+  return element.closest<HTMLElement>('[data-block-id]');
+}
+
+export function leaveCaretHint(blockElement: HTMLElement, { offset, direction, x }: CaretHint): void {
+  const { dataset } = blockElement;
+  delete dataset.richTextCaretOffset;
+  delete dataset.richTextCaretDirection;
+  delete dataset.richTextCaretX;
+  if (offset !== undefined) dataset.richTextCaretOffset = String(offset);
+  if (direction !== undefined) dataset.richTextCaretDirection = direction;
+  if (x !== undefined) dataset.richTextCaretX = String(x);
+}
+
+const numberOf = (text: string | undefined) =>
+  text === undefined || !Number.isFinite(Number(text)) ? undefined : Number(text);
+
+export function takeCaretHint(blockElement: HTMLElement): CaretHint {
+  const { richTextCaretOffset, richTextCaretDirection, richTextCaretX } = blockElement.dataset;
+  leaveCaretHint(blockElement, {});
+  return {
+    offset: numberOf(richTextCaretOffset),
+    direction:
+      richTextCaretDirection === 'up' || richTextCaretDirection === 'down' ? richTextCaretDirection : undefined,
+    x: numberOf(richTextCaretX),
+  };
+}

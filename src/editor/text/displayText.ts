@@ -1,0 +1,76 @@
+import type { KeyboardEvent, MouseEvent, PointerEvent, SyntheticEvent } from 'react';
+import { navigateInApp, openLink } from '../../core/links/openLink';
+import { findHeadingAnchorElement } from '../model/headingAnchors';
+import { pagePath } from '../pagePath';
+import { caretPlaceAt } from './caretGeometry';
+import { blockElementOf, leaveCaretHint } from './caretHints';
+
+/** From this much travel between press and release on, a click was a text selection. */
+const DISPLAY_CLICK_DRAG_THRESHOLD = 4;
+
+const presses = new WeakMap<Element, { x: number; y: number }>();
+
+/** The character of the displayed text that a click hit. */
+function getCaretOffsetFromPoint(event: SyntheticEvent<HTMLElement>): number | null {
+  const { nativeEvent, currentTarget } = event;
+  if (!(nativeEvent instanceof globalThis.MouseEvent) || nativeEvent.detail === 0) return null;
+  const place = caretPlaceAt(nativeEvent.clientX, nativeEvent.clientY);
+  if (!place || !currentTarget.contains(place.node)) return null;
+  const before = document.createRange();
+  before.setStart(currentTarget, 0);
+  before.setEnd(place.node, place.offset);
+  return before.toString().length;
+}
+
+export function handleRichTextDisplayClick(event: SyntheticEvent<HTMLElement>, onActivate: () => void): void {
+  const link = event.target instanceof Element ? event.target.closest('a') : null;
+  const href = link?.getAttribute('href');
+  if (link?.dataset.pageId) {
+    event.preventDefault();
+    event.stopPropagation();
+    navigateInApp(pagePath(link.dataset.pageId));
+    return;
+  }
+  if (href?.startsWith('#')) {
+    event.preventDefault();
+    findHeadingAnchorElement({ href })?.scrollIntoView({ behavior: 'smooth' });
+    return;
+  }
+  if (href) {
+    void openLink(href, { event });
+    return;
+  }
+  const block = blockElementOf(event.currentTarget);
+  const offset = getCaretOffsetFromPoint(event);
+  if (block && offset !== null) leaveCaretHint(block, { offset });
+  onActivate();
+}
+
+/** Makes displayed text a way into its editor, while links stay links and text stays selectable. */
+export function getRichTextDisplayProps(onActivate: () => void, label?: string) {
+  return {
+    'aria-label': label,
+    'data-rich-text-display': '',
+    role: 'button',
+    tabIndex: 0,
+    onPointerDown: (event: PointerEvent<HTMLElement>) => {
+      if (event.button === 0) presses.set(event.currentTarget, { x: event.clientX, y: event.clientY });
+      else presses.delete(event.currentTarget);
+    },
+    onPointerCancel: (event: PointerEvent<HTMLElement>) => {
+      presses.delete(event.currentTarget);
+    },
+    onClick: (event: MouseEvent<HTMLElement>) => {
+      const press = presses.get(event.currentTarget);
+      presses.delete(event.currentTarget);
+      const travel = press ? Math.hypot(event.clientX - press.x, event.clientY - press.y) : 0;
+      if (travel < DISPLAY_CLICK_DRAG_THRESHOLD) handleRichTextDisplayClick(event, onActivate);
+    },
+    onKeyDown: (event: KeyboardEvent<HTMLElement>) => {
+      if (event.key !== 'Enter' && event.key !== ' ') return;
+      event.preventDefault();
+      presses.delete(event.currentTarget);
+      handleRichTextDisplayClick(event, onActivate);
+    },
+  };
+}

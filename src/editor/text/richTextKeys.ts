@@ -1,0 +1,79 @@
+import type { KeyboardEvent } from 'react';
+import { Editor, Range } from 'slate';
+import { caretOnEdgeLine } from './caretGeometry';
+import { blockElementOf } from './caretHints';
+import type { BlockEditingController, CaretNavigator } from './editing';
+import { toggleRichTextMark } from './richTextMarks';
+
+const MARK_KEYS = { b: 'bold', i: 'italic', u: 'underline' } as const;
+const GROUP_ENDING_KEYS = new Set(['ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight', 'Home', 'End', 'Enter', 'Tab']);
+
+export interface RichTextKeyContext {
+  editor: Editor;
+  surface: HTMLElement;
+  controller: BlockEditingController | null;
+  navigate: CaretNavigator | null;
+  /** The column that the caret keeps over several moves up or down. */
+  column: { x: number | null };
+}
+
+const hasModifier = ({ metaKey, ctrlKey, altKey, shiftKey }: KeyboardEvent) => metaKey || ctrlKey || altKey || shiftKey;
+
+/** Left and right at the ends of the text lead into the neighbouring block, in the text's own direction. */
+function leaveSideways({ editor, surface, navigate }: RichTextKeyContext, key: string): boolean {
+  const { selection } = editor;
+  if (!navigate || !selection || Range.isExpanded(selection)) return false;
+  const isRightToLeft = getComputedStyle(surface).direction === 'rtl';
+  const isBackwards = (key === 'ArrowLeft') !== isRightToLeft;
+  const isAtEnd = isBackwards
+    ? Editor.isStart(editor, selection.anchor, [])
+    : Editor.isEnd(editor, selection.anchor, []);
+  return isAtEnd && navigate({ element: surface, direction: isBackwards ? 'left' : 'right', x: 0 });
+}
+
+function leaveVertically({ editor, surface, navigate, column }: RichTextKeyContext, key: string): boolean {
+  if (!navigate || !editor.selection || Range.isExpanded(editor.selection)) return false;
+  const isUp = key === 'ArrowUp';
+  const caret = caretOnEdgeLine(editor, isUp ? 'first' : 'last');
+  if (!caret) return false;
+  column.x ??= caret.left;
+  return navigate({ element: surface, direction: isUp ? 'up' : 'down', x: column.x });
+}
+
+/**
+ * The keys that a block's text editor does not leave to the framework. True when the key is done with.
+ * Enter, Backspace and Delete are no keys here: `withRichText` answers the operations they stand for.
+ */
+export function handleRichTextKey(event: KeyboardEvent, context: RichTextKeyContext): boolean {
+  const { editor, surface, controller, column } = context;
+  const { key } = event;
+  const isPlain = !hasModifier(event);
+  const isCommand = (event.metaKey || event.ctrlKey) && !event.altKey;
+
+  if (GROUP_ENDING_KEYS.has(key) || event.metaKey || event.ctrlKey) controller?.breakHistoryGroup();
+  const isVertical = key === 'ArrowUp' || key === 'ArrowDown';
+  if (!isVertical || !isPlain) column.x = null;
+
+  const letter = key.toLowerCase();
+  if (isCommand && controller && (letter === 'z' || letter === 'y')) {
+    controller.history(letter === 'y' || event.shiftKey ? 'redo' : 'undo');
+    return true;
+  }
+  if (isCommand && !event.shiftKey && (letter === 'b' || letter === 'i' || letter === 'u')) {
+    toggleRichTextMark(editor, MARK_KEYS[letter]);
+    return true;
+  }
+  if (isPlain && (key === 'ArrowLeft' || key === 'ArrowRight')) return leaveSideways(context, key);
+  if (isPlain && isVertical) return leaveVertically(context, key);
+
+  const block = blockElementOf(surface);
+  if (key === 'Tab' && controller && block?.dataset.blockId && !isCommand && !event.altKey) {
+    return controller.indent(block.dataset.blockId, event.shiftKey ? -1 : 1);
+  }
+  if (key === 'Escape' && isPlain && controller && block) {
+    block.tabIndex = -1;
+    block.focus();
+    return true;
+  }
+  return false;
+}

@@ -1,0 +1,75 @@
+import { Editor, Node, Range, type Text, Transforms } from 'slate';
+import { toSafeHttpUrl } from '../../core/links/safeUrl';
+import { splitTrailingPunctuation } from '../../core/links/textLinks';
+import { type ColorToken, colorTokenKey, normalizeColorToken, type SelectionColorState } from '../colours/colours';
+
+export type RichTextMark = 'bold' | 'italic' | 'underline' | 'strikethrough' | 'code';
+
+/** The leaves that the selection covers with at least one character. */
+function selectedLeaves(editor: Editor, range: Range): Text[] {
+  const [start, end] = Range.edges(range);
+  return Array.from(Editor.nodes(editor, { at: range, match: Node.isText }))
+    .filter(([leaf, path]) => {
+      const from = path.join() === start.path.join() ? start.offset : 0;
+      const to = path.join() === end.path.join() ? end.offset : leaf.text.length;
+      return from < to;
+    })
+    .map(([leaf]) => leaf);
+}
+
+export function toggleRichTextMark(editor: Editor, mark: RichTextMark): void {
+  const { selection } = editor;
+  if (!selection) return;
+  const isActive = Range.isCollapsed(selection)
+    ? Boolean(Editor.marks(editor)?.[mark])
+    : selectedLeaves(editor, selection).every((leaf) => Boolean(leaf[mark]));
+  if (isActive) Editor.removeMark(editor, mark);
+  else Editor.addMark(editor, mark, true);
+}
+
+export function getSelectionTextColor(editor: Editor): SelectionColorState {
+  const { selection } = editor;
+  if (!selection) return { mixed: false, value: null };
+  if (Range.isCollapsed(selection)) {
+    return { mixed: false, value: normalizeColorToken(Editor.marks(editor)?.textColor) };
+  }
+  const colors = selectedLeaves(editor, selection).map((leaf) => normalizeColorToken(leaf.textColor));
+  const first = colors[0] ?? null;
+  const mixed = colors.some((color) => colorTokenKey(color) !== colorTokenKey(first));
+  return { mixed, value: mixed ? null : first };
+}
+
+/** Colours the selected text, or what is typed next at the caret. */
+export function setSelectionTextColor(editor: Editor, color: ColorToken | null): void {
+  if (!editor.selection) return;
+  const token = normalizeColorToken(color);
+  if (token) Editor.addMark(editor, 'textColor', token);
+  else Editor.removeMark(editor, 'textColor');
+}
+
+const ADDRESS_BEFORE_CARET = /(?:https?:\/\/|www\.)[^\s<>"'`]+$/i;
+
+/** Makes a link of the web address that ends at the caret. What is typed next is not part of it. */
+export function autolinkBeforeCaret(editor: Editor): boolean {
+  const { selection } = editor;
+  if (!selection || Range.isExpanded(selection)) return false;
+  const { path, offset } = selection.anchor;
+  const leaf = Node.get(editor, path);
+  if (!Node.isText(leaf) || leaf.href) return false;
+  const match = ADDRESS_BEFORE_CARET.exec(leaf.text.slice(0, offset));
+  if (!match) return false;
+  const { url } = splitTrailingPunctuation(match[0]);
+  const href = toSafeHttpUrl(url, { allowProtocolLess: true });
+  if (!href) return false;
+  Transforms.setNodes(
+    editor,
+    { href },
+    {
+      at: { anchor: { path, offset: match.index }, focus: { path, offset: match.index + url.length } },
+      match: Node.isText,
+      split: true,
+    },
+  );
+  Editor.removeMark(editor, 'href');
+  return true;
+}

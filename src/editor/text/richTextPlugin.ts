@@ -1,0 +1,86 @@
+import { Editor, Range, Transforms } from 'slate';
+import { toSafeHttpUrl } from '../../core/links/safeUrl';
+import { splitTextIntoLinkSegments, textHasLink } from '../../core/links/textLinks';
+import { autolinkBeforeCaret } from './richTextMarks';
+import { selectedTextOffsets } from './richTextValue';
+
+/** Where the text ends and the page begins. True means that the page took the key. */
+export interface RichTextBorders {
+  breakBlock(selection: { start: number; end: number }): boolean;
+  mergeBackward(): boolean;
+  mergeForward(): boolean;
+}
+
+function insertLinkedText(editor: Editor, text: string): void {
+  for (const segment of splitTextIntoLinkSegments(text)) {
+    if (segment.href) Editor.addMark(editor, 'href', segment.href);
+    else Editor.removeMark(editor, 'href');
+    Transforms.insertNodes(editor, { ...Editor.marks(editor), text: segment.text });
+  }
+  Editor.removeMark(editor, 'href');
+}
+
+/**
+ * The rules of a block's text on top of the plain editor. They sit in the editor's own operations and not in key
+ * handlers, because a phone's keyboard sends operations without naming keys.
+ */
+export function withRichText<Base extends Editor>(editor: Base, borders: RichTextBorders): Base {
+  const { deleteBackward, deleteForward, insertData, insertText } = editor;
+
+  editor.insertSoftBreak = () => Editor.insertText(editor, '\n');
+
+  editor.insertBreak = () => {
+    autolinkBeforeCaret(editor);
+    const selection = selectedTextOffsets(editor);
+    if (selection && borders.breakBlock(selection)) return;
+    editor.insertSoftBreak();
+  };
+
+  const isCaretAt = (edge: 'start' | 'end') => {
+    const { selection } = editor;
+    if (!selection || Range.isExpanded(selection)) return false;
+    return edge === 'start' ? Editor.isStart(editor, selection.anchor, []) : Editor.isEnd(editor, selection.anchor, []);
+  };
+
+  editor.deleteBackward = (unit) => {
+    if (unit === 'character' && isCaretAt('start') && borders.mergeBackward()) return;
+    deleteBackward(unit);
+  };
+
+  editor.deleteForward = (unit) => {
+    if (unit === 'character' && isCaretAt('end') && borders.mergeForward()) return;
+    deleteForward(unit);
+  };
+
+  editor.insertText = (text, options) => {
+    // The blank that ends an address is never part of the link.
+    if (text === ' ' && autolinkBeforeCaret(editor)) {
+      insertText(text, options);
+      Editor.removeMark(editor, 'href');
+      return;
+    }
+    insertText(text, options);
+  };
+
+  editor.insertData = (data) => {
+    const text = data.getData('text/plain');
+    const { selection } = editor;
+    if (text === '' || !selection) {
+      insertData(data);
+      return;
+    }
+    const trimmed = text.trim();
+    const href = /\s/.test(trimmed) ? '' : toSafeHttpUrl(trimmed, { allowProtocolLess: true });
+    if (Range.isExpanded(selection) && href) {
+      Editor.addMark(editor, 'href', href);
+    } else if (!/[\r\n]/.test(text) && textHasLink(text)) {
+      if (Range.isExpanded(selection)) Editor.deleteFragment(editor);
+      insertLinkedText(editor, text);
+    } else {
+      // Text only: a fragment of another editor would bring its elements and its marks' foreign values along.
+      Editor.insertText(editor, text.replace(/\r\n?/g, '\n'));
+    }
+  };
+
+  return editor;
+}

@@ -1,0 +1,84 @@
+import { Editor, Node, type Point, Range } from 'slate';
+import type { ReactEditor } from 'slate-react';
+import { linkifyRichText } from '../../core/links/textLinks';
+import { isPlainRecord } from '../../data/jsonRecord';
+import type { RichTextSpan } from '../../data/records';
+import { normalizeColorToken } from '../colours/colours';
+
+/** The editor's document: one line whose leaves are the block's spans. */
+export interface RichTextLine {
+  type: 'rich-text-line';
+  children: RichTextSpan[];
+}
+
+declare module 'slate' {
+  interface CustomTypes {
+    Editor: ReactEditor;
+    Element: RichTextLine;
+    Text: RichTextSpan;
+  }
+}
+
+export function normalizeRichTextLeaf(span: unknown): RichTextSpan {
+  if (!isPlainRecord(span) || typeof span.text !== 'string') return { text: '' };
+  const { textColor, ...rest } = span;
+  const color = normalizeColorToken(textColor);
+  return { ...rest, text: span.text, ...(color && { textColor: color }) };
+}
+
+export function richTextValueFromSpans(spans: unknown): RichTextLine[] {
+  const linked: unknown = linkifyRichText(spans);
+  const leaves = Array.isArray(linked) ? linked.map(normalizeRichTextLeaf) : [];
+  return [{ type: 'rich-text-line', children: leaves.length > 0 ? leaves : [{ text: '' }] }];
+}
+
+/** A second line, as a foreign paste may leave one, comes back as a line break within the text. */
+export function spansFromRichTextValue(value: readonly Node[]): RichTextSpan[] {
+  const spans = value.flatMap((line, index) => [
+    ...(index > 0 ? [{ text: '\n' }] : []),
+    ...Array.from(Node.texts(line), ([leaf]) => normalizeRichTextLeaf(leaf)),
+  ]);
+  return spans.length > 0 ? spans : [{ text: '' }];
+}
+
+export function richTextOf(editor: Editor): string {
+  return editor.children.map((line) => Node.string(line)).join('\n');
+}
+
+/** How many characters stand before a point. */
+export function pointToTextOffset(editor: Editor, point: Point): number {
+  let offset = 0;
+  for (const [leaf, path] of Node.texts(editor)) {
+    const [line = 0] = path;
+    if (line === point.path[0] && path[1] === point.path[1]) {
+      return offset + line + Math.min(point.offset, leaf.text.length);
+    }
+    offset += leaf.text.length;
+  }
+  return offset;
+}
+
+/** The point after so many characters: the end of a leaf before the start of the next, the text's end at most. */
+export function textOffsetToPoint(editor: Editor, offset: number): Point {
+  let left = Math.max(0, Math.floor(offset));
+  let currentLine = 0;
+  for (const [leaf, path] of Node.texts(editor)) {
+    const [line = 0] = path;
+    left -= line - currentLine;
+    currentLine = line;
+    if (left <= leaf.text.length) return { path, offset: Math.max(0, left) };
+    left -= leaf.text.length;
+  }
+  return Editor.end(editor, []);
+}
+
+export function selectedTextOffsets(editor: Editor): { start: number; end: number } | null {
+  if (!editor.selection) return null;
+  const [first, last] = Range.edges(editor.selection);
+  return { start: pointToTextOffset(editor, first), end: pointToTextOffset(editor, last) };
+}
+
+/** The caret's offset: where the selection began. */
+export function getCaretTextOffset(editor: Editor): number {
+  return editor.selection ? pointToTextOffset(editor, editor.selection.anchor) : 0;
+}
