@@ -13,7 +13,6 @@ import {
 import { isOneOf, isRecord, lookupTable } from './records';
 import type { Choice } from './recurrence';
 import type {
-  DateConfig,
   DateValue,
   Inherit,
   RecurrenceDetails,
@@ -180,7 +179,7 @@ export function buildDateValue(
   end: Partial<RecurrenceEnd> | null = null,
   details: Partial<RecurrenceDetails> | null = null,
   schedules: ReminderSchedule[] | null = null,
-  defaults: DateConfig | null = null,
+  defaults: unknown = null,
 ): DateValue | '' {
   if (!start) return '';
   const value: DateValue = { start };
@@ -200,7 +199,7 @@ export function buildDateValue(
     value.recurrence_end_type = end.end_type;
     if (end.end_date) value.recurrence_end_date = end.end_date;
     if (end.end_count) value.recurrence_end_count = end.end_count;
-  } else if (end?.end_type && defaults && defaults.recurrence_end_type !== 'never') {
+  } else if (end?.end_type && normalizeDateConfig(defaults).recurrence_end_type !== 'never') {
     value.recurrence_end_type = end.end_type;
   }
 
