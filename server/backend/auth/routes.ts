@@ -130,6 +130,8 @@ export function authRoutes(context: ServerContext): Hono {
            encrypted_password = coalesce($3, encrypted_password), updated_at = now() where id = $1`,
         [userId, recordOf(body.data), passwordHash],
       );
+      // A reset link is good for one new password.
+      if (passwordHash) await sql.query("update auth.sessions set began_with = 'password' where id = $1", [sessionId]);
       return accountById(sql, userId);
     });
     if (!account) throw new AuthFailure(404, 'user_not_found', 'User not found');

@@ -183,8 +183,8 @@ export class StatementWriter {
     const rows = this.rows(inner, request, on);
     const [row, join] = [this.alias(), this.alias()];
     const body = connection.single
-      ? `select to_json(${row}) as value from (${rows}) ${row} limit 1`
-      : `select coalesce(json_agg(${row}), '[]') as value, count(*) as found from (${rows}) ${row}`;
+      ? `select to_json(${row}.*) as value from (${rows}) ${row} limit 1`
+      : `select coalesce(json_agg(${row}.*), '[]') as value, count(*) as found from (${rows}) ${row}`;
     const condition = connection.single || !field.required ? 'true' : `${join}.found > 0`;
     return {
       column: `${join}.value`,
@@ -215,7 +215,8 @@ function castType(name: string): string {
   return name;
 }
 
-const AS_LIST = "select coalesce(json_agg(page), '[]')::text as body, count(*)::int as found";
+// The asterisks keep a row apart from a column that the client gave the same name.
+const AS_LIST = "select coalesce(json_agg(page.*), '[]')::text as body, count(*)::int as found";
 
 export function readStatement(catalogue: Catalogue, table: Table, request: Request, counted: boolean): Statement {
   const writer = new StatementWriter(catalogue);
@@ -346,7 +347,7 @@ export function callStatement(procedure: Procedure, values: Record<string, unkno
   const call = `${nameOf(procedure)}(${list.join(', ')})`;
   if (procedure.returnsNothing) return { text: `select null as body from ${call}`, params };
   if (procedure.returnsRow) {
-    const rows = procedure.returnsSet ? "coalesce(json_agg(page), '[]')" : 'to_json(page)';
+    const rows = procedure.returnsSet ? "coalesce(json_agg(page.*), '[]')" : 'to_json(page.*)';
     return { text: `select ${rows}::text as body from ${call} page`, params };
   }
   const value = procedure.returnsSet ? "coalesce(json_agg(value), '[]')" : 'to_json(value)';

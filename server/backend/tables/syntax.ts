@@ -39,6 +39,10 @@ export type Operator = (typeof OPERATORS)[number];
 const malformed = (text: string, expected: string) =>
   new TableFailure(400, 'PGRST100', `failed to parse "${text}"`, `expected ${expected}`);
 
+const QUOTED = /(?:[^"\\]|\\.)*/s;
+/** In a list, clients leave quotes inside an item as they are: only one before a comma or the bracket ends it. */
+const QUOTED_ITEM = /(?:[^"\\]|\\.|"(?![,)]))*/s;
+
 /** Reads a text from left to right. */
 class Reader {
   #at = 0;
@@ -60,7 +64,7 @@ class Reader {
 
   /** Everything that the pattern matches here; possibly nothing. */
   match(pattern: RegExp): string {
-    const sticky = new RegExp(pattern.source, 'y');
+    const sticky = new RegExp(pattern.source, `${pattern.flags}y`);
     sticky.lastIndex = this.#at;
     const found = sticky.exec(this.text)?.[0] ?? '';
     this.#at += found.length;
@@ -68,15 +72,15 @@ class Reader {
   }
 
   sees(pattern: RegExp): boolean {
-    const sticky = new RegExp(pattern.source, 'y');
+    const sticky = new RegExp(pattern.source, `${pattern.flags}y`);
     sticky.lastIndex = this.#at;
     return sticky.test(this.text);
   }
 
   /** A text in quotes, with backslashes before quotes and backslashes in it; null when none begins here. */
-  quoted(): string | null {
+  quoted(text = QUOTED): string | null {
     if (!this.take('"')) return null;
-    const inside = this.match(/(?:[^"\\]|\\.)*/s);
+    const inside = this.match(text);
     this.expect('"');
     return inside.replace(/\\(.)/gs, '$1');
   }
@@ -146,7 +150,7 @@ function readList(reader: Reader): string[] {
   reader.expect('(');
   const list: string[] = [];
   if (reader.take(')')) return list;
-  do list.push(reader.quoted() ?? reader.match(/[^,)]*/));
+  do list.push(reader.quoted(QUOTED_ITEM) ?? reader.match(/[^,)]*/));
   while (reader.take(','));
   reader.expect(')');
   return list;

@@ -1,0 +1,112 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { startTestServer, type TestServer, type TestUser } from '../../testing';
+
+let server: TestServer;
+let ada: TestUser;
+let bob: TestUser;
+
+beforeAll(async () => {
+  server = await startTestServer();
+  ada = await server.signUp('ada@example.com');
+  bob = await server.signUp('bob@example.com');
+}, 60_000);
+afterAll(() => server.close());
+
+interface Change {
+  eventType: string;
+  table: string;
+  new: Record<string, unknown>;
+  old: Record<string, unknown>;
+}
+
+/** Follows tables through a channel; resolves when the server has confirmed it. */
+async function follow(user: TestUser, name: string, tables: Record<string, string | undefined>): Promise<Change[]> {
+  const seen: Change[] = [];
+  const channel = user.client.channel(name);
+  for (const [table, filter] of Object.entries(tables)) {
+    const wanted = { event: '*', schema: 'talvo_mindra', table, ...(filter ? { filter } : {}) } as const;
+    channel.on('postgres_changes', wanted, ({ eventType, table, ...rows }) => seen.push({ eventType, table, ...rows }));
+  }
+  await new Promise<void>((resolve, reject) => {
+    channel.subscribe((status, error) => (status === 'SUBSCRIBED' ? resolve() : reject(error ?? new Error(status))));
+  });
+  return seen;
+}
+
+/** Follows the event stream of the REST API. */
+async function stream(user: TestUser, channel = `workspace:${user.id}`) {
+  const reply = await user.api(`/platform/realtime?channel=${encodeURIComponent(channel)}`);
+  const seen: Change[] = [];
+  const decoder = new TextDecoder();
+  const reading = (async () => {
+    let text = '';
+    for await (const chunk of reply.body ?? []) {
+      text += decoder.decode(chunk, { stream: true });
+      const frames = text.split('\n\n');
+      text = frames.pop() ?? '';
+      for (const frame of frames.filter((one) => !one.startsWith(':'))) {
+        expect(frame).toMatch(/^event: postgres_changes\ndata: /);
+        seen.push(JSON.parse(frame.slice(frame.indexOf('data: ') + 6)));
+      }
+    }
+  })().catch(() => {});
+  return { status: reply.status, seen, reading };
+}
+
+const summary = (changes: Change[]) => changes.map((one) => [one.eventType, one.table, one.new.id ?? one.old.id]);
+
+test('both feeds show a user their own changes, whichever door they came through, and nobody else any', async () => {
+  const tables = { blocks: undefined, teamspaces: undefined };
+  const live = [await follow(ada, `workspace:${ada.id}`, tables), (await stream(ada)).seen];
+  const others = [await follow(bob, `workspace:${bob.id}`, tables), (await stream(bob)).seen];
+
+  await ada.client.from('blocks').insert({ id: 'plan', type: 'page', properties: { title: 'Plan' } });
+  await bob.client.from('blocks').insert({ id: 'secret', type: 'page', properties: { title: 'Secret' } });
+  expect((await ada.api('/v1/pages/plan', { method: 'PUT', body: { title: 'Better plan' } })).status).toBe(200);
+  await ada.client.from('blocks').delete().eq('id', 'plan');
+
+  for (const seen of live) {
+    await vi.waitFor(() =>
+      expect(summary(seen)).toEqual([
+        ['INSERT', 'blocks', 'plan'],
+        ['UPDATE', 'blocks', 'plan'],
+        ['DELETE', 'blocks', 'plan'],
+      ]),
+    );
+    expect(seen[2]?.old).toMatchObject({ type: 'page', created_by: ada.id });
+  }
+  for (const seen of others) await vi.waitFor(() => expect(summary(seen)).toEqual([['INSERT', 'blocks', 'secret']]));
+});
+
+test('a column filter lets through only its rows, deleted ones too', async () => {
+  await ada.client.from('blocks').insert(['one', 'two'].map((id) => ({ id, type: 'page', properties: {} })));
+  const seen = await follow(ada, 'comments-one', { comments: 'page_id=eq.one' });
+  const comment = (page: string) => ({ block_id: `cell:${page}`, page_id: page, content: 'Hi', created_by: ada.id });
+  const { data, error } = await ada.client
+    .from('comments')
+    .insert([comment('two'), comment('one')])
+    .select('id');
+  expect(error).toBeNull();
+  await ada.client
+    .from('comments')
+    .delete()
+    .in('id', data?.map(({ id }) => id) ?? []);
+  await vi.waitFor(() => expect(seen.map(({ eventType }) => eventType)).toEqual(['INSERT', 'DELETE']));
+  expect(seen[1]?.old.block_id).toBe('cell:one');
+});
+
+test("somebody else's channel is refused, and signing out everywhere ends the own ones", async () => {
+  await expect(follow(bob, `workspace:${ada.id}`, { blocks: undefined })).rejects.toThrow('somebody else');
+  expect((await stream(bob, `workspace:${ada.id}`)).status).toBe(403);
+
+  const carol = await server.signUp('carol@example.com');
+  const { reading } = await stream(carol);
+  await fetch(`${server.address}/auth/v1/logout?scope=global`, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${carol.accessToken}` },
+  });
+  await server.context.database.asUser({ userId: carol.id, email: null }, (sql) =>
+    sql.query("insert into talvo_mindra.blocks (id, type) values ('later', 'page')"),
+  );
+  await reading;
+});
