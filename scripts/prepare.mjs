@@ -47,7 +47,9 @@ async function whenStale(stampPath, inputs, work) {
 export async function installPackages() {
   await whenStale('node_modules/.installed', ['package.json', 'package-lock.json'], async () => {
     console.log('Installing packages ...');
-    await run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error']);
+    // `npm ci` empties the folder first, which would break programs that run from it; it is for new machines only.
+    const command = existsSync(join(root, 'node_modules')) ? 'install' : 'ci';
+    await run('npm', [command, '--no-audit', '--no-fund', '--loglevel=error']);
   });
 }
 
