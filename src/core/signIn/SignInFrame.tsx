@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { cx } from '../../kit/cx';
 import styles from './SignInFrame.module.css';
 
 export const APP_LOGO_SRC = '/logo192.png';
@@ -8,13 +9,19 @@ interface SignInFrameProps {
   children: ReactNode;
   /** Read out when it changes: for screens that only tell how far things are. */
   isStatus?: boolean;
+  /** Keeps the page empty for a moment: what it will say is usually known before anyone could read this. */
+  isPending?: boolean;
 }
 
 /** The quiet page around everything that is shown before the workspace opens. */
-export function SignInFrame({ heading, children, isStatus = false }: SignInFrameProps) {
+export function SignInFrame({ heading, children, isStatus = false, isPending = false }: SignInFrameProps) {
   return (
     <main className={styles.page}>
-      <div className={styles.card} role={isStatus ? 'status' : undefined} aria-live={isStatus ? 'polite' : undefined}>
+      <div
+        className={cx(styles.card, isPending && styles.pending)}
+        role={isStatus ? 'status' : undefined}
+        aria-live={isStatus ? 'polite' : undefined}
+      >
         <img className={styles.logo} src={APP_LOGO_SRC} alt="TalvoMindra Logo" width={48} height={48} />
         <h1 className={styles.heading}>{heading}</h1>
         {children}

@@ -34,7 +34,7 @@ export function SignInScreen({ flow }: { flow: SignInFlow }) {
   });
 
   return (
-    <SignInFrame heading={headingOf(state)}>
+    <SignInFrame heading={headingOf(state)} isPending={state.phase === 'checking'}>
       <View flow={flow} state={state} />
       <StructuredData type="WebApplication" />
     </SignInFrame>
@@ -79,7 +79,7 @@ function View({ flow, state }: ViewProps) {
       );
     case 'status':
       return (
-        <p className={styles.status} role="status">
+        <p className={styles.intro} role="status">
           {statusLineOf(state)}
         </p>
       );

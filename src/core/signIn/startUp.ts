@@ -28,7 +28,7 @@ export function startUp(flow: SignInFlow): Promise<void> {
     const opensResetLink = query.isRecovery && query.code !== null;
     if (services.isLogoutInProgress() && !opensResetLink) return flow.settle({ phase: 'signedOut', error: null });
 
-    flow.handOver();
+    flow.handOver({ phase: query.isCallback ? 'redirecting' : 'checking' });
     await step(services.fetchLaunchUrlOnce());
     if (!query.isCallback) {
       if (await resumePendingAccount(flow, step)) return;
