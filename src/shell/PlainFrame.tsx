@@ -1,8 +1,9 @@
+import { useState } from 'react';
 import { Navigate, Route, Routes, useNavigate } from 'react-router';
 import { useAuth } from '../core/auth/useAuth';
 import { errorText } from '../core/errorText';
 import { useNotification } from '../core/notices/NotificationProvider';
-import { resolvePostAuthRedirect } from '../core/signIn/postAuthRedirect';
+import { DEFAULT_DESTINATION, takeStoredPostAuthRedirect } from '../core/signIn/postAuthRedirect';
 import { useTheme } from '../core/theme/ThemeProvider';
 import { THEME_NAMES, type ThemeName } from '../core/theme/themeRules';
 import { Button } from '../kit/Button';
@@ -57,6 +58,12 @@ function AccountMenu({ name }: { name: string }) {
   );
 }
 
+/** Leads from the sign-in screen to where the user was going: once, so that the next user does not follow. */
+function Destination() {
+  const [path] = useState(() => takeStoredPostAuthRedirect() ?? DEFAULT_DESTINATION);
+  return <Navigate to={path} replace />;
+}
+
 /** The signed-in frame while the workspace itself is being built: who is signed in, and what they can do about it. */
 export function PlainFrame() {
   const { user } = useAuth();
@@ -69,7 +76,7 @@ export function PlainFrame() {
       </header>
       <main className={styles.main}>
         <Routes>
-          <Route path="/login" element={<Navigate to={resolvePostAuthRedirect()} replace />} />
+          <Route path="/login" element={<Destination />} />
           <Route path="/signup" element={<Navigate to="/dashboard" replace />} />
           <Route path="/" element={<Navigate to="/dashboard" replace />} />
           <Route

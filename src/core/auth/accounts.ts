@@ -91,7 +91,8 @@ export function createAccounts({ client, passingClient, sessions, store, mirror,
       : await passing.refreshSession({ refresh_token });
     const { session } = data;
     if (session && session.refresh_token !== refresh_token) replaceTokens(account, session);
-    return { session, error };
+    // The client's own word for a session that the backend no longer knows.
+    return { session, error: error?.name === 'AuthSessionMissingError' ? new Error('Session not found') : error };
   };
 
   const replaceTokens = (
