@@ -115,7 +115,7 @@ const NOISE_PATTERNS = [
   '[\\u{1F300}-\\u{1F9FF}]',
 ];
 
-const escapeText = (text: string) => text.replace(/[.*+?^${}()|[\]\\/-]/g, '\\$&');
+const escapeText = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 const NOISE = new RegExp([...NOISE_TEXTS.map(escapeText), ...NOISE_PATTERNS].join('|'), 'u');
 
 const BARE_WORDS = ['Object', 'Array', 'undefined', 'null'];

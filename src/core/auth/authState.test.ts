@@ -1,0 +1,115 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { AuthEventListener, AuthSession } from '../backend/types';
+import { createAuthState } from './authState';
+import { isLogoutInProgress, markLogoutInProgress } from './logoutFlag';
+
+const sessionOf = (id: string): AuthSession => ({
+  access_token: `${id}-access`,
+  refresh_token: `${id}-refresh`,
+  user: { id, email: `${id}@example.org` },
+});
+const found = (session: AuthSession | null) => ({ data: { session }, error: null });
+const settle = () => new Promise((resolve) => setTimeout(resolve, 5));
+
+let send: AuthEventListener;
+/** Answers the role lookups in the order in which a test wants them answered. */
+let roles: Map<string, (role: string | null) => void>;
+let recovered: AuthSession | null;
+let remembered: string[];
+let stop: () => void;
+
+function startWith(session: AuthSession | null) {
+  const query = (userId = '') => ({
+    select: () => query(userId),
+    eq: (column: string, value: string) => query(column === 'user_id' ? value : userId),
+    maybeSingle: () =>
+      new Promise((resolve) => {
+        roles.set(userId, (role) => resolve({ data: role && { role }, error: null }));
+      }),
+  });
+  const backend: unknown = {
+    schema: () => ({ from: () => query() }),
+    auth: {
+      getSession: async () => found(session),
+      recoverNativeForegroundSession: async () => found(recovered),
+      onAuthStateChange: (listener: AuthEventListener) => {
+        send = listener;
+        return { data: { unsubscribe: () => {} } };
+      },
+    },
+  };
+  const auth = createAuthState({
+    backend: backend as Parameters<typeof createAuthState>[0]['backend'],
+    getActiveSession: () => null,
+    loadStoredSession: () => null,
+    isRemembered: (id) => remembered.includes(id),
+  });
+  stop = auth.start();
+  return auth.store;
+}
+
+beforeEach(() => {
+  sessionStorage.clear();
+  roles = new Map();
+  recovered = null;
+  remembered = ['ada', 'bob'];
+});
+afterEach(() => stop());
+
+it('gives the role of the newest user, however late an older answer comes', async () => {
+  const store = startWith(sessionOf('ada'));
+  await settle();
+  send('SIGNED_IN', sessionOf('bob'));
+  roles.get('bob')?.('viewer');
+  await settle();
+  roles.get('ada')?.('owner');
+  await settle();
+  expect(store.getState()).toMatchObject({ user: { id: 'bob' }, role: 'user', loading: false, roleLoading: false });
+});
+
+it('keeps user and role as they are when only the tokens are new', async () => {
+  const store = startWith(sessionOf('ada'));
+  await settle();
+  roles.get('ada')?.('admin');
+  await settle();
+  const before = store.getState();
+  const changed = vi.fn();
+  store.subscribe(({ user, role, roleLoading }) => changed([user === before.user, role, roleLoading]));
+  send('TOKEN_REFRESHED', { ...sessionOf('ada'), access_token: 'new' });
+  await settle();
+  expect(new Set(changed.mock.calls.map(String))).toEqual(new Set(['true,admin,false']));
+});
+
+it.each([
+  { name: 'an unexpected end is recovered from', recovers: true, user: 'ada' },
+  { name: 'an end that cannot be recovered from signs out', recovers: false, user: undefined },
+])('$name', async ({ recovers, user }) => {
+  const store = startWith(sessionOf('ada'));
+  await settle();
+  recovered = recovers ? sessionOf('ada') : null;
+  send('SIGNED_OUT', null);
+  await settle();
+  expect(store.getState().user?.id).toBe(user);
+});
+
+it('follows a sign-out in another tab instead of bringing another account back', async () => {
+  const store = startWith(sessionOf('ada'));
+  await settle();
+  recovered = sessionOf('bob');
+  remembered = ['bob'];
+  send('SIGNED_OUT', null);
+  await settle();
+  expect([store.getState().user, isLogoutInProgress()]).toEqual([null, true]);
+});
+
+it('an update without a session changes something only while signing out', async () => {
+  const store = startWith(sessionOf('ada'));
+  await settle();
+  const update = () => window.dispatchEvent(new CustomEvent('talvoMindraAuthSessionUpdated', { detail: {} }));
+  update();
+  expect(store.getState().user?.id).toBe('ada');
+  markLogoutInProgress();
+  update();
+  expect(store.getState().user).toBeNull();
+});

@@ -1,0 +1,63 @@
+// @vitest-environment jsdom
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { startTestServer, TEST_PASSWORD, type TestServer } from '../../../server/testing';
+import type { Backend } from './types';
+
+let server: TestServer;
+let backend: Backend;
+let api: typeof import('../apiRequest');
+let userId = '';
+
+beforeAll(async () => {
+  server = await startTestServer();
+  vi.stubEnv('VITE_BACKEND_URL', server.address);
+  vi.stubEnv('VITE_API_BASE_URL', server.address);
+  backend = (await import('./BackendClient')).BackendClient;
+  api = await import('../apiRequest');
+  ({ id: userId } = await server.signUp('ada@example.org'));
+  await backend.auth.signInWithPassword({ email: 'ada@example.org', password: TEST_PASSWORD });
+  return () => server.close();
+});
+afterAll(() => vi.unstubAllEnvs());
+
+it('reads and writes tables under their old and new names as the signed-in user', async () => {
+  const settings = { theme: 'dark' };
+  const stored = await backend
+    .from<{ settings: object }>('user_settings')
+    .upsert({ user_id: userId, settings }, { onConflict: 'user_id' })
+    .select()
+    .single();
+  expect([stored.data?.settings, stored.error]).toEqual([settings, null]);
+  const { data } = await backend.schema('shared').from('app_memberships').select('role').eq('user_id', userId);
+  expect(data).toEqual([{ role: 'owner' }]);
+  const missing = await backend.schema('core').from('user_settings').select('*').eq('user_id', server.address).single();
+  expect(missing.error).not.toBeNull();
+});
+
+it('calls functions by their short names, and reports a failure instead of throwing it', async () => {
+  const sent = vi.spyOn(globalThis, 'fetch');
+  await backend.functions.invoke('admin-operations/list-users', { method: 'GET', body: { page: 2 } });
+  const [address, request] = sent.mock.calls.find(([url]) => String(url).includes('/functions/')) ?? [];
+  expect(String(address)).toMatch(/\/functions\/v1\/talvo-mindra-admin-operations$/);
+  expect([request?.method, request?.body]).toEqual(['POST', JSON.stringify({ action: 'list-users', page: 2 })]);
+  expect((await backend.rpc('no_such_procedure')).error).not.toBeNull();
+});
+
+it('asks the REST API with the session, and gives its sentence when it refuses', async () => {
+  const pages = await api.apiRequest<unknown[]>('/v1/pages', { query: { limit: 5, parentId: undefined } });
+  expect(Array.isArray(pages)).toBe(true);
+  const refused = api.apiRequest('/v1/pages/00000000-0000-4000-8000-000000000000', { fallbackMessage: 'No page' });
+  await expect(refused).rejects.toMatchObject({ name: 'ApiError', status: 404 });
+});
+
+it('answers a 401 once with a new token', async () => {
+  const send = globalThis.fetch;
+  const tokens: (string | null)[] = [];
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, init) => {
+    if (!String(input).includes('/api/')) return send(input, init);
+    tokens.push(new Headers(init?.headers).get('Authorization'));
+    return tokens.length === 1 ? Response.json({ error: 'Unauthorized' }, { status: 401 }) : Response.json(['page']);
+  });
+  expect(await api.apiRequest('/v1/pages', { retryAfterRefresh: true })).toEqual(['page']);
+  expect(new Set(tokens).size).toBe(2);
+});

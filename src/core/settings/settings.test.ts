@@ -1,0 +1,98 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { JsonRecord } from '../json';
+import { createHeldSettings } from './heldSettings';
+import { resolveRecordingPageDefaults } from './recordingPageDefaults';
+
+vi.mock('./UserSettingsService', () => ({}));
+
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+
+/** The stored record, which others change as well. */
+function fakeService(stored: JsonRecord, userId = 'ada') {
+  const service = {
+    stored,
+    writes: 0,
+    isBroken: false,
+    getCurrentUser: async () => ({ id: userId }),
+    getSettings: async () => service.stored,
+    updateSettings: async (change: JsonRecord | ((stored: JsonRecord) => JsonRecord)) => {
+      await new Promise((resolve) => setTimeout(resolve, 5));
+      if (service.isBroken) throw new Error('The backend is down.');
+      service.writes += 1;
+      service.stored = typeof change === 'function' ? change(service.stored) : { ...service.stored, ...change };
+      return service.stored;
+    },
+  };
+  return service;
+}
+
+it('a change made before the settings have arrived keeps every stored key', async () => {
+  const service = fakeService({ selectedLLM: 'claude', recorderQuality: 'high', editorPageWidth: 'narrow' });
+  const held = createHeldSettings('ada', service);
+  const saved = held.update({ theme: 'dark' });
+  await held.load();
+  expect(held.store.getState()).toMatchObject({
+    theme: 'dark',
+    selectedLLM: 'claude',
+    editorPageWidth: 'comfortable',
+  });
+  await saved;
+  expect(service.stored).toEqual({
+    selectedLLM: 'claude',
+    recorderQuality: 'high',
+    editorPageWidth: 'narrow',
+    theme: 'dark',
+  });
+});
+
+it('quick changes travel together and keep what the recorder writes between them', async () => {
+  const service = fakeService({});
+  const held = createHeldSettings('ada', service);
+  const changes = [
+    held.update({ theme: 'dark' }),
+    held.update({ theme: 'light' }),
+    held.update({ conversationSettings: { stability: 0.3 } }),
+  ];
+  service.stored = { recorderQuality: 'high' };
+  await Promise.all(changes);
+  expect(service.writes).toBe(1);
+  expect(service.stored).toMatchObject({
+    recorderQuality: 'high',
+    theme: 'light',
+    conversationSettings: { stability: 0.3, similarity: 0.75, style: 'balanced' },
+  });
+});
+
+it('a change that failed is reported, stays on screen and is stored with the next one', async () => {
+  const service = fakeService({});
+  const held = createHeldSettings('ada', service);
+  service.isBroken = true;
+  await expect(held.update({ theme: 'dark' })).rejects.toThrow('The backend is down.');
+  expect(held.store.getState().theme).toBe('dark');
+  service.isBroken = false;
+  await held.update({ readAloud: true });
+  expect(service.stored).toEqual({ theme: 'dark', readAloud: true });
+});
+
+it("one user's late change never reaches the next user's record", async () => {
+  const service = fakeService({}, 'bob');
+  const held = createHeldSettings('ada', service);
+  await expect(held.update({ quickTaskDatabaseId: 'of-ada' })).rejects.toThrow('Another account is signed in now.');
+  expect(service.stored).toEqual({});
+});
+
+it('recording defaults are completed from what is stored', () => {
+  const { screen, audio } = resolveRecordingPageDefaults({
+    recordingPageDefaults: {
+      screen: { icon: ' 📼 ', cover: null },
+      audio: { cover: { type: 'color', value: '#fff', zoom: 'abc' } },
+    },
+  });
+  expect(screen).toEqual({ icon: '📼', cover: null });
+  expect(audio).toEqual({
+    icon: '🎙️',
+    cover: { type: 'color', value: '#fff', position_x: 50, position_y: 50, zoom: 100 },
+  });
+});
