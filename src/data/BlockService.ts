@@ -1,3 +1,4 @@
+import { registerAccountCache } from '../core/accountCaches';
 import { BackendClient } from '../core/backend/BackendClient';
 import { logger } from '../core/logger';
 import {
@@ -9,6 +10,7 @@ import {
 import { requireUserId } from './currentUser';
 import { isPlainRecord } from './jsonRecord';
 import type { BlockRecord, JsonRecord } from './records';
+import { storableJson } from './storableJson';
 
 export interface BlockInput {
   /** Without one the backend assigns it. */
@@ -19,11 +21,18 @@ export interface BlockInput {
   databaseId?: string | null;
 }
 
+/** What identifies a block and what an edit changes. */
+export type StoredBlock = Pick<BlockRecord, 'id' | 'type' | 'parent_id' | 'database_id' | 'properties' | 'created_by'>;
+
 /** Ids in one address stay below what servers accept. */
 const IDS_PER_REQUEST = 100;
-const ROWS_PER_INSERT = 200;
+const ROWS_PER_REQUEST = 200;
 
 let hasChildrenUnsupported = false;
+
+/** Parents whose flag is known to be set: most new blocks need no second request. */
+const flaggedParents = new Set<string>();
+registerAccountCache(() => flaggedParents.clear());
 
 const blocks = () => BackendClient.from<BlockRecord>('blocks');
 
@@ -46,7 +55,7 @@ function newRow({ id, type, properties, parentId, databaseId }: BlockInput, user
   return {
     ...(id && { id }),
     type,
-    properties: properties ?? {},
+    properties: storableJson(properties ?? {}),
     parent_id: parentId ?? null,
     database_id: databaseId ?? null,
     created_by: userId,
@@ -74,13 +83,17 @@ export function preserveIconAndCover(next: unknown, stored: unknown): unknown {
 
 /** Writes a flag that is already right for nobody: each write of the page's row tells every window to reload. */
 async function setHasChildren(parentId: string, value: boolean): Promise<void> {
-  if (hasChildrenUnsupported) return;
+  if (hasChildrenUnsupported || (value && flaggedParents.has(parentId))) return;
+  flaggedParents.delete(parentId);
   const { error } = await blocks()
     .update({ has_children: value })
     .eq('id', parentId)
     .or(value ? 'has_children.is.null,has_children.is.false' : 'has_children.is.true')
     .select('id');
-  if (!error) return;
+  if (!error) {
+    if (value) flaggedParents.add(parentId);
+    return;
+  }
   if (!isMissingHasChildrenColumnError(error)) {
     logger.error('Error updating parent has_children:', error);
     throw error;
@@ -135,7 +148,7 @@ async function createBlock(input: BlockInput): Promise<BlockRecord> {
 /** Stores new blocks, many in one request. All or none of a request's rows are stored; a taken id is an error. */
 async function createBlocks(inputs: readonly BlockInput[]): Promise<void> {
   const userId = await requireUserId();
-  for (const chunk of chunksOf(inputs, ROWS_PER_INSERT)) {
+  for (const chunk of chunksOf(inputs, ROWS_PER_REQUEST)) {
     const { error } = await blocks()
       .insert(chunk.map((input) => newRow(input, userId)))
       .select('id');
@@ -145,11 +158,24 @@ async function createBlocks(inputs: readonly BlockInput[]): Promise<void> {
   for (const parentId of parents) await setHasChildren(parentId, true);
 }
 
+/** Writes changed blocks, as `findBlocks` read them, many in one request. */
+async function replaceBlocks(changed: readonly StoredBlock[]): Promise<void> {
+  const stamps = { last_edited_by: await requireUserId(), updated_at: new Date().toISOString() };
+  for (const chunk of chunksOf(changed, ROWS_PER_REQUEST)) {
+    const { error } = await blocks()
+      .upsert(chunk.map((block) => ({ ...block, properties: storableJson(block.properties), ...stamps })))
+      .select('id');
+    if (error) throw error;
+  }
+}
+
 /** Those of the blocks that are stored. */
-async function findBlocks(ids: readonly string[]): Promise<BlockRecord[]> {
-  const found: BlockRecord[] = [];
+async function findBlocks(ids: readonly string[]): Promise<StoredBlock[]> {
+  const found: StoredBlock[] = [];
   for (const chunk of chunksOf(ids, IDS_PER_REQUEST)) {
-    const { data, error } = await blocks().select('id,type,parent_id,database_id,properties').in('id', chunk);
+    const { data, error } = await blocks()
+      .select('id,type,parent_id,database_id,properties,created_by')
+      .in('id', chunk);
     if (error) throw error;
     found.push(...(data ?? []));
   }
@@ -163,7 +189,7 @@ async function updateBlock(blockId: string, patch: JsonRecord): Promise<BlockRec
     if (isPlainRecord(patch.properties)) {
       const { data, error } = await blocks().select('properties').eq('id', blockId).single();
       if (error) throw error;
-      values.properties = preserveIconAndCover(patch.properties, data?.properties);
+      values.properties = storableJson(preserveIconAndCover(patch.properties, data?.properties));
     }
     values.last_edited_by = userId;
     values.updated_at = new Date().toISOString();
@@ -187,30 +213,27 @@ async function updateBlock(blockId: string, patch: JsonRecord): Promise<BlockRec
 
 /** Deletes blocks with all that is below them. Blocks that are gone already count as deleted. */
 async function deleteBlocks(ids: readonly string[]): Promise<void> {
-  const levels: string[][] = [];
+  const doomed = new Set<string>();
   const parents = new Set<string>();
-  const seen = new Set(ids);
-  for (const chunk of chunksOf(ids, IDS_PER_REQUEST)) {
-    const { data, error } = await blocks().select('id,parent_id').in('id', chunk);
-    if (error) throw error;
-    const stored = data ?? [];
-    if (stored.length === 0) continue;
-    for (const { parent_id } of stored) if (parent_id) parents.add(parent_id);
-    levels.push(stored.map(({ id }) => id));
-  }
+  const levels = chunksOf(ids, IDS_PER_REQUEST);
+  // Found children join the list that is being walked.
   for (const level of levels) {
-    // Found children join the list that is being walked.
-    const { data, error } = await blocks().select('id').in('parent_id', level);
+    const list = level.map((id) => `"${id.replace(/["\\]/g, '\\$&')}"`).join();
+    const { data, error } = await blocks().select('id,parent_id').or(`id.in.(${list}),parent_id.in.(${list})`);
     if (error) throw error;
-    const children = (data ?? []).map(({ id }) => id).filter((id) => !seen.has(id));
-    for (const id of children) seen.add(id);
+    const found = data ?? [];
+    const children = found.map(({ id }) => id).filter((id) => !level.includes(id) && !doomed.has(id));
+    for (const { id, parent_id } of found) {
+      doomed.add(id);
+      if (parent_id) parents.add(parent_id);
+    }
     levels.push(...chunksOf(children, IDS_PER_REQUEST));
   }
-  for (const level of levels.reverse()) {
-    const { error } = await blocks().delete().in('id', level);
+  for (const chunk of chunksOf([...doomed].reverse(), IDS_PER_REQUEST)) {
+    const { error } = await blocks().delete().in('id', chunk);
     if (error) throw error;
   }
-  for (const parentId of parents) if (!seen.has(parentId)) await updateParentHasChildren(parentId);
+  for (const parentId of parents) if (!doomed.has(parentId)) await updateParentHasChildren(parentId);
 }
 
 async function deleteBlock(blockId: string): Promise<void> {
@@ -227,6 +250,7 @@ export const BlockService = {
   createBlocks,
   getBlock,
   findBlocks,
+  replaceBlocks,
   getChildBlocks,
   updateBlock,
   deleteBlock,

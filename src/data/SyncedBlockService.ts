@@ -5,6 +5,7 @@ import type { JsonRecord } from './records';
 
 /** For so long a block without copies is not asked about again: the question comes after every saved edit. */
 const NO_COPIES_LIFETIME_MS = 60_000;
+const IDS_PER_REQUEST = 100;
 
 const withoutCopiesUntil = new Map<string, number>();
 registerAccountCache(() => withoutCopiesUntil.clear());
@@ -18,15 +19,28 @@ async function getSyncedInstances(sourceBlockId: string): Promise<JsonRecord[]> 
     logger.error('[SyncedBlockService] Error getting synced instances:', error);
     return [];
   }
-  const instances = data ?? [];
-  if (instances.length > 0) withoutCopiesUntil.delete(sourceBlockId);
-  else withoutCopiesUntil.set(sourceBlockId, Date.now() + NO_COPIES_LIFETIME_MS);
-  return instances;
+  return data ?? [];
 }
 
 async function hasSyncedInstances(blockId: string): Promise<boolean> {
-  if ((withoutCopiesUntil.get(blockId) ?? 0) > Date.now()) return false;
   return (await getSyncedInstances(blockId)).length > 0;
+}
+
+/** Those of the blocks that have copies. The answer "none" holds for a while: the question follows every save. */
+async function findSources(blockIds: readonly string[]): Promise<Set<string>> {
+  const now = Date.now();
+  const asked = blockIds.filter((id) => (withoutCopiesUntil.get(id) ?? 0) <= now);
+  const sources = new Set<string>();
+  for (let start = 0; start < asked.length; start += IDS_PER_REQUEST) {
+    const { data, error } = await BackendClient.from<{ source_block_id: string }>('synced_blocks')
+      .select('source_block_id')
+      .in('source_block_id', asked.slice(start, start + IDS_PER_REQUEST))
+      .eq('is_original', false);
+    if (error) throw error;
+    for (const { source_block_id } of data ?? []) sources.add(source_block_id);
+  }
+  for (const id of asked) if (!sources.has(id)) withoutCopiesUntil.set(id, now + NO_COPIES_LIFETIME_MS);
+  return sources;
 }
 
 /** Writes a source's new state into its copies; gives how many there were. */
@@ -45,4 +59,4 @@ async function propagateChanges(sourceBlockId: string, content?: unknown, proper
 }
 
 /** Blocks that show the content of a source block elsewhere. */
-export const SyncedBlockService = { getSyncedInstances, hasSyncedInstances, propagateChanges };
+export const SyncedBlockService = { getSyncedInstances, hasSyncedInstances, findSources, propagateChanges };

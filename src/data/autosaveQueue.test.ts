@@ -61,14 +61,12 @@ class FakeServer implements AutosaveServices {
     if (trouble) throw new Error('Failed to fetch');
   }
 
-  create: AutosaveServices['create'] = (inputs) =>
-    this.#request(`create ${inputs.map(({ id }) => id)}`, () => {
-      for (const { id, type, properties, parentId } of inputs) this.blocks.set(id, { type, properties, parentId });
-    });
-
-  update: AutosaveServices['update'] = (id, patch, pageId) =>
-    this.#request(`update ${id}`, () => {
-      this.blocks.set(id, { parentId: pageId, ...this.blocks.get(id), ...patch });
+  write: AutosaveServices['write'] = (changes, pageId) =>
+    this.#request(`write ${changes.map(({ blockId }) => blockId)}`, () => {
+      for (const { blockId, operation, payload } of changes) {
+        const before = operation === 'create' ? {} : this.blocks.get(blockId);
+        this.blocks.set(blockId, { parentId: pageId, ...before, ...payload });
+      }
     });
 
   remove: AutosaveServices['remove'] = (ids) =>
@@ -107,7 +105,7 @@ describe('AutosaveQueue', () => {
     expect(server.log).toEqual([]);
     expect(queue.getState()).toEqual({ pendingCount: 4, isSaving: false, lastError: null });
     await clock.pass(100);
-    expect(server.log).toEqual(['create a,b', 'update old', 'page']);
+    expect(server.log).toEqual(['write a,b,old', 'page']);
     expect(server.blocks.get('a')).toEqual({ type: 'paragraph', parentId: 'page-1', properties: { text: '1+' } });
     expect(server.blocks.get('old')).toMatchObject({ type: 'quote', properties: { text: '3' } });
     expect(server.page).toEqual({ title: 'T', metadata: { a: 1, b: 2 } });
@@ -156,21 +154,22 @@ describe('AutosaveQueue', () => {
 
   it('keeps everything when a write fails three times, and sends it all again', async () => {
     const { server, clock, queue } = setUp();
-    server.trouble = (request) => (request === 'update c' ? 'before' : null);
-    for (const id of ['a', 'b', 'c']) queue.enqueueBlockUpdate(id, block(id));
+    server.trouble = (request) => (request === 'remove c' ? 'before' : null);
+    for (const id of ['a', 'b']) queue.enqueueBlockUpdate(id, block(id));
+    queue.enqueueBlockDeletion('c');
     queue.enqueuePageMetaUpdate({ title: 'T' });
     const saved = queue.flushQueue();
     await clock.pass(2000);
-    expect(server.log).toEqual(['update a', 'update b', 'update c']);
+    expect(server.log).toEqual(['write a,b', 'remove c']);
     await clock.pass(4200);
     expect(await saved).toBe(false);
-    expect(server.log).toEqual(['update a', 'update b', 'update c', 'update c', 'update c']);
+    expect(server.log).toEqual(['write a,b', 'remove c', 'remove c', 'remove c']);
     expect(queue.getState()).toEqual({ pendingCount: 4, isSaving: false, lastError: 'Failed to fetch' });
     server.trouble = () => null;
     server.log = [];
     queue.retry();
     await clock.pass(100);
-    expect(server.log).toEqual(['update a', 'update b', 'update c', 'page']);
+    expect(server.log).toEqual(['write a,b', 'remove c', 'page']);
     expect(queue.getState()).toEqual({ pendingCount: 0, isSaving: false, lastError: null });
   });
 

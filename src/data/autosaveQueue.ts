@@ -10,8 +10,7 @@ import {
   mergePageMetaPayload,
   type PayloadSource,
 } from './autosaveRules';
-import type { BlockWriter, StoredBlockInput } from './blockWriter';
-import { isPlainRecord } from './jsonRecord';
+import type { BlockWriter } from './blockWriter';
 import type { JsonRecord } from './records';
 import type { UnsavedEdits } from './unsavedEdits';
 
@@ -92,17 +91,6 @@ function resolvePage(payloads: readonly PayloadSource[], pageId: string): JsonRe
     (merged, source) => mergePageMetaPayload(merged, resolve(source, pageId) ?? {}),
     {},
   );
-}
-
-function toBlockInput(blockId: string, pageId: string, payload: JsonRecord): StoredBlockInput {
-  const idOrNull = (value: unknown) => (typeof value === 'string' && value !== '' ? value : null);
-  return {
-    id: blockId,
-    type: typeof payload.type === 'string' ? payload.type : 'paragraph',
-    parentId: idOrNull(payload.parent_id) ?? idOrNull(payload.parentId) ?? pageId,
-    databaseId: idOrNull(payload.database_id) ?? idOrNull(payload.databaseId),
-    properties: isPlainRecord(payload.properties) ? payload.properties : {},
-  };
 }
 
 /**
@@ -252,9 +240,8 @@ export class AutosaveQueue {
     let notStored: string | null = null;
     try {
       await this.#services.authorize?.();
-      for (let batch = this.#nextBatch(blockIds); batch.length > 0; batch = this.#nextBatch(blockIds)) {
-        await this.#writeBlocks(batch);
-      }
+      await this.#writeBlocks(blockIds, false);
+      await this.#writeBlocks(blockIds, true);
       if (withPage) notStored = await this.#writePage();
     } catch (error) {
       logger.error('useAutosaveQueue flush error', error);
@@ -296,45 +283,33 @@ export class AutosaveQueue {
     this.#repeatMs = Math.min(this.#repeatMs * 2, LONGEST_REPEAT_MS);
   }
 
-  /** The next blocks of the commit that one request can write: neighbours that are all new, or all deleted. */
-  #nextBatch(blockIds: string[]): BlockEntry[] {
-    const batch: BlockEntry[] = [];
-    while (blockIds.length > 0) {
-      const [blockId = ''] = blockIds;
-      const entry = this.#blocks.get(blockId);
-      const operation = batch[0]?.operation;
-      if (entry && operation && (operation === 'update' || operation !== entry.operation)) break;
-      blockIds.shift();
-      if (entry) batch.push(entry);
-    }
-    return batch;
-  }
-
-  async #writeBlocks(batch: readonly BlockEntry[]): Promise<void> {
-    const writes: { entry: BlockEntry; payload: JsonRecord }[] = [];
-    for (const entry of batch) {
-      const payload = entry.operation === 'delete' ? {} : resolveBlock(entry);
-      this.#blocks.delete(entry.blockId);
+  /** Takes the blocks that are to be deleted, or else those that are to be written, out of the queue and saves them. */
+  async #writeBlocks(blockIds: readonly string[], isDeletion: boolean): Promise<void> {
+    const taken: { entry: BlockEntry; payload: JsonRecord }[] = [];
+    for (const blockId of blockIds) {
+      const queued = this.#blocks.get(blockId);
+      if (!queued || this.#takenBlocks.has(blockId) || (queued.operation === 'delete') !== isDeletion) continue;
+      const payload = isDeletion ? {} : resolveBlock(queued);
+      this.#blocks.delete(blockId);
       if (!payload) continue;
-      const taken = { ...entry, payloads: [payload] };
-      this.#takenBlocks.set(entry.blockId, taken);
-      writes.push({ entry: taken, payload });
+      const entry = { ...queued, payloads: [payload] };
+      this.#takenBlocks.set(blockId, entry);
+      taken.push({ entry, payload });
     }
-    const [first] = writes;
+    const [first] = taken;
     if (!first) return;
-    const { blockId, operation } = first.entry;
     await this.#attempt(
-      writes.map(({ entry }) => entry),
-      blockId,
-      () => {
-        if (operation === 'delete') return this.#services.remove(writes.map(({ entry }) => entry.blockId));
-        if (operation === 'update') return this.#services.update(blockId, first.payload, this.pageId);
-        const inputs = writes.map(({ entry, payload }) => toBlockInput(entry.blockId, this.pageId, payload));
-        return this.#services.create(
-          inputs,
-          writes.some(({ entry }) => entry.mayExist),
-        );
-      },
+      taken.map(({ entry }) => entry),
+      first.entry.blockId,
+      () =>
+        isDeletion
+          ? this.#services.remove(taken.map(({ entry }) => entry.blockId))
+          : this.#services.write(
+              taken.flatMap(({ entry: { blockId, operation, mayExist }, payload }) =>
+                operation === 'delete' ? [] : { blockId, operation, payload, mayExist },
+              ),
+              this.pageId,
+            ),
     );
   }
 

@@ -40,8 +40,3 @@ export function isBlockCreateConflict(error: unknown): boolean {
   if (code === 409 || status === 409) return true;
   return String(code ?? '') === '23505' && describe(error).toLowerCase().includes('blocks_pkey');
 }
-
-/** Whether a read or write of one row found none. */
-export function isMissingRowError(error: unknown): boolean {
-  return isPlainRecord(error) && error.code === 'PGRST116';
-}

@@ -1,71 +1,109 @@
 import { logger } from '../core/logger';
-import { diffBlockCreatePayload } from './autosaveRules';
-import { type BlockInput, BlockService, preserveIconAndCover } from './BlockService';
-import { isBlockCreateConflict, isMissingRowError } from './blockErrors';
-import type { BlockRecord, JsonRecord } from './records';
+import { sameJson } from './autosaveRules';
+import { BlockService, preserveIconAndCover, type StoredBlock } from './BlockService';
+import { isBlockCreateConflict } from './blockErrors';
+import { asRecord, isPlainRecord, nonEmptyText } from './jsonRecord';
+import type { JsonRecord } from './records';
 import { SyncedBlockService } from './SyncedBlockService';
 
-export type StoredBlockInput = BlockInput & { id: string };
+/** A block as an edit left it: all of a new block, the changed columns of a stored one. */
+export interface BlockChange {
+  blockId: string;
+  operation: 'create' | 'update';
+  payload: JsonRecord;
+  /** A new block that may be stored already: its create was tried before, or it takes back a deletion. */
+  mayExist?: boolean;
+}
 
-/** How the autosave queue writes blocks. Each write may be sent twice: a lost reply says nothing about the row. */
+/** How the autosave queue writes blocks. Each write may be sent twice: a lost reply says nothing about the rows. */
 export interface BlockWriter {
-  /** Stores blocks as given; one that is stored already is brought to that state. */
-  create(inputs: readonly StoredBlockInput[], mayExist: boolean): Promise<void>;
-  update(blockId: string, patch: JsonRecord, pageId: string): Promise<void>;
+  write(changes: readonly BlockChange[], pageId: string): Promise<void>;
   /** Blocks that are gone already count as deleted. */
   remove(blockIds: readonly string[]): Promise<void>;
 }
 
-async function bringToState(stored: BlockRecord, input: StoredBlockInput): Promise<void> {
-  const patch = diffBlockCreatePayload(
-    { type: stored.type, properties: stored.properties, parentId: stored.parent_id, databaseId: stored.database_id },
-    { ...input, properties: preserveIconAndCover(input.properties ?? {}, stored.properties) },
-  );
-  if (Object.keys(patch).length > 0) await BlockService.updateBlock(input.id, patch);
+/** Rows with a life of their own: only the changed columns of them are written. */
+const OWN_SCREEN = new Set(['page', 'database', 'database_row']);
+
+function toInput({ blockId, payload }: BlockChange, pageId: string) {
+  return {
+    id: blockId,
+    type: nonEmptyText(payload.type) ?? 'paragraph',
+    parentId: nonEmptyText(payload.parentId) ?? pageId,
+    databaseId: nonEmptyText(payload.databaseId),
+    properties: asRecord(payload.properties),
+  };
 }
 
-async function create(inputs: readonly StoredBlockInput[], mayExist: boolean): Promise<void> {
-  if (!mayExist) {
-    try {
-      return await BlockService.createBlocks(inputs);
-    } catch (error) {
-      if (!isBlockCreateConflict(error)) throw error;
+async function create(changes: readonly BlockChange[], pageId: string): Promise<void> {
+  if (changes.length > 0) await BlockService.createBlocks(changes.map((change) => toInput(change, pageId)));
+}
+
+/** The stored block with the change laid over it; the same object when nothing differs. */
+function changedBlock(stored: StoredBlock, { payload }: BlockChange): StoredBlock {
+  const next = {
+    ...stored,
+    type: nonEmptyText(payload.type) ?? stored.type,
+    parent_id: nonEmptyText(payload.parentId) ?? stored.parent_id,
+    properties: isPlainRecord(payload.properties)
+      ? asRecord(preserveIconAndCover(payload.properties, stored.properties))
+      : stored.properties,
+  };
+  return sameJson(next, stored) ? stored : next;
+}
+
+/** Another window deleted the block that this one still shows. It comes back, or the page alone keeps its text. */
+function canReturn({ blockId, payload }: BlockChange): boolean {
+  if (typeof payload.type === 'string' && payload.type !== 'database') return true;
+  logger.warn('[useAutosaveQueue] The block is gone; only the page keeps its text:', blockId);
+  return false;
+}
+
+async function bringToState(changes: readonly BlockChange[], pageId: string): Promise<void> {
+  const found = await BlockService.findBlocks(changes.map(({ blockId }) => blockId));
+  const stored = new Map(found.map((block) => [block.id, block]));
+  const missing: BlockChange[] = [];
+  const changed: StoredBlock[] = [];
+  for (const change of changes) {
+    const { blockId, operation, payload } = change;
+    const block = stored.get(blockId);
+    if (blockId === pageId || (block && OWN_SCREEN.has(block.type))) {
+      const properties = { ...block?.properties, ...asRecord(payload.properties) };
+      await BlockService.updateBlock(blockId, operation === 'create' ? { properties } : payload);
+    } else if (!block) {
+      if (operation === 'create' || canReturn(change)) missing.push(change);
+    } else {
+      const next = changedBlock(block, change);
+      if (next !== block) changed.push(next);
     }
   }
-  const stored = new Map((await BlockService.findBlocks(inputs.map(({ id }) => id))).map((block) => [block.id, block]));
-  const missing = inputs.filter(({ id }) => !stored.has(id));
-  if (missing.length > 0) await BlockService.createBlocks(missing);
-  for (const input of inputs) {
-    const block = stored.get(input.id);
-    if (block) await bringToState(block, input);
-  }
+  await create(missing, pageId);
+  if (changed.length > 0) await BlockService.replaceBlocks(changed);
 }
 
-async function followCopies(blockId: string, { content, properties }: JsonRecord): Promise<void> {
+async function followCopies(changes: readonly BlockChange[]): Promise<void> {
   try {
-    if (await SyncedBlockService.hasSyncedInstances(blockId)) {
-      await SyncedBlockService.propagateChanges(blockId, content, properties);
+    const sources = await SyncedBlockService.findSources(changes.map(({ blockId }) => blockId));
+    for (const { blockId, payload } of changes) {
+      if (sources.has(blockId)) await SyncedBlockService.propagateChanges(blockId, payload.content, payload.properties);
     }
   } catch (error) {
     logger.warn('[useAutosaveQueue] Failed to propagate synced block changes:', error);
   }
 }
 
-async function update(blockId: string, patch: JsonRecord, pageId: string): Promise<void> {
+async function write(changes: readonly BlockChange[], pageId: string): Promise<void> {
+  const isNew = ({ operation, mayExist }: BlockChange) => operation === 'create' && !mayExist;
+  let rest = changes.filter((change) => !isNew(change));
   try {
-    await BlockService.updateBlock(blockId, patch);
+    await create(changes.filter(isNew), pageId);
   } catch (error) {
-    if (!isMissingRowError(error) || blockId === pageId) throw error;
-    // Another window deleted the block that this one still shows. One bad row must not keep the page from being saved.
-    const { type, properties } = patch;
-    if (typeof type !== 'string' || type === 'database') {
-      logger.warn('[useAutosaveQueue] The block is gone; only the page keeps its text:', blockId);
-      return;
-    }
-    await create([{ id: blockId, type, properties: Object(properties), parentId: pageId }], true);
-    return;
+    if (!isBlockCreateConflict(error)) throw error;
+    rest = [...changes];
   }
-  await followCopies(blockId, patch);
+  if (rest.length === 0) return;
+  await bringToState(rest, pageId);
+  await followCopies(rest.filter(({ operation }) => operation === 'update'));
 }
 
-export const blockWriter: BlockWriter = { create, update, remove: BlockService.deleteBlocks };
+export const blockWriter: BlockWriter = { write, remove: BlockService.deleteBlocks };

@@ -205,6 +205,8 @@ async function write(seed: number): Promise<number> {
   for (let edits = 0; edits < EDITS; ) {
     for (let burst = 1 + random.below(80); burst > 0 && edits < EDITS; burst--, edits++) writer.edit();
     await pause(random.below(60));
+    // Now and then the writer looks up and waits for "Saved", though not for ever.
+    for (let wait = random.chance(0.3) ? 100 : 0; wait > 0 && !writer.saysSaved(); wait--) await pause(10);
     await check();
     if (random.chance(0.05)) await writer.reopen();
   }
@@ -234,7 +236,8 @@ it(
       })();
       const checked = await writing;
       await crashes;
-      expect(Math.min(...checked)).toBeGreaterThan(0);
+      console.log('STAT', checked.join());
+      expect(Math.min(...checked)).toBeGreaterThan(2);
     }
   },
   60_000 + SEEDS * 20_000,

@@ -11,7 +11,7 @@ const ROOT = join(import.meta.dirname, '../../..');
 const SERVER = `
   import { startServer } from './server/server';
   const [port, dataDir] = process.argv.slice(2);
-  await startServer({ port: Number(port), host: '127.0.0.1', dataDir });
+  await startServer({ port: Number(port), host: '127.0.0.1', dataDir, clientDir: dataDir });
   process.send('ready');
 `;
 
@@ -38,7 +38,7 @@ export async function startKillableServer(): Promise<KillableServer> {
     loader: { '.sql': 'text' },
   });
 
-  const first = await startTestServer({ dataDir });
+  const first = await startTestServer({ dataDir, clientDir: dataDir });
   const user = await first.signUp('writer@example.com');
   const { address } = first;
   await first.close();

@@ -1,0 +1,16 @@
+/** Text that JSON can carry and the database cannot: the character 0, and halves of characters cut in two. */
+const UNSTORABLE = /\\u0000|\\ud[89a-f][0-9a-f]{2}/i;
+
+const storableText = (text: string) => text.replaceAll('\0', '').replace(/\p{Surrogate}/gu, '\ufffd');
+
+function clean(value: unknown): unknown {
+  if (typeof value === 'string') return storableText(value);
+  if (Array.isArray(value)) return value.map(clean);
+  if (typeof value !== 'object' || value === null) return value;
+  return Object.fromEntries(Object.entries(value).map(([key, entry]) => [storableText(key), clean(entry)]));
+}
+
+/** The value as it is, or without what the database would refuse: one such character must not stop all saving. */
+export function storableJson(value: unknown): unknown {
+  return UNSTORABLE.test(JSON.stringify(value) ?? '') ? clean(value) : value;
+}
