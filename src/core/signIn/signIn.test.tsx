@@ -157,8 +157,8 @@ describe('a password-reset link', () => {
     expect(heading()).toBe('Opening your workspace');
   });
 
-  it('that has expired leads to a new one', async () => {
-    const { services } = await openLogin(search);
+  it.each([search, '?recovery=1&error=access_denied'])('that has expired leads to a new one: %s', async (address) => {
+    const { services } = await openLogin(address);
     expect(alert()).toBe(RESET_LINK_INVALID_MESSAGE);
     expect(services.rewriteAddress).toHaveBeenCalledWith('/login');
     expect(screen.getByRole('button', { name: 'Send reset link' })).toBeTruthy();
@@ -187,10 +187,14 @@ describe('returning from a provider', () => {
     expect(heading()).toBe('Opening your workspace');
   });
 
-  it('asks for attention when the person refused there', async () => {
-    await openLogin('?error=access_denied');
+  it.each([
+    ['access_denied', SECURE_SIGN_IN_FAILED_MESSAGE],
+    ['provider_disabled', "Google sign-in isn't set up on this server."],
+  ])('asks for attention when it ended there with %s', async (error, text) => {
+    const getSession = async () => ({ data: { session: null }, error: { message: 'Auth session missing!' } });
+    await openLogin(`?error=${error}&error_description=Call+555-0100`, {}, { getSession });
     expect(heading()).toBe('Sign-In Needs Attention');
-    expect(alert()).toBe(SECURE_SIGN_IN_FAILED_MESSAGE);
+    expect(alert()).toBe(text);
   });
 
   it('says so when the page never left', async () => {

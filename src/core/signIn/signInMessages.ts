@@ -37,6 +37,11 @@ export function sanitizeAuthError(error: unknown, backendName = config.backendPr
   return backendName ? text.replace(withoutCase(backendName), 'secure sign-in') : text;
 }
 
+/** What a provider's refusal means to the person. Its own description comes with the address, where anyone can write it. */
+export function refusalMessage(code: string): string {
+  return code === 'provider_disabled' ? "Google sign-in isn't set up on this server." : SECURE_SIGN_IN_FAILED_MESSAGE;
+}
+
 export function mapSignUpError(error: unknown): string {
   const code = String(field(error, 'code', 'error_code') ?? '').toLowerCase();
   const message = String(textOf(error) || (field(error, 'msg') ?? '')).toLowerCase();

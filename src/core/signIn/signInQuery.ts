@@ -4,6 +4,8 @@ import { isAuthCallbackSearch } from '../deepLinks/nativeUrls';
 export interface SignInQuery {
   isCallback: boolean;
   code: string | null;
+  /** Why a provider or a mailed link gave no code. */
+  refusal: string | null;
   choosesAccount: boolean;
   reauthenticates: boolean;
   addsAccount: boolean;
@@ -18,6 +20,7 @@ export function readSignInQuery(search: string): SignInQuery {
   return {
     isCallback: isAuthCallbackSearch(search),
     code: parameters.get('code'),
+    refusal: parameters.get('error'),
     choosesAccount: parameters.has('choose_account'),
     reauthenticates: parameters.has('reauth_account'),
     addsAccount: parameters.has('add_account'),

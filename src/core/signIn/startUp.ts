@@ -2,7 +2,7 @@ import type { AuthSession, BackendError } from '../backend/types';
 import { errorText } from '../errorText';
 import { resolvePostAuthRedirect, storePostAuthRedirect } from './postAuthRedirect';
 import type { SignInFlow, Step } from './signInFlow';
-import { RESET_LINK_INVALID_MESSAGE, SECURE_SIGN_IN_FAILED_MESSAGE } from './signInMessages';
+import { RESET_LINK_INVALID_MESSAGE, refusalMessage, SECURE_SIGN_IN_FAILED_MESSAGE } from './signInMessages';
 import { readSignInQuery, type SignInQuery } from './signInQuery';
 
 const START_FAILED = 'Unable to start secure sign-in.';
@@ -121,27 +121,29 @@ async function finishSignIn(flow: SignInFlow, step: Step, query: SignInQuery) {
     flow.settle({ mode: 'recovery', phase: 'form', error: null, recoveryEmail });
   };
 
+  const askForNewLink = () => {
+    services.rewriteAddress('/login');
+    const fields = { ...flow.store.getState().fields, password: '', confirmation: '' };
+    flow.settle({ mode: 'forgot', phase: 'form', error: RESET_LINK_INVALID_MESSAGE, fields });
+  };
+
   if (exchange.error) {
     // The same code may have been exchanged by another screen of this app a moment ago.
     const { session } = (await step(services.auth.getSession())).data;
-    if (query.isRecovery) services.rewriteAddress('/login');
-    if (session && services.hasSessionTokens(session)) return enter(session);
-    if (!query.isRecovery) return flow.fail(exchange.error, SECURE_SIGN_IN_FAILED_MESSAGE);
-    const { fields } = flow.store.getState();
-    return flow.settle({
-      mode: 'forgot',
-      phase: 'form',
-      error: RESET_LINK_INVALID_MESSAGE,
-      fields: { ...fields, password: '', confirmation: '' },
-    });
+    if (session && services.hasSessionTokens(session)) {
+      if (query.isRecovery) services.rewriteAddress('/login');
+      return enter(session);
+    }
+    return query.isRecovery ? askForNewLink() : flow.fail(exchange.error, SECURE_SIGN_IN_FAILED_MESSAGE);
   }
   if (exchange.session && services.hasSessionTokens(exchange.session)) return enter(exchange.session);
 
   const isReturning = query.isCallback || now.isCallback || recentNative;
   const current = await step(services.auth.getSession({ forceRefresh: isReturning }));
-  if (current.error) return flow.fail(current.error, SECURE_SIGN_IN_FAILED_MESSAGE);
   const { session } = current.data;
   if (session && services.hasSessionTokens(session)) return enter(session);
+  if (now.refusal !== null) return query.isRecovery ? askForNewLink() : flow.fail(null, refusalMessage(now.refusal));
+  if (current.error) return flow.fail(current.error, SECURE_SIGN_IN_FAILED_MESSAGE);
 
   // No session yet. Where one may still arrive, the screen goes on waiting until the hand-over stalls.
   const isUnderWay = services.isAuthBrowserOpen() || services.isCodeExchangeInProgress();
