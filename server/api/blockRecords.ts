@@ -7,6 +7,14 @@ export const BLOCK_COLUMNS = `id, type, parent_id, database_id, teamspace_id, po
 
 export const PAGE_COLUMNS = `${BLOCK_COLUMNS}, content`;
 
+/** Pages whose parent, or its parent, lies in the trash went there with it. */
+export const BELOW_TRASH = `with recursive gone as (
+    select id from talvo_mindra.blocks where (in_trash or archived) and type in ('page', 'database', 'database_row')
+    union
+    select child.id from talvo_mindra.blocks child join gone on child.parent_id = gone.id
+      where child.type in ('page', 'database', 'database_row')
+  )`;
+
 /** A page as an entry of a list: without its body, which is loaded when the page is opened. */
 export function toListedPage(row: BlockRecord): Omit<PageRecord, 'content'> {
   const { content: _content, ...page } = transformBlockToPage(row);

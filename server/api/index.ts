@@ -1,11 +1,31 @@
 import type { Hono } from 'hono';
 import type { ServerContext } from '../context';
+import { blocks } from './blocks';
+import { changeStream } from './changeStream';
+import { conversation } from './conversation';
+import { databaseQuery } from './databaseQuery';
+import { databaseSchemas } from './databaseSchemas';
+import { databaseViews } from './databaseViews';
 import { type ApiEnv, createFrame } from './frame';
+import { membership } from './membership';
 import { pages } from './pages';
+import { storage } from './storage';
 
 /** The REST API below `/api`: one file a resource, each joined here with `api.route('/', resource(context))`. */
 export function createApi(context: ServerContext): Hono<ApiEnv> {
   const api = createFrame(context);
-  api.route('/', pages(context));
+  for (const resource of [
+    pages,
+    blocks,
+    databaseSchemas,
+    databaseViews,
+    databaseQuery,
+    conversation,
+    storage,
+    changeStream,
+    membership,
+  ]) {
+    api.route('/', resource(context));
+  }
   return api;
 }

@@ -4,7 +4,7 @@ import { asRecord, nonEmptyText } from '../../src/data/jsonRecord';
 import type { BlockRecord, JsonRecord } from '../../src/data/records';
 import type { ServerContext } from '../context';
 import type { Caller, Sql } from '../database';
-import { BLOCK_COLUMNS, PAGE_COLUMNS, toListedPage, toPage } from './blockRecords';
+import { BELOW_TRASH, BLOCK_COLUMNS, PAGE_COLUMNS, toListedPage, toPage } from './blockRecords';
 import { createOnce } from './createOnce';
 import { type ApiEnv, ApiFailure, readBody } from './frame';
 import { applyPageChange } from './pageChanges';
@@ -101,14 +101,6 @@ const SORT_COLUMNS: Readonly<Record<string, string>> = {
   updated_at: 'updated_at',
   created_at: 'created_at',
 };
-
-/** Pages whose parent, or its parent, lies in the trash went there with it. */
-const BELOW_TRASH = `with recursive gone as (
-    select id from talvo_mindra.blocks where (in_trash or archived) and type in ('page', 'database', 'database_row')
-    union
-    select child.id from talvo_mindra.blocks child join gone on child.parent_id = gone.id
-      where child.type in ('page', 'database', 'database_row')
-  )`;
 
 function listQuery(options: Record<string, string>): { text: string; values: unknown[] } {
   const types = (options.pageType ?? options.types ?? 'page,database').split(',').filter((type) => type !== '');

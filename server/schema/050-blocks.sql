@@ -31,7 +31,7 @@ $$;
 
 create table talvo_mindra.blocks (
   -- Made by the client, usually a UUID; text, because a browser without a secure context makes other ids.
-  id text primary key default gen_random_uuid()::text check (id <> ''),
+  id text primary key default gen_random_uuid()::text check (id <> '' and position(chr(31) in id) = 0),
   type text not null,
   parent_id text references talvo_mindra.blocks (id) on delete cascade,
   database_id text references talvo_mindra.blocks (id) on delete cascade,

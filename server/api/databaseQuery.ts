@@ -1,0 +1,144 @@
+import { Hono } from 'hono';
+import { asRecord, nonEmptyText } from '../../src/data/jsonRecord';
+import type { BlockRecord, JsonRecord, PageRecord } from '../../src/data/records';
+import type { DatabaseRow, SchemaProperty } from '../../src/database/engine/types';
+import { normalizeSchemaProperty } from '../../src/database/engine/values';
+import type { ServerContext } from '../context';
+import type { Caller, Sql } from '../database';
+import { BELOW_TRASH, PAGE_COLUMNS, toListedPage, toPage } from './blockRecords';
+import { listProperties } from './databaseSchemas';
+import { type ApiEnv, ApiFailure, readBody } from './frame';
+import { wholeNumber } from './pages';
+import { BegunAnswers, compileQuestion, orderRows, readCursor, readQuestion, writeCursor } from './rowQuery';
+import { holdsText } from './rowSearch';
+import { createRowStore } from './rowStore';
+
+const MAX_LIMIT = 1000;
+
+interface RowPage {
+  rows: Array<DatabaseRow | Omit<PageRecord, 'content'>>;
+  pageInfo: { hasMore: boolean; endCursor: string | null; totalCount: number; limit: number };
+}
+
+export function databaseQuery(context: ServerContext): Hono<ApiEnv> {
+  const api = new Hono<ApiEnv>();
+  const { database } = context;
+  const store = createRowStore(database);
+  const answers = new BegunAnswers();
+
+  api.post('/v1/database-query', async (c) => {
+    const body = await readBody(c);
+    const limit = wholeNumber(body.limit, 100, 1, MAX_LIMIT);
+    const databaseId = nonEmptyText(body.databaseId);
+    if (databaseId) return c.json(await queryRows(c.get('caller'), databaseId, body, limit));
+
+    if (body.scope !== 'workspace') throw new ApiFailure(400, 'The query names no database.', 'no_database');
+    const search = String(body.search ?? '').trim();
+    const rows = search ? await database.asUser(c.get('caller'), (sql) => searchWorkspace(sql, search, limit)) : [];
+    const answer: RowPage = { rows, pageInfo: { hasMore: false, endCursor: null, totalCount: rows.length, limit } };
+    return c.json(answer);
+  });
+
+  async function queryRows(caller: Caller, databaseId: string, body: JsonRecord, limit: number): Promise<RowPage> {
+    const { rows, schema, access } = await database.asUser(caller, async (sql) => ({
+      ...(await readDatabase(sql, databaseId)),
+      rows: await store.rowsOf(sql, caller, databaseId),
+    }));
+    const question = readQuestion(body, context.now());
+    const passes = compileQuestion(question, { schema, access, userId: caller.userId });
+
+    const { time: _now, ...lasting } = question;
+    const asked = { databaseId, userId: caller.userId, ...lasting };
+    const cursor = readCursor(body.cursor);
+    let answer = cursor?.answer ?? '';
+    let place = cursor?.read ?? 0;
+    let order = cursor && answers.find(cursor.answer, asked);
+    if (!order) {
+      order = orderRows(rows.inOrder.filter(passes), question, schema).map((row) => row.id);
+      answer = answers.keep({ question: asked, rowIds: order });
+      // An answer that is no longer known goes on behind the row that the client got last.
+      if (cursor) place = order.indexOf(cursor.last) + 1 || place;
+    }
+
+    const page: DatabaseRow[] = [];
+    for (; place < order.length; place++) {
+      // Rows that went away or no longer match since the answer was begun are left out.
+      const row = rows.find(order[place] ?? '');
+      if (!row || !passes(row)) continue;
+      if (page.length === limit) break;
+      page.push(row);
+    }
+    const hasMore = place < order.length;
+    const last = page.at(-1)?.id ?? '';
+    return {
+      rows: page,
+      pageInfo: {
+        hasMore,
+        endCursor: hasMore ? writeCursor({ answer, read: place, last }) : null,
+        totalCount: order.length,
+        limit,
+      },
+    };
+  }
+
+  return api;
+}
+
+async function readDatabase(sql: Sql, id: string): Promise<{ schema: SchemaProperty[]; access: unknown }> {
+  const [found] = await sql.query<{ properties: JsonRecord }>(
+    `select properties from talvo_mindra.blocks where id = $1 and type = 'database'`,
+    [id],
+  );
+  if (!found) throw new ApiFailure(404, 'This database does not exist, or you have no access to it.', 'not_found');
+  const { metadata, database_access, schema: inline } = found.properties;
+  const stored = await listProperties(sql, id);
+  const schema =
+    stored.length > 0
+      ? stored.map((property) => normalizeSchemaProperty(property))
+      : Object.entries(asRecord(inline)).map(([key, entry]) => normalizeSchemaProperty(asRecord(entry), key));
+  return {
+    schema: [...schema, ...missingSystemProperties(schema)],
+    access: asRecord(metadata).database_access ?? database_access,
+  };
+}
+
+/** Times and authors can be filtered and sorted by, whether or not somebody has shown them as properties yet. */
+function missingSystemProperties(schema: SchemaProperty[]): SchemaProperty[] {
+  return ['created_time', 'created_by', 'last_edited_time', 'last_edited_by']
+    .filter((id) => !schema.some((property) => property.property_id === id))
+    .map((id) => normalizeSchemaProperty({ property_id: id, property_type: id }));
+}
+
+/** Pages, databases and rows that hold the text, those with it in their title first. */
+async function searchWorkspace(sql: Sql, search: string, limit: number): Promise<RowPage['rows']> {
+  const inJson = JSON.stringify(search).slice(1, -1);
+  const pattern = (text: string) => `%${text.replace(/[\\%_]/g, '\\$&')}%`;
+  const found = await sql.query<BlockRecord & { in_title: boolean; in_properties: boolean }>(
+    `${BELOW_TRASH}, pages as (
+       select *, coalesce(talvo_mindra.title_text(coalesce(properties -> 'title', properties -> 'Name')), '') ilike $1 as in_title,
+         properties::text ilike $2 as in_properties
+       from talvo_mindra.blocks
+       where type in ('page', 'database', 'database_row') and not in_trash and not archived
+         and id not in (select id from gone) and coalesce(properties #>> '{metadata,is_template}', '') <> 'true'
+     )
+     select ${PAGE_COLUMNS}, in_title, in_properties from pages
+     where in_title or in_properties or content ilike $2
+     order by in_title desc, in_properties desc, updated_at desc limit $3`,
+    [pattern(search), pattern(inJson), limit],
+  );
+  const wanted = search.toLowerCase();
+  return found.flatMap((row) => {
+    if (row.in_title || holdsText(row.properties, wanted)) return [toListedPage(row)];
+    // The text of a page travels along only where it is what was found.
+    const page = toPage(row);
+    return holdsText(parse(page.content ?? ''), wanted) ? [page] : [];
+  });
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
