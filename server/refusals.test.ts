@@ -1,0 +1,194 @@
+import { connect } from 'node:net';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestServer, type TestServer, type TestUser } from './testing';
+
+let server: TestServer;
+let ada: TestUser;
+let eve: TestUser;
+let clock = 0;
+
+beforeAll(async () => {
+  server = await startTestServer({ now: () => new Date(Date.now() + clock) });
+  ada = await server.signUp('ada@example.com');
+  eve = await server.signUp('eve@example.com');
+  await ada.client.from('blocks').insert({ id: 'diary', type: 'page', properties: { title: 'Diary' } });
+  await ada.client.from('user_settings').insert({ user_id: ada.id, settings: { theme: 'dark' } });
+  await ada.client.from('user_api_keys').insert({ user_id: ada.id, provider: 'claude', api_key: 'sk-1' });
+  await ada.client.storage.from('talvo-mindra-media').upload(`${ada.id}/photo.png`, 'pixels');
+}, 60_000);
+afterAll(() => server.close());
+
+/** Everything of Ada's that somebody could have touched. */
+const belongings = () =>
+  server.context.database.asService(async (sql) => [
+    await sql.query('select * from talvo_mindra.blocks where created_by = $1', [ada.id]),
+    await sql.query('select * from talvo_mindra.user_settings where user_id = $1', [ada.id]),
+    await sql.query('select * from talvo_mindra.user_api_keys where user_id = $1', [ada.id]),
+    await sql.query('select * from talvo_mindra.profiles where id = $1', [ada.id]),
+    await sql.query('select * from shared.app_memberships order by user_id'),
+    await sql.query('select * from storage.objects'),
+    await sql.query('select id, email, encrypted_password, raw_user_meta_data from auth.users order by id'),
+  ]);
+
+/** A request exactly as written: the usual clients tidy paths before they send them. */
+function raw(method: string, path: string, token: string, body = ''): Promise<string> {
+  const { hostname, port } = new URL(server.address);
+  return new Promise((resolve, reject) => {
+    let reply = '';
+    const socket = connect(Number(port), hostname, () =>
+      socket.write(
+        `${method} ${path} HTTP/1.1\r\nHost: ${hostname}:${port}\r\nAuthorization: Bearer ${token}\r\n` +
+          `Content-Type: text/plain\r\nContent-Length: ${body.length}\r\nConnection: close\r\n\r\n${body}`,
+      ),
+    );
+    socket.on('data', (data) => {
+      reply += data;
+    });
+    socket.on('end', () => resolve(reply));
+    socket.on('error', reject);
+  });
+}
+
+const statusOf = async (reply: Promise<{ status: number }>) => (await reply).status;
+const rowsOf = async (query: PromiseLike<{ data: unknown; error: { code: string } | null }>) => {
+  const { data, error } = await query;
+  return error?.code ?? data;
+};
+const forge = (token: string, claims: Record<string, unknown>, header?: unknown) => {
+  const [head = '', payload = '', signature = ''] = token.split('.');
+  const encode = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url');
+  const old = JSON.parse(Buffer.from(payload, 'base64url').toString());
+  return [header ? encode(header) : head, encode({ ...old, ...claims }), header ? '' : signature].join('.');
+};
+const media = (user: TestUser) => user.client.storage.from('talvo-mindra-media');
+const read = (token: string) =>
+  fetch(`${server.address}/api/v1/pages`, { headers: { Authorization: `Bearer ${token}` } });
+
+test.each<[string, () => Promise<unknown>, unknown]>([
+  ["reading another's rows by their id", () => rowsOf(eve.client.from('blocks').select().eq('id', 'diary')), []],
+  ["reading another's page", () => statusOf(eve.api('/v1/pages/diary')), 404],
+  [
+    "changing another's rows",
+    () => rowsOf(eve.client.from('blocks').update({ type: 'x' }).eq('created_by', ada.id).select()),
+    [],
+  ],
+  ["deleting another's rows", () => rowsOf(eve.client.from('blocks').delete().eq('id', 'diary').select()), []],
+  [
+    'writing rows in the name of another',
+    () => rowsOf(eve.client.from('blocks').insert({ id: 'forged', type: 'page', created_by: ada.id })),
+    '42501',
+  ],
+  [
+    "overwriting another's row with an upsert",
+    () => rowsOf(eve.client.from('blocks').upsert({ id: 'diary', type: 'page', created_by: eve.id })),
+    '42501',
+  ],
+  [
+    "taking another's settings over by their key",
+    () => rowsOf(eve.client.from('user_settings').upsert({ user_id: ada.id, settings: {} }, { onConflict: 'user_id' })),
+    '42501',
+  ],
+  ["reading another's keys of outside services", () => rowsOf(eve.client.from('user_api_keys').select()), []],
+  [
+    "changing another's profile",
+    () => rowsOf(eve.client.from('profiles').update({ full_name: 'Eve' }).eq('id', ada.id).select()),
+    [],
+  ],
+  [
+    'making oneself the owner',
+    () =>
+      rowsOf(
+        eve.client
+          .schema('shared' as 'talvo_mindra')
+          .from('app_memberships')
+          .update({ role: 'owner' })
+          .eq('user_id', eve.id),
+      ),
+    '42501',
+  ],
+  ['no token', () => statusOf(fetch(`${server.address}/api/v1/pages`)), 401],
+  ["a token with another's id in it", () => statusOf(read(forge(eve.accessToken, { sub: ada.id }))), 401],
+  [
+    'a token that says it needs no signature',
+    () => statusOf(read(forge(eve.accessToken, { sub: ada.id }, { alg: 'none', typ: 'JWT' }))),
+    401,
+  ],
+  [
+    'a token that has ended',
+    async () => {
+      clock = 3_601_000;
+      const seen = [await statusOf(read(ada.accessToken)), await rowsOf(ada.client.from('blocks').select())];
+      clock = 0;
+      return seen;
+    },
+    [401, 'PGRST301'],
+  ],
+  [
+    'a signed file address in place of a token',
+    () => statusOf(read(server.context.tokens.sign({ purpose: 'file', sub: ada.id }, 60))),
+    401,
+  ],
+  [
+    'filter text that tries to become SQL',
+    () => rowsOf(eve.client.from('blocks').select('id').eq('id', "x' or '1'='1").or('id.eq.x);delete from blocks--')),
+    'PGRST100',
+  ],
+  [
+    'a column name that tries to become SQL',
+    () => rowsOf(eve.client.from('blocks').select('id').eq('id"=\'diary\' or "id', 'x')),
+    'PGRST100',
+  ],
+  [
+    'a type name that tries to become SQL',
+    async () => {
+      const headers = { Authorization: `Bearer ${eve.accessToken}` };
+      const reply = await fetch(`${server.address}/rest/v1/blocks?select=id::text%20from%20pg_user`, { headers });
+      return (await reply.json()).code;
+    },
+    '42704',
+  ],
+  [
+    "an upload to another's folder",
+    async () => (await media(eve).upload(`${ada.id}/photo.png`, 'paint', { upsert: true })).error?.message,
+    expect.stringContaining('row-level security'),
+  ],
+  ["another's file", async () => (await media(eve).download(`${ada.id}/photo.png`)).data, null],
+  [
+    "a signed address for another's file",
+    async () => (await media(eve).createSignedUrl(`${ada.id}/photo.png`, 60)).error?.message,
+    'The resource was not found',
+  ],
+  ["removing another's file", async () => (await media(eve).remove([`${ada.id}/photo.png`])).data, []],
+  [
+    'an upload path that climbs out of the own folder',
+    () => raw('POST', `/storage/v1/object/talvo-mindra-media/${eve.id}/..%2f${ada.id}/photo.png`, eve.accessToken, 'x'),
+    expect.stringMatching(/^HTTP\/1.1 400[\s\S]*Invalid key/),
+  ],
+  [
+    "another's password, by an open session of one's own",
+    () =>
+      statusOf(
+        fetch(`${server.address}/auth/v1/user`, {
+          method: 'PUT',
+          headers: { Authorization: `Bearer ${forge(eve.accessToken, { sub: ada.id })}` },
+          body: JSON.stringify({ password: 'a stolen account' }),
+        }),
+      ),
+    403,
+  ],
+])('%s is refused and changes nothing', async (_, attempt, refusal) => {
+  const before = await belongings();
+  expect(await attempt()).toEqual(refusal);
+  expect(await belongings()).toEqual(before);
+});
+
+test('every open table has access rules', async () => {
+  const bare = await server.context.database.asService((sql) =>
+    sql.query(
+      `select c.oid::regclass::text as name from pg_class c join pg_namespace n on n.oid = c.relnamespace
+       where n.nspname in ('talvo_mindra', 'shared', 'storage') and c.relkind in ('r', 'p') and not c.relrowsecurity
+         and has_table_privilege('authenticated', c.oid, 'select, insert, update, delete')`,
+    ),
+  );
+  expect(bare).toEqual([{ name: 'storage.buckets' }]);
+});
