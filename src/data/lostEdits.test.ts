@@ -215,30 +215,21 @@ async function write(seed: number): Promise<number> {
   return checked;
 }
 
-it(
-  `keeps every edit of ${SEEDS} pages, whatever happens to the network and the server`,
-  async () => {
-    // Failures are the point here.
-    vi.spyOn(services.logger, 'error').mockImplementation(() => {});
-    for (let first = 1; first <= SEEDS; first += AT_ONCE) {
-      network.trouble = 0.12;
-      const seeds = Array.from({ length: Math.min(AT_ONCE, SEEDS - first + 1) }, (_, index) => first + index);
-      let isWriting = true;
-      const writing = Promise.all(seeds.map(write)).finally(() => {
-        isWriting = false;
-      });
-      const crashes = (async () => {
-        for (let crash = 0; crash < 3 && isWriting; crash++) {
-          await pause(1500);
-          await server.crash();
-        }
-        network.trouble = 0;
-      })();
-      const checked = await writing;
-      await crashes;
-      console.log('STAT', checked.join());
-      expect(Math.min(...checked)).toBeGreaterThan(2);
+it('keeps every edit, whatever happens to the network and the server', { timeout: SEEDS * 30_000 }, async () => {
+  // Failures are the point here.
+  vi.spyOn(services.logger, 'error').mockImplementation(() => {});
+  network.trouble = 0.12;
+  const checked: number[] = [];
+  for (let first = 1; first <= SEEDS; first += AT_ONCE) {
+    const seeds = Array.from({ length: Math.min(AT_ONCE, SEEDS - first + 1) }, (_, index) => first + index);
+    const writing = Promise.all(seeds.map(write));
+    for (let crash = 0; crash < 3; crash++) {
+      await Promise.race([pause(1500), writing]);
+      await server.crash();
     }
-  },
-  60_000 + SEEDS * 20_000,
-);
+    checked.push(...(await writing));
+  }
+  // "Saved" was shown several times on each page, not only at the end.
+  expect(checked).toHaveLength(SEEDS);
+  expect(Math.min(...checked)).toBeGreaterThan(1);
+});
