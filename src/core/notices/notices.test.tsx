@@ -1,0 +1,64 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { NotificationProvider, type Notifications, useNotification } from './NotificationProvider';
+
+let notices: Notifications;
+function Probe() {
+  notices = useNotification();
+  return null;
+}
+
+function Update({ version, onClose }: { version: string; onClose: () => void }) {
+  return <button type="button" onClick={onClose}>{`Install ${version}`}</button>;
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  render(
+    <NotificationProvider>
+      <Probe />
+    </NotificationProvider>,
+  );
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+const texts = () => [...document.querySelectorAll('.notification')].map((notice) => notice.textContent);
+
+it('shows notices oldest first, each for its own time', () => {
+  act(() => {
+    notices.showNotification({ message: 'Could not save' });
+    notices.showNotification({ message: 'Saved', type: 'success', duration: 2500 });
+    notices.showNotification({ message: 'Waiting', type: 'warning', duration: 6000 });
+  });
+  expect(texts()).toEqual(['⚠️Could not save×', '✅Saved×', 'Waiting×']);
+  act(() => vi.advanceTimersByTime(2500));
+  expect(texts()).toEqual(['⚠️Could not save×', 'Waiting×']);
+  act(() => vi.advanceTimersByTime(2500));
+  expect(texts()).toEqual(['Waiting×']);
+  fireEvent.click(screen.getByLabelText('Close notification'));
+  expect(texts()).toEqual([]);
+});
+
+it('runs an action once and closes', () => {
+  const onClick = vi.fn();
+  act(() => notices.showNotification({ message: 'Moved', action: { label: 'Undo', onClick } }));
+  fireEvent.click(screen.getByText('Undo'));
+  expect(onClick).toHaveBeenCalledOnce();
+  expect(texts()).toEqual([]);
+});
+
+it('keeps a component until it closes itself or is hidden by its id', () => {
+  act(() => {
+    notices.showNotification({ component: Update, props: { version: '1' } });
+    notices.showNotification({ component: Update, props: { version: '2' } });
+  });
+  act(() => vi.advanceTimersByTime(60_000));
+  fireEvent.click(screen.getByText('Install 1'));
+  expect(screen.queryByText('Install 1')).toBeNull();
+  act(() => notices.hideNotification(2));
+  expect(screen.queryByText('Install 2')).toBeNull();
+});
