@@ -1,10 +1,12 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { PGlite } from '@electric-sql/pglite';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type Database, DatabaseBusyError, openDatabase, type RowChange } from './database';
 import { ensureDatabaseFolder } from './databaseFolder';
 import { preparedDatabase } from './testing';
+import { upkeep } from './upkeep';
 
 const ada = { userId: '00000000-0000-4000-8000-00000000000a', email: null };
 const bob = { userId: '00000000-0000-4000-8000-00000000000b', email: null };
@@ -97,4 +99,20 @@ test('a request that holds the database too long is undone, and the next one has
 test('a transaction inside another one fails at once instead of waiting for ever', async () => {
   const nested = database.asUser(ada, () => database.asUser(ada, (sql) => sql.query('select 1')));
   await expect(nested).rejects.toThrow('inside');
+});
+
+test('upkeep shortens the log and reuses the space of old rows', async () => {
+  await ensureDatabaseFolder(join(folder, 'worn'), await preparedDatabase());
+  const engine = await PGlite.create({ dataDir: join(folder, 'worn') });
+  await engine.exec('create table notes as select n, repeat(md5(n::text), 60) as body from generate_series(1, 5000) n');
+  for (let round = 0; round < 4; round += 1) await engine.exec('update notes set n = n + 1');
+  const size = async () =>
+    (await engine.query<{ size: number }>("select pg_relation_size('notes') as size")).rows[0]?.size;
+  await engine.exec('select pg_stat_force_next_flush()');
+  expect(await upkeep(engine)).toBe(true);
+  const before = await size();
+  await engine.exec('update notes set n = n + 1');
+  expect(await size()).toBe(before);
+  expect(await upkeep(engine)).toBe(false);
+  await engine.close();
 });

@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { PGlite } from '@electric-sql/pglite';
 import { migrate } from './migrations';
+import { syncFolder, upkeep } from './upkeep';
 
 export interface Sql {
   /** Values go into `params`; the text itself never contains anything that came from outside. */
@@ -68,10 +69,11 @@ export class DatabaseBusyError extends Error {
 export interface DatabaseOptions {
   /** How long one request may hold the database; the next ones wait for twice that time. */
   requestTimeoutMs?: number;
-  onListenerError?: (error: unknown) => void;
+  onBackgroundError?: (error: unknown) => void;
 }
 
 const REQUEST_TIMEOUT_MS = 30_000;
+const UPKEEP_MS = 60_000;
 
 /** Times as the JSON functions of PostgreSQL write them, so that a row looks the same through every door. */
 function isoTimestamp(text: string): string {
@@ -90,23 +92,27 @@ export async function openDatabase(folder: string, options: DatabaseOptions = {}
   const engine = await PGlite.create({ dataDir: folder, parsers });
   await engine.exec("set timezone to 'UTC'");
   await migrate(engine);
-  return new PgliteDatabase(engine, options);
+  return new PgliteDatabase(engine, folder, options);
 }
 
 class PgliteDatabase implements Database {
   readonly #engine: PGlite;
+  readonly #folder: string;
   readonly #timeoutMs: number;
-  readonly #onListenerError: (error: unknown) => void;
+  readonly #onBackgroundError: (error: unknown) => void;
   readonly #listeners = new Set<(changes: RowChange[]) => void>();
   readonly #inside = new AsyncLocalStorage<{ open: boolean }>();
   /** Settled when every transaction asked for so far has ended: first come, first served. */
   #turn: Promise<void> = Promise.resolve();
   #closed = false;
 
-  constructor(engine: PGlite, options: DatabaseOptions) {
+  readonly #upkeep = setInterval(() => this.#keepUp(), UPKEEP_MS).unref();
+
+  constructor(engine: PGlite, folder: string, options: DatabaseOptions) {
     this.#engine = engine;
+    this.#folder = folder;
     this.#timeoutMs = options.requestTimeoutMs ?? REQUEST_TIMEOUT_MS;
-    this.#onListenerError = options.onListenerError ?? ((error) => console.error(error));
+    this.#onBackgroundError = options.onBackgroundError ?? ((error) => console.error(error));
   }
 
   asUser<T>(caller: Caller, work: (sql: Sql) => Promise<T>): Promise<T> {
@@ -134,6 +140,7 @@ class PgliteDatabase implements Database {
   async close(): Promise<void> {
     if (this.#closed) return;
     this.#closed = true;
+    clearInterval(this.#upkeep);
     await this.#turn;
     await this.#engine.close();
   }
@@ -144,17 +151,29 @@ class PgliteDatabase implements Database {
       return Promise.reject(new Error('A transaction cannot wait for another one inside itself: pass `sql` on.'));
     }
     const asked = Date.now();
-    const result = this.#turn.then(() => {
+    return this.#next(() => {
       if (Date.now() - asked > 2 * this.#timeoutMs) {
         throw new DatabaseBusyError('The workspace is busy. Please try again.');
       }
       return this.#transaction(work, identity);
     });
+  }
+
+  #next<T>(run: () => Promise<T>): Promise<T> {
+    const result = this.#turn.then(run);
     this.#turn = result.then(
       () => undefined,
       () => undefined,
     );
     return result;
+  }
+
+  async #keepUp(): Promise<void> {
+    try {
+      if (await this.#next(() => upkeep(this.#engine))) await syncFolder(this.#folder);
+    } catch (error) {
+      this.#onBackgroundError(error);
+    }
   }
 
   async #transaction<T>(work: (sql: Sql) => Promise<T>, identity: [string, string] | null): Promise<T> {
@@ -213,7 +232,7 @@ class PgliteDatabase implements Database {
       try {
         listener(changes);
       } catch (error) {
-        this.#onListenerError(error);
+        this.#onBackgroundError(error);
       }
     }
   }

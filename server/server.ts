@@ -97,7 +97,7 @@ async function open(options: ServerOptions, opened: (close: () => unknown) => vo
   const databaseFolder = join(dataDir, 'database');
   await ensureDatabaseFolder(databaseFolder, options.preparedDatabase);
   const database = await openDatabase(databaseFolder, {
-    onListenerError: (error) => log.error('A change was not passed on', error),
+    onBackgroundError: (error) => log.error('The database could not finish its background work', error),
   });
   opened(() => database.close());
   opened(
