@@ -33,7 +33,7 @@ function App({ accountTheme }: { accountTheme?: string }) {
     settings,
     setSettings,
     updateSettings: (changes) => {
-      setSettings((held) => ({ ...held, theme: changes.theme }));
+      setSettings((held) => ({ ...held, theme: String(changes.theme) }));
       return save();
     },
     updateConversationSettings: save,
