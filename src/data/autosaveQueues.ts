@@ -27,7 +27,7 @@ function servicesFor(userId: string): AutosaveServices {
     ...blockWriter,
     savePage: updatePage,
     async authorize() {
-      const { data } = await BackendClient.auth.getSession();
+      const { data } = await BackendClient.auth.ensureFreshSession();
       const current = data.session?.user.id;
       if (userId && current && current !== userId) {
         throw new Error('These edits belong to another account. Switch back to it to save them.');
