@@ -2,14 +2,20 @@ import type { Hono } from 'hono';
 import type { ServerContext } from '../context';
 import { blocks } from './blocks';
 import { changeStream } from './changeStream';
+import { chatSessions } from './chatSessions';
 import { conversation } from './conversation';
 import { databaseQuery } from './databaseQuery';
 import { databaseSchemas } from './databaseSchemas';
 import { databaseViews } from './databaseViews';
 import { type ApiEnv, createFrame } from './frame';
+import { home } from './home';
+import { mediaDownload } from './mediaDownload';
 import { membership } from './membership';
+import { notificationDevices } from './notificationDevices';
 import { pages } from './pages';
+import { reminders } from './reminders';
 import { storage } from './storage';
+import { templates } from './templates';
 
 /** The REST API below `/api`: one file a resource, each joined here with `api.route('/', resource(context))`. */
 export function createApi(context: ServerContext): Hono<ApiEnv> {
@@ -21,6 +27,12 @@ export function createApi(context: ServerContext): Hono<ApiEnv> {
     databaseViews,
     databaseQuery,
     conversation,
+    reminders,
+    notificationDevices,
+    templates,
+    home,
+    chatSessions,
+    mediaDownload,
     storage,
     changeStream,
     membership,

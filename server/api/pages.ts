@@ -80,14 +80,14 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
   return api;
 }
 
-async function findPage(sql: Sql, id: string): Promise<BlockRecord> {
+export async function findPage(sql: Sql, id: string): Promise<BlockRecord> {
   const [page] = await sql.query<BlockRecord>(`select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = $1`, [id]);
   if (!page) throw new ApiFailure(404, 'This page does not exist, or you have no access to it.', 'not_found');
   return page;
 }
 
 /** The content blocks that are rows of their own, oldest first. Pages and rows below the page are no part of its text. */
-function findChildren(sql: Sql, id: string): Promise<BlockRecord[]> {
+export function findChildren(sql: Sql, id: string): Promise<BlockRecord[]> {
   return sql.query<BlockRecord>(
     `select ${BLOCK_COLUMNS}, case when type <> 'database' then content end as content from talvo_mindra.blocks
      where parent_id = $1 and type not in ('page', 'database_row') and not in_trash and not archived
