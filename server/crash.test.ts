@@ -6,6 +6,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ensureDatabaseFolder } from './databaseFolder';
+import { silentLog } from './log';
+import { startServer } from './server';
 import { preparedDatabase } from './testing';
 
 /** More rounds for a longer proof: CRASH_ROUNDS=10. */
@@ -87,5 +89,7 @@ test('a killed server starts again by itself and has every write that it acknowl
     const ids = new Set((await stored.json()).map((row: { id: string }) => row.id));
     expect([...acknowledged].filter((id) => !ids.has(id))).toEqual([]);
   }
+  const second = startServer({ port: 0, host: '127.0.0.1', dataDir: folder, log: silentLog });
+  await expect(second, 'two servers on one folder').rejects.toThrow('already runs');
   console.info(`${acknowledged.size} acknowledged writes survived ${ROUNDS} kills`);
 }, 240_000);
