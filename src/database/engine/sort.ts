@@ -191,7 +191,8 @@ export function orderByKeys(columns: readonly SortColumn[]): Uint32Array {
 /** Numbers made of the keys decide nearly always; only ties look at the keys. */
 function compareByPlace({ keys, descending }: SortColumn): (a: number, b: number) => number {
   const isText = typeof keys.find((key) => key !== null) === 'string';
-  const parts = (isText ? [0, PART_LENGTH] : [0]).map((start) => toNumbers(keys, descending ? -1 : 1, start));
+  const start = isText ? sharedLength(keys) : 0;
+  const parts = (isText ? [start, start + PART_LENGTH] : [start]).map((at) => toNumbers(keys, descending ? -1 : 1, at));
   return (a, b) => {
     for (const numbers of parts) {
       const x = numbers[a] ?? 0;
@@ -204,6 +205,20 @@ function compareByPlace({ keys, descending }: SortColumn): (a: number, b: number
     const second = keys[b] ?? null;
     return first === second ? 0 : compareSortKeys(first, second, descending);
   };
+}
+
+/** How many letters all texts begin with, such as those of a web address: they decide nothing. */
+function sharedLength(keys: readonly SortKey[]): number {
+  let shared: string | undefined;
+  for (const key of keys) {
+    if (typeof key !== 'string') continue;
+    shared ??= key;
+    let length = 0;
+    while (length < shared.length && shared.charCodeAt(length) === key.charCodeAt(length)) length += 1;
+    if (length < shared.length) shared = shared.slice(0, length);
+    if (length === 0) break;
+  }
+  return shared?.length ?? 0;
 }
 
 function toNumbers(keys: readonly SortKey[], sign: number, start: number): Float64Array {
