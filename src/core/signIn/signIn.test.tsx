@@ -157,12 +157,15 @@ describe('a password-reset link', () => {
     expect(heading()).toBe('Opening your workspace');
   });
 
-  it.each([search, '?recovery=1&error=access_denied'])('that has expired leads to a new one: %s', async (address) => {
-    const { services } = await openLogin(address);
-    expect(alert()).toBe(RESET_LINK_INVALID_MESSAGE);
-    expect(services.rewriteAddress).toHaveBeenCalledWith('/login');
-    expect(screen.getByRole('button', { name: 'Send reset link' })).toBeTruthy();
-  });
+  it.each([search, '?recovery=1&error=access_denied', '?recovery=1'])(
+    'that has expired leads to a new one: %s',
+    async (address) => {
+      const { services } = await openLogin(address);
+      expect(alert()).toBe(RESET_LINK_INVALID_MESSAGE);
+      expect(services.rewriteAddress).toHaveBeenCalledWith('/login');
+      expect(screen.getByRole('button', { name: 'Send reset link' })).toBeTruthy();
+    },
+  );
 
   it('that gave no session cannot change the password of whoever is signed in here', async () => {
     const { services } = await openLogin(search, {}, { getSession });

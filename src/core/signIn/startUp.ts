@@ -142,17 +142,22 @@ async function finishSignIn(flow: SignInFlow, step: Step, query: SignInQuery) {
   const current = await step(services.auth.getSession({ forceRefresh: isReturning }));
   const { session } = current.data;
   if (session && services.hasSessionTokens(session)) return enter(session);
-  if (now.refusal !== null) return query.isRecovery ? askForNewLink() : flow.fail(null, refusalMessage(now.refusal));
+
+  const giveUp = (message = SECURE_SIGN_IN_FAILED_MESSAGE) =>
+    query.isRecovery ? askForNewLink() : flow.fail(null, message);
+  if (now.refusal !== null) return giveUp(refusalMessage(now.refusal));
   if (current.error) return flow.fail(current.error, SECURE_SIGN_IN_FAILED_MESSAGE);
 
   // No session yet. Where one may still arrive, the screen goes on waiting until the hand-over stalls.
   const isUnderWay = services.isAuthBrowserOpen() || services.isCodeExchangeInProgress();
   if (isReturning) {
     const nativeStillAtWork = recentNative && !now.isCallback && !exchange.attempted;
-    if (!isUnderWay && !nativeStillAtWork) flow.fail(null, SECURE_SIGN_IN_FAILED_MESSAGE);
+    if (!isUnderWay && !nativeStillAtWork) giveUp();
   } else if (services.wasAuthBrowserRecentlyFinished()) {
-    flow.fail(null, SECURE_SIGN_IN_FAILED_MESSAGE);
+    giveUp();
   } else if (!flow.oauthStarted && !isUnderWay) {
-    flow.settle({ phase: 'form' });
+    // A new password needs a session to go with it.
+    if (query.isRecovery) askForNewLink();
+    else flow.settle({ phase: 'form' });
   }
 }
