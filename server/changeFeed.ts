@@ -76,10 +76,19 @@ export async function createChangeFeed(database: Database, log: Log): Promise<Ch
     for (const { caller, listeners } of [...followers.values()]) {
       try {
         const readable = await database.asUser(caller, (sql) => readableChanges(sql, rules, changes));
-        if (readable.length > 0) for (const listener of listeners) listener(readable);
+        if (readable.length > 0) for (const listener of listeners) passOn(listener, readable);
       } catch (error) {
-        log.error('A change was not passed on', error);
+        log.error('A change could not be judged', error);
       }
+    }
+  }
+
+  /** One broken connection must not keep the news from the others. */
+  function passOn(listener: (changes: RowChange[]) => void, changes: RowChange[]): void {
+    try {
+      listener(changes);
+    } catch (error) {
+      log.error('A change was not passed on', error);
     }
   }
 

@@ -12,6 +12,8 @@ try {
     clientDir: join(dirname(fileURLToPath(import.meta.url)), '../client'),
     settings: process.env,
   });
+  // A request that failed unnoticed is no reason to leave everybody without their workspace.
+  process.on('unhandledRejection', (error) => console.error('Something failed unnoticed', error));
   let stopping = false;
   const stop = async () => {
     if (stopping) return;

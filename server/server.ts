@@ -133,7 +133,8 @@ async function open(options: ServerOptions, opened: (close: () => unknown) => vo
   const catalogue = await database.asService((sql) => readCatalogue(sql, OPEN_SCHEMAS));
   opened(serveRealtime(server, context));
   const client = await clientFiles(options.clientDir);
-  listener = getRequestListener(createApp(context, catalogue, client).fetch);
+  // Before the first request, while no upload can be half-way.
   await removeLostFiles(context);
+  listener = getRequestListener(createApp(context, catalogue, client).fetch);
   return context;
 }

@@ -15,10 +15,12 @@ export function changeStream(context: ServerContext): Hono<ApiEnv> {
       throw new ApiFailure(403, 'This channel belongs to somebody else.', 'forbidden');
     }
     const encoder = new TextEncoder();
+    let open = true;
     let stop = () => {};
     const body = new ReadableStream<Uint8Array>({
       start(controller) {
         const send = (text: string) => {
+          if (!open) return;
           if (context.sessions.callerOf(caller.accessToken ?? '')) return controller.enqueue(encoder.encode(text));
           stop();
           controller.close();
@@ -34,6 +36,7 @@ export function changeStream(context: ServerContext): Hono<ApiEnv> {
         });
         const timer = setInterval(() => send(': ping\n\n'), PING_MS);
         stop = () => {
+          open = false;
           clearInterval(timer);
           unfollow();
         };

@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises';
+import { request } from 'node:http';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
 
 let server: TestServer;
@@ -39,6 +40,25 @@ test('a file is uploaded once, replaced only when asked to, listed, and removed 
   expect((await icons.list(ada.id)).data).toEqual([]);
   expect(await filesOnDisk()).toEqual([]);
 });
+
+test.each(['image/png', 'multipart/form-data; boundary=x'])(
+  'an upload as %s that breaks off leaves nothing',
+  async (type) => {
+    const before = await filesOnDisk();
+    await new Promise<void>((resolve) => {
+      const headers = { Authorization: `Bearer ${ada.accessToken}`, 'Content-Type': type, 'Content-Length': 1000 };
+      const upload = request(`${server.address}/storage/v1/object/talvo-mindra-media/${ada.id}/half.png`, {
+        method: 'POST',
+        headers,
+      });
+      upload.on('error', () => resolve());
+      upload.write('--x\r\nContent-Disposition: form-data; name=""; filename="a"\r\n\r\nhalf of it');
+      setTimeout(() => upload.destroy(), 200);
+    });
+    await vi.waitFor(async () => expect(await filesOnDisk()).toEqual(before));
+    expect((await ada.client.storage.from('talvo-mindra-media').list(ada.id)).data).toEqual([]);
+  },
+);
 
 test('a signed address opens its own file until it ends, in parts, and as a download', async () => {
   const recordings = ada.client.storage.from('talvo-mindra-recordings');
