@@ -12,7 +12,7 @@ import { OPEN_SCHEMAS } from './backend/tables/routes';
 import { createChangeFeed } from './changeFeed';
 import { clientFiles } from './clientFiles';
 import type { ServerContext } from './context';
-import { openDatabase } from './database';
+import { type Database, openDatabase } from './database';
 import { ensureDatabaseFolder } from './databaseFolder';
 import { lockFolder } from './folderLock';
 import { consoleLog, type Log } from './log';
@@ -94,19 +94,20 @@ async function open(options: ServerOptions, opened: (close: () => unknown) => vo
   server.keepAliveTimeout = 65_000;
   const port = await listen(server, options.port, host);
 
+  let database: Database | undefined;
+  opened(async () => {
+    await new Promise((resolve) => {
+      server.close(resolve);
+      server.closeAllConnections();
+    });
+    await database?.close();
+  });
+
   const databaseFolder = join(dataDir, 'database');
   await ensureDatabaseFolder(databaseFolder, options.preparedDatabase);
-  const database = await openDatabase(databaseFolder, {
+  database = await openDatabase(databaseFolder, {
     onBackgroundError: (error) => log.error('The database could not finish its background work', error),
   });
-  opened(() => database.close());
-  opened(
-    () =>
-      new Promise((resolve) => {
-        server.close(resolve);
-        server.closeAllConnections();
-      }),
-  );
 
   const tokens = createTokens(await readSecret(dataDir), now);
   const sessions = await database.asService((sql) => sql.query<{ id: string }>('select id from auth.sessions'));
