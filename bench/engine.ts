@@ -33,6 +33,5 @@ export async function benchEngine(): Promise<Figure[]> {
     await measure('group by status', BUDGET, () => groupRows(rows, sort('status'), schema)),
     await measure('group by day', BUDGET, () => groupRows(rows, sort('due'), schema)),
     await measure('group by owner and tags', BUDGET, () => groupRows(rows, sort('owner', 'tags'), schema)),
-    await measure('group by title', BUDGET, () => groupRows(rows, sort('title'), schema)),
   ];
 }

@@ -188,22 +188,29 @@ export function orderByKeys(columns: readonly SortColumn[]): Uint32Array {
   });
 }
 
-/** Numbers made of the keys decide nearly always; only ties look at the keys. */
+/** Numbers made of the keys decide nearly always; only what they cannot tell apart is compared itself. */
 function compareByPlace({ keys, descending }: SortColumn): (a: number, b: number) => number {
   const isText = typeof keys.find((key) => key !== null) === 'string';
   const start = isText ? sharedLength(keys) : 0;
   const parts = (isText ? [start, start + PART_LENGTH] : [start]).map((at) => toNumbers(keys, descending ? -1 : 1, at));
+  const end = start + parts.length * PART_LENGTH;
+  const isCovered = keys.every((key) =>
+    typeof key === 'string' ? key.length <= end : typeof key !== 'object' || !key,
+  );
+  const compareThem = (a: number, b: number) => {
+    const first = keys[a] ?? null;
+    const second = keys[b] ?? null;
+    return first === second ? 0 : compareSortKeys(first, second, descending);
+  };
   return (a, b) => {
     for (const numbers of parts) {
       const x = numbers[a] ?? 0;
       const y = numbers[b] ?? 0;
       if (x < y) return -1;
       if (x > y) return 1;
-      if (x !== y) break;
+      if (x !== y) return compareThem(a, b);
     }
-    const first = keys[a] ?? null;
-    const second = keys[b] ?? null;
-    return first === second ? 0 : compareSortKeys(first, second, descending);
+    return isCovered ? 0 : compareThem(a, b);
   };
 }
 
