@@ -7,6 +7,7 @@ import { conversation } from './conversation';
 import { databaseQuery } from './databaseQuery';
 import { databaseSchemas } from './databaseSchemas';
 import { databaseViews } from './databaseViews';
+import { pageExport } from './export/pageExport';
 import { type ApiEnv, createFrame } from './frame';
 import { home } from './home';
 import { mediaDownload } from './mediaDownload';
@@ -22,6 +23,7 @@ export function createApi(context: ServerContext): Hono<ApiEnv> {
   const api = createFrame(context);
   for (const resource of [
     pages,
+    pageExport,
     blocks,
     databaseSchemas,
     databaseViews,

@@ -1,0 +1,178 @@
+import { asRecord, isPlainRecord, nonEmptyText } from '../../../src/data/jsonRecord';
+import type { EditorBlock, JsonRecord, RichTextSpan } from '../../../src/data/records';
+import { extractTitleFromProperty } from '../../../src/data/titles';
+import { codeMarkupToText } from '../../../src/editor/model/codeText';
+
+export interface Run {
+  text: string;
+  bold?: boolean;
+  italic?: boolean;
+  underline?: boolean;
+  strikethrough?: boolean;
+  code?: boolean;
+  href?: string;
+}
+
+/** What a page says, part by part, without the forms in which blocks store it. Each format writes these parts. */
+export type Part =
+  | { kind: 'heading'; level: 1 | 2 | 3; runs: Run[] }
+  | { kind: 'text'; runs: Run[] }
+  | { kind: 'item'; marker: 'bullet' | 'number' | 'done' | 'open'; number: number; depth: number; runs: Run[] }
+  | { kind: 'quote'; runs: Run[] }
+  | { kind: 'code'; language: string; text: string }
+  | { kind: 'divider' }
+  | { kind: 'image'; address: string; caption: string }
+  | { kind: 'table'; rows: string[][] };
+
+export interface Links {
+  /** The address of a page; of one that is exported along, its file. */
+  page(id: string): string;
+  /** The address under which the reader of the export finds a file. */
+  file(address: string): string;
+  /** The rows of a database that stands inside the page, as texts. */
+  table(databaseId: string): string[][] | null;
+}
+
+const SAFE_ADDRESS = /^(https?:|mailto:|tel:)/i;
+
+function toRun(span: RichTextSpan, links: Links): Run {
+  const { text, bold, italic, underline, strikethrough, code, href, page_id } = span;
+  const address = page_id ? links.page(page_id) : href && SAFE_ADDRESS.test(href) ? href : undefined;
+  return { text, bold, italic, underline, strikethrough, code, ...(address ? { href: address } : {}) };
+}
+
+/** Where a block's file lies; nothing that could run as a script counts. */
+function fileAddress(block: EditorBlock, properties: JsonRecord): string | null {
+  const address = (nonEmptyText(block.url) ?? nonEmptyText(properties.url) ?? '').trim();
+  return /^(https?:|data:image\/|\/(?!\/))/i.test(address) ? address : null;
+}
+
+const isSpan = (value: unknown): value is RichTextSpan => isPlainRecord(value) && typeof value.text === 'string';
+const isBlock = (value: unknown): value is EditorBlock => isPlainRecord(value) && typeof value.type === 'string';
+
+const ITEM_MARKERS: Readonly<Record<string, 'bullet' | 'number'>> = {
+  'bulleted-list': 'bullet',
+  bulleted_list_item: 'bullet',
+  'list-item': 'bullet',
+  list_item: 'bullet',
+  'numbered-list': 'number',
+  numbered_list_item: 'number',
+};
+
+export function toParts(blocks: readonly unknown[], links: Links, depth = 0): Part[] {
+  const parts: Part[] = [];
+  /** The number of the next item at each depth; anything but a deeper item begins anew. */
+  const numbers = new Map<number, number>();
+  for (const block of blocks.filter(isBlock)) {
+    const own = partsOf(block, links, depth);
+    const [first] = own;
+    if (first?.kind === 'item') {
+      for (const level of numbers.keys()) if (level > first.depth) numbers.delete(level);
+      if (first.marker === 'number') first.number = (numbers.get(first.depth) ?? 0) + 1;
+      numbers.set(first.depth, first.marker === 'number' ? first.number : 0);
+    } else {
+      numbers.clear();
+    }
+    parts.push(...own);
+  }
+  return parts;
+}
+
+function partsOf(block: EditorBlock, links: Links, depth: number): Part[] {
+  const properties = asRecord(block.properties);
+  const children: readonly unknown[] = Array.isArray(block.children) ? block.children : [];
+  const runs = children.filter(isSpan).map((span) => toRun(span, links));
+  const plainText = runs.map((run) => run.text).join('');
+  const inner = () => toParts(children, links, depth + 1);
+
+  const marker = ITEM_MARKERS[block.type];
+  if (marker) {
+    const indent = depth + (Number(properties.indent) || 0);
+    return [{ kind: 'item', marker, number: 1, depth: indent, runs }, ...toParts(children, links, indent + 1)];
+  }
+  switch (block.type) {
+    case 'heading-1':
+    case 'heading-2':
+    case 'heading-3': {
+      const level = block.type === 'heading-1' ? 1 : block.type === 'heading-2' ? 2 : 3;
+      return [{ kind: 'heading', level, runs }];
+    }
+    case 'to_do':
+    case 'todo':
+    case 'checkbox':
+      return [
+        { kind: 'item', marker: properties.checked === true ? 'done' : 'open', number: 0, depth, runs },
+        ...inner(),
+      ];
+    case 'quote':
+      return [{ kind: 'quote', runs }];
+    case 'callout': {
+      const icon = nonEmptyText(properties.icon) ?? nonEmptyText(block.emoji);
+      return [{ kind: 'quote', runs: icon ? [{ text: `${icon} ` }, ...runs] : runs }];
+    }
+    case 'toggle': {
+      const body = codeMarkupToText(nonEmptyText(block.content) ?? '').trim();
+      const summary = runs.length > 0 ? runs : [{ text: nonEmptyText(block.summary) ?? '' }];
+      return [
+        { kind: 'text', runs: summary },
+        ...(body ? [{ kind: 'text' as const, runs: [{ text: body }] }] : []),
+        ...inner(),
+      ];
+    }
+    case 'code':
+      return [{ kind: 'code', language: nonEmptyText(block.language) ?? '', text: codeMarkupToText(plainText) }];
+    case 'divider':
+      return [{ kind: 'divider' }];
+    case 'table':
+      return [{ kind: 'table', rows: tableRows(block) }];
+    case 'image': {
+      const address = fileAddress(block, properties);
+      return address ? [{ kind: 'image', address: links.file(address), caption: plainText }] : [];
+    }
+    case 'file':
+    case 'audio':
+    case 'video':
+    case 'embed':
+      return fileParts(block, properties, links);
+    case 'page_link':
+    case 'bookmark':
+    case 'link_preview': {
+      const page = nonEmptyText(properties.page_id);
+      const href = page ? links.page(page) : (nonEmptyText(properties.url) ?? '');
+      const title = extractTitleFromProperty(properties.title);
+      return [{ kind: 'text', runs: [SAFE_ADDRESS.test(href) || page ? { text: title, href } : { text: title }] }];
+    }
+    case 'database':
+    case 'database_embed': {
+      const id = nonEmptyText(block.database_id) ?? nonEmptyText(properties._databaseReferenced) ?? block.id;
+      const rows = links.table(id);
+      return rows ? [{ kind: 'table', rows }] : [];
+    }
+    case 'table_of_contents':
+      return [];
+    case 'column_list':
+    case 'column':
+    case 'synced_block':
+      return toParts(children, links, depth);
+    default:
+      return [...(runs.length > 0 ? [{ kind: 'text' as const, runs }] : []), ...inner()];
+  }
+}
+
+function fileParts(block: EditorBlock, properties: JsonRecord, links: Links): Part[] {
+  const address = fileAddress(block, properties);
+  if (!address) return [];
+  const name =
+    nonEmptyText(block.name) ?? nonEmptyText(block.fileName) ?? nonEmptyText(properties.sourceName) ?? address;
+  const href = links.file(address);
+  const description = nonEmptyText(block.description);
+  return [{ kind: 'text', runs: [{ text: name, href }, ...(description ? [{ text: `: ${description}` }] : [])] }];
+}
+
+function tableRows(block: EditorBlock): string[][] {
+  const rows = (Array.isArray(block.rows) ? block.rows : []).map((row) => (Array.isArray(row) ? row.map(String) : []));
+  const headers = Array.isArray(block.headers) ? block.headers.map(String) : [];
+  // The first row repeats the headers.
+  const repeats = headers.length > 0 && JSON.stringify(rows[0]) === JSON.stringify(headers);
+  return headers.length > 0 && !repeats ? [headers, ...rows] : rows;
+}

@@ -1,0 +1,111 @@
+import { normalizeBlockContent } from '../../../src/data/blockContent';
+import { asRecord } from '../../../src/data/jsonRecord';
+import { mergePageChildrenIntoContent } from '../../../src/data/pageRecords';
+import type { BlockRecord, EditorBlock } from '../../../src/data/records';
+import { isRowVisibleToUser, normalizeDatabaseAccessConfig } from '../../../src/database/engine/access';
+import { buildExportTable } from '../../../src/database/engine/exportTable';
+import type { DatabaseRow, SchemaProperty } from '../../../src/database/engine/types';
+import { normalizeSchemaProperty } from '../../../src/database/engine/values';
+import type { Caller, Sql } from '../../database';
+import { PAGE_COLUMNS, toPage } from '../blockRecords';
+import { ApiFailure } from '../frame';
+import { PROPERTY_COLUMNS, type StoredProperty } from '../relationProperties';
+
+/** A page with all that is needed to write it, read in one go. */
+export interface ExportedPages {
+  root: BlockRecord;
+  titleOf(page: BlockRecord): string;
+  blocksOf(page: BlockRecord): EditorBlock[];
+  /** Pages, databases and rows directly below a page. */
+  pagesBelow(page: BlockRecord): BlockRecord[];
+  isDatabase(id: string): boolean;
+  schemaOf(databaseId: string): SchemaProperty[];
+  rowsOf(databaseId: string): DatabaseRow[];
+  /** The properties' names and then one line for each row. */
+  tableOf(databaseId: string): string[][];
+}
+
+/** Reads a page, the databases in it with their rows and, when asked, everything below. */
+export async function readExportedPages(
+  sql: Sql,
+  caller: Caller,
+  id: string,
+  withSubpages: boolean,
+): Promise<ExportedPages> {
+  const blocks = await sql.query<BlockRecord & { created_at: string }>(
+    `with recursive tree as (
+       select id, type from talvo_mindra.blocks where id = $1
+       union
+       select child.id, child.type from talvo_mindra.blocks child join tree on child.parent_id = tree.id
+       where not child.in_trash and not child.archived
+         and coalesce(child.properties #>> '{metadata,is_template}', '') <> 'true'
+         and ($2 or tree.id = $1 or tree.type not in ('page', 'database_row'))
+     )
+     select ${PAGE_COLUMNS} from talvo_mindra.blocks where id in (select id from tree)
+     order by position nulls last, created_at, id`,
+    [id, withSubpages],
+  );
+  const byId = new Map(blocks.map((block) => [block.id, block]));
+  const root = byId.get(id);
+  if (!root) throw new ApiFailure(404, 'This page does not exist, or you have no access to it.', 'not_found');
+  const below = new Map<string | null, BlockRecord[]>();
+  for (const block of blocks) {
+    const siblings = below.get(block.parent_id);
+    if (siblings) siblings.push(block);
+    else below.set(block.parent_id, [block]);
+  }
+
+  const databases = blocks.filter((block) => block.type === 'database').map((block) => block.id);
+  const described = root.database_id ? [...databases, root.database_id] : databases;
+  const properties = await sql.query<StoredProperty>(
+    `select ${PROPERTY_COLUMNS} from talvo_mindra.database_schemas where database_id = any($1::text[])
+     order by property_position, property_id`,
+    [described],
+  );
+  const related = await sql.query<{ page: string; property: string; titles: string[] }>(
+    `select link.from_page_id as page, relation.from_property_id as property,
+       array_agg(talvo_mindra.title_text(target.properties -> 'title') order by link.created_time) as titles
+     from talvo_mindra.relations relation
+     join talvo_mindra.relation_links link on link.relation_id = relation.id
+     join talvo_mindra.blocks target on target.id = link.to_page_id and not target.in_trash
+     where relation.from_database_id = any($1::text[]) and link.from_page_id = any($2::text[]) group by 1, 2`,
+    [described, [...byId.keys()]],
+  );
+  for (const { page, property, titles } of related) {
+    const row = byId.get(page);
+    if (row) row.properties = { ...row.properties, [property]: titles };
+  }
+
+  const isPage = ({ type }: BlockRecord) => ['page', 'database', 'database_row'].includes(type);
+  const schemaOf = (databaseId: string) =>
+    properties.filter((entry) => entry.database_id === databaseId).map((entry) => normalizeSchemaProperty(entry));
+  const rowsOf = (databaseId: string): DatabaseRow[] => {
+    const config = accessOf(byId.get(databaseId), schemaOf(databaseId));
+    return (below.get(databaseId) ?? []).filter(
+      (row) => row.type === 'database_row' && isRowVisibleToUser({ row, userId: caller.userId, config }),
+    );
+  };
+  return {
+    root,
+    titleOf: (page) => toPage(page).title,
+    blocksOf: (page) => {
+      const children = (below.get(page.id) ?? []).filter((block) => !isPage(block) || block.type === 'database');
+      children.sort((one, other) => one.created_at.localeCompare(other.created_at));
+      const { content } = mergePageChildrenIntoContent(toPage(page), children);
+      return normalizeBlockContent(content, { recoverImages: false });
+    },
+    pagesBelow: (page) =>
+      (page.type === 'database' ? rowsOf(page.id) : (below.get(page.id) ?? []))
+        .flatMap((entry) => byId.get(entry.id) ?? [])
+        .filter(isPage),
+    isDatabase: (databaseId) => databases.includes(databaseId),
+    schemaOf,
+    rowsOf,
+    tableOf: (databaseId) => buildExportTable(rowsOf(databaseId), schemaOf(databaseId)),
+  };
+}
+
+export function accessOf(database: BlockRecord | undefined, schema: SchemaProperty[]) {
+  const { metadata, database_access } = asRecord(database?.properties);
+  return normalizeDatabaseAccessConfig(asRecord(metadata).database_access ?? database_access, schema);
+}

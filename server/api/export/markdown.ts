@@ -1,0 +1,74 @@
+import type { Part, Run } from './document';
+
+/** Characters that would begin a mark inside a line. */
+const escapeText = (text: string) => text.replace(/[\\`*_[\]<>~|]/g, '\\$&');
+
+/** Marks touch their text: blanks at its ends stay outside of them. */
+function wrap(text: string, mark: string): string {
+  const [, before = '', inner = '', after = ''] = text.match(/^(\s*)([\s\S]*?)(\s*)$/) ?? [];
+  return inner === '' ? text : `${before}${mark}${inner}${mark}${after}`;
+}
+
+export function runsToMarkdown(runs: Run[]): string {
+  return runs
+    .map(({ text, bold, italic, strikethrough, code, href }) => {
+      let result = code ? wrap(text, text.includes('`') ? '``' : '`') : escapeText(text);
+      if (strikethrough) result = wrap(result, '~~');
+      if (italic) result = wrap(result, '*');
+      if (bold) result = wrap(result, '**');
+      return href ? `[${result}](${encodeAddress(href)})` : result;
+    })
+    .join('')
+    .replace(/\r?\n/g, '  \n');
+}
+
+const encodeAddress = (address: string) =>
+  address.replace(/[\s()<>]/g, encodeURIComponent).replace(/[()]/g, (mark) => `%${mark.charCodeAt(0).toString(16)}`);
+
+const cell = (text: string) => text.replaceAll('\\', '\\\\').replaceAll('|', '\\|').replace(/\r?\n/g, '<br>');
+
+export function tableToMarkdown([header = [], ...rows]: string[][]): string {
+  const line = (cells: string[]) => `| ${cells.join(' | ')} |`;
+  return [header.map(cell), header.map(() => '---'), ...rows.map((row) => row.map(cell))].map(line).join('\n');
+}
+
+function partToMarkdown(part: Part): string {
+  switch (part.kind) {
+    case 'heading':
+      // The page's title is the first heading.
+      return `${'#'.repeat(part.level + 1)} ${runsToMarkdown(part.runs)}`;
+    case 'text':
+      // A line that begins like a heading or an item must not become one.
+      return runsToMarkdown(part.runs).replace(
+        /^(\s*)([#+-]|\d+[.)])(?=\s)/gm,
+        (_, blanks, mark: string) => `${blanks}${mark.slice(0, -1)}\\${mark.slice(-1)}`,
+      );
+    case 'item': {
+      const mark = { bullet: '-', number: `${part.number}.`, done: '- [x]', open: '- [ ]' }[part.marker];
+      return `${'    '.repeat(part.depth)}${mark} ${runsToMarkdown(part.runs)}`;
+    }
+    case 'quote':
+      return `> ${runsToMarkdown(part.runs).replaceAll('\n', '\n> ')}`;
+    case 'code': {
+      const fence = part.text.includes('```') ? '````' : '```';
+      return `${fence}${part.language}\n${part.text}\n${fence}`;
+    }
+    case 'divider':
+      return '---';
+    case 'image':
+      return `![${escapeText(part.caption)}](${encodeAddress(part.address)})`;
+    case 'table':
+      return tableToMarkdown(part.rows);
+  }
+}
+
+export function toMarkdown(title: string, parts: Part[]): string {
+  let text = `# ${escapeText(title)}\n`;
+  let previous: Part | undefined;
+  for (const part of parts) {
+    const joins = part.kind === 'item' && previous?.kind === 'item';
+    text += `${joins ? '' : '\n'}${partToMarkdown(part)}\n`;
+    previous = part;
+  }
+  return text;
+}

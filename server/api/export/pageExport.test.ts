@@ -1,0 +1,229 @@
+import { inflateSync } from 'node:zlib';
+import { strFromU8, unzipSync } from 'fflate';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import type { PageRecord } from '../../../src/data/records';
+import { parseCsvText } from '../../../src/database/engine/csvText';
+import { startTestServer, type TestServer, type TestUser } from '../../testing';
+
+let server: TestServer;
+let anna: TestUser;
+let pictureAddress: string;
+
+beforeAll(async () => {
+  server = await startTestServer();
+  anna = await server.signUp('anna@example.com');
+  pictureAddress = await uploadPicture();
+});
+afterAll(() => server.close());
+
+async function send<Reply = PageRecord>(method: string, path: string, body?: unknown): Promise<Reply> {
+  const reply = await anna.api(path, { method, body });
+  const answer = await reply.json();
+  expect(reply.status, JSON.stringify(answer)).toBeLessThan(300);
+  return answer;
+}
+async function exportPage(id: string, query: string): Promise<Buffer> {
+  const reply = await anna.api(`/v1/pages/${id}/export?${query}`);
+  expect(reply.status).toBe(200);
+  return Buffer.from(await reply.arrayBuffer());
+}
+async function exportArchive(id: string, format: string): Promise<Record<string, string>> {
+  const entries = unzipSync(await exportPage(id, `format=${format}&include_children=true`));
+  return Object.fromEntries(Object.entries(entries).map(([name, content]) => [name, strFromU8(content)]));
+}
+
+/** A picture of one dot, stored as the editor stores pictures. */
+async function uploadPicture(): Promise<string> {
+  const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+  const path = `${anna.id}/images/dot.png`;
+  const reply = await fetch(`${server.address}/storage/v1/object/talvo-mindra-media/${path}`, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${anna.accessToken}`, 'Content-Type': 'image/png' },
+    body: Buffer.from(dot, 'base64'),
+  });
+  expect(reply.status).toBe(200);
+  return `${server.address}/api/platform/storage/media/view?path=${encodeURIComponent(path)}`;
+}
+
+const block = (type: string, text: string, more: object = {}) => ({
+  id: crypto.randomUUID(),
+  type,
+  children: [{ text }],
+  ...more,
+});
+
+const BLOCKS = [
+  block('heading-1', 'Überblick Жизнь'),
+  {
+    ...block('paragraph', ''),
+    children: [
+      { text: 'Read ' },
+      { text: 'this', bold: true, href: 'https://example.com/a(b)' },
+      { text: ' *now* <b>' },
+    ],
+  },
+  { ...block('bulleted-list', 'Outer'), children: [{ text: 'Outer' }, block('bulleted-list', 'Inner')] },
+  block('numbered-list', 'One'),
+  block('numbered-list', 'Two'),
+  block('to_do', 'Packed', { properties: { checked: true } }),
+  block('code', 'if (a &lt; b) {}', { language: 'javascript' }),
+  {
+    id: 't',
+    type: 'table',
+    headers: ['A', 'B'],
+    rows: [
+      ['A', 'B'],
+      ['1|2', 'x'],
+    ],
+  },
+  block('file', '', { url: 'javascript:alert(1)', name: 'Trap' }),
+];
+
+it('writes a page as Markdown and as HTML that stands alone', async () => {
+  const picture = { ...block('image', 'A dot'), url: pictureAddress };
+  const page = await send('POST', '/v1/pages', { title: 'Trip', content: JSON.stringify([...BLOCKS, picture]) });
+  const newer = { ...BLOCKS[3], parent_id: page.id, properties: { children: [{ text: 'First' }] } };
+  await send('POST', '/v1/blocks', newer);
+
+  expect(String(await exportPage(page.id, 'format=md'))).toBe(`# Trip
+
+## Überblick Жизнь
+
+Read [**this**](https://example.com/a%28b%29) \\*now\\* \\<b\\>
+
+- Outer
+    - Inner
+1. First
+2. Two
+- [x] Packed
+
+\`\`\`javascript
+if (a < b) {}
+\`\`\`
+
+| A | B |
+| --- | --- |
+| 1\\|2 | x |
+
+![A dot](${picture.url})
+`);
+  const html = String(await exportPage(page.id, 'format=html'));
+  expect(html).toContain('<strong>this</strong></a> *now* &lt;b&gt;</p>');
+  expect(html).toContain('<ul><li>Outer<ul><li>Inner</li></ul></li></ul><ol><li>First</li><li>Two</li></ol>');
+  expect(html).toContain('<img src="data:image/png;base64,iVBOR');
+  expect(html).not.toContain('javascript:');
+});
+
+/** The characters that a reader of a PDF can copy out of it. */
+function readableCharacters(pdf: Buffer): string {
+  const streams = pdf.toString('latin1').matchAll(/stream\r?\n([\s\S]*?)\r?\nendstream/g);
+  let characters = '';
+  for (const [, stream = ''] of streams) {
+    let text: string;
+    try {
+      text = inflateSync(Buffer.from(stream, 'latin1')).toString('latin1');
+    } catch {
+      continue;
+    }
+    if (!text.includes('beginbfrange')) continue;
+    for (const [, code = ''] of text.matchAll(/<([0-9a-f]{4})>/gi))
+      characters += String.fromCharCode(Number.parseInt(code, 16));
+  }
+  return characters;
+}
+
+it('writes a PDF with letters beyond the Latin ones, pictures and long tables', async () => {
+  const picture = { ...block('image', 'A dot'), url: pictureAddress };
+  const table = {
+    id: 'long',
+    type: 'table',
+    rows: Array.from({ length: 120 }, (_, row) => [`Row ${row}`, 'x'.repeat(80)]),
+  };
+  const content = JSON.stringify([...BLOCKS, picture, table, block('quote', 'Ωμέγα ☑')]);
+  const page = await send('POST', '/v1/pages', { title: 'Żółć', content });
+  const pdf = await exportPage(page.id, 'format=pdf');
+  expect(pdf.subarray(0, 5).toString()).toBe('%PDF-');
+  expect(pdf.toString('latin1').match(/\/Type \/Page\b/g)?.length).toBeGreaterThan(2);
+  expect(pdf.toString('latin1')).toContain('/Subtype /Image');
+  const characters = readableCharacters(pdf);
+  for (const character of 'ŻółćЖизньΩμέγα☑') expect(characters).toContain(character);
+});
+
+it('writes a database as a table that can be read back', async () => {
+  const database = await send('POST', '/v1/pages', { title: 'Books', type: 'database' });
+  const options = [{ id: 'read', name: 'Read, twice' }];
+  const properties = [
+    { property_id: 'title', property_name: 'Name', property_type: 'title' },
+    { property_id: 'state', property_name: 'State', property_type: 'status', property_config: { options } },
+    { property_id: 'notes', property_name: 'Notes', property_type: 'text' },
+    {
+      property_id: 'like',
+      property_name: 'Like',
+      property_type: 'relation',
+      property_config: { database_id: database.id },
+    },
+  ].map((property, property_position) => ({ ...property, property_position }));
+  await send('PUT', `/database-schema/${database.id}/reorder`, { properties });
+  const addRow = (title: string, notes: string) =>
+    send('POST', '/v1/blocks', {
+      type: 'database_row',
+      database_id: database.id,
+      properties: { title, notes, state: 'read' },
+    });
+  const first = await addRow('Жизнь', 'two "lines"\nand; more');
+  const second = await addRow('Emma', '');
+  const pairs = [{ from_page_id: first.id, to_page_id: second.id }];
+  await send('POST', '/database-schema/relations/links', { property_id: 'like', action: 'add', pairs });
+
+  const expected = [
+    { Name: 'Жизнь', State: 'Read, twice', Notes: 'two "lines"\nand; more', Like: 'Emma' },
+    { Name: 'Emma', State: 'Read, twice', Notes: '', Like: '' },
+  ];
+  expect(parseCsvText(String(await exportPage(database.id, 'format=csv'))).records).toEqual(expected);
+
+  await send('PUT', `/v1/pages/${first.id}`, { content: JSON.stringify([block('paragraph', 'Chapter one')]) });
+  const archive = await exportArchive(database.id, 'csv');
+  expect(Object.keys(archive).sort()).toEqual(['Books.csv', 'Books/Emma.md', 'Books/Жизнь.md']);
+  expect(parseCsvText(archive['Books.csv'] ?? '').records).toEqual(expected);
+  expect(archive['Books/Жизнь.md']).toContain('Chapter one');
+  expect(archive['Books/Жизнь.md']).toContain('| State | Read, twice |');
+});
+
+it('packs subpages and files into an archive whose links lead from one to the other', async () => {
+  const page = await send('POST', '/v1/pages', { title: 'Trip/2026' });
+  const day = await send('POST', '/v1/pages', { title: 'Day', parent_id: page.id });
+  const sameDay = await send('POST', '/v1/pages', { title: 'Day', parent_id: page.id });
+  const gone = await send('POST', '/v1/pages', { title: 'Gone', parent_id: page.id });
+  await send('DELETE', `/v1/pages/${gone.id}`);
+  const picture = { ...block('image', ''), url: pictureAddress };
+  await send('PUT', `/v1/pages/${sameDay.id}`, { content: JSON.stringify([picture]) });
+  const link = { id: 'l', type: 'page_link', properties: { page_id: sameDay.id, title: 'Second day' } };
+  const back = { ...block('paragraph', ''), children: [{ text: 'Back', page_id: page.id }] };
+  await send('PUT', `/v1/pages/${page.id}`, { content: JSON.stringify([link]) });
+  await send('PUT', `/v1/pages/${day.id}`, { content: JSON.stringify([back]) });
+
+  const archive = await exportArchive(page.id, 'md');
+  expect(Object.keys(archive).sort()).toEqual([
+    'Trip-2026.md',
+    'Trip-2026/Day 2.md',
+    'Trip-2026/Day.md',
+    'files/1-dot.png',
+  ]);
+  expect(archive['Trip-2026.md']).toContain('[Second day](Trip-2026/Day%202.md)');
+  expect(archive['Trip-2026/Day.md']).toContain('[Back](../Trip-2026.md)');
+  expect(archive['Trip-2026/Day 2.md']).toContain('![](../files/1-dot.png)');
+});
+
+it('says what a page can be exported as, and keeps closed databases in', async () => {
+  const page = await send('POST', '/v1/pages', { title: 'Page' });
+  const refused = await anna.api(`/v1/pages/${page.id}/export?format=csv`);
+  expect([refused.status, await refused.json()]).toEqual([
+    400,
+    { error: 'This page cannot be exported as "csv".', suggestion: 'Choose Markdown, HTML or PDF.' },
+  ]);
+  const metadata = { database_access: { can_export: false } };
+  const database = await send('POST', '/v1/pages', { type: 'database', metadata });
+  expect((await anna.api(`/v1/pages/${database.id}/export?format=csv`)).status).toBe(403);
+  const ben = await server.signUp('ben@example.com');
+  expect((await ben.api(`/v1/pages/${page.id}/export`)).status).toBe(404);
+});

@@ -1,0 +1,205 @@
+import { readFile } from 'node:fs/promises';
+import { posix } from 'node:path';
+import { zipSync } from 'fflate';
+import { Hono } from 'hono';
+import type { BlockRecord } from '../../../src/data/records';
+import { buildCsvExport, buildExportTable } from '../../../src/database/engine/exportTable';
+import { fileOf, findObject } from '../../backend/storage/objects';
+import type { ServerContext } from '../../context';
+import type { Caller } from '../../database';
+import type { ApiEnv } from '../frame';
+import { storedFile } from '../mediaDownload';
+import { type Links, type Part, toParts } from './document';
+import { accessOf, type ExportedPages, readExportedPages } from './exportedPages';
+import { toHtml } from './html';
+import { toMarkdown } from './markdown';
+import { toPdf } from './pdf';
+
+const TYPES = {
+  md: 'text/markdown; charset=utf-8',
+  html: 'text/html; charset=utf-8',
+  pdf: 'application/pdf',
+  csv: 'text/csv; charset=utf-8',
+} as const;
+type Format = keyof typeof TYPES;
+
+const isFormat = (text: string): text is Format => Object.hasOwn(TYPES, text);
+
+export function pageExport(context: ServerContext): Hono<ApiEnv> {
+  const api = new Hono<ApiEnv>();
+
+  api.get('/v1/pages/:id/export', async (c) => {
+    const caller = c.get('caller');
+    const format = c.req.query('format') ?? 'md';
+    const withSubpages = c.req.query('include_children') === 'true';
+    const pages = await context.database.asUser(caller, (sql) =>
+      readExportedPages(sql, caller, c.req.param('id'), withSubpages),
+    );
+    const isDatabase = pages.root.type === 'database';
+    if (!isFormat(format) || (format === 'csv' && !isDatabase)) {
+      const suggestion = `Choose Markdown, HTML${isDatabase ? ', PDF or CSV' : ' or PDF'}.`;
+      return c.json({ error: `This page cannot be exported as "${format}".`, suggestion }, 400);
+    }
+    if (isDatabase && !accessOf(pages.root, []).can_export) {
+      const suggestion = 'Its access settings can change that.';
+      return c.json({ error: 'This database is closed for exports.', suggestion, code: 'export_closed' }, 403);
+    }
+
+    const exporter = new Exporter(context, caller, pages, format);
+    const body = withSubpages ? await exporter.archive() : await exporter.single();
+    return c.body(new Uint8Array(body), 200, { 'Content-Type': withSubpages ? 'application/zip' : TYPES[format] });
+  });
+
+  return api;
+}
+
+interface EmbeddedFile {
+  content: Buffer;
+  type: string;
+  /** Its place in an archive. */
+  path: string;
+}
+
+const MAX_FILE_BYTES = 50 * 1024 * 1024;
+const MAX_FILES_BYTES = 400 * 1024 * 1024;
+
+class Exporter {
+  readonly #files = new Map<string, EmbeddedFile | null>();
+  #fileBytes = 0;
+
+  constructor(
+    readonly context: ServerContext,
+    readonly caller: Caller,
+    readonly pages: ExportedPages,
+    readonly format: Format,
+  ) {}
+
+  single(): Promise<Buffer> {
+    return this.#write(this.pages.root, null);
+  }
+
+  /** The page beside a folder of its name that holds its subpages, and so on below. */
+  async archive(): Promise<Uint8Array> {
+    const paths = new Map<string, string>();
+    const order: BlockRecord[] = [];
+    const place = (page: BlockRecord, folder: string, taken: Set<string>) => {
+      if (paths.has(page.id)) return;
+      const name = uniqueName(fileName(this.pages.titleOf(page)), taken);
+      paths.set(page.id, `${folder}${name}.${this.#formatOf(page)}`);
+      order.push(page);
+      const names = new Set<string>();
+      for (const below of this.pages.pagesBelow(page)) place(below, `${folder}${name}/`, names);
+    };
+    place(this.pages.root, '', new Set(['files']));
+
+    const entries: Record<string, Uint8Array> = {};
+    for (const page of order) entries[paths.get(page.id) ?? ''] = await this.#write(page, paths);
+    for (const file of this.#files.values()) if (file) entries[file.path] = file.content;
+    return zipSync(entries, { level: 6, mtime: this.context.now() });
+  }
+
+  /** Only databases are tables; the pages beside them in an archive are texts. */
+  #formatOf(page: BlockRecord): Format {
+    return this.format === 'csv' && page.type !== 'database' ? 'md' : this.format;
+  }
+
+  async #write(page: BlockRecord, paths: Map<string, string> | null): Promise<Buffer> {
+    const { pages } = this;
+    const format = this.#formatOf(page);
+    if (format === 'csv') {
+      // The mark at the start tells spreadsheets that the text is Unicode.
+      return Buffer.from(`\ufeff${buildCsvExport(pages.rowsOf(page.id), pages.schemaOf(page.id))}`);
+    }
+    const folder = posix.dirname(paths?.get(page.id) ?? '');
+    const addresses = new Set<string>();
+    const links: Links = {
+      page: (id) => {
+        const path = format === 'pdf' ? undefined : paths?.get(id);
+        return path
+          ? relativeAddress(folder, path)
+          : `${this.context.addresses.own}/files/editor/${encodeURIComponent(id)}`;
+      },
+      file: (stored) => {
+        const address = new URL(stored, this.context.addresses.own).href;
+        addresses.add(address);
+        return address;
+      },
+      table: (id) => (pages.isDatabase(id) ? pages.tableOf(id) : null),
+    };
+    const parts = [...this.#propertyParts(page), ...toParts(pages.blocksOf(page), links)];
+    if (page.type === 'database') parts.push({ kind: 'table', rows: pages.tableOf(page.id) });
+
+    const pictures = new Map<string, Buffer>();
+    const replaced = new Map<string, string>();
+    for (const address of addresses) {
+      const file = await this.#readFile(address);
+      if (!file) continue;
+      if (/^image\/(png|jpeg)$/.test(file.type)) pictures.set(address, file.content);
+      if (format !== 'pdf' && paths) replaced.set(address, relativeAddress(folder, file.path));
+      else if (format === 'html' && file.type.startsWith('image/')) {
+        replaced.set(address, `data:${file.type};base64,${file.content.toString('base64')}`);
+      }
+    }
+    const title = pages.titleOf(page);
+    if (format === 'pdf') return toPdf(title, parts, pictures);
+    const shown = withAddresses(parts, replaced);
+    return Buffer.from(format === 'html' ? toHtml(title, shown) : toMarkdown(title, shown));
+  }
+
+  /** The values of a row stand above its text. */
+  #propertyParts(page: BlockRecord): Part[] {
+    if (page.type !== 'database_row' || !page.database_id) return [];
+    const schema = this.pages.schemaOf(page.database_id).filter((property) => property.property_type !== 'title');
+    const [names = [], values = []] = buildExportTable([page], schema);
+    const lines = names.map((name, index) => [name, values[index] ?? '']).filter(([, value]) => value !== '');
+    return lines.length > 0 ? [{ kind: 'table', rows: [['Property', 'Value'], ...lines] }] : [];
+  }
+
+  /** A file of this workspace that the page shows; null for one from elsewhere, or one too large to go along. */
+  async #readFile(address: string): Promise<EmbeddedFile | null> {
+    const known = this.#files.get(address);
+    if (known !== undefined) return known;
+    let file: EmbeddedFile | null = null;
+    const place = storedFile(address);
+    const object = place && (await findObject(this.context, this.caller, place.bucket, place.path).catch(() => null));
+    if (object && object.metadata.size <= MAX_FILE_BYTES && this.#fileBytes + object.metadata.size <= MAX_FILES_BYTES) {
+      this.#fileBytes += object.metadata.size;
+      const name = fileName(posix.basename(object.name));
+      const content = await readFile(fileOf(this.context, object));
+      file = { content, type: object.metadata.mimetype, path: `files/${this.#files.size + 1}-${name}` };
+    }
+    this.#files.set(address, file);
+    return file;
+  }
+}
+
+/** A title as a name that every file system takes. */
+function fileName(title: string): string {
+  const name = title
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the characters to replace
+    .replace(/[\u0000-\u001f\u007f<>:"/\\|?*]+/g, '-')
+    .replace(/^[\s.]+|[\s.]+$/g, '');
+  return [...name].slice(0, 80).join('').trim() || 'Untitled';
+}
+
+function uniqueName(name: string, taken: Set<string>): string {
+  let unique = name;
+  for (let number = 2; taken.has(unique.toLowerCase()); number++) unique = `${name} ${number}`;
+  taken.add(unique.toLowerCase());
+  return unique;
+}
+
+const relativeAddress = (folder: string, path: string) =>
+  posix.relative(folder, path).split('/').map(encodeURIComponent).join('/');
+
+function withAddresses(parts: Part[], replaced: Map<string, string>): Part[] {
+  if (replaced.size === 0) return parts;
+  return parts.map((part) => {
+    if (part.kind === 'image') return { ...part, address: replaced.get(part.address) ?? part.address };
+    if (!('runs' in part)) return part;
+    return {
+      ...part,
+      runs: part.runs.map((run) => (run.href ? { ...run, href: replaced.get(run.href) ?? run.href } : run)),
+    };
+  });
+}
