@@ -1,7 +1,7 @@
 import './kit/base.css';
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { lazy } from 'react';
 import { createRoot } from 'react-dom/client';
+import { createPart } from './core/AppPart';
 import { AppRoot } from './core/AppRoot';
 import { bootstrapNativeAuthStorage } from './core/auth/sessionLayer';
 import { registerNativeDeepLinkRouter } from './core/deepLinks/deepLinkRouter';
@@ -13,7 +13,7 @@ import { isDesktopShell, isMobileShell } from './platform/shells';
 /** The first screen waits at most this long for the shell's record of who is signed in. */
 const SHELL_PATIENCE_MS = 5000;
 
-const ProtectedRoutes = lazy(async () => ({ default: (await import('./shell')).ProtectedRoutes }));
+const signedInApp = createPart(async () => (await import('./shell')).ProtectedRoutes);
 
 installConsoleNoiseFilter();
 startErrorReporting().catch((error: unknown) => logger.error('Error reporting could not start:', error));
@@ -27,7 +27,7 @@ function start(): void {
   registerNativeDeepLinkRouter();
   root.render(
     <QueryClientProvider client={queryClient}>
-      <AppRoot SignedInApp={ProtectedRoutes} />
+      <AppRoot signedInApp={signedInApp} />
     </QueryClientProvider>,
   );
 }

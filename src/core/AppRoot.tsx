@@ -1,6 +1,7 @@
-import { type ComponentType, useEffect } from 'react';
+import { useEffect } from 'react';
 import { BrowserRouter } from 'react-router';
 import { AppErrorBoundary } from './AppErrorBoundary';
+import type { LoadablePart } from './AppPart';
 import { AppRouter } from './AppRouter';
 import { ensureAnalyticsSessionId } from './analytics/analyticsSession';
 import { AuthProvider } from './auth/AuthProvider';
@@ -11,7 +12,7 @@ import { installStaleAssetReload } from './startUp/staleAssetReload';
 import { ThemeProvider } from './theme/ThemeProvider';
 
 /** Everything that is there whoever is signed in, around the application that fits. */
-export function AppRoot({ SignedInApp }: { SignedInApp: ComponentType }) {
+export function AppRoot({ signedInApp }: { signedInApp: LoadablePart }) {
   useEffect(() => {
     migrateStoredModelSettings();
     ensureAnalyticsSessionId();
@@ -25,7 +26,7 @@ export function AppRoot({ SignedInApp }: { SignedInApp: ComponentType }) {
           <SettingsProvider>
             <ThemeProvider>
               <BrowserRouter useTransitions={false}>
-                <AppRouter SignedInApp={SignedInApp} />
+                <AppRouter signedInApp={signedInApp} />
               </BrowserRouter>
             </ThemeProvider>
           </SettingsProvider>

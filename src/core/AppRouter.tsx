@@ -1,5 +1,6 @@
-import { type ComponentType, lazy, Suspense, useEffect } from 'react';
+import { Suspense, useEffect, useSyncExternalStore } from 'react';
 import { useLocation } from 'react-router';
+import { AppPart, createPart, type LoadablePart } from './AppPart';
 import { authTrace } from './auth/authTrace';
 import { readStoredSession } from './auth/sessionLayer';
 import { hasSessionTokens } from './auth/sessionRules';
@@ -8,7 +9,8 @@ import type { AuthUser } from './backend/types';
 import { installDesktopLinks } from './startUp/desktopLinks';
 import { WaitingScreen } from './WaitingScreen';
 
-const SignedOutRoutes = lazy(async () => ({ default: (await import('./signIn/SignedOutRoutes')).SignedOutRoutes }));
+const signedOutApp = createPart(async () => (await import('./signIn/SignedOutRoutes')).SignedOutRoutes);
+const WAITING_FOR_PART = <WaitingScreen title="Loading your workspace" text="Preparing TalvoMindra..." />;
 
 /** Another key is another person: everything the signed-in application held is dropped. */
 export function shellKeyOf(user: Partial<AuthUser> | null | undefined): string {
@@ -22,11 +24,17 @@ export function isSignInAddress({ pathname, search }: { pathname: string; search
   return pathname === '/login' && ['recovery', 'add_account', 'choose_account'].some((key) => query.get(key) === '1');
 }
 
+/** Another tab may sign in or out at any time. */
+function followStorage(onChange: () => void): () => void {
+  window.addEventListener('storage', onChange);
+  return () => window.removeEventListener('storage', onChange);
+}
+
 /** Shows the signed-out or the signed-in application. */
-export function AppRouter({ SignedInApp }: { SignedInApp: ComponentType }) {
+export function AppRouter({ signedInApp }: { signedInApp: LoadablePart }) {
   const { user, loading } = useAuth();
   const location = useLocation();
-  const stored = readStoredSession();
+  const stored = useSyncExternalStore(followStorage, readStoredSession);
   const isSignedIn = user !== null || hasSessionTokens(stored);
   const shellKey = shellKeyOf(user ?? stored?.user);
 
@@ -36,12 +44,22 @@ export function AppRouter({ SignedInApp }: { SignedInApp: ComponentType }) {
     authTrace('AppRouter shell state', { loading, hasAuthenticatedShell: isSignedIn, activeShellKey: shellKey, path });
   }, [loading, isSignedIn, shellKey]);
 
-  if (loading && !isSignedIn) {
+  // Most likely needed next, so it travels while the session is still being looked for.
+  const isWaiting = loading && !isSignedIn;
+  useEffect(() => {
+    if (isWaiting) signedOutApp.load().catch(() => {});
+  }, [isWaiting]);
+
+  if (isWaiting) {
     return <WaitingScreen title="Starting TalvoMindra" text="Checking your secure session..." />;
   }
   return (
-    <Suspense fallback={<WaitingScreen title="Loading your workspace" text="Preparing TalvoMindra..." />}>
-      {isSignedIn && !isSignInAddress(location) ? <SignedInApp key={shellKey} /> : <SignedOutRoutes />}
+    <Suspense fallback={WAITING_FOR_PART}>
+      {isSignedIn && !isSignInAddress(location) ? (
+        <AppPart key={shellKey} part={signedInApp} waiting={WAITING_FOR_PART} />
+      ) : (
+        <AppPart key="signed-out" part={signedOutApp} waiting={WAITING_FOR_PART} />
+      )}
     </Suspense>
   );
 }

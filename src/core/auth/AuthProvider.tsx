@@ -6,7 +6,6 @@ import { BackendClient } from '../backend/BackendClient';
 import type { BackendResult } from '../backend/types';
 import { createAuthState } from './authState';
 import {
-  findRememberedAccount,
   getActiveSession,
   loadStoredSession,
   startSessionVisibilityRefresh,
@@ -40,14 +39,7 @@ function forgetWatchContext(): void {
 }
 
 export function AuthProvider({ children }: { children: ReactNode }) {
-  const [auth] = useState(() =>
-    createAuthState({
-      backend: BackendClient,
-      getActiveSession,
-      loadStoredSession,
-      isRemembered: (accountId) => findRememberedAccount(accountId) !== null,
-    }),
-  );
+  const [auth] = useState(() => createAuthState({ backend: BackendClient, getActiveSession, loadStoredSession }));
   useEffect(() => auth.start(), [auth]);
   const state = useStore(auth.store);
 

@@ -220,7 +220,7 @@ export function createAccounts({ client, passingClient, sessions, store, mirror,
 
   /** A session of the newest remembered account, when no other can be found; null when there is nothing to say. */
   const recover = async (): Promise<SessionResult | null> => {
-    if (isLogoutInProgress()) return null;
+    if (isLogoutInProgress() || store.read().length === 0) return null;
     const session = sessions.active();
     if (Date.now() < pausedUntil && session?.access_token) return { data: { session }, error: null };
     return recovering();

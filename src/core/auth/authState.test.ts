@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { AuthEventListener, AuthSession } from '../backend/types';
 import { createAuthState } from './authState';
-import { isLogoutInProgress, markLogoutInProgress } from './logoutFlag';
+import { markLogoutInProgress } from './logoutFlag';
 
 const sessionOf = (id: string): AuthSession => ({
   access_token: `${id}-access`,
@@ -16,7 +16,6 @@ let send: AuthEventListener;
 /** Answers the role lookups in the order in which a test wants them answered. */
 let roles: Map<string, (role: string | null) => void>;
 let recovered: AuthSession | null;
-let remembered: string[];
 let stop: () => void;
 
 function startWith(session: AuthSession | null) {
@@ -43,7 +42,6 @@ function startWith(session: AuthSession | null) {
     backend: backend as Parameters<typeof createAuthState>[0]['backend'],
     getActiveSession: () => null,
     loadStoredSession: () => null,
-    isRemembered: (id) => remembered.includes(id),
   });
   stop = auth.start();
   return auth.store;
@@ -53,7 +51,6 @@ beforeEach(() => {
   sessionStorage.clear();
   roles = new Map();
   recovered = null;
-  remembered = ['ada', 'bob'];
 });
 afterEach(() => stop());
 
@@ -91,16 +88,6 @@ it.each([
   send('SIGNED_OUT', null);
   await settle();
   expect(store.getState().user?.id).toBe(user);
-});
-
-it('follows a sign-out in another tab instead of bringing another account back', async () => {
-  const store = startWith(sessionOf('ada'));
-  await settle();
-  recovered = sessionOf('bob');
-  remembered = ['bob'];
-  send('SIGNED_OUT', null);
-  await settle();
-  expect([store.getState().user, isLogoutInProgress()]).toEqual([null, true]);
 });
 
 it('an update without a session changes something only while signing out', async () => {

@@ -4,7 +4,7 @@ import { isMobileShell } from '../../platform/shells';
 import type { AuthSession, AuthUser, Backend } from '../backend/types';
 import { errorText } from '../errorText';
 import { authTrace } from './authTrace';
-import { isLogoutInProgress, markLogoutInProgress } from './logoutFlag';
+import { isLogoutInProgress } from './logoutFlag';
 import { AUTH_BROWSER_FINISHED_EVENT, AUTH_SESSION_UPDATED_EVENT } from './sessionEvents';
 import { accountIdOfUser } from './sessionRules';
 import type { AuthRole, AuthState } from './useAuth';
@@ -15,8 +15,6 @@ export interface AuthStateParts {
   backend: Pick<Backend, 'auth' | 'schema'>;
   getActiveSession: () => AuthSession | null;
   loadStoredSession: () => AuthSession | null;
-  /** Whether this device remembers the account: a sign-out in another tab has forgotten it. */
-  isRemembered: (accountId: string) => boolean;
 }
 
 /** A session without a user that can be named is nobody's. */
@@ -24,7 +22,7 @@ const userOf = (session: AuthSession | null | undefined): AuthUser | null =>
   session && accountIdOfUser(session.user) ? session.user : null;
 
 /** Follows every source that knows who is signed in, and looks up the user's role. */
-export function createAuthState({ backend, getActiveSession, loadStoredSession, isRemembered }: AuthStateParts) {
+export function createAuthState({ backend, getActiveSession, loadStoredSession }: AuthStateParts) {
   const store = createStore<AuthState>(() => ({ user: null, role: 'user', loading: true, roleLoading: true }));
 
   const readRole = async (userId: string): Promise<AuthRole> => {
@@ -69,7 +67,7 @@ export function createAuthState({ backend, getActiveSession, loadStoredSession, 
   const findSession = async (): Promise<void> => {
     const { auth } = backend;
     let { data, error } = await auth.getSession();
-    if (error || !userOf(data.session)) {
+    if (!userOf(data.session) && loadStoredSession()) {
       const forced = await auth.getSession({ forceRefresh: true }).catch(() => null);
       if (userOf(forced?.data.session)) {
         data = forced?.data ?? data;
@@ -83,13 +81,6 @@ export function createAuthState({ backend, getActiveSession, loadStoredSession, 
   };
 
   const recoverFromSignOut = async (): Promise<void> => {
-    const accountId = accountIdOfUser(store.getState().user);
-    if (accountId && !isRemembered(accountId)) {
-      // Signed out in another tab: this one must not bring a session back either.
-      markLogoutInProgress();
-      setUser(null);
-      return;
-    }
     const recovered = await backend.auth.recoverNativeForegroundSession().catch(() => null);
     const user = userOf(recovered?.data.session);
     if (user) {

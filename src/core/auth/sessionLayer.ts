@@ -48,7 +48,6 @@ export const { isCodeExchangeInProgress } = signIn;
 export const {
   clearPending: clearPendingAccountAuth,
   clearLastAttempt: clearLastAccountAuthAttempt,
-  find: findRememberedAccount,
   pendingAddAccount,
   pendingReauthentication,
   lastAttempt,

@@ -9,7 +9,7 @@ import type { AccountStore } from './accountStore';
 import { authTrace } from './authTrace';
 import type { HostedAuth } from './hostedAuth';
 import { AUTH_TOKEN_KEY, AUTH_USER_KEY } from './keys';
-import { isLogoutInProgress } from './logoutFlag';
+import { isLogoutInProgress, markLogoutInProgress } from './logoutFlag';
 import type { AuthMirror } from './mirror';
 import { dispatchAuthSessionUpdated } from './sessionEvents';
 import {
@@ -40,7 +40,7 @@ export function asBackendError(error: unknown): BackendError {
 export interface SessionParts {
   client: Pick<HostedAuth, 'getSession' | 'refreshSession' | 'onAuthStateChange'>;
   mirror: Pick<AuthMirror, 'bootstrap' | 'storage'>;
-  accounts: Pick<AccountStore, 'remember'>;
+  accounts: Pick<AccountStore, 'remember' | 'find'>;
   /** Asks the remembered accounts for a session when there is none left; null when they have no answer. */
   recover: () => Promise<SessionResult | null>;
 }
@@ -165,8 +165,10 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
   async function getSession({ force, forceRefresh, refreshIfNeeded }: SessionOptions = {}): Promise<SessionResult> {
     await ensureReady();
     const candidate = active ?? stored();
+    // The client reads the same storage: where that is empty, it would find nothing either.
+    if (!candidate) return (await recover()) ?? found(null);
     if (force || forceRefresh) return refresh();
-    if (refreshIfNeeded && candidate && hasSessionTokens(candidate)) {
+    if (refreshIfNeeded && hasSessionTokens(candidate)) {
       if (needsRefresh(candidate)) return refresh();
       setActive(candidate);
       return found(candidate);
@@ -216,6 +218,8 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
       if (event === 'TOKEN_REFRESHED') accounts.remember(session);
       setActive(session);
     } else if (event === 'SIGNED_OUT') {
+      // Signing out forgets the account before anything else, so here another tab has signed out on purpose.
+      if (active && !accounts.find(active.user.id)) markLogoutInProgress();
       const kept = isLogoutInProgress() ? null : stored();
       setActive(kept && hasSessionTokens(kept) ? kept : null);
     }
