@@ -12,6 +12,7 @@ import {
   resolvePageSort,
   resolvePageTypes,
   sortPagesStable,
+  WHOLE_LIST_PAGE_SIZE,
 } from './pageListRules';
 import { transformBlockToPage } from './pageRecords';
 import type { BlockRecord, PageRecord } from './records';
@@ -43,19 +44,23 @@ export function fetchNativePageListViaApi(address: string, force = false): Promi
 /** Every write of a page makes the stored lists old. */
 export const clearNativePageListCache = (): void => pageLists.clear();
 
-/** Collects pages of results until one is not full; the same items again would go on for ever. */
+/**
+ * Collects pages of results until one is not full; the same items again would go on for ever. A server may give fewer
+ * items at once than were asked for, but never fewer than 500 while there are more.
+ */
 async function collect<Item extends { id: string }>(
   size: number,
   fetchAll: boolean,
   load: (offset: number) => Promise<Item[]>,
 ): Promise<Item[]> {
   const items = new Map<string, Item>();
-  for (let offset = 0; ; offset += size) {
+  for (let offset = 0; ; ) {
     const found = await load(offset);
     const known = items.size;
     for (const item of found) if (!items.has(item.id)) items.set(item.id, item);
-    if (!fetchAll || found.length < size) return [...items.values()];
+    if (!fetchAll || found.length < Math.min(size, PAGE_SIZE)) return [...items.values()];
     if (items.size === known) throw new Error(NO_PROGRESS);
+    offset += found.length;
   }
 }
 
@@ -104,7 +109,8 @@ export async function hydrateMissingDatabaseParentsFromRows(
 
 export async function getAllPagesViaApi(options: PageListOptions = {}): Promise<PageRecord[]> {
   const { parentId, limit, fetchAll = false, force = false, favoritesOnly } = options;
-  const size = parentId === 'root' ? Math.max(limit ?? 0, PAGE_SIZE) : limit || PAGE_SIZE;
+  const usualSize = fetchAll ? WHOLE_LIST_PAGE_SIZE : PAGE_SIZE;
+  const size = parentId === 'root' ? Math.max(limit ?? usualSize, PAGE_SIZE) : limit || usualSize;
   const address = listAddress(options, size);
   const items = await collect(size, fetchAll, (offset) =>
     fetchNativePageListViaApi(offset === 0 ? address : `${address}&offset=${offset}`, force),

@@ -32,6 +32,8 @@ export interface PageListOptions {
 }
 
 export const PAGE_SIZE = 500;
+/** Whole lists come in large pieces: each piece costs the server as much as the whole. */
+export const WHOLE_LIST_PAGE_SIZE = 5000;
 
 export function resolvePageTypes({ pageType, types, includeDatabaseRowsInGlobalList }: PageListOptions): string[] {
   if (pageType) return [pageType];
