@@ -159,7 +159,8 @@ export function sortRows<Row extends DatabaseRow>(
     columns.map(({ property, descending }) => {
       const read = compileOrderedAccessor(property);
       const toKey = compileSortKey(property, context);
-      return { keys: rows.map((row) => toKey(read(row))), descending };
+      const keyOf = (row: Row) => toKey(read(row));
+      return { keys: isNumeric(property) ? readNumbers(rows, keyOf) : rows.map(keyOf), descending };
     }),
   );
   const sorted: Row[] = [];
@@ -170,8 +171,23 @@ export function sortRows<Row extends DatabaseRow>(
   return sorted;
 }
 
+/** Whether all of a property's sort keys are numbers. */
+function isNumeric({ property_type }: SchemaProperty): boolean {
+  return ['number', 'date', 'created_time', 'last_edited_time', 'checkbox'].includes(property_type);
+}
+
+/** Numbers in a list of their own cost no memory each. Empty keys become NaN. */
+function readNumbers<Row>(rows: readonly Row[], keyOf: (row: Row) => SortKey): Float64Array {
+  const numbers = new Float64Array(rows.length);
+  rows.forEach((row, place) => {
+    const key = keyOf(row);
+    numbers[place] = typeof key === 'number' ? key : Number.NaN;
+  });
+  return numbers;
+}
+
 export interface SortColumn {
-  keys: readonly SortKey[];
+  keys: readonly SortKey[] | Float64Array;
   descending: boolean;
 }
 
@@ -188,8 +204,18 @@ export function orderByKeys(columns: readonly SortColumn[]): Uint32Array {
   });
 }
 
+function compareNumbers(keys: Float64Array, descending: boolean): (a: number, b: number) => number {
+  const numbers = keys.map((key) => (Number.isNaN(key) ? Number.POSITIVE_INFINITY : descending ? -key : key));
+  return (a, b) => {
+    const x = numbers[a] ?? 0;
+    const y = numbers[b] ?? 0;
+    return x < y ? -1 : x > y ? 1 : 0;
+  };
+}
+
 /** Numbers made of the keys decide nearly always; only what they cannot tell apart is compared itself. */
 function compareByPlace({ keys, descending }: SortColumn): (a: number, b: number) => number {
+  if (keys instanceof Float64Array) return compareNumbers(keys, descending);
   const isText = typeof keys.find((key) => key !== null) === 'string';
   const start = isText ? sharedLength(keys) : 0;
   const parts = (isText ? [start, start + PART_LENGTH] : [start]).map((at) => toNumbers(keys, descending ? -1 : 1, at));
