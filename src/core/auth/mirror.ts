@@ -22,7 +22,7 @@ const MIRRORED_KEYS = [AUTH_TOKEN_KEY, CODE_VERIFIER_KEY, AUTH_USER_KEY, REMEMBE
 
 /** Reading the desktop's account list and finishing a sign-out may take this many times the limit of one write. */
 const LONG_STEPS = 5;
-const FOREGROUND_WRITES_LIMIT_MS = 10_000;
+const PENDING_WRITES_LIMIT_MS = 10_000;
 
 const parse = (text: string | null): unknown => {
   try {
@@ -44,7 +44,7 @@ export function createAuthMirror(timeoutMs = config.authMirrorTimeoutMs) {
     const landed = (async () => {
       while (writes.size > 0) await Promise.allSettled(writes);
     })();
-    await withTimeout(landed, FOREGROUND_WRITES_LIMIT_MS, 'Stored sign-in data is still being written.').catch(() => {
+    await withTimeout(landed, PENDING_WRITES_LIMIT_MS, 'Stored sign-in data is still being written.').catch(() => {
       authTrace('Native auth storage writes still pending', { count: writes.size });
     });
   };

@@ -130,6 +130,29 @@ describe('a session', () => {
   });
 });
 
+it('a new account is still signed in when the desktop shell starts again', async () => {
+  const start = async (membership: unknown) => {
+    vi.resetModules();
+    const { FakeDesktopShell } = await import('../../platform/fakes/desktop');
+    const shell = new FakeDesktopShell().install();
+    shell.membership = membership;
+    return { shell, auth: (await import('../backend/BackendClient')).BackendClient.auth };
+  };
+  const first = await start(null);
+  try {
+    const { data } = await first.auth.signUp({ email: 'desk@example.org', password: TEST_PASSWORD });
+    await vi.waitFor(() => expect(first.shell.membership).toEqual([data?.user?.id]));
+    const second = await start(first.shell.membership);
+    expect((await second.auth.getSession()).data.session?.user.email).toBe('desk@example.org');
+
+    // Signed out elsewhere in the shell: its record decides.
+    const third = await start([]);
+    expect((await third.auth.getSession()).data.session).toBeNull();
+  } finally {
+    first.shell.remove();
+  }
+});
+
 describe('remembered accounts', () => {
   it('can be switched between, and each caller gets the account it asked for', async () => {
     const auth = await openPage();
