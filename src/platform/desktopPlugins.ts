@@ -1,5 +1,4 @@
 import { getVersion } from '@tauri-apps/api/app';
-// biome-ignore lint/style/noRestrictedImports: the shell's package, not this project's core.
 import { invoke } from '@tauri-apps/api/core';
 import { listen } from '@tauri-apps/api/event';
 import { getCurrent, onOpenUrl } from '@tauri-apps/plugin-deep-link';
