@@ -47,6 +47,19 @@ beforeAll(async () => {
 
 afterAll(() => server?.close());
 
+/** Someone who edits one thing and knows what their screen shows. */
+interface Writer {
+  edit(): void;
+  shown(): unknown;
+  /** What another window would load now. */
+  stored(): Promise<unknown>;
+  saysSaved(): boolean;
+  /** Leaves and opens the same thing again at once: it must look as it did. */
+  reopen(): Promise<void>;
+  /** Waits until everything is saved. */
+  finish(): Promise<void>;
+}
+
 type Shown = [id: string, type: string, text: string][];
 
 const textOf = ({ children = [] }: EditorBlock) =>
@@ -56,7 +69,7 @@ const parse = (content: string | undefined): Shown =>
   JSON.parse(content ?? '[]').map((block: EditorBlock) => [block.id, block.type, textOf(block)]);
 
 /** Does to a page what its editor does, and remembers what the screen shows. */
-class PageWriter {
+class PageWriter implements Writer {
   blocks: EditorBlock[] = [];
   #rows = new Set<string>();
   #removed: { block: EditorBlock; index: number; isRow: boolean }[] = [];
@@ -74,7 +87,6 @@ class PageWriter {
 
   shown = (): Shown => this.blocks.map((block) => [block.id, block.type, textOf(block)]);
 
-  /** What another window would load now. */
   async stored(): Promise<Shown> {
     for (;;) {
       try {
@@ -110,7 +122,6 @@ class PageWriter {
     this.#queue.enqueuePageMetaUpdate(this.#buildPage);
   }
 
-  /** Leaves the page and opens it again at once: it must look as it did. */
   async reopen(): Promise<void> {
     this.#release();
     const before = this.shown();
@@ -188,14 +199,15 @@ class PageWriter {
   }
 }
 
-/** One person writing on one page for a while. Gives how often "Saved" was shown and found to be true. */
-async function write(seed: number): Promise<number> {
+async function openPage(random: Random): Promise<Writer> {
+  const created = await server.user.api('/v1/pages', { method: 'POST', body: { title: 'Page', content: '[]' } });
+  return new PageWriter((await created.json()).id, random);
+}
+
+/** One person at work for a while. Gives how often "Saved" was shown and found to be true. */
+async function write(seed: number, open: (random: Random) => Promise<Writer>): Promise<number> {
   const random = new Random(seed);
-  const created = await server.user.api('/v1/pages', {
-    method: 'POST',
-    body: { title: `Page ${seed}`, content: '[]' },
-  });
-  const writer = new PageWriter((await created.json()).id, random);
+  const writer = await open(random);
   let checked = 0;
   const check = async () => {
     if (!writer.saysSaved()) return;
@@ -222,7 +234,7 @@ it('keeps every edit, whatever happens to the network and the server', { timeout
   const checked: number[] = [];
   for (let first = 1; first <= SEEDS; first += AT_ONCE) {
     const seeds = Array.from({ length: Math.min(AT_ONCE, SEEDS - first + 1) }, (_, index) => first + index);
-    const writing = Promise.all(seeds.map(write));
+    const writing = Promise.all(seeds.map((seed) => write(seed, openPage)));
     for (let crash = 0; crash < 3; crash++) {
       await Promise.race([pause(1500), writing]);
       await server.crash();
