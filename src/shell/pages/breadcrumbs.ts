@@ -1,0 +1,69 @@
+import { registerAccountCache } from '../../core/accountCaches';
+import { logger } from '../../core/logger';
+import { PageService } from '../../data/PageService';
+import { getBreadcrumbParentId } from '../../data/pageRecords';
+import type { Breadcrumb, PageRecord } from '../../data/records';
+import { openPage, selectPage } from './pageActions';
+import { findPage, pageStore } from './pageStore';
+
+const MAX_TRAIL = 20;
+
+/** Ancestors that the page list lacks, such as the database of an open row's page; null when one cannot be read. */
+const ancestors = new Map<string, PageRecord | null>();
+
+registerAccountCache(() => ancestors.clear());
+
+function crumbOf(page: PageRecord): Breadcrumb {
+  return {
+    id: page.id,
+    title: page.title || 'Untitled',
+    type: page.type || 'page',
+    onClick: () => {
+      selectPage(findPage(page.id) ?? page);
+      openPage(page.id);
+    },
+  };
+}
+
+/** The trail of a page as far as it is known, and the ancestor to read next. */
+function findTrail(page: PageRecord | null): { pages: PageRecord[]; missing: string | null } {
+  const pages: PageRecord[] = [];
+  for (let next = page; next && !pages.includes(next) && pages.length < MAX_TRAIL; ) {
+    pages.unshift(next);
+    const parentId = getBreadcrumbParentId(next);
+    const parent: PageRecord | null | undefined = parentId ? (findPage(parentId) ?? ancestors.get(parentId)) : null;
+    if (parent === undefined) return { pages, missing: parentId };
+    next = parent;
+  }
+  return { pages, missing: null };
+}
+
+async function readAncestor(id: string): Promise<void> {
+  ancestors.set(id, null);
+  try {
+    ancestors.set(id, await PageService.getPageViaApi(id, { includeChildren: false }));
+  } catch (error) {
+    logger.warn('[breadcrumbs] Ancestor not accessible:', id, error);
+  }
+  showTrail();
+}
+
+const isSame = (a: readonly Breadcrumb[], b: readonly Breadcrumb[]) =>
+  a.length === b.length &&
+  a.every(({ id, title, type }, i) => id === b[i]?.id && title === b[i].title && type === b[i].type);
+
+function showTrail(): void {
+  const { selectedPage, breadcrumbs } = pageStore.getState();
+  const { pages, missing } = findTrail(selectedPage);
+  const trail = pages.map(crumbOf);
+  if (!isSame(trail, breadcrumbs)) pageStore.setState({ breadcrumbs: trail });
+  if (missing) void readAncestor(missing);
+}
+
+/** Keeps the way to the open page current; a renamed ancestor shows at once. Gives the function that ends it. */
+export function followSelectedPage(): () => void {
+  showTrail();
+  return pageStore.subscribe((state, before) => {
+    if (state.selectedPage !== before.selectedPage || state.pages !== before.pages) showTrail();
+  });
+}

@@ -1,0 +1,227 @@
+import { errorText } from '../../core/errorText';
+import { navigateInApp } from '../../core/links/openLink';
+import { logger } from '../../core/logger';
+import { PageService } from '../../data/PageService';
+import type { JsonRecord, PageRecord } from '../../data/records';
+import { TalvoDocsHomeService } from '../../data/TalvoDocsHomeService';
+import { extractTitle } from '../../data/titles';
+import { buildPagePath } from '../../database/engine/links';
+import { mergePageCover, withoutFlatCover } from './coverRules';
+import { holdChange, releaseChange, withHeldChanges } from './heldChanges';
+import { HOME_DATABASE_REFUSAL, isHomeDatabase } from './homeDatabase';
+import { getLastOpenedAt, isPageFavorite, markPageOpenedLocally, withFavorite } from './pageMarks';
+import { isPageInside, type PageMove, type PagePlace, resolvePageMove, withPlace } from './pageOrder';
+import { collectDescendantIds, mergePageVersions, pickNewerPageVersion } from './pageRules';
+import { findPage, pageStore, putPage, setPages, setSelectedPage } from './pageStore';
+import { normalizePage } from './receivedPages';
+import { notify } from './workspaceNotices';
+import { refreshWorkspace, waitWithRefreshes } from './workspaceSync';
+
+/** Refreshes wait this long after a title was typed or a page was moved, so that neither jumps back. */
+const TYPING_PAUSE_MS = 3000;
+const MOVE_PAUSE_MS = 2500;
+
+const titleOf = (page: PageRecord | null) => extractTitle(page) || 'Untitled';
+
+/** Shows a page's address; the workspace screen follows it. */
+export function openPage(pageId: string): void {
+  navigateInApp(buildPagePath(pageId));
+}
+
+let openedId: string | null = null;
+
+/** Listed pages come without text, so a copy that brings some says more, also when that text is empty. */
+function pickCopy(held: PageRecord | null, page: PageRecord): PageRecord {
+  if (!held) return page;
+  return 'content' in page && !('content' in held) ? page : pickNewerPageVersion(held, page);
+}
+
+/** Makes a page the open one; a copy of it that holds more than the given one stays. */
+export function selectPage(page: PageRecord | null | undefined): void {
+  if (!page?.id) {
+    openedId = null;
+    setSelectedPage(null);
+    return;
+  }
+  const openedAt = new Date().toISOString();
+  const isOpening = openedId !== page.id;
+  const held = findPage(page.id);
+  const chosen = withHeldChanges(normalizePage(pickCopy(held, page)));
+  const lastOpenedAt = held ? new Date(getLastOpenedAt(held)).toISOString() : null;
+  setSelectedPage(markPageOpenedLocally(chosen, isOpening ? openedAt : lastOpenedAt));
+
+  if (!isOpening) return;
+  openedId = page.id;
+  if (page.type === 'page') void PageService.markPageOpened(page.id, openedAt);
+}
+
+/** Takes over what somebody changed in a page; saving is up to whoever changed it. */
+export function updatePage(page: PageRecord | null | undefined): void {
+  if (!page?.id) {
+    logger.warn('[updatePage] Received a page without an id.');
+    return;
+  }
+  const held = findPage(page.id);
+  const changed = withoutFlatCover(page);
+  if (!held) {
+    putPage(changed, { add: true });
+    return;
+  }
+  const merged = { ...held, ...changed, metadata: { ...held.metadata, ...changed.metadata } };
+  if (changed.title !== held.title) {
+    const { title } = changed;
+    holdChange(page.id, 'title', (copy) => (copy.title === title ? copy : { ...copy, title }));
+    waitWithRefreshes(TYPING_PAUSE_MS);
+  }
+  putPage(mergePageCover(merged, held));
+}
+
+/** Adds a page that was made elsewhere, or lays its fields over the listed one. */
+export function addPage(page: PageRecord | null | undefined): void {
+  if (!page?.id) return;
+  const held = findPage(page.id);
+  putPage(normalizePage(held ? { ...held, ...page } : page), { add: true });
+}
+
+/** Creates a page and adds it to the list. Tells the user when it cannot be created, and gives null. */
+export async function createPage(fields: JsonRecord): Promise<PageRecord | null> {
+  try {
+    const page = await PageService.createPage(fields);
+    addPage(page);
+    return page;
+  } catch (error) {
+    logger.error('Error creating new page:', error);
+    notify(errorText(error, 'Failed to create page. Please try again.'));
+    return null;
+  }
+}
+
+export interface NewPagePlace {
+  parentId?: string | null;
+  /** Left out, a page joins the teamspace of its parent. */
+  teamspaceId?: string | null;
+}
+
+/** Creates an empty page where the person asked for it and opens it. Without a parent it joins the home database. */
+export async function createPageAt({ parentId = null, teamspaceId }: NewPagePlace = {}): Promise<PageRecord | null> {
+  const team = teamspaceId === undefined ? (findPage(parentId)?.teamspace_id ?? null) : teamspaceId;
+  const fields: JsonRecord = { title: 'New Page', type: 'page', parentId, teamspaceId: team };
+  if (!parentId) {
+    try {
+      const homeId = await TalvoDocsHomeService.resolveTalvoDocsHomeDatabaseId({ migrate: true });
+      if (homeId) Object.assign(fields, { type: 'database_row', database_id: homeId, parentId: homeId });
+    } catch (error) {
+      notify(errorText(error, 'Failed to create page. Please try again.'));
+      return null;
+    }
+  }
+  const page = await createPage(fields);
+  if (page) {
+    selectPage(page);
+    openPage(page.id);
+  }
+  return page;
+}
+
+/** Marks or unmarks a favourite; without an argument, the open page. */
+export async function toggleFavorite(pageOrId?: string | { id?: unknown } | null): Promise<void> {
+  const given = typeof pageOrId === 'string' ? pageOrId : pageOrId?.id;
+  const page = findPage(typeof given === 'string' ? given : pageStore.getState().selectedPage?.id);
+  if (!page) return;
+  const isFavorite = !isPageFavorite(page);
+  const mark = (copy: PageRecord) => (isPageFavorite(copy) === isFavorite ? copy : withFavorite(copy, isFavorite));
+  holdChange(page.id, 'favorite', mark);
+  putPage(mark(page));
+  try {
+    await PageService.updatePage(page.id, { properties: { is_favorite: isFavorite } });
+  } catch (error) {
+    logger.error('[toggleFavorite] Error updating favorite status:', error);
+    releaseChange(page.id, 'favorite');
+    const current = findPage(page.id);
+    if (current) putPage(withFavorite(current, !isFavorite));
+    notify('Failed to update favorite. Please try again.');
+  }
+}
+
+/** Shows a page and everything below it at its new place, and gives the function that undoes it. */
+function showAt(page: PageRecord, place: PagePlace): () => void {
+  const { pages } = pageStore.getState();
+  const followers = page.teamspace_id === place.teamspaceId ? new Set() : collectDescendantIds(pages, page.id);
+  const put = (copy: PageRecord) => withPlace(copy, place);
+  holdChange(page.id, 'place', put);
+  setPages(
+    pages.map((other) => {
+      if (other.id === page.id) return { ...put(other), updated_at: new Date().toISOString() };
+      return followers.has(other.id) ? { ...other, teamspace_id: place.teamspaceId } : other;
+    }),
+  );
+  return () => releaseChange(page.id, 'place');
+}
+
+async function savePlace(page: PageRecord, place: PagePlace, position?: number): Promise<void> {
+  waitWithRefreshes(MOVE_PAUSE_MS);
+  const release = showAt(page, place);
+  try {
+    const saved = await PageService.moveBlock(page.id, place.parentId, place.teamspaceId, position);
+    const held = findPage(page.id);
+    if (held && saved?.id === page.id) putPage(mergePageVersions(held, normalizePage(saved)));
+  } catch (error) {
+    release();
+    void refreshWorkspace();
+    throw error;
+  }
+}
+
+/** A page was dropped somewhere in the sidebar. */
+export async function movePage(move: PageMove): Promise<void> {
+  const { pages, byId } = pageStore.getState();
+  const page = byId.get(move.pageId);
+  if (!page) return;
+  if (move.action === 'section' && move.sectionId === 'favorites') return toggleFavorite(page.id);
+  const place = resolvePageMove(pages, byId, move);
+  if (!place) return;
+  try {
+    await savePlace(page, place, place.position);
+  } catch (error) {
+    logger.error('Error during moving page:', error);
+    notify('Move failed. Reverting...');
+  }
+}
+
+/** A page was sent to a destination chosen from a list, where it keeps its position. Rejects with the reason. */
+export async function movePageTo(pageId: string, { parentId, teamspaceId }: Omit<PagePlace, 'position'>) {
+  const page = findPage(pageId);
+  if (!page || isPageInside(pageStore.getState().byId, parentId, pageId)) return;
+  await savePlace(page, { parentId, teamspaceId, position: page.position });
+}
+
+/** Whether a page may be deleted; when not, the user is told why. Ask before any dialog opens. */
+export function mayTrashPage(page: Pick<PageRecord, 'properties'> | null | undefined): boolean {
+  if (!isHomeDatabase(page)) return true;
+  notify(HOME_DATABASE_REFUSAL);
+  return false;
+}
+
+/** Takes pages that are gone out of the workspace, with what lies below them. */
+export function dropPage(pageId: string): void {
+  const { pages, selectedPage } = pageStore.getState();
+  const gone = collectDescendantIds(pages, pageId).add(pageId);
+  if (selectedPage && gone.has(selectedPage.id)) selectPage(null);
+  setPages(pages.filter(({ id }) => !gone.has(id)));
+}
+
+/** Moves a page to the trash and out of the workspace. Tells the user when that fails. */
+export async function trashPage(pageId: string): Promise<boolean> {
+  const page = findPage(pageId);
+  if (!mayTrashPage(page)) return false;
+  try {
+    await PageService.moveToTrash(pageId);
+  } catch (error) {
+    logger.error('Error moving page to trash:', error);
+    notify(errorText(error, `Failed to move "${titleOf(page)}" to trash.`));
+    return false;
+  }
+  dropPage(pageId);
+  void refreshWorkspace();
+  return true;
+}

@@ -1,0 +1,55 @@
+import { asRecord } from '../../data/jsonRecord';
+import type { PageRecord } from '../../data/records';
+
+/** Marks that a page carries in several places, because older clients wrote them elsewhere. */
+
+export function isPageFavorite(page: PageRecord | null | undefined): boolean {
+  return [page, page?.metadata, page?.properties].some((place) => Boolean(asRecord(place).is_favorite));
+}
+
+export function withFavorite(page: PageRecord, isFavorite: boolean): PageRecord {
+  const mark = { is_favorite: isFavorite };
+  return {
+    ...page,
+    ...('is_favorite' in page && mark),
+    metadata: { ...page.metadata, ...mark },
+    properties: { ...page.properties, ...mark },
+  };
+}
+
+const openedTimes = new WeakMap<PageRecord, number>();
+
+/** When the page was last opened, in milliseconds; 0 when it never was. */
+export function getLastOpenedAt(page: PageRecord): number {
+  const known = openedTimes.get(page);
+  if (known !== undefined) return known;
+  const times = [page, page.metadata, page.properties, asRecord(page.properties).metadata].map((place) => {
+    const { last_opened_at } = asRecord(place);
+    return typeof last_opened_at === 'string' ? Date.parse(last_opened_at) || 0 : 0;
+  });
+  const latest = Math.max(...times);
+  openedTimes.set(page, latest);
+  return latest;
+}
+
+export function markPageOpenedLocally(page: PageRecord, openedAt?: string | null): PageRecord {
+  const latest = Math.max(getLastOpenedAt(page), Date.parse(openedAt ?? '') || 0);
+  if (latest === 0) return page;
+  return { ...page, metadata: { ...page.metadata, last_opened_at: new Date(latest).toISOString() } };
+}
+
+/** Archived or in the trash. */
+export function isPageGone(page: PageRecord): boolean {
+  return [page, page.properties].some((place) => {
+    const { archived, in_trash } = asRecord(place);
+    return Boolean(archived || in_trash);
+  });
+}
+
+/** The pages opened last, newest first. */
+export function getRecentPages(pages: readonly PageRecord[], count = 5): PageRecord[] {
+  return pages
+    .filter((page) => page.id && getLastOpenedAt(page) > 0 && !isPageGone(page))
+    .sort((a, b) => getLastOpenedAt(b) - getLastOpenedAt(a))
+    .slice(0, count);
+}

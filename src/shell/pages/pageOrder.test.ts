@@ -1,0 +1,83 @@
+import { describe, expect, it } from 'vitest';
+import type { PageRecord } from '../../data/records';
+import { computeReorderPosition, type PageMove, type PagePlace, resolvePageMove } from './pageOrder';
+import { buildPageTree, keepUnchangedTree } from './pageTree';
+import { samplePage } from './testing';
+
+describe('the position after a drop', () => {
+  const siblings = [0, 1000, 2000].map((position) => samplePage(`at${position}`, { position }));
+  const equal = ['a', 'b', 'c'].map((id) => samplePage(id, { position: 5 }));
+
+  it.each([
+    ['above a page between two others', siblings, 'at1000', 'above', 500],
+    ['below the last one', siblings, 'at2000', 'below', 3000],
+    ['above the first one', siblings, 'at0', 'above', -1000],
+    ['without a measured place, which counts as below', siblings, 'at0', null, 500],
+    ['below the first of equal positions', equal, 'a', 'below', 1000],
+    ['on a page that is no sibling', siblings, 'elsewhere', 'below', 0],
+  ] as const)('%s', (_name, pages, over, dropPosition, position) => {
+    expect(computeReorderPosition(pages, 'dragged', over, dropPosition ?? undefined)).toBe(position);
+  });
+});
+
+describe('the place after a drop', () => {
+  const pages = [
+    samplePage('dragged', { position: 1 }),
+    samplePage('child', { parent_id: 'dragged' }),
+    samplePage('team', { teamspace_id: 't1', position: 7 }),
+    samplePage('other', { position: 4 }),
+  ];
+  const byId = new Map(pages.map((page) => [page.id, page]));
+
+  it.each<[string, Partial<PageMove>, PagePlace | null]>([
+    ['in another page', { action: 'nest', overPageId: 'team' }, { parentId: 'team', teamspaceId: 't1', position: -1 }],
+    ['in itself', { action: 'nest', overPageId: 'dragged' }, null],
+    ['in its own child', { action: 'nest', overPageId: 'child' }, null],
+    ['beside its own child', { action: 'reorder', overPageId: 'child' }, null],
+    ['beside a page that is gone', { action: 'reorder', overPageId: 'gone' }, null],
+    ['on a teamspace', { action: 'section', sectionId: 'ts-t1' }, { parentId: null, teamspaceId: 't1', position: 8 }],
+    ['on an empty one', { action: 'section', sectionId: 'ts-t2' }, { parentId: null, teamspaceId: 't2', position: 0 }],
+    [
+      'on the private pages',
+      { action: 'section', sectionId: 'private' },
+      { parentId: null, teamspaceId: null, position: 5 },
+    ],
+    ['between the teamspaces', { action: 'section', sectionId: 'teamspaces' }, null],
+  ])('%s', (_name, move, place) => {
+    const full: PageMove = { pageId: 'dragged', overPageId: null, action: 'nest', sectionId: null, ...move };
+    expect(resolvePageMove(pages, byId, full)).toEqual(place);
+  });
+});
+
+describe('the tree of a section', () => {
+  const favorite = { properties: { is_favorite: true } };
+  const pages: PageRecord[] = [
+    samplePage('b', { position: 2 }),
+    samplePage('a', { position: 1 }),
+    samplePage('a1', { parent_id: 'a' }),
+    samplePage('row', { type: 'database_row', ...favorite }),
+    samplePage('below-b', { parent_id: 'b', ...favorite }),
+    samplePage('team', { teamspace_id: 't1' }),
+  ];
+
+  it.each([
+    ['private', ['a', 'b'], { a: ['a1'] }],
+    ['favorites', ['below-b', 'row'], { b: ['below-b'] }],
+    ['ts-t1', ['team'], {}],
+  ])('%s', (sectionId, roots, childrenOf) => {
+    const tree = buildPageTree(pages, sectionId);
+    expect(tree.roots).toEqual(roots);
+    expect(Object.fromEntries(tree.childrenOf)).toEqual(childrenOf);
+  });
+
+  it('holds ten pages until all are asked for, and stays the same while nothing moves', () => {
+    const many = Array.from({ length: 12 }, (_, index) => samplePage(`p${index}`, { position: index }));
+    const tree = buildPageTree(many, 'private');
+    expect([tree.roots.length, tree.total]).toEqual([10, 12]);
+    expect(buildPageTree(many, 'private', true).roots).toHaveLength(12);
+    const renamed = many.with(3, samplePage('p3', { position: 3, title: 'Renamed' }));
+    expect(keepUnchangedTree(tree, buildPageTree(renamed, 'private'))).toBe(tree);
+    const moved = many.with(3, samplePage('p3', { position: 99 }));
+    expect(keepUnchangedTree(tree, buildPageTree(moved, 'private'))).not.toBe(tree);
+  });
+});

@@ -1,0 +1,134 @@
+import type { PageRecord } from '../../data/records';
+import { isPageFavorite } from './pageMarks';
+
+/** The room that a page leaves before the first and after the last of its siblings. */
+export const REORDER_POSITION_STEP = 1000;
+
+export type DropPosition = 'above' | 'below' | 'nest';
+export type DropAction = 'reorder' | 'nest' | 'section';
+
+/** What a person did with a page in the sidebar. */
+export interface PageMove {
+  pageId: string;
+  /** The page it was dropped on; null for a section. */
+  overPageId: string | null;
+  action: DropAction;
+  /** "favorites", "private", "ts-<teamspace id>" or "teamspaces". */
+  sectionId: string | null;
+  dropPosition?: DropPosition | null;
+}
+
+export interface PagePlace {
+  parentId: string | null;
+  teamspaceId: string | null;
+  position: number;
+}
+
+export const normalizeParentId = (value: string | null | undefined): string | null =>
+  !value || value === 'root' ? null : value;
+
+type Sibling = Pick<PageRecord, 'id' | 'position' | 'updated_at'>;
+
+const positionOf = ({ position }: { position: unknown }) => {
+  const number = Number(position ?? 0);
+  return Number.isFinite(number) ? number : 0;
+};
+
+/** Siblings by position; equal ones by age, so that their order never jumps. */
+export function compareSiblingOrder(a: Sibling, b: Sibling): number {
+  const difference = positionOf(a) - positionOf(b);
+  if (difference !== 0) return difference;
+  if (a.updated_at !== b.updated_at) {
+    const age = (Date.parse(a.updated_at) || 0) - (Date.parse(b.updated_at) || 0);
+    if (age !== 0) return age;
+  }
+  return a.id.localeCompare(b.id);
+}
+
+export function getMoveSiblings(
+  pages: readonly PageRecord[],
+  { sectionId, pageId }: Pick<PageMove, 'sectionId' | 'pageId'>,
+  { parentId, teamspaceId }: Omit<PagePlace, 'position'>,
+): PageRecord[] {
+  return pages.filter(
+    (page) =>
+      page.id !== pageId &&
+      normalizeParentId(page.parent_id) === parentId &&
+      normalizeParentId(page.teamspace_id) === teamspaceId &&
+      (sectionId !== 'favorites' || (isPageFavorite(page) && page.type !== 'database_row')),
+  );
+}
+
+/** The position next to a sibling: midway to the one beyond it, so that no other page has to move. */
+export function computeReorderPosition(
+  siblings: readonly Sibling[],
+  pageId: string,
+  overPageId: string,
+  dropPosition: DropPosition | null = 'below',
+): number {
+  const ordered = siblings.filter(({ id }) => id !== pageId).sort(compareSiblingOrder);
+  const target = ordered.findIndex(({ id }) => id === overPageId);
+  if (target < 0) return 0;
+  const index = dropPosition === 'above' ? target : target + 1;
+  const before = ordered[index - 1];
+  const after = ordered[index];
+  if (!before) return after ? positionOf(after) - REORDER_POSITION_STEP : 0;
+  if (!after) return positionOf(before) + REORDER_POSITION_STEP;
+  return positionOf(before) === positionOf(after)
+    ? index * REORDER_POSITION_STEP
+    : (positionOf(before) + positionOf(after)) / 2;
+}
+
+/** Whether a page is the other one or lies somewhere below it. */
+export function isPageInside(
+  byId: ReadonlyMap<string, PageRecord>,
+  pageId: string | null | undefined,
+  outerId: string,
+): boolean {
+  const seen = new Set<string>();
+  for (let id = pageId; id && !seen.has(id); id = byId.get(id)?.parent_id) {
+    if (id === outerId) return true;
+    seen.add(id);
+  }
+  return false;
+}
+
+/** Where a move puts its page; null when it moves nothing. */
+export function resolvePageMove(
+  pages: readonly PageRecord[],
+  byId: ReadonlyMap<string, PageRecord>,
+  move: PageMove,
+): PagePlace | null {
+  const { pageId, overPageId, action, sectionId, dropPosition } = move;
+  if (!byId.has(pageId)) return null;
+
+  if (action === 'section') {
+    const teamspaceId = sectionId?.startsWith('ts-') ? sectionId.slice('ts-'.length) : null;
+    if (!teamspaceId && sectionId !== 'private') return null;
+    const positions = pages
+      .filter((page) => page.parent_id === null && page.teamspace_id === teamspaceId)
+      .map(positionOf);
+    const highest = positions.reduce((most, position) => Math.max(most, position), Number.NEGATIVE_INFINITY);
+    return { parentId: null, teamspaceId, position: positions.length > 0 ? highest + 1 : 0 };
+  }
+
+  const over = overPageId ? byId.get(overPageId) : undefined;
+  if (!over) return null;
+  const parentId = action === 'nest' ? over.id : normalizeParentId(over.parent_id);
+  if (isPageInside(byId, parentId, pageId)) return null;
+  const place = { parentId, teamspaceId: normalizeParentId(over.teamspace_id) };
+  if (action === 'nest') return { ...place, position: -1 };
+  const siblings = getMoveSiblings(pages, { sectionId, pageId }, place);
+  return { ...place, position: computeReorderPosition(siblings, pageId, over.id, dropPosition ?? 'below') };
+}
+
+/** The page at another place. */
+export function withPlace(page: PageRecord, { parentId, teamspaceId, position }: PagePlace): PageRecord {
+  return {
+    ...page,
+    parent_id: parentId,
+    teamspace_id: teamspaceId,
+    position,
+    properties: { ...page.properties, position },
+  };
+}

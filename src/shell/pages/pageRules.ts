@@ -1,0 +1,213 @@
+import { normalizeBlockContent } from '../../data/blockContent';
+import { asRecord, isPlainRecord } from '../../data/jsonRecord';
+import type { EditorBlock, JsonRecord, PageRecord } from '../../data/records';
+import { mergePageCover } from './coverRules';
+import { getLastOpenedAt, markPageOpenedLocally } from './pageMarks';
+
+/** A page's block list, from the list itself or its JSON text. */
+export function parsePageContent(content: unknown): EditorBlock[] {
+  if (Array.isArray(content)) return content;
+  if (typeof content !== 'string') return [];
+  const text = content.trim();
+  if (text === '' || text === '[]') return [];
+  try {
+    if (Array.isArray(JSON.parse(text))) return normalizeBlockContent(text);
+  } catch {
+    // Not JSON: the text itself is what somebody wrote.
+  }
+  return normalizeBlockContent([{ type: 'paragraph', children: [{ text }] }]);
+}
+
+const ADDRESS_TYPES = new Set(['image', 'video', 'audio', 'embed']);
+
+function runText(run: unknown): string {
+  const { text, plain_text } = asRecord(run);
+  const found = asRecord(text).content ?? plain_text ?? text;
+  return typeof found === 'string' ? found : '';
+}
+
+/** Whether a block holds something that a person put there. */
+export function isMeaningfulBlock(block: unknown): boolean {
+  if (!isPlainRecord(block)) return false;
+  const properties = asRecord(block.properties);
+  const holds = (...keys: string[]) => keys.some((key) => Boolean(block[key] || properties[key]));
+  if (ADDRESS_TYPES.has(String(block.type))) return holds('url', 'src');
+  if (block.type === 'database' || block.type === 'database_embed') return holds('database_id');
+  return Array.isArray(block.children) && block.children.map(runText).join('').trim() !== '';
+}
+
+export function isBlockContentEmpty(blocks: unknown = []): boolean {
+  return !Array.isArray(blocks) || !blocks.some(isMeaningfulBlock);
+}
+
+const KEPT_ANSWERS = 50;
+const answers = new Map<string, boolean>();
+
+/** Parsing a long text takes time, and the same text is asked for again and again. */
+function isContentMeaningful(content: unknown): boolean {
+  if (typeof content !== 'string') return !isBlockContentEmpty(parsePageContent(content));
+  const known = answers.get(content);
+  if (known !== undefined) return known;
+  const answer = !isBlockContentEmpty(parsePageContent(content));
+  const [oldest] = answers.keys();
+  if (answers.size >= KEPT_ANSWERS && oldest !== undefined) answers.delete(oldest);
+  answers.set(content, answer);
+  return answer;
+}
+
+/** Whether a copy of a page brings text with it. Where two copies meet, one without text never replaces one with it. */
+export function isPageContentMeaningful(page: PageRecord | null | undefined): boolean {
+  if (!page) return false;
+  const { properties } = page;
+  if ('content' in page) return isContentMeaningful(page.content);
+  if (isPlainRecord(properties) && 'content' in properties) return isContentMeaningful(properties.content);
+  return isContentMeaningful(page.children);
+}
+
+const firstSet = (...values: unknown[]) => values.find((value) => value !== undefined && value !== null);
+
+export function getPageWidthMode(page: PageRecord | null | undefined): string {
+  const { editor_page_width, editorPageWidth } = asRecord(page?.metadata);
+  return String(asRecord(page?.properties).editor_page_width || editor_page_width || editorPageWidth || 'comfortable');
+}
+
+export function isSmallTextPage(page: PageRecord | null | undefined): boolean {
+  const { small_text, smallText } = asRecord(page?.metadata);
+  return Boolean(firstSet(asRecord(page?.properties).small_text, small_text, smallText));
+}
+
+export function isPageLocked(page: PageRecord | null | undefined): boolean {
+  const { is_locked, isLocked } = asRecord(page?.metadata);
+  return Boolean(firstSet(asRecord(page).is_locked, asRecord(page?.properties).is_locked, is_locked, isLocked));
+}
+
+/** The page after a save: what the server answered, with what was sent on top. */
+export function mergePageUpdateResult(
+  page: PageRecord,
+  result: Partial<PageRecord> = {},
+  patch: JsonRecord = {},
+): PageRecord {
+  return {
+    ...page,
+    ...result,
+    metadata: {
+      ...asRecord(asRecord(page.properties).metadata),
+      ...page.metadata,
+      ...result.metadata,
+      ...asRecord(patch.metadata),
+    },
+    properties: { ...page.properties, ...result.properties, ...asRecord(patch.properties) },
+    ...(patch.archived !== undefined && { archived: patch.archived === null ? null : Boolean(patch.archived) }),
+    ...(patch.parent_id !== undefined && { parent_id: patch.parent_id === null ? null : String(patch.parent_id) }),
+  };
+}
+
+/** The ids of all pages below a page. */
+export function collectDescendantIds(pages: readonly PageRecord[], rootId: string): Set<string> {
+  const childrenOf = new Map<string, string[]>();
+  for (const { id, parent_id } of pages) {
+    if (!parent_id) continue;
+    const siblings = childrenOf.get(parent_id);
+    if (siblings) siblings.push(id);
+    else childrenOf.set(parent_id, [id]);
+  }
+  const found = new Set<string>();
+  const open = [...(childrenOf.get(rootId) ?? [])];
+  for (let id = open.pop(); id !== undefined; id = open.pop()) {
+    if (!id || found.has(id)) continue;
+    found.add(id);
+    open.push(...(childrenOf.get(id) ?? []));
+  }
+  return found;
+}
+
+const editedAt = (page: PageRecord) =>
+  Date.parse(page.updated_at || String(asRecord(page).last_edited_time ?? '')) || 0;
+
+const isNewer = (incoming: PageRecord, existing: PageRecord) => editedAt(incoming) > editedAt(existing);
+
+/** The copy to show of two that are not merged: text first, then the later edit. */
+export function pickNewerPageVersion<Page extends PageRecord | null | undefined>(existing: Page, incoming: Page): Page {
+  if (!existing || !incoming) return existing ?? incoming;
+  const hasText = isPageContentMeaningful(incoming);
+  if (hasText !== isPageContentMeaningful(existing)) return hasText ? incoming : existing;
+  return isNewer(incoming, existing) ? incoming : existing;
+}
+
+/** Two copies of a page as one: the incoming one, without losing text, cover or last opening of the existing one. */
+export function mergePageVersions(existing: PageRecord | null | undefined, incoming: PageRecord): PageRecord {
+  if (!existing) return incoming;
+  const isTextIncoming = isPageContentMeaningful(incoming);
+  const isTextExisting = isPageContentMeaningful(existing);
+  const keepsText = isTextExisting && !(isTextIncoming && isNewer(incoming, existing));
+  const source = keepsText ? existing : incoming;
+
+  const merged: PageRecord = {
+    ...existing,
+    ...incoming,
+    properties: { ...existing.properties, ...incoming.properties },
+  };
+  if ('content' in source) merged.content = source.content;
+  if ('children' in source) merged.children = source.children;
+  if (isPlainRecord(source.properties) && 'content' in source.properties) {
+    merged.properties.content = source.properties.content;
+  }
+  const openedAt = getLastOpenedAt(existing);
+  const covered = mergePageCover(merged, existing);
+  return openedAt > getLastOpenedAt(covered)
+    ? markPageOpenedLocally(covered, new Date(openedAt).toISOString())
+    : covered;
+}
+
+const stampOf = (page: PageRecord | null | undefined) => {
+  const stamp = page?._localSyncTimestamp;
+  return typeof stamp === 'number' && Number.isFinite(stamp) ? stamp : 0;
+};
+
+export interface PageCopies {
+  parentPage: PageRecord | null;
+  localPage: PageRecord | null;
+}
+
+/** Whether the copy from outside replaces the one that is edited here. */
+export function shouldAdoptParentPage({ parentPage, localPage }: PageCopies): boolean {
+  if (parentPage === localPage) return false;
+  if (parentPage?.id !== localPage?.id) return true;
+  const difference = stampOf(parentPage) - stampOf(localPage);
+  if (difference !== 0) return difference > 0;
+  return isPageContentMeaningful(parentPage) && !isPageContentMeaningful(localPage);
+}
+
+/** A page that is held here and has been loaded again. */
+export function mergeLocalPageCopy(local: PageRecord | null, incoming: PageRecord | null): PageRecord | null {
+  if (!incoming) return local;
+  if (!local || (local.id && incoming.id && local.id !== incoming.id)) return incoming;
+  const localStamp = stampOf(local);
+  const incomingStamp = stampOf(incoming);
+  const keepsLocal =
+    localStamp > incomingStamp ||
+    (localStamp > 0 && localStamp >= incomingStamp) ||
+    (isPageContentMeaningful(local) && !isPageContentMeaningful(incoming));
+  if (!keepsLocal) return incoming;
+  const content = 'content' in local ? local.content : incoming.content;
+  return {
+    ...incoming,
+    ...local,
+    id: incoming.id || local.id,
+    type: incoming.type || local.type,
+    metadata: { ...incoming.metadata, ...local.metadata },
+    properties: { ...incoming.properties, ...local.properties },
+    ...(content !== undefined && { content }),
+    _localSyncTimestamp: Math.max(localStamp, incomingStamp, Date.now()),
+  };
+}
+
+/** Whether the page that the address names has to be read from the server. */
+export function shouldHydrateRoutePage(
+  routePageId: string | null,
+  userId: string | null | undefined,
+  selectedPage: PageRecord | null,
+): boolean {
+  if (!routePageId || !userId) return false;
+  return selectedPage?.id !== routePageId || !isPageContentMeaningful(selectedPage);
+}

@@ -1,0 +1,68 @@
+import type { PageRecord } from '../../data/records';
+import { getRecentPages, isPageFavorite } from './pageMarks';
+import { compareSiblingOrder, normalizeParentId } from './pageOrder';
+
+/** "favorites", "recent", "private", or "ts-" followed by a teamspace's id. */
+export type SectionId = string;
+
+/** One section of the sidebar: ids only, so that it stays the same while its pages change. */
+export interface PageTree {
+  /** How many pages the section has, shown or not. */
+  total: number;
+  roots: readonly string[];
+  childrenOf: ReadonlyMap<string, readonly string[]>;
+}
+
+/** As many pages of a section form its tree until all are asked for. */
+export const SECTION_LIMIT = 10;
+
+export function listSectionPages(pages: readonly PageRecord[], sectionId: SectionId): PageRecord[] {
+  if (sectionId === 'recent') return getRecentPages(pages);
+  if (sectionId === 'favorites') return pages.filter(isPageFavorite);
+  if (sectionId === 'private') return pages.filter((page) => !page.teamspace_id && !isPageFavorite(page));
+  return pages.filter((page) => page.teamspace_id && `ts-${page.teamspace_id}` === sectionId);
+}
+
+const idsInOrder = (pages: PageRecord[]) => pages.sort(compareSiblingOrder).map(({ id }) => id);
+
+export function buildPageTree(pages: readonly PageRecord[], sectionId: SectionId, showsAll = false): PageTree {
+  const all = listSectionPages(pages, sectionId);
+  const shown = showsAll ? all : all.slice(0, SECTION_LIMIT);
+  if (sectionId === 'recent') return { total: all.length, roots: shown.map(({ id }) => id), childrenOf: new Map() };
+
+  const ids = new Set(shown.map(({ id }) => id));
+  const roots: PageRecord[] = [];
+  const below = new Map<string, PageRecord[]>();
+  for (const page of shown) {
+    const parentId = normalizeParentId(page.parent_id);
+    const isRow = page.type === 'database_row';
+    if (sectionId === 'favorites' ? !parentId || !ids.has(parentId) : !parentId && !isRow) roots.push(page);
+    if (!parentId || isRow) continue;
+    const siblings = below.get(parentId);
+    if (siblings) siblings.push(page);
+    else below.set(parentId, [page]);
+  }
+  return {
+    total: all.length,
+    roots: idsInOrder(roots),
+    childrenOf: new Map([...below].map(([id, children]) => [id, idsInOrder(children)])),
+  };
+}
+
+const sameIds = (a: readonly string[] | undefined, b: readonly string[]) =>
+  a?.length === b.length && a.every((id, index) => id === b[index]);
+
+/** The new tree with the earlier lists where nothing moved, and the earlier tree when that holds for all of it. */
+export function keepUnchangedTree(before: PageTree, after: PageTree): PageTree {
+  const roots = sameIds(before.roots, after.roots) ? before.roots : after.roots;
+  let isSame = roots === before.roots && before.total === after.total;
+  isSame &&= before.childrenOf.size === after.childrenOf.size;
+  const childrenOf = new Map<string, readonly string[]>();
+  for (const [id, children] of after.childrenOf) {
+    const earlier = before.childrenOf.get(id);
+    const kept = earlier && sameIds(earlier, children) ? earlier : children;
+    if (kept !== earlier) isSame = false;
+    childrenOf.set(id, kept);
+  }
+  return isSame ? before : { total: after.total, roots, childrenOf };
+}

@@ -1,0 +1,58 @@
+import { asRecord } from '../../data/jsonRecord';
+import { keepUnchanged } from '../../data/keepUnchanged';
+import type { PageIcon, PageRecord } from '../../data/records';
+import { extractTitle } from '../../data/titles';
+import { readCover, withoutFlatCover } from './coverRules';
+import { withHeldChanges } from './heldChanges';
+import { mergePageVersions } from './pageRules';
+
+function findIcon(page: PageRecord): PageIcon | null {
+  const places = [page, page.metadata, page.properties].map((place) => asRecord(place).icon);
+  return (places.find((icon) => icon !== undefined && icon !== null && icon !== '') ?? null) as PageIcon | null;
+}
+
+/** A page from anywhere with its title, icon and cover where the screens look for them; itself when they are there. */
+export function normalizePage(received: PageRecord): PageRecord {
+  const title = extractTitle(received);
+  const icon = findIcon(received);
+  const cover = readCover(received);
+  const isComplete = Boolean(received.metadata && received.properties);
+  if (isComplete && !cover && received.title === title && received.icon === icon) return received;
+  return {
+    ...withoutFlatCover(received),
+    title,
+    icon,
+    metadata: { ...received.metadata, ...(icon !== null && { icon }), ...(cover && { cover }) },
+    properties: asRecord(received.properties),
+  };
+}
+
+/** From which received copy a held page was made. */
+const sources = new WeakMap<PageRecord, PageRecord>();
+
+/** The held page after the server told of it. */
+function receivePage(held: PageRecord | undefined, received: PageRecord): PageRecord {
+  if (held && sources.get(held) === received) return withHeldChanges(held);
+  const page = normalizePage(received);
+  // The server's copy is complete: without a cover, there is none any more.
+  const isCoverGone = !page.metadata.cover && held?.metadata.cover;
+  const complete = isCoverGone ? { ...page, metadata: { ...page.metadata, cover: null } } : page;
+  return withHeldChanges(mergePageVersions(held, complete));
+}
+
+/** The server's pages in its order, and the earlier objects where they say nothing new. */
+export function receivePages(
+  pages: readonly PageRecord[],
+  byId: ReadonlyMap<string, PageRecord>,
+  received: readonly PageRecord[],
+): readonly PageRecord[] {
+  const merged = keepUnchanged(
+    pages,
+    received.map((page) => receivePage(byId.get(page.id), page)),
+  );
+  merged.forEach((page, index) => {
+    const source = received[index];
+    if (source) sources.set(page, source);
+  });
+  return merged;
+}

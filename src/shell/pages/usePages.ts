@@ -1,0 +1,57 @@
+import { useMemo } from 'react';
+import { useStore } from 'zustand';
+import type { Breadcrumb, PageRecord, Teamspace } from '../../data/records';
+import { type PagesState, pageStore } from './pageStore';
+import { buildPageTree, keepUnchangedTree, type PageTree, type SectionId } from './pageTree';
+
+/** One page; redraws only when this page changes. */
+export const usePage = (pageId: string | null | undefined): PageRecord | null =>
+  useStore(pageStore, ({ byId }) => (pageId && byId.get(pageId)) || null);
+
+/** Every page; redraws whenever any page changes. For what searches or counts, not for lists. */
+export const usePages = (): readonly PageRecord[] => useStore(pageStore, ({ pages }) => pages);
+
+export const useTeamspaces = (): readonly Teamspace[] => useStore(pageStore, ({ teamspaces }) => teamspaces);
+
+export const useSelectedPage = (): PageRecord | null => useStore(pageStore, ({ selectedPage }) => selectedPage);
+
+/** For rows that only show whether they are the open one. */
+export const useIsSelected = (pageId: string): boolean =>
+  useStore(pageStore, ({ selectedPage }) => selectedPage?.id === pageId);
+
+export const useBreadcrumbs = (): readonly Breadcrumb[] => useStore(pageStore, ({ breadcrumbs }) => breadcrumbs);
+
+export interface PagesStatus {
+  isLoading: boolean;
+  error: string | null;
+  isEmpty: boolean;
+}
+
+export function usePagesStatus(): PagesStatus {
+  const isLoading = useStore(pageStore, (state) => state.isLoading);
+  const error = useStore(pageStore, (state) => state.error);
+  const isEmpty = useStore(pageStore, (state) => state.pages.length === 0);
+  return { isLoading, error, isEmpty };
+}
+
+const EMPTY_TREE: PageTree = { total: 0, roots: [], childrenOf: new Map() };
+
+function selectTree(sectionId: SectionId, showsAll: boolean): (state: PagesState) => PageTree {
+  let seen: readonly PageRecord[] | null = null;
+  let tree = EMPTY_TREE;
+  return ({ pages }) => {
+    if (pages !== seen) {
+      seen = pages;
+      tree = keepUnchangedTree(tree, buildPageTree(pages, sectionId, showsAll));
+    }
+    return tree;
+  };
+}
+
+/** The tree of a section; redraws only when a page comes, goes or moves in it. Its rows read their page by `usePage`. */
+export function usePageTree(sectionId: SectionId, showsAll = false): PageTree {
+  return useStore(
+    pageStore,
+    useMemo(() => selectTree(sectionId, showsAll), [sectionId, showsAll]),
+  );
+}
