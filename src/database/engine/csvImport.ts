@@ -1,53 +1,9 @@
-import Papa from 'papaparse';
-import { compileValueReader, getWritableProperties } from './formValues';
+import type { CsvRecord } from './csvText';
+import { compileValueReader, getWritableProperties, rememberTexts } from './formValues';
 import type { PropertyType, RowProperties, SchemaProperty, TimeContext } from './types';
 import { getPropertyOptions, normalizeSchemaProperty } from './values';
 
-/** One line of a file: its texts by the names in the first line. */
-export type CsvRecord = Record<string, string>;
-
-export interface CsvContent {
-  headers: string[];
-  records: CsvRecord[];
-}
-
-const DELIMITERS = [',', ';', '\t', '|'];
-
-/** The delimiter of the first line. Texts further down may hold more of another. */
-function findDelimiter(text: string): string {
-  const found = new Set<string>();
-  let isQuoted = false;
-  for (const character of text) {
-    if (character === '"') isQuoted = !isQuoted;
-    else if (isQuoted) continue;
-    else if (character === '\n' || character === '\r') break;
-    else found.add(character);
-  }
-  return DELIMITERS.find((delimiter) => found.has(delimiter)) ?? ',';
-}
-
-export function parseCsvText(text: string): CsvContent {
-  const { data, errors } = Papa.parse<string[]>(text, { delimiter: findDelimiter(text), skipEmptyLines: true });
-  const [error] = errors;
-  if (error) throw new Error(error.message || 'Unable to parse CSV file');
-  const [headers = [], ...lines] = data;
-  const create = recordMaker<string>(headers);
-  return { headers, records: lines.map((fields, index) => toRecord(create(), headers, fields, index)) };
-}
-
-/** Makes records that hold every name as a plain key. Only one name needs the slower kind without a prototype. */
-function recordMaker<Value>(names: readonly string[]): () => Record<string, Value> {
-  return names.includes('__proto__') ? () => Object.create(null) : () => ({});
-}
-
-function toRecord(record: CsvRecord, headers: readonly string[], fields: readonly string[], index: number): CsvRecord {
-  if (fields.length !== headers.length) {
-    const fault = fields.length < headers.length ? 'Too few fields' : 'Too many fields';
-    throw new Error(`${fault} in row ${index + 1}: expected ${headers.length} fields but parsed ${fields.length}`);
-  }
-  for (let place = 0; place < headers.length; place += 1) record[headers[place] ?? ''] = fields[place] ?? '';
-  return record;
-}
+export { type CsvContent, type CsvRecord, parseCsvText } from './csvText';
 
 export interface CsvImportMapping {
   /** The name in the first line of the file. */
@@ -93,41 +49,76 @@ export function mapCsvRecords(
     const source = mapping.findLast((entry) => entry.action === 'map' && entry.target_property_id === id)?.source;
     return source === undefined ? [] : { id, source, read: compileFieldReader(property, time) };
   });
-  const create = recordMaker<unknown>(columns.map((column) => column.id));
+  const values: unknown[] = [];
+  const create = compileRecordMaker(columns.map((column) => column.id));
   return records.map((record) => {
-    const properties: RowProperties = create();
-    for (const { id, source, read } of columns) {
-      const value = read(Object.hasOwn(record, source) ? (record[source] ?? '') : '');
-      if (value !== undefined) properties[id] = value;
+    for (let place = 0; place < columns.length; place += 1) {
+      const column = columns[place];
+      if (column) values[place] = column.read(Object.hasOwn(record, column.source) ? record[column.source] : '');
     }
-    return properties;
+    return create(values);
   });
 }
 
-function compileFieldReader(property: SchemaProperty, time?: TimeContext): (text: string) => unknown {
+/**
+ * Makes records of the values that are there. Lines mostly lack the same values as an earlier one, and a copy of that
+ * line's record is made several times faster than one that grows key by key.
+ */
+function compileRecordMaker(ids: readonly string[]): (values: readonly unknown[]) => RowProperties {
+  const firstRecords = new Map<string, RowProperties>();
+  return (values) => {
+    let missing = '';
+    for (let place = 0; place < ids.length; place += 1) if (values[place] === undefined) missing += `${place} `;
+    const first = firstRecords.get(missing);
+    if (!first) {
+      const entries = ids.map((id, place): [string, unknown] => [id, values[place]]);
+      const made: RowProperties = Object.fromEntries(entries.filter(([, value]) => value !== undefined));
+      firstRecords.set(missing, made);
+      return made;
+    }
+    const record = { ...first };
+    for (let place = 0; place < ids.length; place += 1) {
+      if (values[place] !== undefined) record[ids[place] ?? ''] = values[place];
+    }
+    return record;
+  };
+}
+
+function compileFieldReader(property: SchemaProperty, time?: TimeContext): (text: string | undefined) => unknown {
   const read = compileValueReader(property, time);
   switch (normalizeSchemaProperty(property).property_type) {
     case 'multi_select': {
-      const names = new Set(getPropertyOptions(property).map((option) => String(option.name)));
-      return (text) => read(splitNames(text, names));
+      const split = rememberTexts(compileSplitter(getPropertyOptions(property).map((option) => String(option.name))));
+      return (text = '') => read([...split(text)]);
     }
-    case 'people':
-      return (text) => read(splitNames(text, new Set()));
+    case 'people': {
+      const split = rememberTexts(splitNames);
+      return (text = '') => read([...split(text)]);
+    }
     default:
       return read;
   }
 }
 
-/** The names in a text such as "Home, Salt, pepper"; a known name may hold commas itself. */
-function splitNames(text: string, known: ReadonlySet<string>): string[] {
-  const parts = text.split(',');
-  const mostParts = Math.max(1, ...[...known].map((name) => name.split(',').length));
-  const names: string[] = [];
-  for (let first = 0; first < parts.length; ) {
-    let end = Math.min(parts.length, first + mostParts);
-    while (end > first + 1 && !known.has(parts.slice(first, end).join(',').trim())) end -= 1;
-    names.push(parts.slice(first, end).join(',').trim());
-    first = end;
-  }
-  return names.filter(Boolean);
+function splitNames(text: string): string[] {
+  const names = text.split(',').map((name) => name.trim());
+  return names.includes('') ? names.filter(Boolean) : names;
+}
+
+/** Splits texts such as "Home, Salt, pepper" into names, of which a known one may hold commas itself. */
+function compileSplitter(known: readonly string[]): (text: string) => string[] {
+  const withCommas = new Set(known.filter((name) => name.includes(',')));
+  if (withCommas.size === 0) return splitNames;
+  const mostParts = Math.max(...known.map((name) => name.split(',').length));
+  return (text) => {
+    const parts = text.split(',');
+    const names: string[] = [];
+    for (let first = 0; first < parts.length; ) {
+      let end = Math.min(parts.length, first + mostParts);
+      while (end > first + 1 && !withCommas.has(parts.slice(first, end).join(',').trim())) end -= 1;
+      names.push(parts.slice(first, end).join(',').trim());
+      first = end;
+    }
+    return names.filter(Boolean);
+  };
 }

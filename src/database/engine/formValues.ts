@@ -60,11 +60,14 @@ function valueReader({ property_type, property_config }: SchemaProperty, time?: 
       };
     case 'checkbox':
       return parseFormBoolean;
-    case 'date':
+    case 'date': {
+      const readText = rememberTexts((text) => readDateText(text, property_config, time) || undefined);
       return (value: unknown) => {
         if (isRecord(value)) return value.start ? value : undefined;
-        return readDateText(String(value), property_config, time) || undefined;
+        const text = String(value);
+        return isOwnInstant(text) ? text : readText(text);
       };
+    }
     case 'multi_select':
     case 'people':
       return (value: unknown) => (Array.isArray(value) ? value : [value]);
@@ -76,6 +79,26 @@ function valueReader({ property_type, property_config }: SchemaProperty, time?: 
     default:
       return (value: unknown) => value;
   }
+}
+
+const REMEMBERED_TEXTS = 1000;
+
+/** A reader that keeps its last answers: a long column mostly repeats the same few texts. */
+export function rememberTexts<Result>(read: (text: string) => Result): (text: string) => Result {
+  const known = new Map<string, { result: Result }>();
+  return (text) => {
+    const found = known.get(text);
+    if (found) return found.result;
+    const result = read(text);
+    if (known.size === REMEMBERED_TEXTS) known.clear();
+    known.set(text, { result });
+    return result;
+  };
+}
+
+/** An instant in the very form in which the product writes it. */
+function isOwnInstant(text: string): boolean {
+  return text.length === 24 && text.endsWith('Z') && INSTANT.test(text) && !Number.isNaN(Date.parse(text));
 }
 
 const INSTANT = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:Z|[+-]\d{2}:?\d{2})$/i;
