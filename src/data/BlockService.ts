@@ -1,5 +1,6 @@
 import { registerAccountCache } from '../core/accountCaches';
 import { BackendClient } from '../core/backend/BackendClient';
+import type { QueryResult } from '../core/backend/types';
 import { logger } from '../core/logger';
 import {
   getUnknownColumnFromError,
@@ -160,11 +161,13 @@ async function createBlocks(inputs: readonly BlockInput[]): Promise<void> {
 
 /** Writes changed blocks, as `findBlocks` read them, many in one request. */
 async function replaceBlocks(changed: readonly StoredBlock[]): Promise<void> {
-  const stamps = { last_edited_by: await requireUserId(), updated_at: new Date().toISOString() };
   for (const chunk of chunksOf(changed, ROWS_PER_REQUEST)) {
-    const { error } = await blocks()
-      .upsert(chunk.map((block) => ({ ...block, properties: storableJson(block.properties), ...stamps })))
-      .select('id');
+    const rows = chunk.map((block) => ({ ...block, properties: storableJson(block.properties) }));
+    const { error } = await sendStamped((stamps) =>
+      blocks()
+        .upsert(rows.map((row) => ({ ...row, ...stamps })))
+        .select('id'),
+    );
     if (error) throw error;
   }
 }
@@ -182,27 +185,37 @@ async function findBlocks(ids: readonly string[]): Promise<StoredBlock[]> {
   return found;
 }
 
+/** Sends a write with who and when; again without what the table has no column for. */
+async function sendStamped<Data>(
+  send: (stamps: JsonRecord) => PromiseLike<QueryResult<Data>>,
+): Promise<QueryResult<Data>> {
+  const stamps: JsonRecord = { last_edited_by: await requireUserId(), updated_at: new Date().toISOString() };
+  for (;;) {
+    const result = await send(stamps);
+    const column = result.error && getUnknownColumnFromError(result.error);
+    if (!column || !RETRYABLE_UNKNOWN_COLUMNS.has(column) || !Object.hasOwn(stamps, column)) return result;
+    logger.warn(`Retrying block update without unsupported attribute: ${column}`);
+    delete stamps[column];
+  }
+}
+
 async function updateBlock(blockId: string, patch: JsonRecord): Promise<BlockRecord> {
   try {
-    const userId = await requireUserId();
     const { last_edited_time: _unsupported, ...values } = patch;
     if (isPlainRecord(patch.properties)) {
       const { data, error } = await blocks().select('properties').eq('id', blockId).single();
       if (error) throw error;
       values.properties = storableJson(preserveIconAndCover(patch.properties, data?.properties));
     }
-    values.last_edited_by = userId;
-    values.updated_at = new Date().toISOString();
-    for (;;) {
-      const { data, error } = await blocks().update(values).eq('id', blockId).select('*').single();
-      if (!error && data) return data;
-      const column = getUnknownColumnFromError(error);
-      if (!column || !RETRYABLE_UNKNOWN_COLUMNS.has(column) || !Object.hasOwn(values, column)) {
-        throw error ?? new Error(`Block ${blockId} not found`);
-      }
-      logger.warn(`Retrying block update without unsupported attribute: ${column}`);
-      delete values[column];
-    }
+    const { data, error } = await sendStamped((stamps) =>
+      blocks()
+        .update({ ...values, ...stamps })
+        .eq('id', blockId)
+        .select('*')
+        .single(),
+    );
+    if (error || !data) throw error ?? new Error(`Block ${blockId} not found`);
+    return data;
   } catch (error) {
     if (!isMissingHasChildrenColumnError(error) || !Object.hasOwn(patch, 'has_children')) {
       logger.error('Error updating block:', error);
