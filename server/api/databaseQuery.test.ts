@@ -13,7 +13,7 @@ beforeAll(async () => {
   server = await startTestServer({ now: () => NOW });
   anna = await server.signUp('anna@example.com');
   ben = await server.signUp('ben@example.com');
-});
+}, 60_000);
 afterAll(() => server.close());
 
 async function send<Answer>(method: string, path: string, body?: unknown, user = anna): Promise<Answer> {

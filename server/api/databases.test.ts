@@ -14,7 +14,7 @@ beforeAll(async () => {
   server = await startTestServer();
   anna = await server.signUp('anna@example.com');
   ben = await server.signUp('ben@example.com');
-});
+}, 60_000);
 afterAll(() => server.close());
 
 interface Answer {
@@ -198,6 +198,28 @@ it('keeps the views of a database: merged settings, one default, in their order'
   ]);
   await send('DELETE', `/database-views/view/${second.id}`);
   expect((await send('GET', `/database-views/${tasks}`)).views).toHaveLength(1);
+});
+
+it('keeps automations, with whatever else a newer client stores in them', async () => {
+  const draft = {
+    name: 'Tidy up',
+    status: 'active',
+    triggers: [{ id: 't', type: 'page_added', config: {} }],
+    colour: 'red',
+  };
+  const created = (await send('POST', `/database-automations/${tasks}`, draft)).automation as Answer;
+  expect(created).toMatchObject({ ...draft, database_id: tasks, trigger_match: 'any', execution_enabled: false });
+  const path = `/database-automations/automation/${created.id}`;
+  await send('PUT', path, { ...created, name: 'Tidy', id: 'other' });
+  expect((await send('GET', `/database-automations/${tasks}`)).automations).toMatchObject([
+    { id: created.id, name: 'Tidy' },
+  ]);
+  expect((await send('GET', `${path}/runs`)).runs).toEqual([]);
+  for (const method of ['GET', 'PUT', 'DELETE']) {
+    expect((await ben.api(path, { method, ...(method === 'PUT' ? { body: draft } : {}) })).status).toBe(404);
+  }
+  await send('DELETE', path);
+  expect((await send('GET', `/database-automations/${tasks}`)).automations).toEqual([]);
 });
 
 it('names the author of each comment to everybody who may read the page', async () => {

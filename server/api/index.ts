@@ -1,5 +1,6 @@
 import type { Hono } from 'hono';
 import type { ServerContext } from '../context';
+import { automations } from './automations';
 import { blocks } from './blocks';
 import { changeStream } from './changeStream';
 import { chatSessions } from './chatSessions';
@@ -28,6 +29,7 @@ export function createApi(context: ServerContext): Hono<ApiEnv> {
     databaseSchemas,
     databaseViews,
     databaseQuery,
+    automations,
     conversation,
     reminders,
     notificationDevices,

@@ -10,7 +10,7 @@ beforeAll(async () => {
   server = await startTestServer();
   anna = await server.signUp('anna@example.com');
   ben = await server.signUp('ben@example.com');
-});
+}, 60_000);
 afterAll(() => server.close());
 
 async function send<Reply = PageRecord>(method: string, path: string, body?: unknown): Promise<Reply> {

@@ -67,6 +67,7 @@ language plpgsql as $$
 declare
   body jsonb;
 begin
+  new.properties := coalesce(new.properties, '{}');
   new.archived := coalesce(new.archived, false);
   new.in_trash := coalesce(new.in_trash, false);
 

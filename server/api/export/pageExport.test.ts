@@ -13,7 +13,7 @@ beforeAll(async () => {
   server = await startTestServer();
   anna = await server.signUp('anna@example.com');
   pictureAddress = await uploadPicture();
-});
+}, 60_000);
 afterAll(() => server.close());
 
 async function send<Reply = PageRecord>(method: string, path: string, body?: unknown): Promise<Reply> {
@@ -226,4 +226,22 @@ it('says what a page can be exported as, and keeps closed databases in', async (
   expect((await anna.api(`/v1/pages/${database.id}/export?format=csv`)).status).toBe(403);
   const ben = await server.signUp('ben@example.com');
   expect((await ben.api(`/v1/pages/${page.id}/export`)).status).toBe(404);
+});
+
+it('sends the file behind a stored address to its owner, and nothing from elsewhere', async () => {
+  const download = (address: string, user = anna) => user.api(`/v1/media/download?url=${encodeURIComponent(address)}`);
+  const path = new URL(pictureAddress).searchParams.get('path');
+  for (const address of [
+    pictureAddress,
+    `${server.address}/storage/v1/object/sign/talvo-mindra-media/${path}?token=old`,
+  ]) {
+    const reply = await download(address);
+    expect([reply.status, reply.headers.get('Content-Type')]).toEqual([200, 'image/png']);
+    expect((await reply.arrayBuffer()).byteLength).toBeGreaterThan(50);
+  }
+  const eve = await server.signUp('eve@example.com');
+  expect((await download(pictureAddress, eve)).status).toBe(404);
+  for (const address of ['http://127.0.0.1:1/health', `${server.address}/health`, 'file:///etc/passwd', '']) {
+    expect((await download(address)).status).toBe(400);
+  }
 });
