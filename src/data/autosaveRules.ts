@@ -71,15 +71,11 @@ function canonicalJson(value: unknown): string | undefined {
   );
 }
 
-export function sameJson(one: unknown, other: unknown): boolean {
-  return canonicalJson(one) === canonicalJson(other);
-}
-
 /** What a block's later create changes about the earlier one, as an update; empty when nothing. */
 export function diffBlockCreatePayload(written: JsonRecord, later: JsonRecord): JsonRecord {
   const patch: JsonRecord = {};
   for (const key of ['type', 'properties']) {
-    if (!sameJson(written[key], later[key])) patch[key] = later[key];
+    if (canonicalJson(written[key]) !== canonicalJson(later[key])) patch[key] = later[key];
   }
   if ((written.parentId ?? null) !== (later.parentId ?? null)) patch.parent_id = later.parentId ?? null;
   if ((written.databaseId ?? null) !== (later.databaseId ?? null)) patch.database_id = later.databaseId ?? null;

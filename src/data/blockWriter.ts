@@ -1,5 +1,5 @@
 import { logger } from '../core/logger';
-import { sameJson } from './autosaveRules';
+import { diffBlockCreatePayload } from './autosaveRules';
 import { BlockService, preserveIconAndCover, type StoredBlock } from './BlockService';
 import { isBlockCreateConflict } from './blockErrors';
 import { asRecord, isPlainRecord, nonEmptyText } from './jsonRecord';
@@ -39,17 +39,19 @@ async function create(changes: readonly BlockChange[], pageId: string): Promise<
   if (changes.length > 0) await BlockService.createBlocks(changes.map((change) => toInput(change, pageId)));
 }
 
-/** The stored block with the change laid over it; the same object when nothing differs. */
-function changedBlock(stored: StoredBlock, { payload }: BlockChange): StoredBlock {
-  const next = {
-    ...stored,
-    type: nonEmptyText(payload.type) ?? stored.type,
-    parent_id: nonEmptyText(payload.parentId) ?? stored.parent_id,
-    properties: isPlainRecord(payload.properties)
-      ? asRecord(preserveIconAndCover(payload.properties, stored.properties))
-      : stored.properties,
-  };
-  return sameJson(next, stored) ? stored : next;
+/** The stored block with the change laid over it; null when nothing differs. */
+function changedBlock(stored: StoredBlock, { payload }: BlockChange): StoredBlock | null {
+  const { type, properties, parent_id: parentId, database_id: databaseId } = stored;
+  const patch = diffBlockCreatePayload(
+    { type, properties, parentId, databaseId },
+    {
+      type: nonEmptyText(payload.type) ?? type,
+      properties: isPlainRecord(payload.properties) ? preserveIconAndCover(payload.properties, properties) : properties,
+      parentId: nonEmptyText(payload.parentId) ?? parentId,
+      databaseId: nonEmptyText(payload.databaseId) ?? databaseId,
+    },
+  );
+  return Object.keys(patch).length > 0 ? { ...stored, ...patch } : null;
 }
 
 /** Another window deleted the block that this one still shows. It comes back, or the page alone keeps its text. */
@@ -74,7 +76,7 @@ async function bringToState(changes: readonly BlockChange[], pageId: string): Pr
       if (operation === 'create' || canReturn(change)) missing.push(change);
     } else {
       const next = changedBlock(block, change);
-      if (next !== block) changed.push(next);
+      if (next) changed.push(next);
     }
   }
   await create(missing, pageId);
