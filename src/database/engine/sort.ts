@@ -193,15 +193,31 @@ export interface SortColumn {
 
 /** The places of the keys in sorted order: the first column decides, each further one where those before it tie. */
 export function orderByKeys(columns: readonly SortColumn[]): Uint32Array {
-  const [primary, ...others] = columns.map(compareByPlace);
+  const comparisons = columns.map(compareByPlace);
   const order = new Uint32Array(columns[0]?.keys.length ?? 0).map((_, place) => place);
-  if (!primary) return order;
-  if (others.length === 0) return order.sort(primary);
-  return order.sort((a, b) => {
-    let difference = primary(a, b);
-    for (let next = 0; difference === 0 && next < others.length; next += 1) difference = others[next]?.(a, b) ?? 0;
-    return difference;
-  });
+  sortTies(order, comparisons, 0);
+  return order;
+}
+
+/** Sorts by one column and then each run of ties by the next: one comparison at a time is fastest. */
+function sortTies(
+  order: Uint32Array,
+  comparisons: ReadonlyArray<(a: number, b: number) => number>,
+  level: number,
+): void {
+  const compare = comparisons[level];
+  if (!compare || order.length < 2) return;
+  if (level === comparisons.length - 1) {
+    order.sort((a, b) => compare(a, b) || a - b);
+    return;
+  }
+  order.sort(compare);
+  let start = 0;
+  for (let end = 1; end <= order.length; end += 1) {
+    if (end < order.length && compare(order[start] ?? 0, order[end] ?? 0) === 0) continue;
+    if (end - start > 1) sortTies(order.subarray(start, end), comparisons, level + 1);
+    start = end;
+  }
 }
 
 function compareNumbers(keys: Float64Array, descending: boolean): (a: number, b: number) => number {

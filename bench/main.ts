@@ -1,0 +1,18 @@
+import { benchEngine } from './engine';
+import { type Bench, type Figure, report } from './measure';
+import { benchRowQuery } from './rowQuery';
+import { benchWorkspace } from './workspace';
+
+/** Every area's figures; `npm run bench -- engine` measures one area alone. */
+const areas: Record<string, Bench> = {
+  engine: benchEngine,
+  rowQuery: benchRowQuery,
+  workspace: benchWorkspace,
+};
+
+const chosen = process.argv.slice(2);
+const figures: Figure[] = [];
+for (const [name, bench] of Object.entries(areas)) {
+  if (chosen.length === 0 || chosen.includes(name)) figures.push(...(await bench()));
+}
+if (!report(figures)) process.exitCode = 1;
