@@ -1,0 +1,85 @@
+import { type ApiRequestOptions, apiRequest } from '../apiRequest';
+import type { JsonRecord } from '../json';
+
+/** A reminder as the server keeps it; further keys stay as they came. */
+export interface TaskReminder extends JsonRecord {
+  id: string;
+  /** The row or page that it is about. */
+  target_block_id: string | null;
+  /** The date property that it was made from. */
+  source_property_id: string | null;
+  /** When the event takes place, and when to remind of it. */
+  due_at?: string;
+  remind_at?: string;
+  timezone: string;
+  channel: string;
+  /** "dismissed" and "cancelled" reminders are over. */
+  status: string;
+  title?: string;
+  message?: string;
+  recurrence_rule?: string | null;
+  metadata: JsonRecord;
+}
+
+/** What a reminder is created or replaced with. */
+export type ReminderPayload = Partial<TaskReminder>;
+
+const isRecord = (value: unknown): value is JsonRecord =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+const textOf = (...values: unknown[]) =>
+  values.find((value): value is string => typeof value === 'string' && value !== '');
+
+/** A received reminder with the defaults for what it lacks. */
+export function normalizeTaskReminder(received: unknown): TaskReminder {
+  const reminder = isRecord(received) ? received : {};
+  return {
+    ...reminder,
+    id: String(reminder.id ?? ''),
+    target_block_id: textOf(reminder.target_block_id, reminder.targetBlockId) ?? null,
+    source_property_id: textOf(reminder.source_property_id, reminder.sourcePropertyId) ?? null,
+    timezone: textOf(reminder.timezone) ?? 'UTC',
+    channel: textOf(reminder.channel) ?? 'in_app',
+    status: textOf(reminder.status) ?? 'scheduled',
+    metadata: { version: 1, ...(isRecord(reminder.metadata) ? reminder.metadata : {}) },
+  };
+}
+
+function reminderRequest(path: string, options: ApiRequestOptions = {}): Promise<JsonRecord | null> {
+  return apiRequest(`/v1/reminders${path}`, {
+    ...options,
+    errorKeys: ['details', 'error'],
+    fallbackMessage: (status) => `Task reminder request failed with status ${status}`,
+    noSessionMessage: 'Not authenticated',
+  });
+}
+
+async function requestOne(path: string, options: ApiRequestOptions): Promise<TaskReminder> {
+  return normalizeTaskReminder((await reminderRequest(path, options))?.reminder);
+}
+
+async function requestList(path: string, query: ApiRequestOptions['query']): Promise<TaskReminder[]> {
+  const { reminders } = (await reminderRequest(path, { query })) ?? {};
+  return Array.isArray(reminders) ? reminders.map(normalizeTaskReminder) : [];
+}
+
+const idPath = (id: string) => `/${encodeURIComponent(id)}`;
+
+export const listReminders = (targetBlockId?: string | null): Promise<TaskReminder[]> =>
+  requestList('', { target_block_id: targetBlockId || null });
+
+export const createReminder = (reminder: ReminderPayload): Promise<TaskReminder> =>
+  requestOne('', { method: 'POST', body: reminder });
+
+export const updateReminder = (id: string, reminder: ReminderPayload): Promise<TaskReminder> =>
+  requestOne(idPath(id), { method: 'PUT', body: reminder });
+
+/** The reminders whose time has come before `before`. */
+export const listDueReminders = (before: string, includeRecentlySent = false): Promise<TaskReminder[]> =>
+  requestList('/due', { before: before || null, include_recently_sent: includeRecentlySent ? '1' : '0' });
+
+/** Ends a reminder for good ("series"), or only its current occurrence. */
+export const dismissReminder = (id: string, scope = 'series'): Promise<TaskReminder> =>
+  requestOne(`${idPath(id)}/dismiss`, { method: 'POST', body: { scope } });
+
+export const cancelReminder = (id: string): Promise<TaskReminder> =>
+  requestOne(`${idPath(id)}/cancel`, { method: 'POST' });
