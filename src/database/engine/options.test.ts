@@ -1,0 +1,51 @@
+import { describe, expect, it } from 'vitest';
+import {
+  addSelectOption,
+  buildOptionId,
+  findOptionByName,
+  getDefaultOptions,
+  getOptionTextColor,
+  moveSelectOption,
+  normalizeSelectOptions,
+  validateSelectOptions,
+} from './options';
+
+describe('select options', () => {
+  const stored = [{ name: ' High ' }, { name: '' }, { id: 'x', name: 'Low', color: 'red', note: 1 }];
+
+  it('gives each named option an id and a colour and keeps the rest', () => {
+    expect(normalizeSelectOptions(stored)).toEqual([
+      { id: 'option_high', name: 'High', color: 'default' },
+      { id: 'x', name: 'Low', color: 'red', note: 1 },
+    ]);
+    expect(buildOptionId('High Priority!', 0)).toBe('option_high_priority');
+    expect(buildOptionId('🔥', 4)).toBe('option_5');
+    expect(getDefaultOptions('status').map((option) => option.id)).toContain('status_done');
+    expect(getDefaultOptions('select')).toEqual([]);
+  });
+
+  it('never gives two names one id', () => {
+    const options = addSelectOption(normalizeSelectOptions([{ name: 'C#' }, { name: 'C++' }]), { name: 'C' });
+    expect(new Set(options.map((option) => option.id)).size).toBe(3);
+    expect(normalizeSelectOptions(options)).toEqual(options);
+  });
+
+  it('adds, moves and finds by name without regard to letter case', () => {
+    const options = normalizeSelectOptions(stored);
+    expect(addSelectOption(options, { name: 'HIGH' })).toEqual(options);
+    expect(addSelectOption(options, { name: 'Mid' }, 'blue').at(-1)).toMatchObject({ name: 'Mid', color: 'blue' });
+    expect(moveSelectOption(options, 0, 1).map((option) => option.name)).toEqual(['Low', 'High']);
+    expect(moveSelectOption(options, 0, 5)).toEqual(options);
+    expect(findOptionByName(options, ' low')).toMatchObject({ id: 'x' });
+    expect(findOptionByName(options, ' ')).toBeNull();
+  });
+
+  it('says what is wrong with a list', () => {
+    expect(validateSelectOptions(stored)).toEqual(['Options cannot be empty']);
+    expect(validateSelectOptions([{ name: 'A' }, { name: 'a ' }])).toEqual(['Duplicate option: a']);
+  });
+
+  it('knows the strong colours and lets others through', () => {
+    expect(['blue', '#123456', ''].map(getOptionTextColor)).toEqual(['#337ea9', '#123456', null]);
+  });
+});
