@@ -1,1 +1,5 @@
-export { PlainFrame as ProtectedRoutes } from './PlainFrame';
+export { closeSidebarOnPhone, setSidebarOpen, togglePropertiesPanel, useFrame, useIsPhone } from './frame/frameStore';
+export { ProtectedRoutes } from './ProtectedRoutes';
+export * from './pages';
+export { PageContextProvider, useEditorCommands, usePageContext } from './pages/PageContext';
+export { isOwnerOrAdminRole } from './routes/adminAccess';

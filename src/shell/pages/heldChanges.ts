@@ -31,3 +31,21 @@ export function withHeldChanges(page: PageRecord): PageRecord {
   if (changes.size === 0) held.delete(page.id);
   return changed;
 }
+
+/** Keeps what was edited in a page, field by field, until the server has had time to learn of it. */
+export function holdEdits(before: PageRecord, after: PageRecord): void {
+  for (const key of ['title', 'icon'] as const) {
+    const value = after[key];
+    if (value !== before[key]) {
+      holdChange(after.id, key, (page) => (page[key] === value ? page : { ...page, [key]: value }));
+    }
+  }
+  for (const part of ['metadata', 'properties'] as const) {
+    for (const [key, value] of Object.entries(after[part])) {
+      if (value === before[part][key]) continue;
+      holdChange(after.id, `${part}.${key}`, (page) =>
+        page[part][key] === value ? page : { ...page, [part]: { ...page[part], [key]: value } },
+      );
+    }
+  }
+}

@@ -5,6 +5,7 @@ export {
   createPage,
   createPageAt,
   dropPage,
+  duplicatePage,
   mayTrashPage,
   movePage,
   movePageTo,

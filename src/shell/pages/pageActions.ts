@@ -1,17 +1,19 @@
 import { errorText } from '../../core/errorText';
 import { navigateInApp } from '../../core/links/openLink';
 import { logger } from '../../core/logger';
+import { copyBlocks } from '../../data/copyBlocks';
+import { asRecord } from '../../data/jsonRecord';
 import { PageService } from '../../data/PageService';
 import type { JsonRecord, PageRecord } from '../../data/records';
 import { TalvoDocsHomeService } from '../../data/TalvoDocsHomeService';
 import { extractTitle } from '../../data/titles';
 import { buildPagePath } from '../../database/engine/links';
 import { mergePageCover, withoutFlatCover } from './coverRules';
-import { holdChange, releaseChange, withHeldChanges } from './heldChanges';
-import { HOME_DATABASE_REFUSAL, isHomeDatabase } from './homeDatabase';
+import { holdChange, holdEdits, releaseChange, withHeldChanges } from './heldChanges';
+import { HOME_DATABASE_REFUSAL, isHomeDatabase, metadataForCopy } from './homeDatabase';
 import { getLastOpenedAt, isPageFavorite, markPageOpenedLocally, withFavorite } from './pageMarks';
 import { isPageInside, type PageMove, type PagePlace, resolvePageMove, withPlace } from './pageOrder';
-import { collectDescendantIds, mergePageVersions, pickNewerPageVersion } from './pageRules';
+import { collectDescendantIds, mergePageVersions, parsePageContent, pickNewerPageVersion } from './pageRules';
 import { findPage, pageStore, putPage, setPages, setSelectedPage } from './pageStore';
 import { normalizePage } from './receivedPages';
 import { notify } from './workspaceNotices';
@@ -67,13 +69,10 @@ export function updatePage(page: PageRecord | null | undefined): void {
     putPage(changed, { add: true });
     return;
   }
-  const merged = { ...held, ...changed, metadata: { ...held.metadata, ...changed.metadata } };
-  if (changed.title !== held.title) {
-    const { title } = changed;
-    holdChange(page.id, 'title', (copy) => (copy.title === title ? copy : { ...copy, title }));
-    waitWithRefreshes(TYPING_PAUSE_MS);
-  }
-  putPage(mergePageCover(merged, held));
+  const merged = mergePageCover({ ...held, ...changed, metadata: { ...held.metadata, ...changed.metadata } }, held);
+  holdEdits(held, merged);
+  if (merged.title !== held.title) waitWithRefreshes(TYPING_PAUSE_MS);
+  putPage(merged);
 }
 
 /** Adds a page that was made elsewhere, or lays its fields over the listed one. */
@@ -121,6 +120,32 @@ export async function createPageAt({ parentId = null, teamspaceId }: NewPagePlac
     openPage(page.id);
   }
   return page;
+}
+
+/** Puts a copy of a page, with its text, beside it. Rejects with the reason. */
+export async function duplicatePage(pageId: string, suffix = ' copy'): Promise<PageRecord> {
+  const page = await PageService.getPage(pageId);
+  const isRow = page.type === 'database_row';
+  const copy = await PageService.createPage({
+    title: (extractTitle(page) || 'Untitled') + suffix,
+    type: page.type,
+    parent_id: page.parent_id,
+    database_id: page.database_id ?? (isRow ? page.parent_id : null),
+    teamspace_id: page.teamspace_id,
+    content: JSON.stringify(copyBlocks(parsePageContent(page.content))),
+    properties: {
+      ...page.properties,
+      is_favorite: false,
+      ...(page.type === 'database' && { _needsSetup: true }),
+      metadata: {
+        ...metadataForCopy(asRecord(page.properties.metadata)),
+        duplicated_from: page.id,
+        duplicated_at: new Date().toISOString(),
+      },
+    },
+  });
+  addPage(copy);
+  return copy;
 }
 
 /** Marks or unmarks a favourite; without an argument, the open page. */

@@ -11,8 +11,6 @@ import {
   mergePageVersions,
   parsePageContent,
   pickNewerPageVersion,
-  shouldAdoptParentPage,
-  shouldHydrateRoutePage,
 } from './pageRules';
 import { samplePage } from './testing';
 
@@ -69,32 +67,12 @@ describe('two copies of a page', () => {
     );
   });
 
-  it.each<[string, Partial<PageRecord> | null, Partial<PageRecord> | null, boolean]>([
-    ['another page', { id: 'q' }, { id: 'p', _localSyncTimestamp: 9 }, true],
-    ['a later stamp', { _localSyncTimestamp: 6 }, { _localSyncTimestamp: 5 }, true],
-    ['an earlier stamp', { _localSyncTimestamp: 4, content: text('a') }, { _localSyncTimestamp: 5 }, false],
-    ['text for an empty page', { content: text('a') }, { content: '[]' }, true],
-    ['nothing for a written page', { content: '[]' }, { content: text('a') }, false],
-    ['other text of the same time', { content: text('a') }, { content: text('b') }, false],
-  ])('replace the edited one when %s arrives: %#', (_name, parent, local, adopts) => {
-    const copy = (fields: Partial<PageRecord> | null) => fields && samplePage('p', fields);
-    expect(shouldAdoptParentPage({ parentPage: copy(parent), localPage: copy(local) })).toBe(adopts);
-  });
-
-  it('let typing after a change of the cover win over what was loaded before it', () => {
-    // The cover is stamped with the time of day, the editor's own changes with the age of the document.
-    const withCover = samplePage('p', { content: text('a'), _localSyncTimestamp: Date.now() });
+  it('let what was typed here win over what was loaded before it', () => {
     const typed = samplePage('p', { content: text('ab'), _localSyncTimestamp: 5000 });
-    expect(mergeLocalPageCopy(typed, samplePage('p', { content: text('a') }))?.content).toBe(text('ab'));
-    expect(shouldAdoptParentPage({ parentPage: withCover, localPage: typed })).toBe(true);
-    expect(shouldAdoptParentPage({ parentPage: typed, localPage: withCover })).toBe(false);
-  });
-
-  it('are loaded when the address names a page whose text is not here', () => {
-    expect(shouldHydrateRoutePage('p', 'me', written)).toBe(false);
-    expect(shouldHydrateRoutePage('p', 'me', samplePage('p'))).toBe(true);
-    expect(shouldHydrateRoutePage('q', 'me', written)).toBe(true);
-    expect(shouldHydrateRoutePage('q', null, null)).toBe(false);
+    expect(mergeLocalPageCopy(typed, samplePage('p', { content: text('a') }))).toMatchObject({ content: text('ab') });
+    const newer = samplePage('p', { content: text('abc'), _localSyncTimestamp: 7000 });
+    expect(mergeLocalPageCopy(typed, newer)).toBe(newer);
+    expect(mergeLocalPageCopy(typed, samplePage('q'))?.id).toBe('q');
   });
 });
 

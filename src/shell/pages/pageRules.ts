@@ -164,20 +164,6 @@ const stampOf = (page: PageRecord | null | undefined) => {
   return typeof stamp === 'number' && Number.isFinite(stamp) ? stamp : 0;
 };
 
-export interface PageCopies {
-  parentPage: PageRecord | null;
-  localPage: PageRecord | null;
-}
-
-/** Whether the copy from outside replaces the one that is edited here. */
-export function shouldAdoptParentPage({ parentPage, localPage }: PageCopies): boolean {
-  if (parentPage === localPage) return false;
-  if (parentPage?.id !== localPage?.id) return true;
-  const difference = stampOf(parentPage) - stampOf(localPage);
-  if (difference !== 0) return difference > 0;
-  return isPageContentMeaningful(parentPage) && !isPageContentMeaningful(localPage);
-}
-
 /** A page that is held here and has been loaded again. */
 export function mergeLocalPageCopy(local: PageRecord | null, incoming: PageRecord | null): PageRecord | null {
   if (!incoming) return local;
@@ -200,14 +186,4 @@ export function mergeLocalPageCopy(local: PageRecord | null, incoming: PageRecor
     ...(content !== undefined && { content }),
     _localSyncTimestamp: Math.max(localStamp, incomingStamp, Date.now()),
   };
-}
-
-/** Whether the page that the address names has to be read from the server. */
-export function shouldHydrateRoutePage(
-  routePageId: string | null,
-  userId: string | null | undefined,
-  selectedPage: PageRecord | null,
-): boolean {
-  if (!routePageId || !userId) return false;
-  return selectedPage?.id !== routePageId || !isPageContentMeaningful(selectedPage);
 }

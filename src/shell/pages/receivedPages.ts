@@ -1,3 +1,4 @@
+import { registerAccountCache } from '../../core/accountCaches';
 import { asRecord } from '../../data/jsonRecord';
 import { keepUnchanged } from '../../data/keepUnchanged';
 import type { PageIcon, PageRecord } from '../../data/records';
@@ -27,8 +28,20 @@ export function normalizePage(received: PageRecord): PageRecord {
   };
 }
 
-/** From which received copy a held page was made. */
+/** The latest copy of each page from the server, and from which of them a held page was made. */
+const latest = new Map<string, PageRecord>();
 const sources = new WeakMap<PageRecord, PageRecord>();
+
+registerAccountCache(() => latest.clear());
+
+/** An answer may be older than a change that is known already. */
+function pickLatest(page: PageRecord): PageRecord {
+  const known = latest.get(page.id);
+  if (known === page) return page;
+  if (known && Date.parse(known.updated_at) > Date.parse(page.updated_at)) return known;
+  latest.set(page.id, page);
+  return page;
+}
 
 /** The held page after the server told of it. */
 function receivePage(held: PageRecord | undefined, received: PageRecord): PageRecord {
@@ -44,8 +57,9 @@ function receivePage(held: PageRecord | undefined, received: PageRecord): PageRe
 export function receivePages(
   pages: readonly PageRecord[],
   byId: ReadonlyMap<string, PageRecord>,
-  received: readonly PageRecord[],
+  answer: readonly PageRecord[],
 ): readonly PageRecord[] {
+  const received = answer.map(pickLatest);
   const merged = keepUnchanged(
     pages,
     received.map((page) => receivePage(byId.get(page.id), page)),

@@ -125,8 +125,7 @@ function takeOver({ eventType }: WorkspaceChangeEvent, row: JsonRecord): boolean
   if (eventType !== 'UPDATE' || held.type !== row.type) return false;
   const page = toPage(row);
   if (isPageGone(page) || isTemplatePage(page)) return false;
-  const known = changes.get(page.id);
-  if (!known || Date.parse(known.updated_at) <= Date.parse(page.updated_at)) changes.set(page.id, page);
+  changes.set(page.id, page);
   changesTimer ??= setTimeout(() => {
     changesTimer = undefined;
     applyChanges();

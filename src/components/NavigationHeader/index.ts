@@ -1,0 +1,1 @@
+export { MobileHeader, NavigationHeader } from './Headers';

@@ -1,0 +1,106 @@
+import { lazy, Suspense, useEffect } from 'react';
+import { matchPath, Navigate, Route, Routes, useLocation, useSearchParams } from 'react-router';
+import { useAuth } from '../core/auth/useAuth';
+import { useNotification } from '../core/notices/NotificationProvider';
+import { LoadingSpinner } from '../kit/LoadingSpinner';
+import { AppLayout } from './frame/AppLayout';
+import { followSelectedPage } from './pages/breadcrumbs';
+import { findPage, pageStore, setSelectedPage } from './pages/pageStore';
+import { connectNotices } from './pages/workspaceNotices';
+import { startWorkspaceSync } from './pages/workspaceSync';
+import { ComingScreen } from './routes/ComingScreen';
+import { AdminRouteGuard, SignedInLoginRoute } from './routes/guards';
+import { TalvoDocsHome } from './routes/TalvoDocsHome';
+
+const DashboardPage = lazy(async () => ({ default: (await import('./dashboard/DashboardPage')).DashboardPage }));
+const TrashPage = lazy(async () => ({ default: (await import('./trash/TrashPage')).TrashPage }));
+const ResourcePage = lazy(async () => ({ default: (await import('./routes/ResourcePage')).ResourcePage }));
+const WorkspaceScreen = lazy(async () => ({ default: (await import('./routes/WorkspaceRoute')).WorkspaceRoute }));
+
+/** Links anywhere in the app ask this list whether a page belongs to the workspace. */
+function publishPages(): () => void {
+  const publish = () => {
+    window.__talvoMindraWorkspacePages = pageStore.getState().pages;
+  };
+  publish();
+  const unsubscribe = pageStore.subscribe(publish);
+  return () => {
+    unsubscribe();
+    delete window.__talvoMindraWorkspacePages;
+  };
+}
+
+/** Keeps the workspace of the signed-in person loaded and current while the shell is on screen. */
+function useWorkspace(userId: string | undefined): void {
+  const { showNotification } = useNotification();
+  useEffect(() => connectNotices(showNotification), [showNotification]);
+  useEffect(() => {
+    if (!userId) return;
+    const stops = [startWorkspaceSync(userId), followSelectedPage(), publishPages()];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [userId]);
+}
+
+/** The listed page is the open one until the workspace screen has read it whole. */
+function useOpenPageId(): string | null {
+  const match = matchPath('/files/editor/:pageId/*', useLocation().pathname);
+  const pageId = match?.params.pageId ?? null;
+  useEffect(() => {
+    if (pageStore.getState().selectedPage?.id !== pageId) setSelectedPage(findPage(pageId));
+  }, [pageId]);
+  return pageId;
+}
+
+/** `/talvodocs` is the home database, and with a teamspace that teamspace's own screen. */
+function TalvoDocsRoute() {
+  const [query] = useSearchParams();
+  return query.get('teamspace') ? <WorkspaceScreen /> : <TalvoDocsHome />;
+}
+
+const admin = (
+  <AdminRouteGuard>
+    <ComingScreen title="Administration" />
+  </AdminRouteGuard>
+);
+
+function Workspace({ userId }: { userId: string }) {
+  useWorkspace(userId);
+  return (
+    <AppLayout openPageId={useOpenPageId()}>
+      <Suspense fallback={<LoadingSpinner />}>
+        <Routes>
+          <Route path="/dashboard" element={<DashboardPage />} />
+          <Route path="/files" element={<TalvoDocsHome />} />
+          <Route path="/talvodocs" element={<TalvoDocsRoute />} />
+          <Route path="/imports" element={<ComingScreen title="Imports" />} />
+          <Route path="/trash" element={<TrashPage />} />
+          <Route path="/files/editor/:pageId" element={<WorkspaceScreen />} />
+          <Route path="/settings/*" element={<ComingScreen title="Settings" />} />
+          <Route path="/profile" element={<ComingScreen title="Profile" />} />
+          <Route path="/ai-chat" element={<ComingScreen title="Chat with AI" />} />
+          <Route path="/admin" element={admin} />
+          <Route path="/admin/:tab" element={admin} />
+          <Route path="/screen-record" element={<ComingScreen title="Screen Record" />} />
+          <Route path="/remote-support" element={<Navigate to="/screen-record" replace />} />
+          <Route path="/support/:sessionId" element={<Navigate to="/screen-record" replace />} />
+          <Route path="/resource/:id" element={<ResourcePage />} />
+          <Route path="/login" element={<SignedInLoginRoute />} />
+          <Route path="/quick-task" element={<ComingScreen title="Quick Task" />} />
+          <Route path="/signup" element={<Navigate to="/dashboard" replace />} />
+          <Route path="/" element={<Navigate to="/dashboard" replace />} />
+          <Route path="*" element={null} />
+        </Routes>
+      </Suspense>
+    </AppLayout>
+  );
+}
+
+/** The signed-in application. Another person gets another one. */
+export function ProtectedRoutes() {
+  const { user } = useAuth();
+  const { pathname } = useLocation();
+  if (pathname === '/login') return <SignedInLoginRoute />;
+  return user ? <Workspace userId={user.id} /> : <LoadingSpinner />;
+}

@@ -1,0 +1,1 @@
+export { PageMenuBar } from './PageMenuBar';

@@ -1,0 +1,143 @@
+import { Database, FileText, MoreHorizontal, Plus } from 'lucide-react';
+import { useState } from 'react';
+import { Link } from 'react-router';
+import { useAuth } from '../../core/auth/useAuth';
+import { errorText } from '../../core/errorText';
+import { logger } from '../../core/logger';
+import { usePageMetadata } from '../../core/pageMetadata';
+import type { PageRecord } from '../../data/records';
+import { buildPagePath } from '../../database/engine/links';
+import { Button, buttonVariants } from '../../kit/Button';
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../kit/DropdownMenu';
+import { createPage, duplicatePage, openPage, trashPage } from '../pages/pageActions';
+import { getLastOpenedAt } from '../pages/pageMarks';
+import { usePage, usePagesStatus, usePageTree } from '../pages/usePages';
+import { notify } from '../pages/workspaceNotices';
+import { refreshWorkspace } from '../pages/workspaceSync';
+import styles from './DashboardPage.module.css';
+import { relativeTime } from './relativeTime';
+
+async function duplicate(page: PageRecord, title: string): Promise<void> {
+  try {
+    const copy = await duplicatePage(page.id, ' Copy');
+    notify(`Duplicated "${title}".`, 'success');
+    openPage(copy.id);
+  } catch (error) {
+    logger.error('Failed to duplicate dashboard page:', error);
+    notify(errorText(error, `Failed to duplicate "${title}"`));
+  }
+}
+
+async function moveToTrash(page: PageRecord, title: string): Promise<void> {
+  if (await trashPage(page.id)) notify(`Moved "${title}" to trash.`, 'success');
+}
+
+function RecentPage({ pageId }: { pageId: string }) {
+  const page = usePage(pageId);
+  if (!page) return null;
+  const title = page.title || 'Untitled page';
+  const isDatabase = page.type === 'database';
+  return (
+    <li className={styles.item}>
+      <Link to={buildPagePath(pageId)} className={styles.link}>
+        {isDatabase ? <Database aria-hidden /> : <FileText aria-hidden />}
+        <span className={styles.text}>
+          <strong>{title}</strong>
+          <span>
+            {isDatabase ? 'Database' : 'Page'} opened {relativeTime(getLastOpenedAt(page))}
+          </span>
+        </span>
+      </Link>
+      <DropdownMenu>
+        <DropdownMenuTrigger render={<Button variant="ghost" size="icon" />} aria-label={`More actions for ${title}`}>
+          <MoreHorizontal aria-hidden />
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end">
+          <DropdownMenuItem onClick={() => openPage(pageId)}>Open</DropdownMenuItem>
+          <DropdownMenuItem onClick={() => duplicate(page, title)}>Duplicate</DropdownMenuItem>
+          <DropdownMenuItem className={styles.danger} onClick={() => moveToTrash(page, title)}>
+            Move to trash
+          </DropdownMenuItem>
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </li>
+  );
+}
+
+/** Where a person starts: with a new page, or where they left off. */
+export function DashboardPage() {
+  const { user } = useAuth();
+  const { roots } = usePageTree('recent');
+  const { isLoading, error, isEmpty } = usePagesStatus();
+  const [isCreating, setIsCreating] = useState(false);
+  usePageMetadata({
+    title: 'Dashboard',
+    description: 'Manage your digital memories, recordings, and AI-powered knowledge base in TalvoMindra.',
+    keywords: 'dashboard, memories, recordings, ai, mindra',
+  });
+
+  const create = async () => {
+    setIsCreating(true);
+    const page = await createPage({ title: 'New Page', type: 'page' });
+    setIsCreating(false);
+    if (page) openPage(page.id);
+  };
+
+  return (
+    <div className={styles.page}>
+      <header className={styles.masthead}>
+        <div>
+          <p className={styles.kicker}>Your workspace</p>
+          <h1>Welcome back, {user?.email?.split('@')[0] || 'there'}</h1>
+          <p className={styles.muted}>Capture a thought or pick up where you left off.</p>
+        </div>
+        <Button size="lg" disabled={isCreating} onClick={create}>
+          <Plus aria-hidden /> New page
+        </Button>
+      </header>
+
+      {error && (
+        <div className={styles.alert} role="alert">
+          <div>
+            <strong>We couldn't refresh your dashboard.</strong>
+            <p>Your existing content is still available. Check your connection and try again.</p>
+          </div>
+          <Button variant="outline" onClick={refreshWorkspace}>
+            Try again
+          </Button>
+        </div>
+      )}
+
+      <section aria-labelledby="recent-pages">
+        <div className={styles.heading}>
+          <div>
+            <p className={styles.kicker}>Recent pages</p>
+            <h2 id="recent-pages">Continue working</h2>
+          </div>
+          <Link to={buildPagePath()} className={buttonVariants({ variant: 'ghost', size: 'sm' })}>
+            Open TalvoDocs
+          </Link>
+        </div>
+        {isLoading && isEmpty ? (
+          <p className={styles.muted} role="status">
+            Loading your dashboard...
+          </p>
+        ) : roots.length > 0 ? (
+          <ul className={styles.list}>
+            {roots.map((pageId) => (
+              <RecentPage key={pageId} pageId={pageId} />
+            ))}
+          </ul>
+        ) : (
+          <div className={styles.empty}>
+            <strong>Your next idea starts here</strong>
+            <p>Create a page for notes, plans, or anything you want to remember.</p>
+            <Button variant="outline" disabled={isCreating} onClick={create}>
+              Create a page
+            </Button>
+          </div>
+        )}
+      </section>
+    </div>
+  );
+}

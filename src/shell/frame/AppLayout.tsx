@@ -1,0 +1,80 @@
+import { PanelLeftOpen } from 'lucide-react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
+import { useLocation } from 'react-router';
+import { MobileHeader, NavigationHeader } from '../../components/NavigationHeader';
+import { Button } from '../../kit/Button';
+import { cx } from '../../kit/cx';
+import { PageMenuBar } from '../chrome';
+import { PageContextProvider } from '../pages/PageContext';
+import { updatePage } from '../pages/pageActions';
+import { useSelectedPage } from '../pages/usePages';
+import { Sidebar } from '../sidebar';
+import styles from './AppLayout.module.css';
+import { setSidebarOpen, useFrame, useIsPhone } from './frameStore';
+
+/** The open page for the menu above the editor and everything in it. */
+function OpenPageProvider({ children }: { children: ReactNode }) {
+  return (
+    <PageContextProvider page={useSelectedPage()} onPageUpdate={updatePage}>
+      {children}
+    </PageContextProvider>
+  );
+}
+
+/** What stands around every signed-in screen. */
+export function AppLayout({ openPageId, children }: { openPageId: string | null; children: ReactNode }) {
+  const { pathname } = useLocation();
+  const isPhone = useIsPhone();
+  const isSidebarOpen = useFrame((state) => state.isSidebarOpen);
+  const isPageOpen = useSelectedPage()?.id === openPageId && openPageId !== null;
+
+  const seenWidth = useRef(isPhone);
+  useEffect(() => {
+    if (seenWidth.current === isPhone) return;
+    seenWidth.current = isPhone;
+    setSidebarOpen(!isPhone);
+  }, [isPhone]);
+
+  const main = useRef<HTMLElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another screen begins at its top
+  useLayoutEffect(() => {
+    main.current?.scrollTo(0, 0);
+  }, [pathname]);
+
+  return (
+    <div className={cx('app-layout', styles.layout, isSidebarOpen && 'sidebar-open')}>
+      <Sidebar />
+      {isPhone && isSidebarOpen && (
+        <button
+          type="button"
+          className={cx('sidebar-backdrop', styles.backdrop)}
+          aria-label="Close navigation menu"
+          onClick={() => setSidebarOpen(false)}
+        />
+      )}
+      <div className={cx('app-main', styles.column)}>
+        <OpenPageProvider>
+          <div className={styles.top}>
+            {!isPhone && !isSidebarOpen && (
+              <Button
+                variant="ghost"
+                size="icon"
+                className={styles.open}
+                aria-label="Open sidebar"
+                title="Open sidebar"
+                onClick={() => setSidebarOpen(true)}
+              >
+                <PanelLeftOpen aria-hidden />
+              </Button>
+            )}
+            <div className={styles.header}>{isPhone ? <MobileHeader /> : <NavigationHeader />}</div>
+          </div>
+          {isPageOpen && <PageMenuBar />}
+          <main ref={main} className={cx('main-content', styles.main)}>
+            {children}
+          </main>
+        </OpenPageProvider>
+      </div>
+    </div>
+  );
+}

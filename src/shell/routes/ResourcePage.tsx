@@ -1,0 +1,62 @@
+import { useEffect, useState } from 'react';
+import { useParams } from 'react-router';
+import { BackendClient } from '../../core/backend/BackendClient';
+import { logger } from '../../core/logger';
+import { usePageMetadata } from '../../core/pageMetadata';
+import { EmptyState } from './EmptyState';
+import styles from './ResourcePage.module.css';
+
+interface Resource {
+  id: string;
+  name: string;
+  /** The address of an MP4 video. */
+  url: string;
+}
+
+/** One stored resource; null when there is none with this id. */
+async function fetchResource(id: string): Promise<Resource | null> {
+  const { data, error } = await BackendClient.from<Resource>('resources').select('*').eq('id', id).single();
+  if (error && error.code !== 'PGRST116') throw error;
+  return error ? null : data;
+}
+
+function MediaPlayer({ resource }: { resource: Resource }) {
+  const [duration, setDuration] = useState(0);
+  return (
+    <section className={styles.player}>
+      <h2>Media Player</h2>
+      <p>Duration: {duration.toFixed(2)} seconds</p>
+      <video key={resource.url} controls onLoadedMetadata={(event) => setDuration(event.currentTarget.duration)}>
+        <source src={resource.url} type="video/mp4" />
+        <track kind="captions" label="Captions unavailable" />
+        Your browser does not support the video tag.
+      </video>
+    </section>
+  );
+}
+
+/** Shows one resource with its video. */
+export function ResourcePage() {
+  const { id = '' } = useParams();
+  const [resource, setResource] = useState<Resource | null>(null);
+  usePageMetadata({ title: resource?.name });
+
+  useEffect(() => {
+    let isCurrent = true;
+    fetchResource(id).then(
+      (found) => isCurrent && setResource(found),
+      (error: unknown) => logger.error('Error loading resource:', error),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [id]);
+
+  if (!resource) return <EmptyState role="status" title="Loading..." />;
+  return (
+    <div className={styles.page}>
+      <h1>{resource.name}</h1>
+      <MediaPlayer resource={resource} />
+    </div>
+  );
+}

@@ -1,0 +1,46 @@
+import { useEffect, useState } from 'react';
+import { useNavigate } from 'react-router';
+import { errorText } from '../../core/errorText';
+import { logger } from '../../core/logger';
+import type { PageRecord } from '../../data/records';
+import { TalvoDocsHomeService } from '../../data/TalvoDocsHomeService';
+import { buildPagePath } from '../../database/engine/links';
+import { addPage } from '../pages/pageActions';
+import { EmptyState } from './EmptyState';
+
+async function findHome(): Promise<string> {
+  const { database } = await TalvoDocsHomeService.ensureTalvoDocsHomeDatabase({ migrate: true, force: true });
+  if (!database?.id) throw new Error('TalvoDocs home database id missing');
+  // The server may have made it just now, and then no list has it yet.
+  if (isPage(database)) addPage(database);
+  return database.id;
+}
+
+const isPage = (database: Partial<PageRecord>): database is PageRecord =>
+  Boolean(database.id && database.type && database.properties);
+
+/** The list of files is the home database: makes sure that it exists and leads there. */
+export function TalvoDocsHome() {
+  const navigate = useNavigate();
+  const [error, setError] = useState<string | null>(null);
+
+  useEffect(() => {
+    let isCurrent = true;
+    findHome().then(
+      (id) => isCurrent && navigate(buildPagePath(id), { replace: true }),
+      (reason: unknown) => {
+        logger.error('[TalvoDocsHome] Failed to open home database:', reason);
+        if (isCurrent) setError(errorText(reason, 'Failed to open TalvoDocs home'));
+      },
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [navigate]);
+
+  return error === null ? (
+    <EmptyState role="status" title="Opening TalvoDocs…" />
+  ) : (
+    <EmptyState role="alert" title="Could not open TalvoDocs home." text={error} />
+  );
+}

@@ -1,0 +1,56 @@
+import { lazy, type ReactNode, Suspense, useState } from 'react';
+import { Navigate, useLocation } from 'react-router';
+import { useAuth } from '../../core/auth/useAuth';
+import {
+  DEFAULT_DESTINATION,
+  storePostAuthRedirect,
+  takeStoredPostAuthRedirect,
+} from '../../core/signIn/postAuthRedirect';
+import { LoadingSpinner } from '../../kit/LoadingSpinner';
+import { Spinner } from '../../kit/Spinner';
+import { VisuallyHidden } from '../../kit/VisuallyHidden';
+import { resolveAdminAccess } from './adminAccess';
+
+const LoginForm = lazy(async () => ({ default: (await import('../../core/signIn/LoginForm')).LoginForm }));
+
+/** For screens that only an owner or an administrator may see. */
+export function AdminRouteGuard({ children }: { children: ReactNode }) {
+  const access = resolveAdminAccess(useAuth());
+  if (access === 'loading') {
+    return (
+      <div role="status" aria-live="polite">
+        <VisuallyHidden>Checking operator access</VisuallyHidden>
+        <Spinner size="lg" />
+      </div>
+    );
+  }
+  if (access === 'allowed') return children;
+  return <Navigate to={access === 'login' ? '/login' : '/dashboard'} replace />;
+}
+
+const CALLBACK_KEYS = ['choose_account', 'code', 'state', 'error', 'session_state', 'iss', 'reauth_account'];
+
+export function hasAuthCallbackParams(search: string): boolean {
+  const query = new URLSearchParams(search);
+  return CALLBACK_KEYS.some((key) => query.has(key));
+}
+
+/** Leads on to where the user was going: once, so that the next user does not follow. */
+function Destination({ search }: { search: string }) {
+  const [path] = useState(() => {
+    storePostAuthRedirect(new URLSearchParams(search).get('returnTo'));
+    return takeStoredPostAuthRedirect() ?? DEFAULT_DESTINATION;
+  });
+  return <Navigate to={path} replace />;
+}
+
+/** `/login` for somebody who is signed in: finishes what a provider or a mail began, or leads on. */
+export function SignedInLoginRoute() {
+  const { search } = useLocation();
+  if (!hasAuthCallbackParams(search)) return <Destination search={search} />;
+  return (
+    <Suspense fallback={<LoadingSpinner />}>
+      <LoginForm />
+    </Suspense>
+  );
+}

@@ -1,0 +1,192 @@
+import { Trash2 } from 'lucide-react';
+import { useCallback, useEffect, useState } from 'react';
+import { Link } from 'react-router';
+import { logger } from '../../core/logger';
+import { usePageMetadata } from '../../core/pageMetadata';
+import { PageService } from '../../data/PageService';
+import type { PageRecord } from '../../data/records';
+import { formatDateTimeForDisplay } from '../../database/engine/format';
+import { Button, buttonVariants } from '../../kit/Button';
+import { Checkbox } from '../../kit/Checkbox';
+import { ConfirmTrashDialog } from '../../kit/ConfirmTrashDialog';
+import { LoadingSpinner } from '../../kit/LoadingSpinner';
+import { notify } from '../pages/workspaceNotices';
+import { refreshWorkspace } from '../pages/workspaceSync';
+import { EmptyState } from '../routes/EmptyState';
+import styles from './TrashPage.module.css';
+import { iconOfType, labelOfType, titleOf } from './trashTexts';
+
+type Work = 'restore' | 'delete';
+
+/** Which pages the question is about. */
+interface Question {
+  pages: readonly PageRecord[];
+  isBulk: boolean;
+}
+
+const WORKS = {
+  restore: {
+    run: PageService.restoreFromTrash,
+    done: 'restored from trash',
+    failed: 'Failed to restore page',
+    someFailed: 'Failed to restore some pages',
+    many: 'page(s)',
+  },
+  delete: {
+    run: PageService.deletePermanently,
+    done: 'permanently deleted',
+    failed: 'Failed to permanently delete page',
+    someFailed: 'Failed to delete some pages',
+    many: 'item(s)',
+  },
+} as const;
+
+/** What was deleted: to bring back, or to delete for good. */
+export function TrashPage() {
+  const [pages, setPages] = useState<readonly PageRecord[] | null>(null);
+  const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
+  const [question, setQuestion] = useState<Question | null>(null);
+  const [running, setRunning] = useState<Work | null>(null);
+  usePageMetadata({ title: 'Trash' });
+
+  const load = useCallback(async () => {
+    try {
+      setPages(await PageService.getTrashedPages());
+    } catch (error) {
+      logger.error('Error loading trashed pages:', error);
+      notify('Failed to load trashed pages');
+      setPages((held) => held ?? []);
+    }
+  }, []);
+  useEffect(() => {
+    void load();
+  }, [load]);
+
+  const run = async (work: Work, affected: readonly PageRecord[], isBulk: boolean) => {
+    const { run: apply, done, failed, someFailed, many } = WORKS[work];
+    setRunning(work);
+    try {
+      await Promise.all(affected.map(({ id }) => apply(id)));
+      const [first] = affected;
+      notify(isBulk || !first ? `${affected.length} ${many} ${done}` : `"${titleOf(first)}" ${done}`, 'success');
+      if (isBulk) setSelected(new Set());
+      await load();
+      void refreshWorkspace();
+    } catch (error) {
+      logger.error(`Error in the trash (${work}):`, error);
+      notify(isBulk ? someFailed : failed);
+    }
+    setRunning(null);
+    setQuestion(null);
+  };
+
+  if (!pages) return <LoadingSpinner />;
+  if (pages.length === 0) {
+    return (
+      <EmptyState
+        icon={<Trash2 aria-hidden />}
+        title="Trash is empty"
+        text="Pages you delete will appear here. You can restore them or delete them permanently."
+      >
+        <Link to="/files" className={buttonVariants({ variant: 'outline' })}>
+          Go to Files
+        </Link>
+      </EmptyState>
+    );
+  }
+
+  const chosen = pages.filter(({ id }) => selected.has(id));
+  const isAllSelected = chosen.length === pages.length;
+  const select = (id: string, isSelected: boolean) => {
+    const next = new Set(selected);
+    if (isSelected) next.add(id);
+    else next.delete(id);
+    setSelected(next);
+  };
+
+  return (
+    <div className={styles.page}>
+      <header className={styles.header}>
+        <div>
+          <h1>Trash</h1>
+          <p className={styles.count}>
+            {pages.length} item{pages.length === 1 ? '' : 's'} in trash
+          </p>
+        </div>
+        <div className={styles.actions}>
+          {chosen.length > 0 && (
+            <>
+              <Button variant="outline" disabled={running !== null} onClick={() => run('restore', chosen, true)}>
+                {running === 'restore' ? 'Restoring...' : `Restore ${chosen.length} item(s)`}
+              </Button>
+              <Button
+                variant="destructive"
+                disabled={running !== null}
+                onClick={() => setQuestion({ pages: chosen, isBulk: true })}
+              >
+                {running === 'delete' ? 'Deleting...' : `Delete ${chosen.length}`}
+              </Button>
+            </>
+          )}
+          <Button variant="ghost" onClick={() => setSelected(new Set(isAllSelected ? [] : pages.map(({ id }) => id)))}>
+            {isAllSelected ? 'Deselect All' : 'Select All'}
+          </Button>
+        </div>
+      </header>
+      <ul className={styles.list}>
+        {pages.map((page) => (
+          <li key={page.id} className={styles.item} data-selected={selected.has(page.id) || undefined}>
+            <Checkbox
+              aria-label={`Select ${titleOf(page)}`}
+              checked={selected.has(page.id)}
+              onCheckedChange={(isSelected) => select(page.id, isSelected)}
+            />
+            <span aria-hidden>{iconOfType(page.type)}</span>
+            <div className={styles.text}>
+              <strong>{titleOf(page)}</strong>
+              <span>
+                Deleted {formatDateTimeForDisplay(page.updated_at)}
+                {page.type && ` · ${labelOfType(page.type)}`}
+              </span>
+            </div>
+            <Button
+              variant="outline"
+              size="sm"
+              title="Restore"
+              disabled={running !== null}
+              onClick={() => run('restore', [page], false)}
+            >
+              Restore
+            </Button>
+            <Button
+              variant="ghost"
+              size="icon"
+              title="Delete permanently"
+              aria-label={`Delete ${titleOf(page)} permanently`}
+              disabled={running !== null}
+              onClick={() => setQuestion({ pages: [page], isBulk: false })}
+            >
+              <Trash2 aria-hidden />
+            </Button>
+          </li>
+        ))}
+      </ul>
+      <ConfirmTrashDialog
+        isOpen={question !== null}
+        onClose={() => setQuestion(null)}
+        onConfirm={() => question && run('delete', question.pages, question.isBulk)}
+        title="Delete Permanently"
+        confirmButtonText="Delete Permanently"
+        variant="delete"
+        isLoading={running === 'delete'}
+        description={describe(question)}
+      />
+    </div>
+  );
+}
+
+function describe(question: Question | null): string {
+  const [first] = question?.pages ?? [];
+  const what = question?.isBulk ? `${question.pages.length} item(s)` : `"${first ? titleOf(first) : 'Untitled'}"`;
+  return `Are you sure you want to permanently delete ${what}? This action cannot be undone.`;
+}
