@@ -1,4 +1,5 @@
 import { benchEngine } from './engine';
+import { benchEngineViews } from './engineViews';
 import { type Bench, type Figure, report } from './measure';
 import { benchRowQuery } from './rowQuery';
 import { benchWorkspace } from './workspace';
@@ -6,6 +7,7 @@ import { benchWorkspace } from './workspace';
 /** Every area's figures; `npm run bench -- engine` measures one area alone. */
 const areas: Record<string, Bench> = {
   engine: benchEngine,
+  engineViews: benchEngineViews,
   rowQuery: benchRowQuery,
   workspace: benchWorkspace,
 };
