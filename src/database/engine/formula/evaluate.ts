@@ -25,16 +25,18 @@ export function compileFormula(
   time: TimeContext = {},
 ): (row: DatabaseRow) => FormulaValue {
   const readers = new Map<string, Run<DatabaseRow>>();
-  const anyCase = new Map<string, Run<DatabaseRow>>();
   for (const property of schema.map((stored) => normalizeSchemaProperty(stored))) {
     const reader = compileOperand(property, time);
-    for (const name of [property.property_name, property.property_id]) {
-      readers.set(name, reader);
-      if (!anyCase.has(name.toLowerCase())) anyCase.set(name.toLowerCase(), reader);
-    }
+    readers.set(property.property_name, reader).set(property.property_id, reader);
   }
-  const reference = (name: string) => readers.get(name) ?? anyCase.get(name.toLowerCase());
+  const reference = referenceTo(readers);
   return compile(parse(readFormula(expression, reference)), { reference, time });
+}
+
+/** Finds a property by its exact name, else by the name in any letter case. */
+function referenceTo<Scope>(readers: ReadonlyMap<string, Run<Scope>>): Environment<Scope>['reference'] {
+  const anyCase = new Map([...readers].reverse().map(([name, reader]) => [name.toLowerCase(), reader]));
+  return (name) => readers.get(name) ?? anyCase.get(name.toLowerCase());
 }
 
 /** The operands of one row, by the names and by the ids of its properties. */
@@ -82,7 +84,10 @@ export function buildFormulaContext(
 type Operands = Pick<FormulaContext, 'properties'>;
 
 function referenceIn({ properties }: Operands): Environment<Operands>['reference'] {
-  return (name) => (Object.hasOwn(properties, name) ? (scope) => scope.properties[name] ?? null : undefined);
+  const reader = (name: string): Run<Operands> => {
+    return (scope) => scope.properties[name] ?? null;
+  };
+  return referenceTo(new Map(Object.keys(properties).map((name) => [name, reader(name)])));
 }
 
 export function evaluate(node: FormulaNode, context: Operands, time: TimeContext = {}): FormulaValue {
@@ -98,6 +103,9 @@ export function evaluateExpression(expression: string, context: Operands, time: 
   }
 }
 
+/** More words than the names of properties have. */
+const MAX_NAME_WORDS = 12;
+
 /** The tokens of a formula; words that together are the name of a property, such as Due Date, become one. */
 function readFormula(expression: string, reference: (name: string) => unknown): FormulaToken[] {
   const tokens = tokenize(expression);
@@ -108,7 +116,7 @@ function readFormula(expression: string, reference: (name: string) => unknown): 
     joined.push(start);
     if (start.type !== 'IDENTIFIER') continue;
     let end = first;
-    while (tokens[end + 1]?.type === 'IDENTIFIER' || tokens[end + 1]?.type === 'NUMBER') end += 1;
+    while (end - first < MAX_NAME_WORDS && isWord(tokens[end + 1])) end += 1;
     for (; end > first; end -= 1) {
       const name = expression.slice(start.at, tokens[end]?.end).replace(/\s+/g, ' ');
       if (!reference(name)) continue;
@@ -119,6 +127,13 @@ function readFormula(expression: string, reference: (name: string) => unknown): 
   return joined;
 }
 
+function isWord(token: FormulaToken | undefined): boolean {
+  return token?.type === 'IDENTIFIER' || token?.type === 'NUMBER';
+}
+
+/** What these words mean unless a property is called so. */
+const CONSTANTS = lookupTable<string, boolean>({ true: true, false: false });
+
 function compile<Scope>(node: FormulaNode, environment: Environment<Scope>): Run<Scope> {
   const { reference } = environment;
   switch (node.type) {
@@ -126,8 +141,10 @@ function compile<Scope>(node: FormulaNode, environment: Environment<Scope>): Run
       const { value } = node;
       return () => value;
     }
-    case 'PropertyReference':
-      return reference(node.name) ?? (() => null);
+    case 'PropertyReference': {
+      const constant = CONSTANTS[node.name.toLowerCase()] ?? null;
+      return reference(node.name) ?? (() => constant);
+    }
     case 'UnaryExpression': {
       const operand = compileOperandOf(node.operand, environment);
       if (node.operator === '!') return (scope) => !toBoolean(operand(scope));

@@ -131,7 +131,7 @@ describe('properties in formulas', () => {
       ['contains(Tags, "home") && !contains(Tags, "hom")', true],
       ['length(Tags)', 2],
       ['"Tags: " + Tags', 'Tags: Urgent, Home'],
-      ['Paid = false', true],
+      ['Paid = false && !(Paid = TRUE)', true],
       ['Price > "Qty"', true],
       ['0.1 + 0.2 = 0.3', true],
       ['Due Date = today()', true],
@@ -217,7 +217,8 @@ describe('a row’s context', () => {
     const context = buildFormulaContext(row, schema);
     expect(context).toMatchObject({ pageId: 'r1', createdTime: new Date('2024-04-30T10:00:00.000Z') });
     expect(context.properties.state).toBe('Done');
-    expect(evaluateExpression('Price * "Qty" + length(constructor)', context)).toBe(57);
+    expect(evaluateExpression('price * "Qty" + length(constructor)', context)).toBe(57);
+    expect(evaluateExpression('Due Date = "2024-05-10" && __proto__ = "proto one"', context)).toBe(true);
     expect(evaluateExpression('"Price"', { properties: { Price: 5 } })).toBe('Price');
     expect(evaluate({ type: 'PropertyReference', name: 'valueOf' }, { properties: {} })).toBeNull();
     expect(() => evaluateExpression('', context)).toThrow('Expression evaluation failed: Unexpected end of expression');
