@@ -1,0 +1,100 @@
+import type { JsonRecord } from '../../../core/json';
+import type { ViewRecord } from '../../../data/DatabaseViewService';
+import type {
+  DatabaseRow,
+  GroupEntry,
+  PropertyType,
+  PropertyValue,
+  RowProperties,
+  SchemaProperty,
+  SortDirection,
+  SortEntry,
+  ViewFormat,
+} from '../../engine/types';
+import type { DatabaseToolbarPanel } from '../../engine/visibility';
+import type { CellCommentsRequest, CellInputEvent, CellKeyEvent, OpenRow } from '../../views/table/cellProps';
+import type { CellId } from './editStore';
+import type { EditedProperty } from './panelStore';
+
+/** Everything about rows: each shows its result at once, saves it, and puts it back with a notice when that fails. */
+export interface RowActions {
+  /** Gives the created row, or nothing after telling the user why not. */
+  addDatabaseRow(values?: RowProperties): Promise<DatabaseRow | undefined>;
+  duplicateRow(row: DatabaseRow): Promise<void>;
+  deleteRow(rowId: string): Promise<void>;
+  /** True when the value is stored. A value equal to the stored one is not sent. */
+  saveCell(rowId: string, propertyId: string, value: PropertyValue): Promise<boolean>;
+  /** Sends a value again that could not be saved. */
+  retryCell(rowId: string, propertyId: string): Promise<boolean>;
+  reorderRows(draggedId: string, targetId: string): Promise<void>;
+  openRow: OpenRow;
+  openCellComments(request: CellCommentsRequest): void;
+  setCellCommentCount(blockId: string, count: number): void;
+}
+
+/** The cell being edited. What is typed is a draft beside the rows until the edit ends. */
+export interface EditActions {
+  editCell(rowId: string, propertyId: string): void;
+  endEdit(rowId: string, propertyId: string): void;
+  typeInCell(event: CellInputEvent, rowId: string, propertyId: string): void;
+  leaveCell(event: CellInputEvent, rowId: string, propertyId: string): void;
+  pressKeyInCell(event: CellKeyEvent, rowId: string, propertyId: string): void;
+  /** Ends the edit, saving a draft, and edits another cell, or none. */
+  moveTo(cell: CellId | null): void;
+}
+
+export interface SelectionActions {
+  toggleRow(rowId: string, isSelected: boolean): void;
+  /** All rows in view, or none when they all are. */
+  selectAllRows(): void;
+  clearSelection(): void;
+  duplicateSelectedRows(): Promise<void>;
+  deleteSelectedRows(): Promise<void>;
+  copyLinksToAll(): Promise<void>;
+}
+
+export interface PropertyActions {
+  /** Creates a property and shows it in the view; opens the dialog for types that need settings first. */
+  addPropertyFromMenu(type: PropertyType, name?: string, config?: JsonRecord): Promise<SchemaProperty | undefined>;
+  duplicateProperty(property: SchemaProperty): Promise<void>;
+  deleteProperty(property: SchemaProperty): Promise<void>;
+  updatePropertyConfig(propertyId: string, config: JsonRecord): Promise<void>;
+  reorderSchemaProperties(movedId: string, targetId: string): Promise<void>;
+  moveProperty(propertyId: string, direction: 'up' | 'down'): Promise<void>;
+  toggleProperty(propertyId: string): Promise<void>;
+  showAllProperties(): Promise<void>;
+  hideAllProperties(): Promise<void>;
+  openPropertyDialog(property: EditedProperty): void;
+  /** After the dialog stored a property. */
+  afterPropertySave(saved: { property_id?: string; property_name?: string; name?: string }): Promise<void>;
+}
+
+/** Settings of the current view. Quick changes follow each other, each over the one before. */
+export interface ViewActions {
+  queueViewFormatUpdate(patch: ViewFormat): Promise<ViewRecord | undefined>;
+  changeSorts(sorts: SortEntry[]): Promise<void>;
+  changeGroups(groups: GroupEntry[]): Promise<void>;
+  sortByColumn(property: SchemaProperty, direction: SortDirection): Promise<void>;
+  /** "none" takes the calculation away. */
+  setColumnCalculation(propertyId: string, calculationId: string): Promise<void>;
+  selectView(viewId: string): void;
+  retryViews(): void;
+}
+
+export interface ScreenActions {
+  search(text: string): void;
+  showPage(pageIndex: number): void;
+  loadMoreRows(): Promise<void>;
+  /** Opens a panel of the toolbar, or closes it when it is the open one. */
+  togglePanel(panel: DatabaseToolbarPanel, propertiesAnchor?: string): void;
+  closePanels(): void;
+}
+
+/** Made once for each mounted database. They read the latest state when called, so a cell may keep them for good. */
+export interface DatabaseActions
+  extends RowActions,
+    EditActions,
+    SelectionActions,
+    PropertyActions,
+    ViewActions,
+    ScreenActions {}

@@ -1,0 +1,24 @@
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { PropertyValue } from '../../engine/types';
+
+export interface CellId {
+  rowId: string;
+  propertyId: string;
+}
+
+export interface EditState {
+  /** The cell being edited. */
+  cell: CellId | null;
+  /** What was typed into a cell and is not saved yet; it never enters the rows. */
+  draft: (CellId & { value: PropertyValue }) | null;
+}
+
+export type EditStore = StoreApi<EditState>;
+
+export const createEditStore = (): EditStore => createStore<EditState>(() => ({ cell: null, draft: null }));
+
+export const isSameCell = (one: CellId | null, other: CellId | null): boolean =>
+  one === other || (one?.rowId === other?.rowId && one?.propertyId === other?.propertyId);
+
+export const isCell = (cell: CellId | null, rowId: string, propertyId: string): boolean =>
+  cell?.rowId === rowId && cell.propertyId === propertyId;

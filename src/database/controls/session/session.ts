@@ -1,0 +1,45 @@
+import { createContext, use } from 'react';
+import { type StoreApi, useStore } from 'zustand';
+import type { CellInputRef } from '../../views/table/cellProps';
+import type { DatabaseActions } from './actions';
+import type { CommentStore } from './commentStore';
+import type { EditStore } from './editStore';
+import type { PanelStore } from './panelStore';
+import type { RowStore } from './rowStore';
+import type { SchemaStore } from './schemaStore';
+import type { SelectionStore } from './selectionStore';
+import type { ViewStore } from './viewStore';
+
+/**
+ * One mounted database. The record never changes while it is mounted, so the context wakes nobody up: a component reads
+ * the slice that it draws with `useStore(session.rows, (state) => ...)`, and changes anything through `actions`.
+ */
+export interface DatabaseSession {
+  databaseId: string;
+  rows: RowStore;
+  schema: SchemaStore;
+  views: ViewStore;
+  edit: EditStore;
+  selection: SelectionStore;
+  comments: CommentStore;
+  panels: PanelStore;
+  actions: DatabaseActions;
+  /** The input of the cell being edited. */
+  editInputRef: CellInputRef;
+}
+
+export const DatabaseSessionContext = createContext<DatabaseSession | null>(null);
+
+export function useDatabaseSession(): DatabaseSession {
+  const session = use(DatabaseSessionContext);
+  if (!session) throw new Error('This part of a database needs the database around it.');
+  return session;
+}
+
+/** The slice of one store that a component draws. */
+export function useSlice<State, Slice>(
+  choose: (session: DatabaseSession) => Pick<StoreApi<State>, 'getState' | 'getInitialState' | 'subscribe'>,
+  select: (state: State) => Slice,
+): Slice {
+  return useStore(choose(useDatabaseSession()), select);
+}
