@@ -1,0 +1,79 @@
+import { registerAccountCache } from '../core/accountCaches';
+
+interface Entry<Value> {
+  value: Value;
+  storedAt: number;
+}
+
+/**
+ * Answers that are kept for a while, the oldest going first when there are too many. What is being fetched is fetched
+ * once for all who ask, and is not kept when its entry was deleted meanwhile. Empty for each newly signed-in user.
+ */
+export class ExpiringCache<Value> {
+  readonly #entries = new Map<string, Entry<Value>>();
+  readonly #loading = new Map<string, Promise<Value>>();
+
+  constructor(
+    readonly lifetime: number,
+    readonly limit: number,
+  ) {
+    registerAccountCache(() => this.clear());
+  }
+
+  get size(): number {
+    return this.#entries.size;
+  }
+
+  get(key: string): Value | undefined {
+    const entry = this.#entries.get(key);
+    if (!entry) return undefined;
+    if (Date.now() - entry.storedAt <= this.lifetime) return entry.value;
+    this.#entries.delete(key);
+    return undefined;
+  }
+
+  set(key: string, value: Value): void {
+    this.#entries.delete(key);
+    this.#entries.set(key, { value, storedAt: Date.now() });
+    for (const oldest of this.#entries.keys()) {
+      if (this.#entries.size <= this.limit) break;
+      this.#entries.delete(oldest);
+    }
+  }
+
+  /** The kept answer, the one on its way, or a new one. */
+  getOrLoad(key: string, load: () => Promise<Value>): Promise<Value> {
+    const kept = this.get(key);
+    if (kept !== undefined) return Promise.resolve(kept);
+    return this.#loading.get(key) ?? this.reload(key, load);
+  }
+
+  /** A new answer in any case; an older one that is still on its way no longer counts. */
+  reload(key: string, load: () => Promise<Value>): Promise<Value> {
+    const isCurrent = () => this.#loading.get(key) === loading;
+    const loading = load().then(
+      (value) => {
+        if (isCurrent()) {
+          this.#loading.delete(key);
+          this.set(key, value);
+        }
+        return value;
+      },
+      (error: unknown) => {
+        if (isCurrent()) this.#loading.delete(key);
+        throw error;
+      },
+    );
+    this.#loading.set(key, loading);
+    return loading;
+  }
+
+  deleteWhere(matches: (key: string) => boolean): void {
+    for (const map of [this.#entries, this.#loading]) for (const key of map.keys()) if (matches(key)) map.delete(key);
+  }
+
+  clear(): void {
+    this.#entries.clear();
+    this.#loading.clear();
+  }
+}
