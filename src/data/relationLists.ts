@@ -6,11 +6,16 @@ import { ExpiringCache } from './expiringCache';
 import { isPlainRecord } from './jsonRecord';
 import type { JsonRecord } from './records';
 
-export interface RelatedPage {
+interface StoredRow {
   id: string;
   properties: JsonRecord;
   created_time: string;
   last_edited_time: string;
+  created_by: string | null;
+  last_edited_by: string | null;
+}
+
+export interface RelatedPage extends StoredRow {
   title: string;
   /** When the row was linked; on linked rows only. */
   relationCreatedTime?: string;
@@ -48,13 +53,6 @@ export const RELATION_SORT_COLUMNS: Readonly<Record<RelationSort, string>> = {
 };
 
 export const EMPTY_LIST: RelatedPageList = { results: [], hasMore: false, nextCursor: null, totalCount: 0 };
-
-interface StoredRow {
-  id: string;
-  properties: JsonRecord;
-  created_time: string;
-  last_edited_time: string;
-}
 
 /** Where a page ended: the stored value that decides the order, and the id that decides between equal ones. */
 interface Place {
@@ -124,7 +122,7 @@ function inOrder<Row>(
   );
 }
 
-const ROW_COLUMNS = 'id,properties,created_time:created_at,last_edited_time:updated_at';
+const ROW_COLUMNS = 'id,properties,created_time:created_at,last_edited_time:updated_at,created_by,last_edited_by';
 const LINK = 'relation_links_to_page_id_fkey';
 
 function failing<Data>({ data, error }: { data: Data[] | null; error: unknown }): Data[] {
@@ -206,14 +204,15 @@ async function readPage(
   const hasMore = found.length > limit;
   const shown = found.slice(0, limit);
   const results = shown.map(({ row, linkedAt }): RelatedPage => {
-    const { id, properties, created_time, last_edited_time } = row;
-    const title = extractPageTitle(properties);
+    const { id, properties, created_time, last_edited_time, created_by, last_edited_by } = row;
     return {
       id,
       properties,
       created_time,
       last_edited_time,
-      title,
+      created_by,
+      last_edited_by,
+      title: extractPageTitle(properties),
       ...(linkedAt !== undefined && { relationCreatedTime: linkedAt }),
     };
   });
