@@ -1,0 +1,225 @@
+// @vitest-environment happy-dom
+import { act, render } from '@testing-library/react';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { resetAccountCaches } from '../../core/accountCaches';
+import { logger } from '../../core/logger';
+import { PageService } from '../../data/PageService';
+import type { PageRecord } from '../../data/records';
+import { fetchWorkspaceData } from '../../data/workspaceDataService';
+import { DATABASE_ROW_SYNC_EVENT } from '../../database/engine/rowSync';
+import { followSelectedPage } from './breadcrumbs';
+import { movePage, selectPage, toggleFavorite, trashPage, updatePage } from './pageActions';
+import { isPageFavorite } from './pageMarks';
+import { findPage, pageStore } from './pageStore';
+import { samplePage } from './testing';
+import { usePage, usePageTree } from './usePages';
+import { connectNotices } from './workspaceNotices';
+import { PAGES_FAILED, receiveChange, refreshWorkspace } from './workspaceSync';
+
+vi.mock('../../data/workspaceDataService', () => ({ fetchWorkspaceData: vi.fn() }));
+
+const text = (words: string) => JSON.stringify([{ id: 'b', type: 'paragraph', children: [{ text: words }] }]);
+const later = (seconds: number) => new Date(Date.now() + seconds * 1000).toISOString();
+
+function serve(pages: PageRecord[], errors: { source: 'pages' | 'teamspaces'; error: unknown }[] = []): void {
+  vi.mocked(fetchWorkspaceData).mockImplementation(async () => ({ pages, teamspaces: [], errors }));
+}
+
+async function load(pages: PageRecord[]): Promise<void> {
+  serve(pages);
+  await refreshWorkspace();
+  vi.mocked(fetchWorkspaceData).mockClear();
+}
+
+/** A row of the table as the live feed sends it. */
+const rowOf = ({ title, metadata: _metadata, ...page }: PageRecord) => ({
+  ...page,
+  properties: { ...page.properties, title },
+});
+
+const draws = new Map<string, number>();
+const countDraw = (name: string) => draws.set(name, (draws.get(name) ?? 0) + 1);
+
+function Line({ id }: { id: string }) {
+  countDraw(id);
+  return <li>{usePage(id)?.title}</li>;
+}
+
+function List() {
+  countDraw('list');
+  return usePageTree('private').roots.map((id) => <Line key={id} id={id} />);
+}
+
+let messages: string[] = [];
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  messages = [];
+  connectNotices((notice) => {
+    if ('message' in notice) messages.push(notice.message);
+  });
+  vi.spyOn(PageService, 'markPageOpened').mockResolvedValue(null);
+});
+afterEach(() => {
+  resetAccountCaches();
+  vi.useRealTimers();
+});
+
+describe('the live workspace', () => {
+  it('redraws the line of a saved page alone, among 10,000, without loading the workspace again', async () => {
+    const pages = Array.from({ length: 10_000 }, (_, index) => samplePage(`p${index}`, { position: index }));
+    await load(pages);
+    const screen = render(<List />);
+    draws.clear();
+
+    const saved = rowOf(samplePage('p3', { position: 3, title: 'Saved', updated_at: later(1) }));
+    // Both feeds tell of the same change.
+    for (let feed = 0; feed < 2; feed += 1) receiveChange({ eventType: 'UPDATE', table: 'blocks', new: saved });
+    await act(() => vi.advanceTimersByTimeAsync(1000));
+    expect(screen.getByText('Saved')).toBeTruthy();
+    expect([...draws]).toEqual([['p3', 1]]);
+    expect(fetchWorkspaceData).not.toHaveBeenCalled();
+    screen.unmount();
+  });
+
+  it('loads once for several changes, a moment after the last', async () => {
+    await load([samplePage('a')]);
+    const add = (id: string) => receiveChange({ eventType: 'INSERT', table: 'blocks', new: rowOf(samplePage(id)) });
+    for (const id of ['b', 'c', 'd']) {
+      add(id);
+      await vi.advanceTimersByTimeAsync(50);
+    }
+    expect(fetchWorkspaceData).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(150);
+    expect(fetchWorkspaceData).toHaveBeenCalledTimes(1);
+  });
+
+  it.each([
+    ['a teamspace', { table: 'teamspaces', new: { id: 't' } }, true],
+    ['a page that was deleted', { table: 'blocks', new: {}, old: rowOf(samplePage('gone')) }, true],
+    ['a block without a page', { table: 'blocks', new: { id: 'b', type: 'paragraph' } }, true],
+    ['a block in a page', { table: 'blocks', new: { id: 'b', type: 'paragraph', parent_id: 'a' } }, false],
+    ['a row of a database', { table: 'blocks', new: rowOf(samplePage('r', { type: 'database_row' })) }, false],
+  ])('knows whether %s concerns the list', async (_name, change, loads) => {
+    await load([samplePage('a')]);
+    receiveChange({ eventType: 'UPDATE', ...change });
+    await vi.advanceTimersByTimeAsync(200);
+    expect(fetchWorkspaceData).toHaveBeenCalledTimes(loads ? 1 : 0);
+  });
+
+  it('tells open database views of their rows', async () => {
+    const told = vi.fn();
+    window.addEventListener(DATABASE_ROW_SYNC_EVENT, (event) => told((event as CustomEvent).detail));
+    const row = rowOf(samplePage('r', { type: 'database_row', database_id: 'd', properties: { status: 'Done' } }));
+    receiveChange({ eventType: 'INSERT', table: 'blocks', new: row });
+    receiveChange({ eventType: 'UPDATE', table: 'blocks', record: row });
+    expect(told.mock.calls).toMatchObject([
+      [{ type: 'row-inserted', databaseId: 'd', row: { id: 'r' } }],
+      [{ type: 'row-properties-updated', databaseId: 'd', rowId: 'r', properties: { status: 'Done' } }],
+    ]);
+  });
+
+  it('keeps the pages and says so when they cannot be loaded', async () => {
+    await load([samplePage('a')]);
+    serve([], [{ source: 'pages', error: new Error('offline') }]);
+    await refreshWorkspace();
+    expect(pageStore.getState()).toMatchObject({ error: PAGES_FAILED, isLoading: false, pages: [{ id: 'a' }] });
+  });
+
+  it('drops what was loaded for the previous account', async () => {
+    serve([samplePage('theirs')]);
+    const loading = refreshWorkspace();
+    resetAccountCaches();
+    await loading;
+    expect(pageStore.getState().pages).toEqual([]);
+  });
+});
+
+describe('what is done here', () => {
+  it('is not undone by a load that began before it was saved', async () => {
+    const page = samplePage('a', { title: 'Old' });
+    await load([page, samplePage('b', { position: 9 })]);
+    selectPage({ ...page, content: text('old') });
+    updatePage({ ...page, title: 'Typed', content: text('new'), _localSyncTimestamp: 5000 });
+    vi.spyOn(PageService, 'moveBlock').mockResolvedValue(samplePage('b', { position: -1000 }));
+    await movePage({ pageId: 'b', overPageId: 'a', action: 'reorder', sectionId: 'private', dropPosition: 'above' });
+    await load([{ ...page }, samplePage('b', { position: 9 })]);
+    expect(findPage('a')).toMatchObject({ title: 'Typed', content: text('new') });
+    expect(findPage('b')?.position).toBe(-1000);
+
+    await vi.advanceTimersByTimeAsync(3100);
+    await load([{ ...page, title: 'From elsewhere', updated_at: later(1) }, samplePage('b', { position: 9 })]);
+    expect(findPage('a')).toMatchObject({ title: 'From elsewhere', content: text('new') });
+    expect(findPage('b')?.position).toBe(9);
+  });
+
+  it('keeps a new cover and what is typed after it', async () => {
+    const page = samplePage('a', { content: text('a') });
+    await load([samplePage('a')]);
+    selectPage(page);
+    const cover = { type: 'color', value: '#FFF', saved_at: Date.now() };
+    // The menu stamps with the time of day, the editor with the age of the document.
+    updatePage({ ...page, metadata: { cover }, _localSyncTimestamp: Date.now() });
+    updatePage({ ...page, content: text('ab'), _localSyncTimestamp: 5000 });
+    expect(findPage('a')).toMatchObject({ content: text('ab'), metadata: { cover } });
+  });
+
+  it('waits with refreshes after a move, and makes up for them', async () => {
+    await load([samplePage('a'), samplePage('b', { position: 5 })]);
+    vi.spyOn(PageService, 'moveBlock').mockImplementation(async (id) => samplePage(id, { position: -1000 }));
+    await movePage({ pageId: 'b', overPageId: 'a', action: 'reorder', sectionId: 'private', dropPosition: 'above' });
+    await vi.advanceTimersByTimeAsync(1000);
+    receiveChange({ eventType: 'INSERT', table: 'blocks', new: rowOf(samplePage('c')) });
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(fetchWorkspaceData).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(fetchWorkspaceData).toHaveBeenCalledTimes(1);
+  });
+
+  it('is taken back and reported when it cannot be saved', async () => {
+    vi.spyOn(logger, 'error').mockImplementation(() => {});
+    const page = samplePage('a');
+    await load([page, samplePage('b', { position: 5 })]);
+    vi.spyOn(PageService, 'updatePage').mockRejectedValue(new Error('offline'));
+    const toggled = toggleFavorite('a');
+    expect(isPageFavorite(findPage('a'))).toBe(true);
+    await toggled;
+    expect(isPageFavorite(findPage('a'))).toBe(false);
+
+    vi.spyOn(PageService, 'moveBlock').mockRejectedValue(new Error('offline'));
+    await movePage({ pageId: 'b', overPageId: 'a', action: 'nest', sectionId: 'private', dropPosition: 'nest' });
+    await vi.advanceTimersByTimeAsync(0);
+    expect(findPage('b')).toMatchObject({ parent_id: null, position: 5 });
+    expect(messages).toEqual(['Failed to update favorite. Please try again.', 'Move failed. Reverting...']);
+  });
+
+  it('never deletes the home database', async () => {
+    await load([samplePage('home', { properties: { metadata: { is_talvodocs_home: true } } })]);
+    const remove = vi.spyOn(PageService, 'moveToTrash');
+    expect(await trashPage('home')).toBe(false);
+    expect(remove).not.toHaveBeenCalled();
+    expect(messages).toEqual(['The permanent TalvoDocs home database cannot be deleted.']);
+  });
+});
+
+describe('the trail of the open page', () => {
+  it('follows its ancestors and asks the server only for those that no list holds', async () => {
+    const read = vi.spyOn(PageService, 'getPageViaApi').mockResolvedValue(samplePage('db', { title: 'Tasks' }));
+    await load([samplePage('top', { title: 'Top' }), samplePage('below', { parent_id: 'top', title: 'Below' })]);
+    const stop = followSelectedPage();
+    const titles = () => pageStore.getState().breadcrumbs.map(({ title }) => title);
+    selectPage(findPage('below'));
+    expect(titles()).toEqual(['Top', 'Below']);
+    updatePage({ ...samplePage('top'), title: 'Renamed' });
+    expect(titles()).toEqual(['Renamed', 'Below']);
+
+    selectPage(samplePage('row', { type: 'database_row', database_id: 'db', parent_id: 'db', title: 'Row' }));
+    await vi.advanceTimersByTimeAsync(0);
+    expect(titles()).toEqual(['Tasks', 'Row']);
+    selectPage(findPage('top'));
+    selectPage(findPage('row'));
+    expect(titles()).toEqual(['Tasks', 'Row']);
+    expect(read).toHaveBeenCalledTimes(1);
+    stop();
+  });
+});
