@@ -1,56 +1,98 @@
-import { Plus } from 'lucide-react';
-import { Link } from 'react-router';
-import { buildPagePath } from '../../database/engine/links';
-import { Button } from '../../kit/Button';
+import { PanelLeftClose, Plus } from 'lucide-react';
+import { type FocusEvent, useEffect } from 'react';
 import { cx } from '../../kit/cx';
-import { closeSidebarOnPhone, useFrame } from '../frame/frameStore';
-import { createPageAt } from '../pages/pageActions';
-import { useIsSelected, usePage, usePageTree } from '../pages/usePages';
+import { setSidebarOpen, useFrame, useIsPhone } from '../frame/frameStore';
+import { createPageAt, usePageTree } from '../pages';
+import { PageDragArea } from './PageDragArea';
+import { PageRows } from './PageRows';
+import { PhoneTools } from './PhoneTools';
+import { RowMenu } from './RowMenu';
+import { handleRowKeys } from './rowKeys';
+import { Section, SectionAction } from './Section';
 import styles from './Sidebar.module.css';
+import { SidebarDialogs } from './SidebarDialogs';
+import { sidebarStore } from './sidebarStore';
+import { Teamspaces } from './Teamspaces';
 
-function PageLine({ pageId }: { pageId: string }) {
-  const page = usePage(pageId);
-  const isSelected = useIsSelected(pageId);
+/** Sections that are only there when they have pages. */
+function OptionalSection({ id, title, takesPages }: { id: string; title: string; takesPages?: boolean }) {
+  const { total } = usePageTree(id);
+  if (total === 0) return null;
   return (
-    <li>
-      <Link
-        to={buildPagePath(pageId)}
-        className={styles.page}
-        aria-current={isSelected ? 'page' : undefined}
-        onClick={closeSidebarOnPhone}
-      >
-        {page?.title || 'Untitled'}
-      </Link>
-    </li>
+    <Section id={id} title={title} takesPages={takesPages}>
+      <PageRows sectionId={id} />
+    </Section>
   );
 }
 
-function Section({ id, title }: { id: string; title: string }) {
-  const { roots } = usePageTree(id);
-  if (roots.length === 0) return null;
+function PrivateSection() {
   return (
-    <section>
-      <h2 className={styles.heading}>{title}</h2>
-      <ul className={styles.list}>
-        {roots.map((pageId) => (
-          <PageLine key={pageId} pageId={pageId} />
-        ))}
-      </ul>
-    </section>
+    <Section
+      id="private"
+      title="Private"
+      takesPages
+      actions={
+        <SectionAction label="Add a page" onClick={() => createPageAt({ teamspaceId: null })}>
+          <Plus aria-hidden />
+        </SectionAction>
+      }
+    >
+      <PageRows sectionId="private" />
+    </Section>
   );
 }
 
-/** The workspace's pages beside the content. */
+function followFocus({ target }: FocusEvent<HTMLElement>): void {
+  const focusedRow = target.closest<HTMLElement>('[data-row]')?.dataset.row ?? null;
+  if (focusedRow !== sidebarStore.getState().focusedRow) sidebarStore.setState({ focusedRow });
+}
+
+/** The workspace's pages beside the content; on a phone, over it. */
 export function Sidebar() {
   const isOpen = useFrame((state) => state.isSidebarOpen);
+  const isPhone = useIsPhone();
+
+  useEffect(() => {
+    if (!isPhone || !isOpen) return;
+    const closeOnEscape = (event: KeyboardEvent) => {
+      if (event.key === 'Escape' && !event.defaultPrevented) setSidebarOpen(false);
+    };
+    document.addEventListener('keydown', closeOnEscape);
+    return () => document.removeEventListener('keydown', closeOnEscape);
+  }, [isPhone, isOpen]);
+
   return (
-    <nav className={cx('sidebar', styles.sidebar)} aria-label="Workspace" hidden={!isOpen}>
-      <Section id="favorites" title="Favorites" />
-      <Section id="recent" title="Recent" />
-      <Section id="private" title="Private" />
-      <Button variant="ghost" size="sm" onClick={() => createPageAt()}>
-        <Plus aria-hidden /> Add a page
-      </Button>
-    </nav>
+    <>
+      <aside
+        className={cx('sidebar', styles.sidebar, isOpen && 'open')}
+        aria-label="Sidebar"
+        hidden={!isOpen}
+        onKeyDown={handleRowKeys}
+        onFocus={followFocus}
+      >
+        <div className={styles.brand}>
+          <img src="/logo.svg" alt="" width={22} height={22} />
+          <span className={styles.name}>TalvoMindra</span>
+          <button
+            type="button"
+            className={styles.collapse}
+            aria-label={isPhone ? 'Close Sidebar' : 'Collapse sidebar'}
+            title={isPhone ? 'Close Sidebar' : 'Collapse sidebar'}
+            onClick={() => setSidebarOpen(false)}
+          >
+            <PanelLeftClose aria-hidden />
+          </button>
+        </div>
+        {isPhone && isOpen && <PhoneTools />}
+        <PageDragArea>
+          <OptionalSection id="favorites" title="Favorites" takesPages />
+          <OptionalSection id="recent" title="Recent" />
+          <Teamspaces />
+          <PrivateSection />
+        </PageDragArea>
+      </aside>
+      <RowMenu />
+      <SidebarDialogs />
+    </>
   );
 }

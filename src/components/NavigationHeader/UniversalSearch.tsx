@@ -1,0 +1,174 @@
+import { Database, FileText, type LucideIcon, Rows3, Search, X } from 'lucide-react';
+import { type KeyboardEvent, useDeferredValue, useEffect, useId, useMemo, useRef, useState } from 'react';
+import { classifyRetrieval } from '../../core/analytics/retrievals';
+import { trackBusinessMetric } from '../../core/analytics/trackBusinessMetric';
+import { useAuth } from '../../core/auth/useAuth';
+import { navigateInApp } from '../../core/links/openLink';
+import { cx } from '../../kit/cx';
+import { useOutsidePress } from '../../kit/useOutsidePress';
+import { openPage, usePages } from '../../shell';
+import { buildUniversalSearchResults, type UniversalSearchResult } from './searchResults';
+import { prepareSearchTexts, type SearchablePage } from './searchText';
+import styles from './UniversalSearch.module.css';
+import { useWorkspaceRows } from './useWorkspaceRows';
+
+const PAGE_SYMBOLS: Readonly<Record<string, LucideIcon>> = { database: Database, database_row: Rows3 };
+
+const symbolOf = (result: UniversalSearchResult): LucideIcon =>
+  result.group === 'Apps' ? Search : (PAGE_SYMBOLS[result.page.type ?? ''] ?? FileText);
+
+function recordRetrieval(page: SearchablePage, userId: string | undefined): void {
+  for (const event of classifyRetrieval(userId)) {
+    void trackBusinessMetric(event, {
+      producer: 'navigation_header.universal_search',
+      retrieval_surface: 'universal_search',
+      source_id: page.id,
+      source_type: page.type || 'page',
+    });
+  }
+}
+
+interface ResultsProps {
+  id: string;
+  query: string;
+  active: number;
+  onFound: (results: readonly UniversalSearchResult[]) => void;
+  onChoose: (result: UniversalSearchResult) => void;
+}
+
+/** What fits the text so far; drawn after the text itself, so that typing never waits for it. */
+function Results({ id, query, active, onFound, onChoose }: ResultsProps) {
+  const pages = usePages();
+  const { rows, failed, isSearching } = useWorkspaceRows(query);
+  const sought = useDeferredValue(query);
+  const results = useMemo(
+    () => buildUniversalSearchResults(sought, pages, { workspaceResults: rows }),
+    [sought, pages, rows],
+  );
+  useEffect(() => onFound(results), [onFound, results]);
+
+  let note = '';
+  if (failed)
+    note = results.length > 0 ? 'Some workspace results may be unavailable' : 'Search is temporarily unavailable';
+  else if (results.length === 0) note = isSearching ? 'Searching...' : 'No results';
+
+  return (
+    <div className={styles.panel}>
+      {note && (
+        <p className={styles.note} role="status">
+          {note}
+        </p>
+      )}
+      <div id={id} role="listbox" aria-label="Universal search results">
+        {results.map((result, index) => {
+          const Icon = symbolOf(result);
+          return (
+            <div key={result.id} role="presentation">
+              {result.group !== results[index - 1]?.group && <div className={styles.group}>{result.group}</div>}
+              <button
+                type="button"
+                id={`${id}-${index}`}
+                role="option"
+                tabIndex={-1}
+                className={cx(styles.result, index === active && styles.active)}
+                aria-selected={index === active}
+                // The text field keeps the focus.
+                onPointerDown={(event) => event.preventDefault()}
+                onClick={() => onChoose(result)}
+              >
+                <Icon aria-hidden />
+                <span className={styles.label}>{result.label}</span>
+                <span className={styles.description}>{result.description}</span>
+              </button>
+            </div>
+          );
+        })}
+      </div>
+    </div>
+  );
+}
+
+/** Finds the app's screens and everything in the workspace as somebody types. */
+export function UniversalSearch({ onNavigate }: { onNavigate?: () => void }) {
+  const { user } = useAuth();
+  const pages = usePages();
+  const listId = useId();
+  const box = useRef<HTMLDivElement>(null);
+  const [query, setQuery] = useState('');
+  const [isOpen, setOpen] = useState(false);
+  const [active, setActive] = useState(0);
+  const [results, setResults] = useState<readonly UniversalSearchResult[]>([]);
+  const [hasFocus, setFocus] = useState(false);
+  const isShown = isOpen && query.trim() !== '';
+
+  useOutsidePress(box, () => setOpen(false), isShown);
+  // The first key should find the texts ready.
+  useEffect(() => (hasFocus ? prepareSearchTexts(pages) : undefined), [hasFocus, pages]);
+
+  const clear = () => {
+    setQuery('');
+    setActive(0);
+  };
+  const choose = (result: UniversalSearchResult) => {
+    if (result.group === 'Apps') {
+      navigateInApp(result.path);
+    } else {
+      recordRetrieval(result.page, user?.id);
+      openPage(result.page.id);
+    }
+    clear();
+    setOpen(false);
+    onNavigate?.();
+  };
+
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.key === 'Escape' && query) {
+      event.preventDefault();
+      clear();
+      setOpen(false);
+    }
+    if (!isShown || results.length === 0 || event.nativeEvent.isComposing) return;
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (step) {
+      event.preventDefault();
+      setActive((active + step + results.length) % results.length);
+    }
+    const chosen = results[active];
+    if (event.key === 'Enter' && chosen) {
+      event.preventDefault();
+      choose(chosen);
+    }
+  };
+
+  return (
+    <div ref={box} className={styles.search}>
+      <Search aria-hidden />
+      <input
+        type="search"
+        aria-label="Universal search"
+        aria-controls={isShown ? listId : undefined}
+        aria-activedescendant={isShown && results[active] ? `${listId}-${active}` : undefined}
+        placeholder="Search app..."
+        autoComplete="off"
+        value={query}
+        onFocus={() => {
+          setFocus(true);
+          setOpen(true);
+        }}
+        onBlur={() => setFocus(false)}
+        onChange={(event) => {
+          setQuery(event.target.value);
+          setActive(0);
+          setOpen(true);
+        }}
+        onKeyDown={handleKey}
+      />
+      {query && (
+        <button type="button" className={styles.clear} aria-label="Clear universal search" onClick={clear}>
+          <X aria-hidden />
+        </button>
+      )}
+      {isShown && <Results id={listId} {...{ query, active }} onFound={setResults} onChoose={choose} />}
+    </div>
+  );
+}

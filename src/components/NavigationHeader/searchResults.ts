@@ -1,0 +1,95 @@
+import { isPlainRecord } from '../../data/jsonRecord';
+import { extractTitle } from '../../data/titles';
+import { flattenSearchText, normalizeSearchText, pageSearchText, type SearchablePage } from './searchText';
+
+interface AppEntry {
+  id: string;
+  label: string;
+  description: string;
+  path: string;
+  keywords: readonly string[];
+}
+
+/** The app's own screens, in the order in which they are listed. */
+export const UNIVERSAL_SEARCH_APP_ENTRIES: readonly AppEntry[] = [
+  {
+    id: 'app:dashboard',
+    label: 'Dashboard',
+    description: 'Workspace overview and activity',
+    path: '/dashboard',
+    keywords: ['home', 'overview', 'workspace', 'stats'],
+  },
+  {
+    id: 'app:talvodocs',
+    label: 'TalvoDocs',
+    description: 'Pages, databases, imports, and documents',
+    path: '/talvodocs',
+    keywords: ['docs', 'documents', 'pages', 'database', 'launch'],
+  },
+  {
+    id: 'app:trash',
+    label: 'Trash',
+    description: 'Recover or permanently delete items',
+    path: '/trash',
+    keywords: ['deleted', 'restore', 'archive'],
+  },
+];
+
+export type UniversalSearchResult =
+  | { id: string; group: 'Apps'; label: string; description: string; path: string }
+  | { id: string; group: 'Pages'; label: string; description: string; page: SearchablePage };
+
+/** The text of the property that holds the query, else of the first one that holds any. */
+function pickPropertySearchText(properties: unknown, query: string): string {
+  if (!isPlainRecord(properties)) return '';
+  const texts = Object.values(properties).map((value) => flattenSearchText(value).trim());
+  const found = query ? texts.find((text) => text.toLowerCase().includes(query)) : undefined;
+  return found ?? texts.find((text) => text !== '') ?? '';
+}
+
+const labelOf = (page: SearchablePage, query: string) =>
+  extractTitle(page).trim() || pickPropertySearchText(page.properties, query) || 'Untitled';
+
+function typeLabelOf(type: string | undefined): string {
+  if (type === 'database') return 'Database';
+  return type === 'database_row' ? 'Database row' : 'Page';
+}
+
+/** 0 for the title itself, 1 for its beginning, 2 for a part of it, 3 for anything else in the page. */
+function rankOf(label: string, query: string): 0 | 1 | 2 | 3 {
+  const title = label.toLowerCase();
+  if (title === query) return 0;
+  if (title.startsWith(query)) return 1;
+  return title.includes(query) ? 2 : 3;
+}
+
+interface SearchOptions {
+  limit?: number;
+  /** What the server found; pages held here win over its copies. */
+  workspaceResults?: readonly SearchablePage[];
+}
+
+export function buildUniversalSearchResults(
+  query: string,
+  pages: readonly SearchablePage[],
+  { limit = 12, workspaceResults = [] }: SearchOptions = {},
+): UniversalSearchResult[] {
+  const sought = normalizeSearchText(query);
+  if (!sought) return [];
+  const apps = UNIVERSAL_SEARCH_APP_ENTRIES.filter(({ label, description, keywords }) =>
+    [label, description, ...keywords].some((text) => text.toLowerCase().includes(sought)),
+  ).map(({ keywords: _keywords, ...entry }): UniversalSearchResult => ({ ...entry, group: 'Apps' }));
+
+  // Only as many of each rank as can be shown are kept, in the order in which they came.
+  const ranks: UniversalSearchResult[][] = [[], [], [], []];
+  const seen = new Set<string>();
+  for (const page of [...pages, ...workspaceResults]) {
+    if (!page.id || !pageSearchText(page).includes(sought) || seen.has(page.id)) continue;
+    seen.add(page.id);
+    const label = labelOf(page, sought);
+    const rank = ranks[rankOf(label, sought)];
+    if (!rank || rank.length >= limit) continue;
+    rank.push({ id: `page:${page.id}`, group: 'Pages', label, description: typeLabelOf(page.type), page });
+  }
+  return [...apps, ...ranks.flat()].slice(0, limit);
+}

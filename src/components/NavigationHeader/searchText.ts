@@ -1,0 +1,54 @@
+/** What the search finds: a page the workspace holds, or a row the server found. */
+export interface SearchablePage {
+  id: string;
+  type?: string;
+  title?: unknown;
+  content?: unknown;
+  properties?: unknown;
+  metadata?: unknown;
+}
+
+/** All text in a value, with a blank between its parts. */
+export function flattenSearchText(value: unknown, seen = new Set<object>()): string {
+  if (typeof value === 'string') return value;
+  if (typeof value === 'number' || typeof value === 'boolean') return String(value);
+  if (typeof value !== 'object' || value === null || seen.has(value)) return '';
+  seen.add(value);
+  let text = '';
+  for (const entry of Object.values(value)) {
+    const part = flattenSearchText(entry, seen);
+    if (part) text += text ? ` ${part}` : part;
+  }
+  return text;
+}
+
+export const normalizeSearchText = (value: unknown): string => flattenSearchText(value).trim().toLowerCase();
+
+const pageTexts = new WeakMap<SearchablePage, string>();
+
+/** Everything a page is found by, in lower case. Made once for each copy of a page: every key press reads it. */
+export function pageSearchText(page: SearchablePage): string {
+  const known = pageTexts.get(page);
+  if (known !== undefined) return known;
+  const { title, type, content, properties, metadata } = page;
+  const text = [title, type, content, properties, metadata].map((value) => flattenSearchText(value)).join('\n');
+  const lowerCase = text.toLowerCase();
+  pageTexts.set(page, lowerCase);
+  return lowerCase;
+}
+
+/** Prepares the texts of many pages without holding up the window; gives the function that stops it. */
+export function prepareSearchTexts(pages: readonly SearchablePage[]): () => void {
+  let next = 0;
+  let timer = 0;
+  const work = () => {
+    const until = performance.now() + 8;
+    while (next < pages.length && performance.now() < until) {
+      for (const page of pages.slice(next, next + 50)) pageSearchText(page);
+      next += 50;
+    }
+    if (next < pages.length) timer = window.setTimeout(work);
+  };
+  timer = window.setTimeout(work);
+  return () => window.clearTimeout(timer);
+}

@@ -1,0 +1,47 @@
+import { useEffect, useState } from 'react';
+import { logger } from '../../core/logger';
+import { queryRows } from '../../data/databaseRows';
+import type { SearchablePage } from './searchText';
+
+export const UNIVERSAL_SEARCH_DEBOUNCE_MS = 200;
+const MOST_ROWS = 100;
+
+interface FoundRows {
+  /** What was searched for. */
+  query: string;
+  rows: readonly SearchablePage[];
+  failed: boolean;
+}
+
+const NOTHING: FoundRows = { query: '', rows: [], failed: false };
+
+async function searchWorkspaceRows(query: string): Promise<FoundRows> {
+  try {
+    const { rows } = await queryRows({ scope: 'workspace', search: query, limit: MOST_ROWS });
+    return { query, rows, failed: false };
+  } catch (error) {
+    logger.warn('[UniversalSearch] Row search failed:', error);
+    return { query, rows: [], failed: true };
+  }
+}
+
+/** What the server finds in the whole workspace, once typing pauses; only ever for the text as it stands. */
+export function useWorkspaceRows(text: string): FoundRows & { isSearching: boolean } {
+  const query = text.trim();
+  const [found, setFound] = useState(NOTHING);
+  useEffect(() => {
+    if (!query) return;
+    let isCurrent = true;
+    const timer = setTimeout(async () => {
+      const answer = await searchWorkspaceRows(query);
+      if (isCurrent) setFound(answer);
+    }, UNIVERSAL_SEARCH_DEBOUNCE_MS);
+    return () => {
+      isCurrent = false;
+      clearTimeout(timer);
+      setFound(NOTHING);
+    };
+  }, [query]);
+  const isAnswered = found.query === query;
+  return { ...(isAnswered ? found : NOTHING), isSearching: !isAnswered };
+}

@@ -1,0 +1,155 @@
+import { useDraggable } from '@dnd-kit/react';
+import { ChevronRight, Ellipsis, GripVertical, Plus, Star } from 'lucide-react';
+import { type MouseEvent, memo } from 'react';
+import { buildPagePath } from '../../database/engine/links';
+import { cx } from '../../kit/cx';
+import { closeSidebarOnPhone } from '../frame/frameStore';
+import {
+  createPageAt,
+  findPage,
+  isPageFavorite,
+  openPage,
+  type SectionId,
+  selectPage,
+  toggleFavorite,
+  useIsSelected,
+  usePage,
+} from '../pages';
+import styles from './PageRow.module.css';
+import { PageSymbol } from './PageSymbol';
+import { openRowMenu, useSidebar } from './sidebarStore';
+import type { TreeRow } from './treeRows';
+
+interface PageRowProps extends TreeRow {
+  sectionId: SectionId;
+  onToggle: (pageId: string, isExpanded: boolean) => void;
+}
+
+const isPlainClick = ({ button, ctrlKey, metaKey, shiftKey, altKey }: MouseEvent) =>
+  button === 0 && !ctrlKey && !metaKey && !shiftKey && !altKey;
+
+/** Other clicks are the browser's own: a new tab, a new window. */
+function followLink(event: MouseEvent, pageId: string): void {
+  if (!isPlainClick(event)) return;
+  event.preventDefault();
+  if (window.location.pathname === buildPagePath(pageId)) selectPage(findPage(pageId));
+  else openPage(pageId);
+  closeSidebarOnPhone();
+}
+
+function Grip({ id, pageId, sectionId, title, tabIndex }: GripProps) {
+  const { ref, handleRef } = useDraggable({ id, data: { pageId, sectionId } });
+  return (
+    <button
+      type="button"
+      ref={(element) => {
+        handleRef(element);
+        ref(element?.parentElement ?? null);
+      }}
+      className={cx(styles.button, styles.grip)}
+      aria-label={`Move ${title}`}
+      tabIndex={tabIndex}
+    >
+      <GripVertical aria-hidden />
+    </button>
+  );
+}
+
+interface GripProps {
+  id: string;
+  pageId: string;
+  sectionId: SectionId;
+  title: string;
+  tabIndex: number;
+}
+
+/** One page in the sidebar. */
+export const PageRow = memo(function PageRow(row: PageRowProps) {
+  const { id, pageId, sectionId, depth, hasChildren, isExpanded, onToggle } = row;
+  const page = usePage(pageId);
+  const isSelected = useIsSelected(pageId);
+  const isDragged = useSidebar(({ dragged }) => dragged?.rowId === id);
+  const dropPosition = useSidebar(({ dropPlace }) =>
+    dropPlace?.pageId === pageId && dropPlace.sectionId === sectionId ? dropPlace.position : null,
+  );
+  const hasMenu = useSidebar(({ menu }) => menu?.rowId === id);
+  // Tab goes from page to page, and through the buttons of the page it is on only.
+  const tabIndex = useSidebar(({ focusedRow }) => focusedRow === id) ? 0 : -1;
+
+  const title = page?.title || 'Untitled';
+  const isFavorite = isPageFavorite(page);
+  const favoriteLabel = isFavorite ? 'Remove from favorites' : 'Add to favorites';
+
+  return (
+    <li
+      className={cx(styles.row, isSelected && styles.selected, isDragged && styles.dragged, hasMenu && styles.busy)}
+      style={{ paddingLeft: depth * 12 + 4 }}
+      data-row={id}
+      data-page-id={pageId}
+      data-depth={depth}
+      data-drop={dropPosition ?? undefined}
+    >
+      {sectionId !== 'recent' && <Grip {...{ id, pageId, sectionId, title, tabIndex }} />}
+      {sectionId !== 'recent' && (
+        <button
+          type="button"
+          className={cx(styles.button, styles.toggle)}
+          data-toggle
+          aria-label={isExpanded ? 'Collapse page children' : 'Expand page children'}
+          aria-expanded={isExpanded}
+          hidden={!hasChildren}
+          tabIndex={tabIndex}
+          onClick={() => onToggle(pageId, isExpanded)}
+        >
+          <ChevronRight aria-hidden />
+        </button>
+      )}
+      <a
+        href={buildPagePath(pageId)}
+        className={styles.link}
+        title={title}
+        aria-current={isSelected ? 'page' : undefined}
+        data-row-link
+        draggable={false}
+        onClick={(event) => followLink(event, pageId)}
+      >
+        <PageSymbol page={page} />
+        <span className={styles.title}>{title}</span>
+      </a>
+      <span className={styles.actions}>
+        <button
+          type="button"
+          className={cx(styles.button, styles.pointerOnly)}
+          aria-label="Add sub-page"
+          title="Add sub-page"
+          tabIndex={tabIndex}
+          onClick={() => createPageAt({ parentId: pageId })}
+        >
+          <Plus aria-hidden />
+        </button>
+        <button
+          type="button"
+          className={cx(styles.button, styles.pointerOnly, isFavorite && styles.favorite)}
+          aria-label={favoriteLabel}
+          title={favoriteLabel}
+          tabIndex={tabIndex}
+          onClick={() => toggleFavorite(pageId)}
+        >
+          <Star aria-hidden />
+        </button>
+        <button
+          type="button"
+          className={cx(styles.button, styles.menu)}
+          aria-label="Page actions"
+          title="Page actions"
+          aria-haspopup="menu"
+          aria-expanded={hasMenu}
+          tabIndex={tabIndex}
+          onClick={({ currentTarget }) => openRowMenu({ rowId: id, pageId, anchor: currentTarget })}
+        >
+          <Ellipsis aria-hidden />
+        </button>
+      </span>
+    </li>
+  );
+});

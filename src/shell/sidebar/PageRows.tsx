@@ -1,0 +1,74 @@
+import { useCallback, useMemo } from 'react';
+import { Button } from '../../kit/Button';
+import { createPageAt, refreshWorkspace, SECTION_LIMIT, type SectionId, usePagesStatus, usePageTree } from '../pages';
+import { LazyRows } from './LazyRows';
+import { PageRow } from './PageRow';
+import styles from './PageRows.module.css';
+import { collapseRow, expandRow, toggleFullSection, useSidebar } from './sidebarStore';
+import { listTreeRows } from './treeRows';
+
+function EmptyRows({ onCreate }: { onCreate: () => void }) {
+  const { isLoading, error } = usePagesStatus();
+  if (isLoading) {
+    return (
+      <p className={styles.note} role="status">
+        Loading your pages...
+      </p>
+    );
+  }
+  if (error) {
+    return (
+      <div className={styles.note} role="alert">
+        <p>{error}</p>
+        <Button variant="outline" size="sm" className={styles.action} onClick={() => refreshWorkspace()}>
+          Retry loading pages
+        </Button>
+      </div>
+    );
+  }
+  return (
+    <div className={styles.note} data-empty>
+      <p>No pages yet.</p>
+      <Button variant="ghost" size="sm" className={styles.action} onClick={onCreate}>
+        Create first page
+      </Button>
+    </div>
+  );
+}
+
+interface PageRowsProps {
+  sectionId: SectionId;
+  /** Where "Create first page" puts it. */
+  teamspaceId?: string | null;
+}
+
+/** The pages of one section as a tree. */
+export function PageRows({ sectionId, teamspaceId = null }: PageRowsProps) {
+  const showsAll = useSidebar(({ fullSections }) => fullSections.has(sectionId));
+  const tree = usePageTree(sectionId, showsAll);
+  const expanded = useSidebar(({ expandedRows }) => expandedRows);
+  const rows = useMemo(() => listTreeRows(tree, sectionId, expanded), [tree, sectionId, expanded]);
+  const neededRow = useSidebar(({ focusedRow, dragged }) => dragged?.rowId ?? focusedRow);
+
+  const toggle = useCallback(
+    (pageId: string, isExpanded: boolean) => {
+      if (isExpanded) collapseRow(sectionId, pageId, tree);
+      else expandRow(sectionId, pageId);
+    },
+    [sectionId, tree],
+  );
+
+  if (tree.total === 0) return <EmptyRows onCreate={() => createPageAt({ teamspaceId })} />;
+  return (
+    <>
+      <LazyRows rows={rows} needed={(row) => row.id === neededRow}>
+        {(row) => <PageRow key={row.id} {...row} sectionId={sectionId} onToggle={toggle} />}
+      </LazyRows>
+      {tree.total > SECTION_LIMIT && (
+        <button type="button" className={styles.more} onClick={() => toggleFullSection(sectionId)}>
+          {showsAll ? 'Show less' : `Show ${tree.total - SECTION_LIMIT} more...`}
+        </button>
+      )}
+    </>
+  );
+}

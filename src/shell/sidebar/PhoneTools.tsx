@@ -1,0 +1,21 @@
+import { Link } from 'react-router';
+import { UniversalSearch, WORKSPACE_LINKS } from '../../components/NavigationHeader';
+import { closeSidebarOnPhone } from '../frame/frameStore';
+import styles from './PhoneTools.module.css';
+
+/** What the top bar holds on wide screens. */
+export function PhoneTools() {
+  return (
+    <>
+      <UniversalSearch onNavigate={closeSidebarOnPhone} />
+      <nav className={styles.utilities} aria-label="Workspace utilities">
+        {WORKSPACE_LINKS.map(({ label, path, Icon }) => (
+          <Link key={path} to={path} className={styles.utility} onClick={closeSidebarOnPhone}>
+            <Icon aria-hidden />
+            {label}
+          </Link>
+        ))}
+      </nav>
+    </>
+  );
+}

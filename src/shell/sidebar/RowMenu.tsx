@@ -1,0 +1,37 @@
+import { CornerUpRight, Plus, Star, Trash2 } from 'lucide-react';
+import { useRef } from 'react';
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem } from '../../kit/DropdownMenu';
+import { createPageAt, isPageFavorite, mayTrashPage, toggleFavorite, usePage } from '../pages';
+import styles from './RowMenu.module.css';
+import { openDialog, openRowMenu, useSidebar } from './sidebarStore';
+
+/** The menu of whichever line's button was pressed. */
+export function RowMenu() {
+  const menu = useSidebar((state) => state.menu);
+  // While it fades it still shows what it was opened for.
+  const shown = useRef(menu);
+  if (menu) shown.current = menu;
+  const pageId = shown.current?.pageId ?? '';
+  const page = usePage(pageId);
+  return (
+    <DropdownMenu open={menu !== null} onOpenChange={(open) => !open && openRowMenu(null)}>
+      <DropdownMenuContent anchor={shown.current?.anchor} finalFocus={() => shown.current?.anchor}>
+        <DropdownMenuItem className={styles.touchOnly} onClick={() => createPageAt({ parentId: pageId })}>
+          <Plus aria-hidden /> Add sub-page
+        </DropdownMenuItem>
+        <DropdownMenuItem className={styles.touchOnly} onClick={() => toggleFavorite(pageId)}>
+          <Star aria-hidden /> {isPageFavorite(page) ? 'Remove from favorites' : 'Add to favorites'}
+        </DropdownMenuItem>
+        <DropdownMenuItem onClick={() => openDialog({ kind: 'move', pageId })}>
+          <CornerUpRight aria-hidden /> Move to...
+        </DropdownMenuItem>
+        <DropdownMenuItem
+          className={styles.danger}
+          onClick={() => mayTrashPage(page) && openDialog({ kind: 'trash', pageId })}
+        >
+          <Trash2 aria-hidden /> Delete
+        </DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}

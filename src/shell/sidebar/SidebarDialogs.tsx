@@ -1,0 +1,45 @@
+import { useState } from 'react';
+import { ConfirmTrashDialog } from '../../kit/ConfirmTrashDialog';
+import { trashPage, usePage } from '../pages';
+import { MovePageDialog } from './MovePageDialog';
+import { openDialog, useSidebar } from './sidebarStore';
+import { NewTeamspaceDialog } from './Teamspaces';
+
+function MoveDialog() {
+  const pageId = useSidebar(({ dialog }) => (dialog?.kind === 'move' ? dialog.pageId : null));
+  return <MovePageDialog pageId={pageId} onClose={() => openDialog(null)} />;
+}
+
+function TrashDialog() {
+  const pageId = useSidebar(({ dialog }) => (dialog?.kind === 'trash' ? dialog.pageId : null));
+  const page = usePage(pageId);
+  const [isLoading, setLoading] = useState(false);
+  const confirm = async () => {
+    if (!pageId) return;
+    setLoading(true);
+    await trashPage(pageId);
+    setLoading(false);
+    openDialog(null);
+  };
+  return (
+    <ConfirmTrashDialog
+      isOpen={pageId !== null}
+      onClose={() => openDialog(null)}
+      onConfirm={confirm}
+      itemName={page?.title || 'Untitled'}
+      itemType="page"
+      isLoading={isLoading}
+    />
+  );
+}
+
+/** What the sidebar's menus and buttons open in the middle of the window. */
+export function SidebarDialogs() {
+  return (
+    <>
+      <MoveDialog />
+      <TrashDialog />
+      <NewTeamspaceDialog />
+    </>
+  );
+}

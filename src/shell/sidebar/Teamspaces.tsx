@@ -1,0 +1,111 @@
+import { Plus } from 'lucide-react';
+import { type FormEvent, useState } from 'react';
+import { Link } from 'react-router';
+import { errorText } from '../../core/errorText';
+import { logger } from '../../core/logger';
+import { PageService } from '../../data/PageService';
+import type { Teamspace } from '../../data/records';
+import { Button } from '../../kit/Button';
+import { cx } from '../../kit/cx';
+import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../../kit/Dialog';
+import { Input } from '../../kit/Input';
+import { closeSidebarOnPhone } from '../frame/frameStore';
+import { notify, refreshWorkspace, useTeamspaces } from '../pages';
+import { PageRows } from './PageRows';
+import { Section, SectionAction, useIsDropSection } from './Section';
+import { openDialog, useSidebar } from './sidebarStore';
+import styles from './Teamspaces.module.css';
+
+function TeamspaceBlock({ teamspace: { id, name, icon } }: { teamspace: Teamspace }) {
+  const sectionId = `ts-${id}`;
+  const isOver = useIsDropSection(sectionId);
+  return (
+    <div className={cx(styles.teamspace, isOver && styles.over)} data-section={sectionId}>
+      <Link
+        to={`/talvodocs?teamspace=${encodeURIComponent(id)}`}
+        className={styles.link}
+        title={`Open ${name} Dashboard Hub`}
+        onClick={closeSidebarOnPhone}
+      >
+        <span className={styles.badge} aria-hidden>
+          {icon || name.slice(0, 1).toUpperCase()}
+        </span>
+        <span className={styles.name}>{name}</span>
+      </Link>
+      <PageRows sectionId={sectionId} teamspaceId={id} />
+    </div>
+  );
+}
+
+/** The pages that belong to a team, each team's with its own hub. */
+export function Teamspaces() {
+  const teamspaces = useTeamspaces();
+  return (
+    <Section
+      id="teamspaces"
+      title="Teamspaces"
+      actions={
+        <SectionAction label="Create a teamspace" onClick={() => openDialog({ kind: 'teamspace' })}>
+          <Plus aria-hidden />
+        </SectionAction>
+      }
+    >
+      {teamspaces.length === 0 && <p className={styles.none}>No teamspaces yet</p>}
+      {teamspaces.map((teamspace) => (
+        <TeamspaceBlock key={teamspace.id} teamspace={teamspace} />
+      ))}
+    </Section>
+  );
+}
+
+async function createTeamspace(name: string): Promise<boolean> {
+  try {
+    await PageService.createTeamspace(name);
+  } catch (error) {
+    logger.error('Failed to create teamspace:', error);
+    notify(errorText(error, 'Failed to create teamspace. Please try again.'));
+    return false;
+  }
+  void refreshWorkspace();
+  return true;
+}
+
+/** Asks for the name of a new teamspace. */
+export function NewTeamspaceDialog() {
+  const isOpen = useSidebar(({ dialog }) => dialog?.kind === 'teamspace');
+  const [isSaving, setSaving] = useState(false);
+  const close = () => openDialog(null);
+
+  const submit = async (event: FormEvent<HTMLFormElement>) => {
+    event.preventDefault();
+    const name = String(new FormData(event.currentTarget).get('name') ?? '').trim();
+    if (!name || isSaving) return;
+    setSaving(true);
+    if (await createTeamspace(name)) close();
+    setSaving(false);
+  };
+
+  return (
+    <Dialog open={isOpen} onOpenChange={(open) => !open && close()}>
+      <DialogContent>
+        <form className={styles.form} onSubmit={submit}>
+          <DialogHeader>
+            <DialogTitle>Create a teamspace</DialogTitle>
+          </DialogHeader>
+          <div className={styles.field}>
+            <label htmlFor="teamspace-name">Enter teamspace name:</label>
+            <Input id="teamspace-name" name="name" autoFocus autoComplete="off" required />
+          </div>
+          <DialogFooter>
+            <Button variant="outline" onClick={close}>
+              Cancel
+            </Button>
+            <Button type="submit" disabled={isSaving}>
+              Create
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  );
+}

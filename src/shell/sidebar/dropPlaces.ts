@@ -1,0 +1,47 @@
+import type { PageRecord } from '../../data/records';
+import { type DropPosition, isPageInside, type PageMove, type SectionId } from '../pages';
+
+/** Where a dragged page would land: beside or in a page of a section, or in the section itself. */
+export interface DropPlace {
+  sectionId: SectionId;
+  pageId: string | null;
+  position: DropPosition | null;
+}
+
+/** Where on a line a height lies: its middle takes a page in, its edges put it above or below. */
+export function dropPositionAt(offset: number, height: number): DropPosition {
+  if (offset <= 0.3 * height) return 'above';
+  return offset < 0.7 * height ? 'nest' : 'below';
+}
+
+/** The move that a drop asks for; null when it would change nothing or put a page inside itself. */
+export function resolveDrop(
+  dragged: { pageId: string; sectionId: SectionId },
+  place: DropPlace | null,
+  byId: ReadonlyMap<string, PageRecord>,
+): PageMove | null {
+  if (!place) return null;
+  const { pageId, position } = place;
+  const move = { pageId: dragged.pageId, overPageId: pageId, dropPosition: position };
+  if (!pageId) return { ...move, action: 'section', sectionId: place.sectionId };
+  if (isPageInside(byId, pageId, dragged.pageId)) return null;
+  return { ...move, action: position === 'nest' ? 'nest' : 'reorder', sectionId: dragged.sectionId };
+}
+
+/** A line as the keys see it. Lines without a page are sections that have none. */
+export interface KeyboardLine {
+  sectionId: SectionId;
+  pageId: string | null;
+  depth: number;
+}
+
+/** Every place that the arrow keys stop at, from top to bottom; below a page only where that is not above the next. */
+export function listKeyboardStops(lines: readonly KeyboardLine[]): DropPlace[] {
+  return lines.flatMap(({ sectionId, pageId, depth }, index): DropPlace[] => {
+    if (!pageId) return [{ sectionId, pageId, position: null }];
+    const next = lines[index + 1];
+    const isLast = next?.sectionId !== sectionId || next.depth < depth;
+    const positions: DropPosition[] = isLast ? ['above', 'nest', 'below'] : ['above', 'nest'];
+    return positions.map((position) => ({ sectionId, pageId, position }));
+  });
+}

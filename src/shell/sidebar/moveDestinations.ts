@@ -1,0 +1,55 @@
+import type { PageRecord, Teamspace } from '../../data/records';
+import { collectDescendantIds } from '../pages';
+
+export interface MoveDestination {
+  id: string;
+  title: string;
+  kind: 'root' | 'teamspace' | 'page' | 'database';
+  parentId: string | null;
+  teamspaceId: string | null;
+  /** The page is there already. */
+  isCurrent: boolean;
+}
+
+interface Workspace {
+  pages: readonly PageRecord[];
+  teamspaces: readonly Teamspace[];
+}
+
+/** Everywhere a page can go: the top level, a teamspace, or any page that is not its own or below it. */
+export function listMoveDestinations(page: PageRecord, rootName: string, workspace: Workspace): MoveDestination[] {
+  const { parent_id: parentId, teamspace_id: teamspaceId } = page;
+  const isTopLevel = !parentId || parentId === 'root';
+  const below = collectDescendantIds(workspace.pages, page.id);
+  const destinations: MoveDestination[] = [
+    {
+      id: 'root',
+      title: rootName,
+      kind: 'root',
+      parentId: null,
+      teamspaceId: null,
+      isCurrent: isTopLevel && !teamspaceId,
+    },
+  ];
+  for (const { id, name } of workspace.teamspaces) {
+    const isCurrent = isTopLevel && teamspaceId === id;
+    destinations.push({ id: `ts-${id}`, title: name, kind: 'teamspace', parentId: null, teamspaceId: id, isCurrent });
+  }
+  for (const { id, type, title, teamspace_id } of workspace.pages) {
+    if (id === page.id || type === 'database_row' || below.has(id)) continue;
+    destinations.push({
+      id,
+      title: title || 'Untitled',
+      kind: type === 'database' ? 'database' : 'page',
+      parentId: id,
+      teamspaceId: teamspace_id,
+      isCurrent: parentId === id,
+    });
+  }
+  return destinations;
+}
+
+export function findDestinations(destinations: readonly MoveDestination[], search: string): readonly MoveDestination[] {
+  const sought = search.trim().toLowerCase();
+  return sought ? destinations.filter(({ title }) => title.toLowerCase().includes(sought)) : destinations;
+}

@@ -1,0 +1,101 @@
+import type { DragDropManager, DragEndEvent, DragMoveEvent, DragStartEvent } from '@dnd-kit/dom';
+import { movePage, pageStore, type SectionId } from '../pages';
+import { type DropPlace, dropPositionAt, listKeyboardStops, resolveDrop } from './dropPlaces';
+import { expandRow, sidebarStore } from './sidebarStore';
+
+/** The lines and sections themselves say in the document what they are, so nothing is measured before it is needed. */
+const TARGETS = '[data-row], [data-empty]';
+
+const sectionOf = (element: Element): SectionId | null =>
+  element.closest<HTMLElement>('[data-section]')?.dataset.section ?? null;
+
+function placeAt(x: number, y: number): DropPlace | null {
+  const under = document.elementFromPoint(x, y);
+  const sectionId = under && sectionOf(under);
+  if (!sectionId) return null;
+  const row = under.closest<HTMLElement>('[data-row]');
+  if (!row?.dataset.pageId) return { sectionId, pageId: null, position: null };
+  const { top, height } = row.getBoundingClientRect();
+  return { sectionId, pageId: row.dataset.pageId, position: dropPositionAt(y - top, height) };
+}
+
+const isSamePlace = (a: DropPlace | null, b: DropPlace | null) =>
+  a?.sectionId === b?.sectionId && a?.pageId === b?.pageId && a?.position === b?.position;
+
+/** Shows a place when the dragged page can go there. */
+function showPlace(found: DropPlace | null): void {
+  const { dragged, dropPlace } = sidebarStore.getState();
+  const place = dragged && resolveDrop(dragged, found, pageStore.getState().byId) ? found : null;
+  if (!isSamePlace(place, dropPlace)) sidebarStore.setState({ dropPlace: place });
+}
+
+/** Arrow keys lead from place to place, past those where the page cannot go. */
+function placeByKey(step: 1 | -1, area: Element): { place: DropPlace; element: HTMLElement } | null {
+  const { dragged, dropPlace } = sidebarStore.getState();
+  if (!dragged) return null;
+  const elements = [...area.querySelectorAll<HTMLElement>(TARGETS)].filter(sectionOf);
+  const lines = elements.map((element) => ({
+    sectionId: sectionOf(element) ?? '',
+    pageId: element.dataset.pageId ?? null,
+    depth: Number(element.dataset.depth ?? 0),
+  }));
+  const stops = listKeyboardStops(lines);
+  const from = dropPlace ?? { ...dragged, position: 'nest' };
+  const { byId } = pageStore.getState();
+  for (let at = stops.findIndex((stop) => isSamePlace(stop, from)) + step; stops[at]; at += step) {
+    const place = stops[at];
+    if (!place || !resolveDrop(dragged, place, byId)) continue;
+    const line = lines.findIndex(({ sectionId, pageId }) => sectionId === place.sectionId && pageId === place.pageId);
+    const element = elements[line];
+    return element ? { place, element } : null;
+  }
+  return null;
+}
+
+const HEIGHTS = { above: 0.1, nest: 0.5, below: 0.9 };
+
+function moveByKey(event: DragMoveEvent, manager: DragDropManager, area: Element): void {
+  event.preventDefault();
+  const found = event.by?.y ? placeByKey(event.by.y > 0 ? 1 : -1, area) : null;
+  if (!found) return;
+  const { place, element } = found;
+  showPlace(place);
+  element.scrollIntoView({ block: 'nearest' });
+  const { left, top, height } = element.getBoundingClientRect();
+  const to = { x: left + 24, y: top + height * HEIGHTS[place.position ?? 'nest'] };
+  manager.actions.move({ to, cancelable: false, propagate: false });
+}
+
+let pointer: { x: number; y: number } | null = null;
+
+/** The list may move under a pointer that rests. */
+export function followScroll(): void {
+  if (pointer) showPlace(placeAt(pointer.x, pointer.y));
+}
+
+export function startPageDrag({ operation: { source, position } }: DragStartEvent): void {
+  if (!source?.element) return;
+  const { pageId, sectionId } = source.data;
+  const { left, top } = source.element.getBoundingClientRect();
+  const grip = { x: position.initial.x - left, y: position.initial.y - top };
+  sidebarStore.setState({ dragged: { rowId: String(source.id), pageId, sectionId, grip }, dropPlace: null });
+}
+
+export function movePageDrag(event: DragMoveEvent, manager: DragDropManager, area: Element): void {
+  if (!event.to) {
+    moveByKey(event, manager, area);
+    return;
+  }
+  pointer = event.to;
+  followScroll();
+}
+
+export function endPageDrag({ canceled }: DragEndEvent): void {
+  const { dragged, dropPlace } = sidebarStore.getState();
+  pointer = null;
+  sidebarStore.setState({ dragged: null, dropPlace: null });
+  const move = !canceled && dragged && resolveDrop(dragged, dropPlace, pageStore.getState().byId);
+  if (!move) return;
+  if (move.action === 'nest' && dropPlace?.pageId) expandRow(dropPlace.sectionId, dropPlace.pageId);
+  void movePage(move);
+}

@@ -1,0 +1,76 @@
+import { describe, expect, it, test } from 'vitest';
+import type { PageRecord } from '../../data/records';
+import { samplePage } from '../pages/testing';
+import { dropPositionAt, listKeyboardStops, resolveDrop } from './dropPlaces';
+import { listTreeRows, withoutBranch } from './treeRows';
+
+const pages = [samplePage('plan'), samplePage('step', { parent_id: 'plan' }), samplePage('notes')];
+const byId = new Map<string, PageRecord>(pages.map((page) => [page.id, page]));
+
+test.each([
+  [0, 'above'],
+  [30, 'above'],
+  [31, 'nest'],
+  [50, 'nest'],
+  [69, 'nest'],
+  [70, 'below'],
+  [100, 'below'],
+])('a page held over %i %% of a line lands "%s"', (share, position) => {
+  expect(dropPositionAt(share, 100)).toBe(position);
+});
+
+describe('a drop', () => {
+  const plan = { pageId: 'plan', sectionId: 'private' };
+  const over = (pageId: string | null, position: 'above' | 'nest' | null, sectionId = 'private') => ({
+    pageId,
+    position,
+    sectionId,
+  });
+
+  test.each([
+    ['beside a page', over('notes', 'above'), { action: 'reorder', overPageId: 'notes', sectionId: 'private' }],
+    ['in a page', over('notes', 'nest'), { action: 'nest', overPageId: 'notes' }],
+    ['beside a page of another section', over('notes', 'above', 'ts-1'), { action: 'reorder', sectionId: 'private' }],
+    ['on a section', over(null, null, 'favorites'), { action: 'section', overPageId: null, sectionId: 'favorites' }],
+  ])('%s moves the page', (_name, place, move) => {
+    expect(resolveDrop(plan, place, byId)).toMatchObject({ pageId: 'plan', ...move });
+  });
+
+  test.each([
+    ['outside', null],
+    ['on its own line elsewhere', over('plan', 'above', 'favorites')],
+    ['on a page below it', over('step', 'nest')],
+  ])('%s moves nothing', (_name, place) => {
+    expect(resolveDrop(plan, place, byId)).toBeNull();
+  });
+});
+
+it('shows expanded pages only, each once, and forgets what is hidden', () => {
+  const tree = {
+    total: 4,
+    roots: ['a', 'd'],
+    childrenOf: new Map([
+      ['a', ['b']],
+      ['b', ['c']],
+      ['c', ['a']],
+    ]),
+  };
+  const expanded = new Set(['private-a', 'private-b', 'private-c', 'other-a']);
+  const shown = (open: ReadonlySet<string>) => listTreeRows(tree, 'private', open).map((row) => row.pageId + row.depth);
+  expect(shown(expanded)).toEqual(['a0', 'b1', 'c2', 'd0']);
+  const left = withoutBranch(expanded, tree, 'private', 'a');
+  expect(shown(left)).toEqual(['a0', 'd0']);
+  expect([...left]).toEqual(['other-a']);
+});
+
+it('lets the arrow keys reach every place once', () => {
+  const stops = listKeyboardStops([
+    { sectionId: 'private', pageId: 'a', depth: 0 },
+    { sectionId: 'private', pageId: 'b', depth: 1 },
+    { sectionId: 'private', pageId: 'c', depth: 0 },
+    { sectionId: 'ts-1', pageId: null, depth: 0 },
+  ]);
+  expect(stops.map(({ pageId, position }) => `${position} ${pageId}`)).toEqual([
+    ...['above a', 'nest a', 'above b', 'nest b', 'below b', 'above c', 'nest c', 'below c', 'null null'],
+  ]);
+});
