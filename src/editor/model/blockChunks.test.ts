@@ -20,6 +20,12 @@ describe('chunks of a long page', () => {
     expect(new Set(result.map((entry) => entry.key)).size).toBe(result.length);
   });
 
+  it('fill up before another one begins', () => {
+    let chunks = chunk([], ['0']);
+    for (let count = 2; count <= 30; count += 1) chunks = chunk(chunks, ids.slice(0, count));
+    expect(chunks).toHaveLength(1);
+  });
+
   it('keep every block in order through any changes', () => {
     let chunks = start;
     let page = ids;

@@ -42,10 +42,11 @@ export function chunkBlocks(
   const changed = ids.slice(from, to);
   if (changed.length === 0) return [...first, ...last];
   const old = previous.slice(first.length, previous.length - last.length);
-  const only = old[0];
+  // What was written between two chunks belongs to the one before it.
+  const before = old.length === 0 ? first.pop() : undefined;
+  const middleIds = before ? [...before.ids, ...changed] : changed;
+  const only = before ?? (old.length === 1 ? old[0] : undefined);
   const middle =
-    only && old.length === 1 && changed.length <= 2 * CHUNK_SIZE
-      ? [{ key: only.key, ids: changed }]
-      : cut(changed, makeKey);
+    only && middleIds.length <= 2 * CHUNK_SIZE ? [{ key: only.key, ids: middleIds }] : cut(middleIds, makeKey);
   return [...first, ...middle, ...last];
 }

@@ -36,11 +36,14 @@ export function BlockList() {
   }, [ids]);
 
   const [drawn, setDrawn] = useState(FIRST_CHUNKS);
-  const isComplete = drawn >= chunks.length;
+  const isComplete = drawn === Number.POSITIVE_INFINITY;
+  const isLastStep = drawn >= chunks.length;
   useEffect(() => {
     if (isComplete) return;
-    return whenIdle(() => startTransition(() => setDrawn(drawn + CHUNKS_PER_PAUSE)));
-  }, [drawn, isComplete]);
+    // Once everything was drawn, whatever is added is drawn at once.
+    if (isLastStep) setDrawn(Number.POSITIVE_INFINITY);
+    else return whenIdle(() => startTransition(() => setDrawn(drawn + CHUNKS_PER_PAUSE)));
+  }, [drawn, isComplete, isLastStep]);
 
   // A block that is to be edited or shown is drawn at once.
   useEffect(() => {

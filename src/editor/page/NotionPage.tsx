@@ -12,7 +12,6 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { logger } from '../../core/logger';
-// biome-ignore lint/style/noRestrictedImports: the core's settings, not the settings screens
 import { SettingsContext } from '../../core/settings/SettingsProvider';
 import { useTheme } from '../../core/theme/ThemeProvider';
 import { asRecord } from '../../data/jsonRecord';
@@ -303,7 +302,9 @@ function Starter({ title, children }: { title: string; children: ReactNode }) {
   const subscribe = useCallback(
     (listener: () => void) => {
       const stops = [store.subscribe('content', listener), store.subscribe('activeId', listener)];
-      return () => stops.forEach((stop) => stop());
+      return () => {
+        for (const stop of stops) stop();
+      };
     },
     [store],
   );

@@ -58,11 +58,7 @@ export function moveBlockByKeyboard(blockId: string, handle: HTMLElement, contex
     show();
   };
   const { signal } = listening;
-  // The press that began the move is still under way.
-  setTimeout(() => {
-    if (signal.aborted) return;
-    handle.addEventListener('keydown', onKeyDown, { signal, capture: true });
-    handle.addEventListener('blur', () => end(false), { signal });
-  });
+  handle.addEventListener('keydown', onKeyDown, { signal, capture: true });
+  handle.addEventListener('blur', () => end(false), { signal });
   announce('Block picked up. Choose its place with the arrow keys, then press Space. Escape leaves it where it was.');
 }

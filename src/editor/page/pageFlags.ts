@@ -1,4 +1,3 @@
-// biome-ignore lint/style/noRestrictedImports: the core's settings, not the settings screens
 import { type EditorLayout, normalizeEditorLayout } from '../../core/settings/userSettings';
 import { asRecord, isPlainRecord } from '../../data/jsonRecord';
 import type { JsonRecord, PageIcon, PageRecord } from '../../data/records';

@@ -11,18 +11,28 @@ import {
 } from 'react';
 import { createEditor, Editor, Range, Transforms } from 'slate';
 import { withHistory } from 'slate-history';
-import { Editable, ReactEditor, type RenderPlaceholderProps, Slate, withReact } from 'slate-react';
+import {
+  Editable,
+  ReactEditor,
+  type RenderElementProps,
+  type RenderPlaceholderProps,
+  Slate,
+  withReact,
+} from 'slate-react';
 import type { RichTextSpan } from '../../data/records';
 import { cx } from '../../kit/cx';
 import { ColorToolbar } from './ColorToolbar';
 import { pointAtPlace, rectOfPoint } from './caretGeometry';
 import { blockElementOf, takeCaretHint } from './caretHints';
 import { BlockEditingContext, CaretNavigationContext } from './editing';
+import { keepCaretInView } from './keepCaretInView';
 import { RichTextLeaf } from './RichTextLeaf';
 import { handleRichTextKey } from './richTextKeys';
+import { autolinkBeforeCaret } from './richTextMarks';
 import { withRichText } from './richTextPlugin';
 import {
   getCaretTextOffset,
+  pointToTextOffset,
   richTextOf,
   richTextValueFromSpans,
   selectedTextOffsets,
@@ -77,7 +87,23 @@ function renderPlaceholder({ attributes, children }: RenderPlaceholderProps) {
   );
 }
 
+/** The block's own element knows the direction of its text; a line that said it again would hide it from there. */
+function renderLine({ attributes, children }: RenderElementProps) {
+  return (
+    <div {...attributes} dir={undefined}>
+      {children}
+    </div>
+  );
+}
+
 const jsonOf = (spans: unknown) => JSON.stringify(spans);
+
+/** What is selected on the screen; the editor itself hears of it a moment later. */
+function selectionOnScreen(editor: Editor): Range | null {
+  const selection = document.getSelection();
+  if (!selection || selection.rangeCount === 0 || !ReactEditor.hasTarget(editor, selection.anchorNode)) return null;
+  return ReactEditor.toSlateRange(editor, selection, { exactMatch: false, suppressThrow: true });
+}
 
 /** Selects a range and has the keyboard there at once; the framework alone would wait for its next turn. */
 function placeCaret(editor: Editor, surface: HTMLElement, range: Range): void {
@@ -90,9 +116,8 @@ function placeCaret(editor: Editor, surface: HTMLElement, range: Range): void {
     }
   }
   if (ReactEditor.isFocused(editor) && document.activeElement === surface) {
-    const drawn = document.getSelection();
-    const isDrawn = drawn && ReactEditor.toSlateRange(editor, drawn, { exactMatch: false, suppressThrow: true });
-    if (isDrawn && Range.equals(isDrawn, range)) return;
+    const drawn = selectionOnScreen(editor);
+    if (drawn && Range.equals(drawn, range)) return;
   } else {
     surface.focus({ preventScroll: true });
   }
@@ -135,13 +160,14 @@ export function RichTextEditor(props: RichTextEditorProps) {
         const { onBreak, onEnter } = latest.current;
         if (onBreak?.()) return true;
         const blockId = blockIdOf();
-        commit();
+        reportSelection(commit());
         if (blockId && controller?.split({ blockId, ...selection })) return true;
         onEnter?.(richTextOf(editor));
         return onEnter !== undefined;
       },
       mergeBackward: () => {
         const blockId = blockIdOf();
+        reportSelection(commit());
         if (blockId && controller?.merge(blockId, 'backward')) return true;
         const { onBackspaceEmpty } = latest.current;
         if (!onBackspaceEmpty || richTextOf(editor) !== '') return false;
@@ -150,6 +176,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
       },
       mergeForward: () => {
         const blockId = blockIdOf();
+        reportSelection(commit());
         return Boolean(blockId && controller?.merge(blockId, 'forward'));
       },
     });
@@ -157,10 +184,10 @@ export function RichTextEditor(props: RichTextEditorProps) {
   const [initialValue] = useState(() => richTextValueFromSpans(spans));
 
   /** What the page already knows of this text. */
-  const committed = useRef({ children: editor.children, json: '', text: '', spans });
+  const committed = useRef({ children: editor.children, json: '', text: '' });
   if (committed.current.json === '') {
     const own = spansFromRichTextValue(initialValue);
-    committed.current = { children: initialValue, json: jsonOf(own), text: own.map((run) => run.text).join(''), spans };
+    committed.current = { children: initialValue, json: jsonOf(own), text: own.map((run) => run.text).join('') };
   }
 
   function commit(): boolean {
@@ -169,7 +196,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
     const json = jsonOf(next);
     const { json: before, text: previousText } = committed.current;
     const text = next.map((run) => run.text).join('');
-    committed.current = { children: editor.children, json, text, spans: next };
+    committed.current = { children: editor.children, json, text };
     if (json === before) return false;
     latest.current.onChange(next);
     latest.current.onTextChange?.({
@@ -181,22 +208,20 @@ export function RichTextEditor(props: RichTextEditorProps) {
     return true;
   }
 
-  const reportSelection = (contentChanged: boolean) => {
+  function reportSelection(contentChanged: boolean) {
     const blockId = blockIdOf();
     const selection = selectedTextOffsets(editor);
     if (controller && blockId && selection) controller.selectionChanged({ blockId, ...selection }, contentChanged);
-  };
+  }
 
-  // Text from outside: undo, a mention, another device. What this editor sent itself comes back as the same list.
+  // Text from outside: undo, a mention, another device. What this editor sent itself comes back the same.
   useLayoutEffect(() => {
-    if (spans === committed.current.spans || ReactEditor.isComposing(editor)) return;
+    if (jsonOf(spans) === committed.current.json || ReactEditor.isComposing(editor)) return;
     const value = richTextValueFromSpans(spans);
     const own = spansFromRichTextValue(value);
     const json = jsonOf(own);
-    const isSame = json === committed.current.json;
-    committed.current = { ...committed.current, spans };
-    if (isSame) return;
-    committed.current = { children: value, json, text: own.map((run) => run.text).join(''), spans };
+    if (json === committed.current.json) return;
+    committed.current = { children: value, json, text: own.map((run) => run.text).join('') };
     editor.selection = null;
     editor.marks = null;
     editor.children = value;
@@ -256,6 +281,9 @@ export function RichTextEditor(props: RichTextEditorProps) {
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (readOnly || event.nativeEvent.isComposing || ReactEditor.isComposing(editor) || !surface.current) return false;
+    // The browser moved the caret itself a moment ago, and the editor has not heard of it yet.
+    const drawn = selectionOnScreen(editor);
+    if (drawn && !(editor.selection && Range.equals(drawn, editor.selection))) Transforms.select(editor, drawn);
     const caret = { text: richTextOf(editor), cursorOffset: getCaretTextOffset(editor) };
     const isDone =
       latest.current.onKeyDown?.(event, caret) ||
@@ -269,12 +297,30 @@ export function RichTextEditor(props: RichTextEditorProps) {
       if (event.isComposing) return false;
       if (event.inputType !== lastInputType.current) controller?.breakHistoryGroup();
       lastInputType.current = event.inputType;
+      // The step that undoes this input goes back to where the caret is now, not where it was last heard of.
+      const drawn = selectionOnScreen(editor);
+      if (drawn && !(editor.selection && Range.equals(drawn, editor.selection))) {
+        const blockId = blockIdOf();
+        const [start, end] = Range.edges(drawn);
+        const selection = { start: pointToTextOffset(editor, start), end: pointToTextOffset(editor, end) };
+        if (blockId) controller?.selectionChanged({ blockId, ...selection }, false);
+      }
+      // A blank after an address makes it a link. Left to the browser, the blank would be in the text already.
+      if (event.inputType === 'insertText' && event.data === ' ') {
+        if (drawn) editor.selection = drawn;
+        if (autolinkBeforeCaret(editor)) {
+          event.preventDefault();
+          Editor.insertText(editor, ' ');
+          Editor.removeMark(editor, 'href');
+          return true;
+        }
+      }
       if (!controller || (event.inputType !== 'historyUndo' && event.inputType !== 'historyRedo')) return false;
       event.preventDefault();
       controller.history(event.inputType === 'historyUndo' ? 'undo' : 'redo');
       return true;
     },
-    [controller],
+    [controller, editor, blockIdOf],
   );
 
   const onPasteCapture = (event: ClipboardEvent) => {
@@ -306,7 +352,9 @@ export function RichTextEditor(props: RichTextEditorProps) {
           renderPlaceholder={renderPlaceholder}
           readOnly={readOnly}
           spellCheck
+          renderElement={renderLine}
           renderLeaf={RichTextLeaf}
+          scrollSelectionIntoView={keepCaretInView}
           onKeyDown={onKeyDown}
           onDOMBeforeInput={onDOMBeforeInput}
           onPointerDown={() => {

@@ -49,7 +49,7 @@ interface DisplayTextProps {
 const DisplayText = memo(function DisplayText({ html, label, className, onActivate }: DisplayTextProps) {
   return (
     <div
-      {...getRichTextDisplayProps(onActivate, label)}
+      {...getRichTextDisplayProps(onActivate, { label, hasLinks: html.includes('<a ') })}
       className={cx('rich-text-display', className)}
       // biome-ignore lint/security/noDangerouslySetInnerHtml: made by richTextToDisplayHtml, which escapes all text
       dangerouslySetInnerHTML={{ __html: html }}

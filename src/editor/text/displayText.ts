@@ -46,12 +46,19 @@ export function handleRichTextDisplayClick(event: SyntheticEvent<HTMLElement>, o
   onActivate();
 }
 
+interface DisplayOptions {
+  /** Names a text that is empty. */
+  label?: string;
+  /** A button may hold no links: a screen reader would read over them. */
+  hasLinks?: boolean;
+}
+
 /** Makes displayed text a way into its editor, while links stay links and text stays selectable. */
-export function getRichTextDisplayProps(onActivate: () => void, label?: string) {
+export function getRichTextDisplayProps(onActivate: () => void, { label, hasLinks = false }: DisplayOptions = {}) {
   return {
     'aria-label': label,
     'data-rich-text-display': '',
-    role: 'button',
+    role: hasLinks ? 'group' : 'button',
     tabIndex: 0,
     onPointerDown: (event: PointerEvent<HTMLElement>) => {
       if (event.button === 0) presses.set(event.currentTarget, { x: event.clientX, y: event.clientY });

@@ -1,0 +1,265 @@
+import { type CDPSession, expect, type Page, test } from '@playwright/test';
+import { type ServedPages, serveEditorPage } from '../bench/pages/serve';
+
+/* The page editor under the hands of different people: keys, input methods, phones, screen readers, pastes. */
+
+let pages: ServedPages;
+test.beforeAll(async () => {
+  pages = await serveEditorPage();
+});
+test.afterAll(() => pages.close());
+
+async function open(page: Page, query = 'blocks=6'): Promise<void> {
+  await page.goto(`${pages.address}/?${query}`);
+  await page.locator('.block-container').first().waitFor();
+}
+
+/** Each block as "type: text". */
+const blocksOf = (page: Page) =>
+  page.locator('.block-editor-container .block-container').evaluateAll((blocks) =>
+    blocks.map((block) => {
+      const text = block.querySelector('.rich-text-editor, [data-rich-text-display], [data-field-text]');
+      const shown = text?.cloneNode(true) as Element | undefined;
+      shown?.querySelector('.rich-text-placeholder')?.remove();
+      return `${block.getAttribute('data-block-type')}: ${(shown?.textContent ?? '').replaceAll('\uFEFF', '')}`;
+    }),
+  );
+
+const savedTexts = async (page: Page) => {
+  await expect(page.getByText('Saved', { exact: true })).toBeVisible();
+  return page.evaluate(() => {
+    const content = String(window.savedPages.findLast((patch) => patch.content)?.content ?? '[]');
+    const blocks: Array<{ type: string; children?: Array<{ text: string }> }> = JSON.parse(content);
+    return blocks.map(({ type, children = [] }) => `${type}: ${children.map((run) => run.text).join('')}`);
+  });
+};
+
+async function writeIntoEmptyPage(page: Page): Promise<void> {
+  await open(page, 'blocks=1');
+  await page.locator('[data-rich-text-display]').click();
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Delete');
+  await page.keyboard.press('Backspace');
+}
+
+test('writing a page: Enter, marks, "/" and a heading, undone and done again', async ({ page }) => {
+  await writeIntoEmptyPage(page);
+  await page.keyboard.type('First ');
+  await page.keyboard.press('Control+b');
+  await page.keyboard.type('bold');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('/h2');
+  await expect(page.getByRole('option', { name: 'Heading 2' })).toHaveAttribute('aria-selected', 'true');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Title');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('see www.a.example and more');
+  const written = ['paragraph: First bold', 'heading-2: Title', 'paragraph: see www.a.example and more'];
+  expect(await blocksOf(page)).toEqual(written);
+  expect(await savedTexts(page)).toEqual(written);
+  await expect(page.locator('strong')).toHaveText('bold');
+  await expect(page.getByRole('link')).toHaveAttribute('href', 'https://www.a.example');
+
+  for (let step = 0; step < 30; step += 1) await page.keyboard.press('Control+z');
+  expect(await blocksOf(page)).toHaveLength(1);
+  for (let step = 0; step < 30; step += 1) await page.keyboard.press('Control+Shift+z');
+  expect(await blocksOf(page)).toEqual(written);
+});
+
+test('the caret crosses blocks and keeps its column', async ({ page }) => {
+  await open(page);
+  await page.locator('#block-block-1 [data-rich-text-display]').click({ position: { x: 200, y: 8 } });
+  const caretX = () =>
+    page.evaluate(() => {
+      const box = getSelection()?.getRangeAt(0).getBoundingClientRect();
+      return box ? box.left : -1;
+    });
+  const start = await caretX();
+  for (const [key, block] of [
+    ['ArrowUp', 'block-0'],
+    ['ArrowDown', 'block-1'],
+  ] as const) {
+    await page.keyboard.press(key);
+    await expect(page.locator(`#block-${block} .rich-text-editor`)).toBeFocused();
+    expect(Math.abs((await caretX()) - start)).toBeLessThan(16);
+  }
+  await page.keyboard.press('Home');
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.type('!');
+  await expect(page.locator('#block-block-0')).toContainText('.!');
+});
+
+test.describe('without key names', () => {
+  const insert = (client: CDPSession, text: string) => client.send('Input.insertText', { text });
+  /** A key that only says "229", with the edit that the keyboard asks for. */
+  const unnamed = async (client: CDPSession, command: string) => {
+    const key = { key: 'Unidentified', windowsVirtualKeyCode: 229, code: '' };
+    await client.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key, commands: [command] });
+    await client.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
+  };
+  const phone =
+    'Mozilla/5.0 (Linux; Android 14; Pixel 8) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/126.0.0.0 Mobile Safari/537.36';
+
+  for (const [name, userAgent] of [
+    ['a desktop browser', undefined],
+    ['a phone', phone],
+  ] as const) {
+    test(`blocks are split and joined in ${name}`, async ({ browser }) => {
+      const context = await browser.newContext({ userAgent, viewport: { width: 380, height: 760 }, hasTouch: true });
+      const page = await context.newPage();
+      const errors: string[] = [];
+      page.on('pageerror', (error) => errors.push(error.message));
+      await writeIntoEmptyPage(page);
+      const client = await context.newCDPSession(page);
+      await insert(client, 'one');
+      await expect(page.locator('.rich-text-editor')).toHaveText('one');
+      await unnamed(client, 'insertNewline');
+      await expect(page.locator('.block-container')).toHaveCount(2);
+      await insert(client, 'two');
+      await expect(page.locator('.rich-text-editor')).toHaveText('two');
+      await unnamed(client, 'moveToBeginningOfDocument');
+      await unnamed(client, 'deleteBackward');
+      await expect(page.locator('.rich-text-editor')).toHaveText('onetwo');
+      await insert(client, '+');
+      await expect.poll(() => blocksOf(page)).toEqual(['paragraph: one+two']);
+      expect(await savedTexts(page)).toEqual(['paragraph: one+two']);
+      expect(errors).toEqual([]);
+      await context.close();
+    });
+  }
+});
+
+test('an input method composes text, also at the start and between other words', async ({ page, context }) => {
+  await writeIntoEmptyPage(page);
+  const client = await context.newCDPSession(page);
+  const compose = async (...steps: string[]) => {
+    for (const text of steps) {
+      await client.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+    }
+    await client.send('Input.insertText', { text: steps.at(-1) ?? '' });
+  };
+  await compose('に', 'にほ', 'にほん', '日本');
+  await expect(page.locator('.rich-text-editor')).toHaveText('日本');
+  await page.keyboard.type(' a');
+  await page.keyboard.press('ArrowLeft');
+  await compose('ご', '語');
+  await page.keyboard.press('Enter');
+  await compose('한', '한글');
+  const written = ['paragraph: 日本 語', 'paragraph: 한글a'];
+  await expect.poll(() => blocksOf(page)).toEqual(written);
+  expect(await savedTexts(page)).toEqual(written);
+});
+
+test('a line in another direction is written and left from its own side', async ({ page }) => {
+  await writeIntoEmptyPage(page);
+  await page.keyboard.type('שלום');
+  const editor = page.locator('.rich-text-editor');
+  expect(await editor.evaluate((element) => getComputedStyle(element).direction)).toBe('rtl');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('after');
+  await page.keyboard.press('Home');
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.type('!');
+  expect(await blocksOf(page)).toEqual(['paragraph: שלום!', 'paragraph: after']);
+  // At the end of this line, "left" leads on.
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.type('?');
+  expect(await blocksOf(page)).toEqual(['paragraph: שלום!', 'paragraph: ?after']);
+});
+
+test('a screen reader hears what each part is', async ({ page }) => {
+  await open(page, '');
+  await expect(page.getByRole('heading', { name: 'Walking the north ridge', level: 2 })).toBeVisible();
+  await expect(page.getByRole('checkbox', { name: 'Toggle to-do state' }).first()).toBeChecked();
+  await expect(page.getByRole('button', { name: 'Collapse toggle' })).toHaveAttribute('aria-expanded', 'true');
+  await page.locator('[data-block-type="heading-2"] [data-rich-text-display]').click();
+  await expect(page.getByRole('textbox', { name: 'Heading 2' })).toBeFocused();
+  await page.keyboard.press('ArrowDown');
+  await expect(page.getByRole('textbox', { name: 'To-do' })).toBeFocused();
+  await page.addScriptTag({ path: 'node_modules/axe-core/axe.min.js' });
+  const found = await page.evaluate(async () => {
+    const { axe } = window as unknown as { axe: { run: (where: string) => Promise<{ violations: AxeFinding[] }> } };
+    const { violations } = await axe.run('.notion-page-wrapper');
+    return violations.map(({ id, nodes }) => `${id}: ${nodes[0]?.html}`);
+  });
+  expect(found).toEqual([]);
+});
+
+interface AxeFinding {
+  id: string;
+  nodes: Array<{ html: string }>;
+}
+
+test('pastes become blocks, copied blocks stay blocks, and nothing in them runs', async ({ page, context }) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  await writeIntoEmptyPage(page);
+  const paste = (plain: string, html: string) =>
+    page.evaluate(
+      ([text, markup]) => {
+        const data = new DataTransfer();
+        data.setData('text/plain', text);
+        if (markup) data.setData('text/html', markup);
+        const event = new ClipboardEvent('paste', { clipboardData: data, bubbles: true, cancelable: true });
+        document.activeElement?.dispatchEvent(event);
+      },
+      [plain, html] as const,
+    );
+  await page.keyboard.type('AZ');
+  await page.keyboard.press('ArrowLeft');
+  await paste('one\ntwo\nthree', '<p>one</p><ul><li>two<img src=x onerror="window.hacked=1"></li></ul><p>three</p>');
+  await expect.poll(() => blocksOf(page)).toEqual(['paragraph: Aone', 'bulleted-list: two', 'paragraph: threeZ']);
+  await page.keyboard.type('|');
+  await expect(page.locator('.rich-text-editor')).toHaveText('three|Z');
+
+  const first = page.locator('.block-container').first();
+  const last = page.locator('.block-container').nth(1);
+  const [from, to] = [await first.boundingBox(), await last.boundingBox()];
+  if (!from || !to) throw new Error('The blocks are not on screen.');
+  await page.mouse.move(from.x + 4, from.y + 10);
+  await page.mouse.down();
+  await page.mouse.move(from.x + 6, from.y + 20);
+  await page.mouse.move(to.x + 6, to.y + 10);
+  await page.mouse.up();
+  await expect(page.getByText('2 blocks selected')).toBeVisible();
+  await page.keyboard.press('Control+c');
+  await page.keyboard.press('Escape');
+  await page.locator('.block-container').last().locator('.rich-text-editor').click();
+  await page.keyboard.press('End');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Control+v');
+  await expect
+    .poll(() => blocksOf(page))
+    .toEqual(['paragraph: Aone', 'bulleted-list: two', 'paragraph: three|Z', 'paragraph: Aone', 'bulleted-list: two']);
+  expect(await page.evaluate(() => 'hacked' in window)).toBe(false);
+});
+
+test('a block is moved by its handle, by hand and by keyboard', async ({ page }) => {
+  await open(page);
+  const order = () =>
+    page
+      .locator('.block-container')
+      .evaluateAll((blocks) => blocks.map((block) => block.id.replace('block-block-', '')));
+  await page.locator('#block-block-4').hover();
+  const handle = page.locator('#block-block-4').getByRole('button', { name: 'Open block actions' });
+  const [grip, target] = [await handle.boundingBox(), await page.locator('#block-block-1').boundingBox()];
+  if (!grip || !target) throw new Error('The blocks are not on screen.');
+  await page.mouse.move(grip.x + 8, grip.y + 8);
+  await page.mouse.down();
+  await page.mouse.move(grip.x + 8, grip.y - 20);
+  await page.mouse.move(target.x + 60, target.y + 4, { steps: 4 });
+  await page.mouse.up();
+  expect(await order()).toEqual(['0', '4', '1', '2', '3', '5']);
+
+  await page.locator('#block-block-4').hover();
+  await handle.focus();
+  for (const key of ['Space', 'ArrowDown', 'ArrowDown', 'Space']) await page.keyboard.press(key);
+  expect(await order()).toEqual(['0', '1', '2', '4', '3', '5']);
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('Control+z');
+  expect(await order()).toEqual(['0', '1', '2', '3', '4', '5']);
+
+  await page.locator('#block-block-2').hover();
+  await page.locator('#block-block-2').getByRole('button', { name: 'Open block actions' }).click();
+  await page.getByRole('menuitem', { name: 'Turn into Heading 3' }).click();
+  await expect(page.locator('#block-block-2')).toHaveAttribute('data-block-type', 'heading-3');
+});
