@@ -31,8 +31,11 @@ export interface RowStore extends StoreApi<RowState> {
   getRows(): readonly DatabaseRow[];
   /** A moment to hand to `receive`: taken before the server is asked. */
   now(): number;
-  /** Takes an answer of the server. What was saved, added or removed here after it was asked for stays that way. */
-  receive(answer: readonly DatabaseRow[], options: { askedAt: number; append?: boolean }): void;
+  /**
+   * Takes an answer of the server. What was saved, added or removed here after it was asked for stays that way, and so
+   * does the row to keep, in which somebody is writing.
+   */
+  receive(answer: readonly DatabaseRow[], options: { askedAt: number; append?: boolean; keepId?: string }): void;
   /** Changes held rows here; each must keep its id. */
   change(rowIds: Iterable<string>, change: (row: DatabaseRow) => DatabaseRow): void;
   /** Adds rows at the end; known ones stay as they are. */
@@ -142,7 +145,7 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
 
     now: () => clock,
 
-    receive(answer, { askedAt, append = false }) {
+    receive(answer, { askedAt, append = false, keepId }) {
       const { rows: held, order } = getState();
       const isNewer = (id: string) => (touchedAt.get(id) ?? 0) > askedAt;
       const next = new Map(append ? held : []);
@@ -153,10 +156,9 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
         next.set(row.id, before && isNewer(row.id) ? before : keepValues(before, row));
         nextOrder.push(row.id);
       }
-      // Rows made here while the server was answering.
       for (const id of order) {
         const row = held.get(id);
-        if (!row || next.has(id) || !isNewer(id)) continue;
+        if (!row || next.has(id) || (!isNewer(id) && id !== keepId)) continue;
         next.set(id, row);
         nextOrder.push(id);
       }

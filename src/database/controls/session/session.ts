@@ -1,9 +1,13 @@
 import { createContext, use } from 'react';
 import { type StoreApi, useStore } from 'zustand';
 import type { CellInputRef } from '../../views/table/cellProps';
+import type { ViewList } from '../container/viewList';
 import type { DatabaseActions } from './actions';
 import type { CommentStore } from './commentStore';
+import type { DisplayStore } from './displayStore';
 import type { EditStore } from './editStore';
+import type { HostStore } from './hostStore';
+import type { PagingStore } from './pagingStore';
 import type { PanelStore } from './panelStore';
 import type { RowStore } from './rowStore';
 import type { SchemaStore } from './schemaStore';
@@ -16,13 +20,17 @@ import type { ViewStore } from './viewStore';
  */
 export interface DatabaseSession {
   databaseId: string;
+  host: HostStore;
   rows: RowStore;
+  paging: PagingStore;
   schema: SchemaStore;
   views: ViewStore;
+  display: DisplayStore;
   edit: EditStore;
   selection: SelectionStore;
   comments: CommentStore;
   panels: PanelStore;
+  viewList: ViewList;
   actions: DatabaseActions;
   /** The input of the cell being edited. */
   editInputRef: CellInputRef;

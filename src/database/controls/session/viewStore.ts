@@ -13,8 +13,6 @@ export interface ViewState {
   search: string;
   /** The page of rows shown, from 0. */
   pageIndex: number;
-  /** Widths in pixels by property while a column is being resized. */
-  liveWidths: Readonly<Record<string, number>>;
 }
 
 export type ViewStore = StoreApi<ViewState>;
@@ -28,7 +26,6 @@ export const createViewStore = (state: Partial<ViewState> = {}): ViewStore =>
     renamingViewId: null,
     search: '',
     pageIndex: 0,
-    liveWidths: {},
     ...state,
   }));
 

@@ -1,0 +1,247 @@
+import { dequal } from 'dequal';
+import { BackendClient } from '../../../core/backend/BackendClient';
+import { navigateInApp } from '../../../core/links/openLink';
+import { logger } from '../../../core/logger';
+import type { Notifications } from '../../../core/notices/NotificationProvider';
+import { DatabaseService } from '../../../data/DatabaseService';
+import { DatabaseViewService } from '../../../data/DatabaseViewService';
+import { createDatabaseOperations } from '../../../data/databaseOperations';
+import { isDesktopShell, mobilePlatform } from '../../../platform/shells';
+import { buildPagePath } from '../../engine/links';
+import { getRowPageSize } from '../../engine/pagination';
+import { applySchemaSyncEvent, DATABASE_ROW_SYNC_EVENT, databaseSnapshotCache } from '../../engine/rowSync';
+import type { RowSyncEvent, SchemaProperty } from '../../engine/types';
+import { getRowOpenMode } from '../../engine/viewFormats';
+import { toggleToolbarPanel } from '../../engine/visibility';
+import type { OpenRow } from '../../views/table/cellProps';
+import type { DatabaseActions, ScreenActions } from '../session/actions';
+import { createCommentStore } from '../session/commentStore';
+import { createEditStore } from '../session/editStore';
+import { createHostStore, type DatabaseProps } from '../session/hostStore';
+import { createPagingStore } from '../session/pagingStore';
+import { createPanelStore, PROPERTIES_ANCHOR } from '../session/panelStore';
+import { createRowStore } from '../session/rowStore';
+import { createSchemaStore } from '../session/schemaStore';
+import { createSelectionStore } from '../session/selectionStore';
+import type { DatabaseSession } from '../session/session';
+import { createViewStore, currentViewOf } from '../session/viewStore';
+import { createCellSaves } from './cellSave';
+import { databaseIdOf } from './databaseBlock';
+import { createDisplay } from './displayedRows';
+import { createEditActions } from './editActions';
+import { createPropertyActions } from './propertyActions';
+import { createRowActions } from './rowActions';
+import { createRowQueries, keepSnapshot } from './rowQuery';
+import { keepRowsCurrent } from './rowSyncTimer';
+import { createViewActions } from './viewActions';
+import { createViewList, lastShownViews } from './viewList';
+import { createViewPatches } from './viewPatches';
+
+/** How often the rows of an open database are asked for again, for each page of them that is loaded. */
+const REFRESH_MS = { desktop: 5000, elsewhere: 15_000 };
+
+/** What a click in a row may mean besides opening it. */
+const NOT_THE_ROW = '.notion-row-checkbox, input[type="checkbox"], .notion-cell-content, .notion-cell-input';
+
+async function databaseExists(databaseId: string): Promise<boolean> {
+  const query = BackendClient.from('blocks').select('id,type').eq('id', databaseId).eq('type', 'database');
+  const { data, error } = await query.maybeSingle();
+  if (error && error.code !== 'PGRST116') throw error;
+  return data !== null;
+}
+
+/** Everything that a mounted database holds and does. `start` once it is known to exist; `stop` when it is left. */
+export function createSession(
+  props: DatabaseProps,
+  notify: Notifications['showNotification'],
+): { session: DatabaseSession; start: () => void; stop: () => void } {
+  const databaseId = databaseIdOf(props.data);
+  const snapshot = databaseSnapshotCache.get(databaseId);
+  const isNativeAndroid = mobilePlatform() === 'android';
+  const limit = getRowPageSize({ isNativeAndroid });
+
+  const host = createHostStore(props);
+  const rows = createRowStore(snapshot?.rows);
+  const schema = createSchemaStore(snapshot?.properties);
+  const paging = createPagingStore({ ...snapshot?.rowPage, limit });
+  const known = lastShownViews(databaseId);
+  const views = createViewStore(known);
+  const edit = createEditStore();
+  const selection = createSelectionStore();
+  const comments = createCommentStore();
+  const panels = createPanelStore();
+  const display = createDisplay({ rows, schema, views, host, isNativeAndroid });
+
+  const userId = () => host.getState().userId ?? null;
+  let operationsOf: { userId: string | null; operations: ReturnType<typeof createDatabaseOperations> } | undefined;
+  const operations = () => {
+    if (operationsOf?.userId !== userId()) {
+      operationsOf = { userId: userId(), operations: createDatabaseOperations(userId(), notify) };
+    }
+    return operationsOf.operations;
+  };
+
+  const patches = createViewPatches({ store: views, updateView: DatabaseViewService.updateView, notify });
+  const viewList = createViewList({
+    databaseId,
+    store: views,
+    service: DatabaseViewService,
+    patches,
+    databaseExists: () => databaseExists(databaseId),
+    schema: () => schema.getState().properties,
+    notify,
+  });
+  const queries = createRowQueries({
+    databaseId,
+    limit,
+    rows,
+    paging,
+    views,
+    host,
+    edit,
+    queryRows: DatabaseService.queryRows,
+    notify,
+  });
+  const { saveCell, retryCell } = createCellSaves({ rows, schema, operations });
+
+  async function reloadProperties(): Promise<readonly SchemaProperty[] | undefined> {
+    const before = schema.getState().properties;
+    try {
+      const loaded = await operations().loadProperties(databaseId);
+      // An edit made here meanwhile is newer than the answer.
+      if (schema.getState().properties !== before) return schema.getState().properties;
+      if (!dequal(before, loaded)) schema.setProperties(loaded);
+      keepSnapshot(databaseId, { properties: loaded });
+      return loaded;
+    } catch (error) {
+      logger.error('Error loading properties:', error);
+      return undefined;
+    }
+  }
+
+  function focusRow(rowId: string, propertyId: string | undefined): void {
+    const { accessibleIds, paging: pages } = display.getState();
+    const place = accessibleIds.indexOf(rowId);
+    if (pages.enabled && place >= 0) views.setState({ pageIndex: Math.floor(place / pages.pageSize) });
+    if (propertyId) actions.moveTo({ rowId, propertyId });
+  }
+
+  const openRow: OpenRow = (event, row) => {
+    const target = event && 'target' in event ? event.target : null;
+    if (target instanceof Element && target.closest(NOT_THE_ROW)) return;
+    if (event && 'stopPropagation' in event && typeof event.stopPropagation === 'function') event.stopPropagation();
+    const view = currentViewOf(views.getState());
+    const { onRowClick } = host.getState();
+    if (onRowClick) onRowClick(event, row, { openMode: getRowOpenMode(view?.format), viewId: view?.id });
+    else navigateInApp(buildPagePath(row.id));
+  };
+
+  const screen: ScreenActions = {
+    search: (text) => views.setState({ search: text }),
+    showPage: (pageIndex) => views.setState({ pageIndex }),
+    loadMoreRows: queries.loadMoreRows,
+    togglePanel: (panel, propertiesAnchor = PROPERTIES_ANCHOR) =>
+      panels.setState(({ toolbarPanel }) => ({
+        toolbarPanel: toggleToolbarPanel(toolbarPanel, panel),
+        propertiesAnchor,
+      })),
+    closePanels: () => panels.setState({ toolbarPanel: null }),
+  };
+
+  const shared = { databaseId, rows, schema, views, panels, userId, operations, notify };
+  const actions: DatabaseActions = {
+    ...createRowActions({ ...shared, selection, display, service: DatabaseService, focusRow }),
+    ...createEditActions({ edit, saveCell }),
+    ...createPropertyActions({
+      ...shared,
+      patches,
+      service: DatabaseService,
+      reloadProperties,
+      loadAllRows: queries.loadAllRows,
+      refreshRows: queries.refreshLoadedRows,
+    }),
+    ...createViewActions({ views, panels, patches, list: viewList }),
+    ...screen,
+    saveCell,
+    retryCell,
+    openRow,
+    openCellComments: (open) => comments.setState({ open }),
+    setCellCommentCount: (blockId, count) =>
+      comments.setState(({ counts }) => ({ counts: { ...counts, [blockId]: count } })),
+  };
+
+  /** The first page again for another view, search or order. */
+  let shownView = '';
+  const showFirstPage = () => {
+    const { search, currentViewId, pageIndex } = views.getState();
+    const query = currentViewOf(views.getState())?.query;
+    const next = JSON.stringify([search, currentViewId, query]);
+    if (next === shownView) return;
+    shownView = next;
+    if (pageIndex !== 0) views.setState({ pageIndex: 0 });
+  };
+
+  const onRowSync = (event: Event) => {
+    if (!(event instanceof CustomEvent)) return;
+    const detail: RowSyncEvent | null = event.detail;
+    if (detail?.databaseId !== databaseId) return;
+    const properties = [...schema.getState().properties];
+    const changed = applySchemaSyncEvent(properties, detail, databaseId);
+    if (changed !== properties) schema.setProperties(changed);
+    if (detail.type === 'row-properties-updated') {
+      rows.change([detail.rowId], (row) => ({ ...row, properties: { ...row.properties, ...detail.properties } }));
+    } else if (detail.type === 'row-inserted') {
+      rows.add([detail.row]);
+      void queries
+        .refreshLoadedRows()
+        .catch((error: unknown) => logger.error('Error refreshing database rows:', error));
+    }
+  };
+
+  let stops: Array<() => void> = [];
+
+  return {
+    session: {
+      databaseId,
+      host,
+      rows,
+      paging,
+      schema,
+      views,
+      display,
+      edit,
+      selection,
+      comments,
+      panels,
+      viewList,
+      actions,
+      editInputRef: { current: null },
+    },
+
+    start() {
+      const base = isDesktopShell() ? REFRESH_MS.desktop : REFRESH_MS.elsewhere;
+      window.addEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync);
+      stops = [
+        () => window.removeEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync),
+        views.subscribe(showFirstPage),
+        keepRowsCurrent({
+          intervalMs: () => base * Math.max(1, Math.ceil(rows.getState().order.length / limit)),
+          refreshRows: async () => {
+            await Promise.all([queries.refreshLoadedRows(), reloadProperties()]);
+          },
+        }),
+        queries.stop,
+      ];
+      void reloadProperties();
+      void viewList.load();
+      queries.start();
+    },
+
+    stop() {
+      const { draft } = edit.getState();
+      if (draft) void saveCell(draft.rowId, draft.propertyId, draft.value);
+      for (const stop of stops) stop();
+      stops = [];
+    },
+  };
+}

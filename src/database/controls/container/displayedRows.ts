@@ -1,0 +1,102 @@
+import { dequal } from 'dequal';
+import { createStore } from 'zustand/vanilla';
+import { isRowVisibleToUser, normalizeDatabaseAccessConfig } from '../../engine/access';
+import { applyGrouping } from '../../engine/group';
+import { getRowPageSize, getRowPaginationState, paginateRows } from '../../engine/pagination';
+import { SYSTEM_PROPERTY_TYPES } from '../../engine/rows';
+import type { DatabaseRow, GroupEntry } from '../../engine/types';
+import type { DisplayedEntry, DisplayState, DisplayStore } from '../session/displayStore';
+import type { HostStore } from '../session/hostStore';
+import type { RowStore } from '../session/rowStore';
+import type { SchemaStore } from '../session/schemaStore';
+import { currentViewOf, type ViewStore } from '../session/viewStore';
+import { databaseAccessOf } from './databaseBlock';
+
+const NO_GROUPS: readonly GroupEntry[] = [];
+
+function toEntries(rows: DatabaseRow[], groups: readonly GroupEntry[], schema: Parameters<typeof applyGrouping>[1]) {
+  return applyGrouping(rows, schema, groups).map((entry): DisplayedEntry => {
+    if (!entry.isGroupHeader) {
+      const meta = entry._groupMeta;
+      return { kind: 'row', id: entry.id, group: meta ? { path: meta.path, level: meta.level } : null };
+    }
+    return { kind: 'group', id: `group:${entry.groupInfo.path.join('|')}`, header: entry };
+  });
+}
+
+/** The earlier entries wherever they say the same, and the earlier list when all of it does. */
+function keepEntries(before: readonly DisplayedEntry[], after: DisplayedEntry[]): readonly DisplayedEntry[] {
+  const known = new Map(before.map((entry) => [entry.id, entry]));
+  const kept = after.map((entry) => {
+    const earlier = known.get(entry.id);
+    return earlier && dequal(earlier, entry) ? earlier : entry;
+  });
+  return kept.length === before.length && kept.every((entry, index) => entry === before[index]) ? before : kept;
+}
+
+/** Works out which rows a view shows, and only when something changes that decides it. */
+export function createDisplay({
+  rows,
+  schema,
+  views,
+  host,
+  isNativeAndroid,
+}: {
+  rows: RowStore;
+  schema: SchemaStore;
+  views: ViewStore;
+  host: HostStore;
+  isNativeAndroid: boolean;
+}): DisplayStore {
+  const store = createStore<DisplayState>(() => ({
+    entries: [],
+    accessibleIds: [],
+    access: normalizeDatabaseAccessConfig(null),
+    paging: getRowPaginationState(),
+  }));
+  let seen: readonly unknown[] = [];
+
+  function update(): void {
+    const { order, columns, rows: held } = rows.getState();
+    const { properties } = schema.getState();
+    const view = currentViewOf(views.getState());
+    const hostState = host.getState();
+    const groups = view?.query?.groups?.length ? view.query.groups : NO_GROUPS;
+    const access = databaseAccessOf(hostState, properties);
+    const hasSystemGroup = groups.some(
+      ({ property_type }) => property_type && SYSTEM_PROPERTY_TYPES.has(property_type),
+    );
+    const inputs = [
+      order,
+      groups.length > 0 ? properties : null,
+      hasSystemGroup ? held : null,
+      groups,
+      view?.format?.page_size,
+      views.getState().pageIndex,
+      hostState.userId,
+      JSON.stringify(access),
+      columns[access.person_property_id ?? ''],
+      ...groups.map(({ property_id }) => columns[property_id]),
+    ];
+    if (inputs.length === seen.length && inputs.every((input, index) => Object.is(input, seen[index]))) return;
+    seen = inputs;
+
+    const userId = hostState.userId;
+    const accessible = rows.getRows().filter((row) => isRowVisibleToUser({ row, userId, config: access }));
+    const pageSize = getRowPageSize({ isNativeAndroid, configuredPageSize: view?.format?.page_size });
+    const totalRows = groups.length > 0 ? 0 : accessible.length;
+    const paging = getRowPaginationState({ totalRows, pageIndex: views.getState().pageIndex, pageSize });
+    const before = store.getState();
+    const accessibleIds = accessible.map((row) => row.id);
+    store.setState({
+      entries: keepEntries(before.entries, toEntries(paginateRows(accessible, paging), groups, properties)),
+      accessibleIds: dequal(before.accessibleIds, accessibleIds) ? before.accessibleIds : accessibleIds,
+      access: dequal(before.access, access) ? before.access : access,
+      paging: dequal(before.paging, paging) ? before.paging : paging,
+    });
+  }
+
+  update();
+  for (const source of [rows, schema, views, host]) source.subscribe(update);
+  return store;
+}

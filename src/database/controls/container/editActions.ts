@@ -1,0 +1,55 @@
+import type { EditActions } from '../session/actions';
+import { type EditStore, isCell } from '../session/editStore';
+import type { CellSaves } from './cellSave';
+
+/** The edit of one cell, from the first key to the saving. */
+export function createEditActions({
+  edit,
+  saveCell,
+}: {
+  edit: EditStore;
+  saveCell: CellSaves['saveCell'];
+}): EditActions {
+  const endEdit = (rowId: string, propertyId: string) => {
+    const { cell, draft } = edit.getState();
+    const isEdited = isCell(cell, rowId, propertyId);
+    const isDrafted = isCell(draft, rowId, propertyId);
+    if (isEdited || isDrafted) edit.setState({ cell: isEdited ? null : cell, draft: isDrafted ? null : draft });
+  };
+
+  /** Saves what was typed, if anything was. */
+  const settle = (rowId: string, propertyId: string, value: unknown) => {
+    if (isCell(edit.getState().draft, rowId, propertyId)) void saveCell(rowId, propertyId, value);
+    endEdit(rowId, propertyId);
+  };
+
+  const blur = (target: EventTarget | null) => {
+    if (target instanceof HTMLElement) target.blur();
+  };
+
+  return {
+    endEdit,
+    editCell: (rowId, propertyId) => edit.setState({ cell: { rowId, propertyId } }),
+    typeInCell: ({ target }, rowId, propertyId) => edit.setState({ draft: { rowId, propertyId, value: target.value } }),
+    leaveCell: ({ target }, rowId, propertyId) => settle(rowId, propertyId, target.value),
+
+    pressKeyInCell(event, rowId, propertyId) {
+      if (event.key === 'Enter') {
+        event.preventDefault();
+        settle(rowId, propertyId, edit.getState().draft?.value);
+        blur(event.target);
+      } else if (event.key === 'Escape') {
+        event.preventDefault();
+        event.stopPropagation();
+        endEdit(rowId, propertyId);
+        blur(event.target);
+      }
+    },
+
+    moveTo(cell) {
+      // An input saves when it is left; one that is taken away never is.
+      blur(document.activeElement);
+      edit.setState({ cell });
+    },
+  };
+}

@@ -1,0 +1,206 @@
+import { logger } from '../../../core/logger';
+import type { Notifications } from '../../../core/notices/NotificationProvider';
+import type { DatabaseOperations } from '../../../data/databaseOperations';
+import type { DuplicateRowOptions } from '../../../data/databaseRows';
+import type { RowPosition } from '../../../data/rowPositions';
+import { buildAbsolutePageUrl } from '../../engine/links';
+import { generateUuid, getDefaultsFromFilter } from '../../engine/rows';
+import { getNewRowFocus, getRowSelectionState } from '../../engine/selection';
+import { extractTextFromRichText } from '../../engine/text';
+import type { DatabaseRow, RowProperties } from '../../engine/types';
+import { getPropertyOptions } from '../../engine/values';
+import { computeRowReorder, mergeRowPositions } from '../../views/table/rowOrder';
+import type { RowActions, SelectionActions } from '../session/actions';
+import type { DisplayStore } from '../session/displayStore';
+import type { PanelStore } from '../session/panelStore';
+import type { RowStore } from '../session/rowStore';
+import { type SchemaStore, titlePropertyOf } from '../session/schemaStore';
+import type { SelectionStore } from '../session/selectionStore';
+import { currentViewOf, type ViewStore } from '../session/viewStore';
+
+export interface RowService {
+  duplicateRow(options: DuplicateRowOptions): Promise<DatabaseRow>;
+  trashRows(rowIds: readonly string[], author: { userId?: string | null }): Promise<void>;
+  updateRowPositions(positions: readonly RowPosition[], author: { userId?: string | null }): Promise<void>;
+}
+
+export interface RowActionContext {
+  databaseId: string;
+  rows: RowStore;
+  schema: SchemaStore;
+  views: ViewStore;
+  selection: SelectionStore;
+  panels: PanelStore;
+  display: DisplayStore;
+  userId: () => string | null;
+  operations: () => DatabaseOperations;
+  service: RowService;
+  notify: Notifications['showNotification'];
+  /** Shows a new row and puts the cursor into its name. */
+  focusRow: (rowId: string, propertyId: string | undefined) => void;
+}
+
+/** The title as links to a row name it. */
+function linkTitle({ properties, title }: DatabaseRow): string {
+  const stored = properties.title;
+  return extractTextFromRichText(Array.isArray(stored) ? stored.slice(0, 1) : stored) || title || 'Untitled';
+}
+
+type Actions = Pick<RowActions, 'addDatabaseRow' | 'duplicateRow' | 'deleteRow' | 'reorderRows'> & SelectionActions;
+
+export function createRowActions(context: RowActionContext): Actions {
+  const { databaseId, rows, schema, views, selection, panels, display, operations, service, notify } = context;
+  const properties = () => schema.getState().properties;
+
+  /** What a new row holds so that the view shows it; a status starts with its first option. */
+  function newRowDefaults(values: RowProperties = {}): RowProperties {
+    const filter = currentViewOf(views.getState())?.query?.filter;
+    const defaults = { ...getDefaultsFromFilter(filter, properties()), ...values };
+    for (const property of properties()) {
+      if (property.property_type !== 'status' || defaults[property.property_id] !== undefined) continue;
+      const [first] = getPropertyOptions(property);
+      if (first) defaults[property.property_id] = first.id ?? first.name;
+    }
+    return defaults;
+  }
+
+  function showNewRow(row: DatabaseRow): void {
+    rows.add([row]);
+    const { editingCell } = getNewRowFocus({ row, properties: properties() });
+    context.focusRow(row.id, editingCell?.propertyId);
+  }
+
+  function removeRows(rowIds: readonly string[]): void {
+    rows.remove(rowIds);
+    const { selectedIds } = selection.getState();
+    if (rowIds.some((id) => selectedIds.has(id))) {
+      selection.setState({ selectedIds: new Set([...selectedIds].filter((id) => !rowIds.includes(id))) });
+    }
+  }
+
+  const selectedRows = (): DatabaseRow[] =>
+    [...selection.getState().selectedIds].flatMap((id) => rows.getRow(id) ?? []);
+
+  const clearSelection = () => {
+    if (selection.getState().selectedIds.size > 0) selection.setState({ selectedIds: new Set(), lastToggledId: null });
+  };
+
+  return {
+    async addDatabaseRow(values) {
+      try {
+        const titleId = titlePropertyOf(properties())?.property_id ?? 'title';
+        const known = { schema: [...properties()], rows: rows.getRows() };
+        const row = await operations().addNewRow(databaseId, titleId, newRowDefaults(values), known);
+        showNewRow(row);
+        return row;
+      } catch (error) {
+        logger.error('Failed to add a row:', error);
+        notify({ message: 'Failed to add new row', type: 'error' });
+        return undefined;
+      }
+    },
+
+    async duplicateRow(row) {
+      try {
+        const known = { schema: [...properties()], rows: rows.getRows() };
+        showNewRow(await operations().duplicateRow(row, databaseId, known));
+        panels.setState({ rowMenu: null });
+      } catch {
+        // The operation has told the user.
+      }
+    },
+
+    async deleteRow(rowId) {
+      try {
+        await operations().deleteRow(rowId);
+        removeRows([rowId]);
+        panels.setState({ rowMenu: null });
+      } catch {
+        // The operation has told the user.
+      }
+    },
+
+    async reorderRows(draggedId, targetId) {
+      const held = rows.getState().rows;
+      const accessible = display.getState().accessibleIds.flatMap((id) => held.get(id) ?? []);
+      const updates = computeRowReorder(accessible, draggedId, targetId);
+      if (updates.length === 0) return;
+      const { order } = rows.getState();
+      const before = new Map(updates.map(({ id }) => [id, held.get(id)?.position]));
+      const places = new Map(updates.map(({ id, position }) => [id, position]));
+      const loaded = order.flatMap((id) => held.get(id) ?? []);
+      rows.reorder(mergeRowPositions(loaded, updates).map((row) => row.id));
+      rows.change(places.keys(), (row) => ({ ...row, position: places.get(row.id) }));
+      try {
+        await service.updateRowPositions(updates, { userId: context.userId() });
+      } catch (error) {
+        logger.error('Failed to reorder database rows:', error);
+        rows.change(before.keys(), (row) => ({ ...row, position: before.get(row.id) }));
+        const known = new Set(order);
+        rows.reorder(
+          [...order, ...rows.getState().order.filter((id) => !known.has(id))].filter((id) => rows.getRow(id)),
+        );
+        notify({ message: 'Failed to reorder rows', type: 'error' });
+      }
+    },
+
+    toggleRow(rowId, isSelected) {
+      const selectedIds = new Set(selection.getState().selectedIds);
+      if (isSelected) selectedIds.add(rowId);
+      else selectedIds.delete(rowId);
+      selection.setState({ selectedIds, lastToggledId: rowId });
+    },
+
+    selectAllRows() {
+      const shown = display.getState().entries.flatMap((entry) => (entry.kind === 'row' ? [entry.id] : []));
+      const { checked } = getRowSelectionState(
+        selection.getState().selectedIds,
+        shown.flatMap((id) => rows.getRow(id) ?? []),
+      );
+      selection.setState({ selectedIds: new Set(checked ? [] : shown) });
+    },
+
+    clearSelection,
+
+    async duplicateSelectedRows() {
+      try {
+        const copies: DatabaseRow[] = [];
+        for (const sourceRow of selectedRows()) {
+          const options = { sourceRow, databaseId, rowId: generateUuid(), userId: context.userId() };
+          const known = { schema: [...properties()], rows: [...rows.getRows(), ...copies] };
+          copies.push(await service.duplicateRow({ ...options, ...known }));
+        }
+        rows.add(copies);
+        clearSelection();
+        notify({ message: `${copies.length} rows duplicated successfully`, type: 'success' });
+      } catch (error) {
+        logger.error('Error duplicating rows:', error);
+        notify({ message: 'Failed to duplicate rows', type: 'error' });
+      }
+    },
+
+    async deleteSelectedRows() {
+      const ids = [...selection.getState().selectedIds];
+      try {
+        await service.trashRows(ids, { userId: context.userId() });
+        removeRows(ids);
+        clearSelection();
+        notify({ message: `${ids.length} rows moved to trash successfully`, type: 'success' });
+      } catch (error) {
+        logger.error('Error moving rows to trash:', error);
+        notify({ message: 'Failed to move rows to trash', type: 'error' });
+      }
+    },
+
+    async copyLinksToAll() {
+      const lines = selectedRows().map((row) => `${buildAbsolutePageUrl('', row.id)} - ${linkTitle(row)}`);
+      try {
+        await navigator.clipboard.writeText(lines.join('\n'));
+        notify({ message: `${lines.length} links copied to clipboard`, type: 'success' });
+      } catch (error) {
+        logger.error('Error copying links:', error);
+        notify({ message: 'Failed to copy links', type: 'error' });
+      }
+    },
+  };
+}

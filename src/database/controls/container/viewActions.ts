@@ -1,0 +1,66 @@
+import type { ViewQuery } from '../../../data/DatabaseViewService';
+import { isRecord } from '../../engine/records';
+import { generateUuid } from '../../engine/rows';
+import { setPrimarySort } from '../../engine/visibility';
+import type { ViewActions } from '../session/actions';
+import type { PanelStore } from '../session/panelStore';
+import { currentViewOf, type ViewStore } from '../session/viewStore';
+import type { ViewList } from './viewList';
+import type { ViewPatches } from './viewPatches';
+
+export function createViewActions({
+  views,
+  panels,
+  patches,
+  list,
+}: {
+  views: ViewStore;
+  panels: PanelStore;
+  patches: ViewPatches;
+  list: ViewList;
+}): ViewActions {
+  const currentView = () => currentViewOf(views.getState());
+
+  async function changeQuery(query: Partial<ViewQuery>): Promise<void> {
+    const view = currentView();
+    if (view) await patches.change(view.id, { query });
+  }
+
+  const actions: ViewActions = {
+    async queueViewFormatUpdate(format) {
+      const view = currentView();
+      return view && patches.change(view.id, { format });
+    },
+
+    changeSorts: (sorts) => changeQuery({ sorts }),
+
+    async changeGroups(groups) {
+      const view = currentView();
+      if (!view) return;
+      const collapsed = view.format.collapsed_group_keys;
+      const hasCollapsed = Array.isArray(collapsed) && collapsed.length > 0;
+      // The groups that were closed are gone with the old grouping.
+      await patches.change(view.id, {
+        query: { groups },
+        ...(hasCollapsed && { format: { collapsed_group_keys: [] } }),
+      });
+    },
+
+    sortByColumn: async ({ property_id }, direction) => {
+      if (!property_id) return;
+      await actions.changeSorts(setPrimarySort(currentView()?.query.sorts, property_id, direction, generateUuid));
+    },
+
+    async setColumnCalculation(propertyId, calculationId) {
+      panels.setState({ calculationMenuId: null });
+      const stored = currentView()?.format.table_calculations;
+      const { [propertyId]: _before, ...others } = isRecord(stored) ? stored : {};
+      const table_calculations = calculationId === 'none' ? others : { ...others, [propertyId]: calculationId };
+      await actions.queueViewFormatUpdate({ table_calculations });
+    },
+
+    selectView: list.select,
+    retryViews: () => void list.load(),
+  };
+  return actions;
+}

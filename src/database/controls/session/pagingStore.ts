@@ -1,0 +1,24 @@
+import { createStore, type StoreApi } from 'zustand/vanilla';
+
+/** How many of a view's rows are loaded. */
+export interface PagingState {
+  hasMore: boolean;
+  endCursor: string | null;
+  /** All matching rows, when the server counts them. */
+  totalCount?: number;
+  limit: number;
+  isLoadingMore: boolean;
+  /** Whether the server has answered since the database was opened. */
+  hasAnswer: boolean;
+}
+
+export type PagingStore = StoreApi<PagingState>;
+
+export const createPagingStore = (state: Partial<PagingState> & { limit: number }): PagingStore =>
+  createStore<PagingState>(() => ({
+    hasMore: false,
+    endCursor: null,
+    isLoadingMore: false,
+    hasAnswer: false,
+    ...state,
+  }));
