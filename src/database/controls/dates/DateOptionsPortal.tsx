@@ -1,0 +1,64 @@
+import { type KeyboardEvent, type ReactNode, type RefObject, useLayoutEffect, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { cx, useAnchoredPlacement } from '../../../kit';
+import { focusNeighbour } from '../properties';
+import { datePopoverProps } from './datePopover';
+import styles from './dates.module.css';
+
+interface DateOptionsPortalProps {
+  isOpen: boolean;
+  triggerRef: RefObject<HTMLElement | null>;
+  /** Buttons with the role of an option. */
+  children: ReactNode;
+  label?: string;
+  /** Asked for by Escape and Tab; the trigger has the focus again by then. */
+  onClose?: () => void;
+}
+
+const PLACE = { margin: 8, gap: 4, enough: 176, minHeight: 140, maxHeight: 280 };
+
+/** The list under one of the date editor's menus, as wide as what opened it. */
+export function DateOptionsPortal({ isOpen, triggerRef, children, label, onClose }: DateOptionsPortalProps) {
+  const { ref, style } = useAnchoredPlacement(isOpen, triggerRef, PLACE);
+  const [list, setList] = useState<HTMLElement | null>(null);
+  const isPlaced = style.visibility !== 'hidden';
+  useLayoutEffect(() => {
+    if (!isPlaced) return;
+    const options = list?.querySelector<HTMLElement>('[aria-selected="true"], [role="option"]');
+    options?.focus({ preventScroll: true });
+  }, [isPlaced, list]);
+  if (!isOpen) return null;
+
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    event.stopPropagation();
+    const options = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="option"]')];
+    if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
+      event.preventDefault();
+      focusNeighbour(options, event.key === 'ArrowDown' ? 1 : -1, { wrap: true });
+    } else if (event.key === 'Escape' || event.key === 'Tab') {
+      event.preventDefault();
+      triggerRef.current?.focus({ preventScroll: true });
+      onClose?.();
+    }
+  };
+
+  return createPortal(
+    <div
+      ref={(element) => {
+        ref(element);
+        setList(element);
+      }}
+      role="listbox"
+      tabIndex={-1}
+      aria-label={label}
+      className={cx('database-date-reminder-options', styles.optionList)}
+      style={{ ...style, width: triggerRef.current?.offsetWidth }}
+      onKeyDown={onKeyDown}
+      onMouseDown={(event) => event.preventDefault()}
+      {...datePopoverProps}
+    >
+      {children}
+    </div>,
+    document.body,
+  );
+}

@@ -1,0 +1,62 @@
+import type { KeyboardEvent } from 'react';
+
+/** A key that writes a character, so that it can begin an entry. */
+export function isTypedKey({
+  key,
+  ctrlKey,
+  metaKey,
+  altKey,
+}: Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey'>) {
+  return [...key].length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
+}
+
+/** Click, Enter or Space on something that acts as a button without being one. The event goes no further. */
+export function activateProps(activate: () => void) {
+  return {
+    role: 'button',
+    tabIndex: 0,
+    onClick: (event: Pick<MouseEvent, 'stopPropagation'>) => {
+      event.stopPropagation();
+      activate();
+    },
+    onKeyDown: (event: KeyboardEvent) => {
+      if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
+      event.preventDefault();
+      event.stopPropagation();
+      activate();
+    },
+  } as const;
+}
+
+/** The elements of a floating surface that Tab visits, in order. */
+const TAB_STOPS =
+  'button:enabled, input:enabled, select:enabled, textarea:enabled, a[href], [tabindex]:not([tabindex="-1"])';
+
+export function tabStopsOf(surface: Element): HTMLElement[] {
+  return [...surface.querySelectorAll<HTMLElement>(TAB_STOPS)].filter((element) => element.tabIndex >= 0);
+}
+
+/**
+ * For surfaces drawn at the end of the document: Tab past either end would leave the page, so it goes back to where the
+ * surface was opened from.
+ */
+export function leavesByTab(event: KeyboardEvent<HTMLElement>): boolean {
+  if (event.key !== 'Tab') return false;
+  const stops = tabStopsOf(event.currentTarget);
+  const edge = event.shiftKey ? stops[0] : stops.at(-1);
+  return stops.length === 0 || event.target === edge || event.target === event.currentTarget;
+}
+
+/** Moves the focus along a list of elements; gives false at its ends unless it goes round. */
+export function focusNeighbour(elements: readonly HTMLElement[], step: 1 | -1, { wrap = false } = {}): boolean {
+  const index = [...elements].findIndex((element) => element.contains(document.activeElement));
+  const next = index < 0 ? (step > 0 ? 0 : elements.length - 1) : index + step;
+  const target = wrap ? elements.at(next % elements.length) : next < 0 ? undefined : elements[next];
+  target?.focus();
+  return target !== undefined;
+}
+
+/** Fingers first: a text field that takes the focus by itself would open the keyboard over half of the screen. */
+export function isTouchFirst(): boolean {
+  return window.matchMedia?.('(pointer: coarse)').matches ?? false;
+}
