@@ -1,7 +1,22 @@
 import { registerAccountCache } from '../core/accountCaches';
 import { BackendClient } from '../core/backend/BackendClient';
 import { logger } from '../core/logger';
-import type { JsonRecord } from './records';
+import { createBlockId } from './blockContent';
+import { requireUserId } from './currentUser';
+import { asRecord } from './jsonRecord';
+import type { BlockRecord, JsonRecord } from './records';
+import { storableJson } from './storableJson';
+import { subscribeToTable } from './tableChanges';
+
+/** Which source a block is an instance of; the source has such a record of its own. */
+export interface SyncedBlockLink {
+  id: string;
+  source_block_id: string;
+  instance_block_id: string;
+  instance_page_id: string | null;
+  is_original: boolean;
+  created_by: string;
+}
 
 /** For so long a block without copies is not asked about again: the question comes after every saved edit. */
 const NO_COPIES_LIFETIME_MS = 60_000;
@@ -58,5 +73,115 @@ async function propagateChanges(sourceBlockId: string, content?: unknown, proper
   return data ?? 0;
 }
 
+const NO_ROW = 'PGRST116';
+const blocks = () => BackendClient.from<BlockRecord>('blocks');
+const links = () => BackendClient.from<SyncedBlockLink>('synced_blocks');
+
+async function getSyncInfo(blockId: string): Promise<SyncedBlockLink | null> {
+  const { data, error } = await links().select('*').eq('instance_block_id', blockId).single();
+  if (error && error.code !== NO_ROW) logger.error('[SyncedBlockService] Error getting sync info:', error);
+  return error ? null : data;
+}
+
+async function getSourceBlockId(blockId: string): Promise<string | null> {
+  return (await getSyncInfo(blockId))?.source_block_id ?? null;
+}
+
+async function addLink(link: Omit<SyncedBlockLink, 'id'>): Promise<SyncedBlockLink> {
+  const { data, error } = await links().insert(link).select('*').single();
+  if (error || !data) throw error ?? new Error('The new link was not returned');
+  return data;
+}
+
+/** Puts a block on another page that follows the source from now on. */
+async function createSyncedCopy(
+  sourceBlockId: string,
+  targetPageId: string,
+  position?: number | null,
+): Promise<SyncedBlockLink> {
+  const userId = await requireUserId();
+  const { data: source, error } = await blocks().select('*').eq('id', sourceBlockId).maybeSingle();
+  if (error) throw error;
+  if (!source) throw new Error('Source block not found');
+
+  const copyId = createBlockId();
+  const copied = await blocks()
+    .insert({
+      id: copyId,
+      type: 'synced_block',
+      parent_id: targetPageId,
+      properties: { ...asRecord(source.properties), synced_from: sourceBlockId },
+      content: source.content ?? null,
+      children: source.children ?? null,
+      position: position ?? 0,
+      created_by: userId,
+      last_edited_by: userId,
+    })
+    .select('id')
+    .single();
+  if (copied.error) throw copied.error;
+
+  const original = await links().select('id').eq('source_block_id', sourceBlockId).eq('is_original', true).limit(1);
+  if (original.error) throw original.error;
+  const common = { source_block_id: sourceBlockId, created_by: userId };
+  if ((original.data ?? []).length === 0) {
+    await addLink({
+      ...common,
+      instance_block_id: sourceBlockId,
+      instance_page_id: source.parent_id,
+      is_original: true,
+    });
+  }
+  const link = await addLink({
+    ...common,
+    instance_block_id: copyId,
+    instance_page_id: targetPageId,
+    is_original: false,
+  });
+  withoutCopiesUntil.delete(sourceBlockId);
+  logger.debug('[SyncedBlockService] Created synced copy:', copyId, 'from:', sourceBlockId);
+  return link;
+}
+
+/** Makes a copy an ordinary block. The block changes first: without its link it could never be unlinked again. */
+async function unlinkInstance(blockId: string): Promise<true> {
+  try {
+    const info = await getSyncInfo(blockId);
+    if (!info) throw new Error('Block is not a synced instance');
+    if (info.is_original) throw new Error('Cannot unlink the original block');
+
+    const stored = await blocks().select('properties').eq('id', blockId).single();
+    if (stored.error) throw stored.error;
+    const { synced_from: _source, ...properties } = asRecord(stored.data?.properties);
+    const changed = await blocks()
+      .update({ type: 'paragraph', properties: storableJson(properties), updated_at: new Date().toISOString() })
+      .eq('id', blockId);
+    if (changed.error) throw changed.error;
+
+    const { error } = await links().delete().eq('instance_block_id', blockId);
+    if (error) throw error;
+    logger.debug('[SyncedBlockService] Unlinked instance:', blockId);
+    return true;
+  } catch (error) {
+    logger.error('[SyncedBlockService] Error unlinking instance:', error);
+    throw error;
+  }
+}
+
+function subscribeToSyncChanges(blockId: string, onChange: (changed: true) => void): () => void {
+  const wanted = { table: 'synced_blocks', event: 'UPDATE', filter: `instance_block_id=eq.${blockId}` } as const;
+  return subscribeToTable({ channel: `sync-${blockId}`, ...wanted }, () => onChange(true));
+}
+
 /** Blocks that show the content of a source block elsewhere. */
-export const SyncedBlockService = { getSyncedInstances, hasSyncedInstances, findSources, propagateChanges };
+export const SyncedBlockService = {
+  createSyncedCopy,
+  getSyncedInstances,
+  hasSyncedInstances,
+  findSources,
+  getSyncInfo,
+  getSourceBlockId,
+  propagateChanges,
+  unlinkInstance,
+  subscribeToSyncChanges,
+};

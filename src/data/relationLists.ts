@@ -1,10 +1,10 @@
 import { BackendClient } from '../core/backend/BackendClient';
 import type { RowQuery } from '../core/backend/types';
 import { logger } from '../core/logger';
-import { containsPattern, containsText } from './containsPattern';
 import { ExpiringCache } from './expiringCache';
 import { isPlainRecord } from './jsonRecord';
 import type { JsonRecord } from './records';
+import { containsPattern, containsText, quoteValue, titleContains } from './textSearch';
 
 interface StoredRow {
   id: string;
@@ -104,8 +104,6 @@ function rememberPlace(list: string, text: string, place: Place): string {
   return cursor;
 }
 
-const quote = (text: string) => `"${text.replace(/["\\]/g, '\\$&')}"`;
-
 function inOrder<Row>(
   query: RowQuery<Row, Row[]>,
   column: string,
@@ -114,9 +112,9 @@ function inOrder<Row>(
 ): RowQuery<Row, Row[]> {
   const ordered = query.order(column, { ascending, nullsFirst: false }).order('id');
   if (!after) return ordered;
-  const tied = `id.gt.${quote(after.id)}`;
+  const tied = `id.gt.${quoteValue(after.id)}`;
   if (after.value === null) return ordered.or(`and(${column}.is.null,${tied})`);
-  const value = quote(after.value);
+  const value = quoteValue(after.value);
   return ordered.or(
     `${column}.${ascending ? 'gt' : 'lt'}.${value},and(${column}.eq.${value},${tied}),${column}.is.null`,
   );
@@ -171,7 +169,7 @@ function readRowsByColumn(
         .eq('in_trash', false)
         .eq('archived', false),
     );
-    if (search) query = query.ilike('properties->>title', containsPattern(search));
+    if (search) query = query.or(titleContains(search));
     const found = failing(await inOrder(query, column, ascending, after).limit(count));
     return found.map((row) => ({
       row,
@@ -275,7 +273,9 @@ export async function listAvailableRows(
     query.eq('type', 'database_row').eq('database_id', relation.to_database_id).neq('id', rowId);
   const read = readRowsByColumn(sortBy, search, sortOrder === 'asc', false, (query) => {
     const rows = ofTarget(query);
-    return linked.size === 0 ? rows : rows.not('id', 'in', `(${linkedIds.slice(0, IDS_IN_ADDRESS).map(quote).join()})`);
+    return linked.size === 0
+      ? rows
+      : rows.not('id', 'in', `(${linkedIds.slice(0, IDS_IN_ADDRESS).map(quoteValue).join()})`);
   });
 
   const count = async () => {
@@ -283,7 +283,7 @@ export async function listAvailableRows(
       const rows = ofTarget(BackendClient.from('blocks').select(columns, counting))
         .eq('in_trash', false)
         .eq('archived', false);
-      return search ? rows.ilike('properties->>title', containsPattern(search)) : rows;
+      return search ? rows.or(titleContains(search)) : rows;
     };
     const all = countOf(matching('id'));
     if (linked.size === 0) return all;

@@ -1,0 +1,79 @@
+import { type FormEvent, useEffect, useRef } from 'react';
+import { Button, Textarea } from '../kit';
+import styles from './CommentThread.module.css';
+import { useDraft } from './useDraft';
+
+interface CommentFormProps {
+  /** Under which name an unfinished text is kept. */
+  draftKey: string;
+  initialText?: string;
+  label: string;
+  placeholder?: string;
+  submitLabel: string;
+  isSaving: boolean;
+  /** Gives whether the text was saved; otherwise it stays in the form. */
+  onSubmit: (text: string) => Promise<boolean>;
+  /** A form that can be closed takes the focus when it opens. */
+  onClose?: () => void;
+}
+
+export function CommentForm({
+  draftKey,
+  initialText = '',
+  label,
+  placeholder,
+  submitLabel,
+  isSaving,
+  onSubmit,
+  onClose,
+}: CommentFormProps) {
+  const [text, setText] = useDraft(draftKey, initialText);
+  const field = useRef<HTMLTextAreaElement>(null);
+  const takesFocus = onClose !== undefined;
+  useEffect(() => {
+    if (!takesFocus || !field.current) return;
+    field.current.focus();
+    field.current.setSelectionRange(field.current.value.length, field.current.value.length);
+  }, [takesFocus]);
+
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    if (text.trim() === '' || !(await onSubmit(text.trim()))) return;
+    setText(null);
+    onClose?.();
+  };
+
+  return (
+    <form className={styles.form} onSubmit={submit}>
+      <Textarea
+        ref={field}
+        className={styles.field}
+        rows={2}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        placeholder={placeholder}
+        aria-label={label}
+        // A disabled field would lose the focus.
+        readOnly={isSaving}
+      />
+      <div className={styles.formButtons}>
+        {onClose && (
+          <Button
+            variant="ghost"
+            size="sm"
+            disabled={isSaving}
+            onClick={() => {
+              setText(null);
+              onClose();
+            }}
+          >
+            Cancel
+          </Button>
+        )}
+        <Button type="submit" size="sm" disabled={isSaving || text.trim() === ''}>
+          {submitLabel}
+        </Button>
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,31 @@
+import type { ReactNode } from 'react';
+import { toSafeHttpUrl } from '../core/links/safeUrl';
+import { cx } from '../kit';
+import styles from './IconOrImage.module.css';
+
+interface IconOrImageProps {
+  /** An emoji or a picture's address. */
+  icon: string | null | undefined;
+  /** Shown when there is neither. */
+  fallback: ReactNode;
+  className?: string;
+}
+
+const EMOJI = /\p{Extended_Pictographic}|\p{Regional_Indicator}|\u20e3/u;
+
+/** The small picture in front of a name; it says nothing that the name does not. */
+export function IconOrImage({ icon, fallback, className }: IconOrImageProps) {
+  const text = icon?.trim() ?? '';
+  const address = toSafeHttpUrl(text);
+  return (
+    <span className={cx(styles.icon, className)} aria-hidden>
+      {address ? (
+        <img src={address} alt="" referrerPolicy="no-referrer" />
+      ) : text !== '' && (text.length <= 2 || EMOJI.test(text)) ? (
+        text
+      ) : (
+        fallback
+      )}
+    </span>
+  );
+}

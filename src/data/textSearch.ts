@@ -1,0 +1,25 @@
+/**
+ * A pattern for `ilike` that finds every text with this one in it. It may find more, as characters that mean something
+ * to the pattern or to JSON stand for any others: check what was found with `containsText`.
+ */
+export const containsPattern = (text: string): string =>
+  `%${text.replace(/[%_]|["\\*\p{Cc}]/gu, (character) => (/[%_]/.test(character) ? `\\${character}` : '%'))}%`;
+
+export const containsText = (text: string | null | undefined, part: string): boolean =>
+  (text ?? '').toLowerCase().includes(part.toLowerCase());
+
+/** A value inside the text of an `or` filter, where commas and brackets would otherwise end it. */
+export const quoteValue = (text: string): string => `"${text.replace(/["\\]/g, '\\$&')}"`;
+
+/**
+ * An `or` filter for blocks whose title holds a text. Titles are stored as text or as lists of runs, whose own words,
+ * such as "type", must not be found.
+ */
+export function titleContains(text: string): string {
+  const pattern = containsPattern(text);
+  const isText = ['[', '{'].map((start) => `properties->>title.not.like.${quoteValue(`${start}%`)}`);
+  return [
+    `properties->>title.ilike.${quoteValue(`%"plain_text": "${pattern}`)}`,
+    `and(properties->>title.ilike.${quoteValue(pattern)},${isText.join()})`,
+  ].join();
+}

@@ -1,0 +1,19 @@
+import { useCallback, useState } from 'react';
+import { registerAccountCache } from '../core/accountCaches';
+
+const drafts = new Map<string, string>();
+registerAccountCache(() => drafts.clear());
+
+/** A text that is being written. It is still there when its panel was closed and is opened again. */
+export function useDraft(key: string, initial = ''): [text: string, setText: (text: string | null) => void] {
+  const [text, setText] = useState(() => drafts.get(key) ?? initial);
+  const change = useCallback(
+    (next: string | null) => {
+      setText(next ?? initial);
+      if (next === null || next === initial) drafts.delete(key);
+      else drafts.set(key, next);
+    },
+    [key, initial],
+  );
+  return [text, change];
+}
