@@ -1,22 +1,31 @@
+import { Star } from 'lucide-react';
 import { Button } from '../../kit/Button';
-import { useBreadcrumbs } from '../pages/usePages';
+import { cx } from '../../kit/cx';
+import { isPageFavorite, toggleFavorite, useSelectedPage } from '../pages';
+import { EditorBreadcrumbTrail } from './EditorBreadcrumbTrail';
+import { PageMenu } from './PageMenu';
+import styles from './PageMenuBar.module.css';
 
-/** Where the open page lies. */
+/** The bar above the open page: where it lies, and what can be done with it. */
 export function PageMenuBar() {
-  const trail = useBreadcrumbs();
+  const page = useSelectedPage();
+  if (!page) return null;
+  const isFavorite = isPageFavorite(page);
+  const label = isFavorite ? 'Remove from favorites' : 'Add to favorites';
   return (
-    <nav aria-label="Page location">
-      {trail.map(({ id, title, onClick }, index) => (
-        <Button
-          key={id}
-          variant="ghost"
-          size="sm"
-          aria-current={index === trail.length - 1 ? 'page' : undefined}
-          onClick={() => onClick?.()}
-        >
-          {title}
-        </Button>
-      ))}
-    </nav>
+    <div className={styles.bar}>
+      <EditorBreadcrumbTrail />
+      <Button
+        variant="ghost"
+        size="icon"
+        className={cx(styles.button, isFavorite && styles.favorite)}
+        aria-label={label}
+        title={label}
+        onClick={() => toggleFavorite(page.id)}
+      >
+        <Star aria-hidden />
+      </Button>
+      <PageMenu page={page} />
+    </div>
   );
 }

@@ -1,0 +1,26 @@
+import { asRecord } from '../../data/jsonRecord';
+import { EditorColorPanel, readPageAppearance } from '../../editor';
+import { isPageLocked, notify } from '../pages';
+import { useEditorCommands, usePageContext } from '../pages/PageContext';
+
+/** Chooses what the open page's text stands on. */
+export default function PageBackground() {
+  const { page } = usePageContext();
+  const { setPageBackground } = useEditorCommands();
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the menu around it would take the panel's keys for its own
+    <div onKeyDown={(event) => event.key !== 'Escape' && event.stopPropagation()}>
+      {/* biome-ignore lint/a11y/useValidAriaRole: says which of the palette's colours are meant */}
+      <EditorColorPanel
+        label="Background"
+        role="background"
+        value={readPageAppearance(asRecord(page?.properties).appearance).pageBackground}
+        disabled={isPageLocked(page)}
+        onChange={(color) => {
+          if (!setPageBackground) notify('Open the page editor before changing its background.');
+          else if (!setPageBackground(color)) notify('Could not apply the page background. Try again.');
+        }}
+      />
+    </div>
+  );
+}

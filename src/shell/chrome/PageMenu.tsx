@@ -1,0 +1,154 @@
+import {
+  Copy,
+  CornerUpRight,
+  Ellipsis,
+  History,
+  Link2,
+  ListTree,
+  Lock,
+  LockOpen,
+  PaintBucket,
+  Redo2,
+  Trash2,
+  Undo2,
+} from 'lucide-react';
+import { lazy, Suspense, useState } from 'react';
+import type { PageRecord } from '../../data/records';
+import { Button } from '../../kit/Button';
+import {
+  DropdownMenu,
+  DropdownMenuCheckboxItem,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuLabel,
+  DropdownMenuSeparator,
+  DropdownMenuShortcut,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
+  DropdownMenuTrigger,
+} from '../../kit/DropdownMenu';
+import { LoadingSpinner } from '../../kit/LoadingSpinner';
+import { getPageWidthMode, isPageLocked, isSmallTextPage, notify } from '../pages';
+import { useEditorCommands } from '../pages/PageContext';
+import { MovePageDialog } from '../sidebar/MovePageDialog';
+import styles from './PageMenu.module.css';
+import { changePageProperties, copyPageLink, duplicatePage, trashOpenPage } from './pageMenuActions';
+import { VersionHistoryDialog } from './VersionHistoryDialog';
+
+const PageBackground = lazy(() => import('./PageBackground'));
+
+const isMac = /mac|iphone|ipad/i.test(navigator.userAgent);
+const SHORTCUTS = isMac ? { undo: '⌘Z', redo: '⇧⌘Z' } : { undo: 'Ctrl+Z', redo: 'Ctrl+Shift+Z' };
+
+function EditingItems({ page }: { page: PageRecord }) {
+  const { undo, redo, insertTableOfContents } = useEditorCommands();
+  const isLocked = isPageLocked(page);
+  const isSmall = isSmallTextPage(page);
+  const isFull = getPageWidthMode(page) === 'full';
+  return (
+    <>
+      <DropdownMenuLabel className={styles.label}>Text & Editing</DropdownMenuLabel>
+      <DropdownMenuItem disabled={!undo} onClick={undo}>
+        <Undo2 aria-hidden /> Undo <DropdownMenuShortcut>{SHORTCUTS.undo}</DropdownMenuShortcut>
+      </DropdownMenuItem>
+      <DropdownMenuItem disabled={!redo} onClick={redo}>
+        <Redo2 aria-hidden /> Redo <DropdownMenuShortcut>{SHORTCUTS.redo}</DropdownMenuShortcut>
+      </DropdownMenuItem>
+      <DropdownMenuCheckboxItem
+        checked={isSmall}
+        onCheckedChange={() => changePageProperties(page, { small_text: !isSmall })}
+      >
+        Small text
+      </DropdownMenuCheckboxItem>
+      <DropdownMenuCheckboxItem
+        checked={isFull}
+        onCheckedChange={() => changePageProperties(page, { editor_page_width: isFull ? 'comfortable' : 'full' })}
+      >
+        Full width
+      </DropdownMenuCheckboxItem>
+      <DropdownMenuSub>
+        <DropdownMenuSubTrigger disabled={isLocked}>
+          <PaintBucket aria-hidden /> Page background
+        </DropdownMenuSubTrigger>
+        <DropdownMenuSubContent aria-label="Page background">
+          <Suspense fallback={<LoadingSpinner />}>
+            <PageBackground />
+          </Suspense>
+        </DropdownMenuSubContent>
+      </DropdownMenuSub>
+      <DropdownMenuItem
+        disabled={!insertTableOfContents || isLocked}
+        onClick={() =>
+          insertTableOfContents?.() || notify('Open the page editor before inserting a table of contents.')
+        }
+      >
+        <ListTree aria-hidden /> Table of contents
+      </DropdownMenuItem>
+    </>
+  );
+}
+
+interface PageItemsProps {
+  page: PageRecord;
+  onMove: () => void;
+  onShowVersions: () => void;
+}
+
+function PageItems({ page, onMove, onShowVersions }: PageItemsProps) {
+  const isLocked = isPageLocked(page);
+  return (
+    <>
+      <DropdownMenuLabel className={styles.label}>Page</DropdownMenuLabel>
+      <DropdownMenuItem onClick={() => duplicatePage(page)}>
+        <Copy aria-hidden /> Duplicate
+      </DropdownMenuItem>
+      {page.type !== 'database_row' && (
+        <DropdownMenuItem onClick={onMove}>
+          <CornerUpRight aria-hidden /> Move to
+        </DropdownMenuItem>
+      )}
+      <DropdownMenuItem onClick={() => changePageProperties(page, { is_locked: !isLocked })}>
+        {isLocked ? <LockOpen aria-hidden /> : <Lock aria-hidden />} {isLocked ? 'Unlock page' : 'Lock page'}
+      </DropdownMenuItem>
+      <DropdownMenuItem onClick={() => copyPageLink(page.id)}>
+        <Link2 aria-hidden /> Copy link
+      </DropdownMenuItem>
+      <DropdownMenuSeparator />
+      <DropdownMenuItem onClick={onShowVersions}>
+        <History aria-hidden /> Version history
+      </DropdownMenuItem>
+      <DropdownMenuSeparator />
+      <DropdownMenuItem className={styles.danger} onClick={() => trashOpenPage(page.id)}>
+        <Trash2 aria-hidden /> Move to Trash
+      </DropdownMenuItem>
+    </>
+  );
+}
+
+/** Everything that can be done with the open page. */
+export function PageMenu({ page }: { page: PageRecord }) {
+  const [opened, setOpened] = useState<'move' | 'versions' | null>(null);
+  const close = () => setOpened(null);
+  return (
+    <>
+      <DropdownMenu>
+        <DropdownMenuTrigger
+          render={<Button variant="ghost" size="icon" />}
+          className={styles.trigger}
+          aria-label="More options"
+          title="More options"
+        >
+          <Ellipsis aria-hidden />
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end" className={styles.menu}>
+          <EditingItems page={page} />
+          <DropdownMenuSeparator />
+          <PageItems page={page} onMove={() => setOpened('move')} onShowVersions={() => setOpened('versions')} />
+        </DropdownMenuContent>
+      </DropdownMenu>
+      <MovePageDialog pageId={opened === 'move' ? page.id : null} rootName="Workspace root" onClose={close} />
+      <VersionHistoryDialog page={page} isOpen={opened === 'versions'} onClose={close} />
+    </>
+  );
+}

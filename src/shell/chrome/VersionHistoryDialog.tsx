@@ -1,0 +1,60 @@
+import { useEffect, useState } from 'react';
+import { logger } from '../../core/logger';
+import { PageService } from '../../data/PageService';
+import type { PageRecord } from '../../data/records';
+import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../kit/Dialog';
+import styles from './VersionHistoryDialog.module.css';
+import { type PageVersion, readPageVersions } from './versionHistory';
+
+function Versions({ pageId }: { pageId: string }) {
+  const [versions, setVersions] = useState<PageVersion[] | 'failed' | null>(null);
+  useEffect(() => {
+    let isCurrent = true;
+    PageService.getVersionHistory(pageId).then(
+      (entries) => isCurrent && setVersions(readPageVersions(entries)),
+      (error: unknown) => {
+        logger.error('Error loading the version history:', error);
+        if (isCurrent) setVersions('failed');
+      },
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [pageId]);
+
+  if (versions === null) return <p role="status">Loading version history...</p>;
+  if (versions === 'failed') return <p role="alert">Version history could not be loaded.</p>;
+  if (versions.length === 0) return <p>No page versions recorded yet.</p>;
+  return (
+    <ol className={styles.versions}>
+      {versions.map(({ id, changes, time, editor }) => (
+        <li key={id}>
+          <strong>{changes}</strong>
+          <span>{time}</span>
+          <span>{editor}</span>
+        </li>
+      ))}
+    </ol>
+  );
+}
+
+interface VersionHistoryDialogProps {
+  page: PageRecord;
+  isOpen: boolean;
+  onClose: () => void;
+}
+
+/** Who changed what of the page, and when. */
+export function VersionHistoryDialog({ page, isOpen, onClose }: VersionHistoryDialogProps) {
+  return (
+    <Dialog open={isOpen} onOpenChange={(open) => !open && onClose()}>
+      <DialogContent className={styles.dialog}>
+        <DialogHeader>
+          <DialogTitle>Version history</DialogTitle>
+          <DialogDescription>{page.title || 'Untitled'}</DialogDescription>
+        </DialogHeader>
+        <Versions pageId={page.id} />
+      </DialogContent>
+    </Dialog>
+  );
+}

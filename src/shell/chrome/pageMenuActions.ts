@@ -1,0 +1,48 @@
+import { errorText } from '../../core/errorText';
+import { navigateInApp } from '../../core/links/openLink';
+import { logger } from '../../core/logger';
+import { PageService } from '../../data/PageService';
+import type { JsonRecord, PageRecord } from '../../data/records';
+import { buildAbsolutePageUrl } from '../../database/engine/links';
+import { createPage, findPage, notify, openPage, pageStore, trashPage, updatePage } from '../pages';
+import { buildDuplicatePagePayload } from './pageCopy';
+
+/** Shows changed properties of a page at once and saves them; what cannot be saved is taken back. */
+export async function changePageProperties(page: PageRecord, properties: JsonRecord): Promise<void> {
+  const before = Object.fromEntries(Object.keys(properties).map((key) => [key, page.properties[key]]));
+  const show = (changes: JsonRecord) => {
+    const held = findPage(page.id) ?? page;
+    updatePage({ ...held, properties: { ...held.properties, ...changes } });
+  };
+  show(properties);
+  try {
+    await PageService.updatePage(page.id, { properties });
+  } catch (error) {
+    logger.error('Error changing a page:', error);
+    show(before);
+    notify(errorText(error, 'Page action failed.'));
+  }
+}
+
+export async function duplicatePage(page: PageRecord): Promise<void> {
+  const copy = await createPage(buildDuplicatePagePayload(page));
+  if (copy) openPage(copy.id);
+}
+
+export async function copyPageLink(pageId: string): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(buildAbsolutePageUrl(window.location.origin, pageId));
+    notify('Link copied', 'success');
+  } catch (error) {
+    logger.warn('The link could not be copied:', error);
+    notify('The link could not be copied. Copy it from the address bar.');
+  }
+}
+
+/** Deletes the open page and goes to where it lay. */
+export async function trashOpenPage(pageId: string): Promise<void> {
+  const parent = pageStore.getState().breadcrumbs.at(-2);
+  if (!(await trashPage(pageId))) return;
+  if (parent) openPage(parent.id);
+  else navigateInApp('/dashboard');
+}

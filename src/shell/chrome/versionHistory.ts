@@ -1,0 +1,29 @@
+import { asRecord } from '../../data/jsonRecord';
+import { formatDateTimeForDisplay } from '../../database/engine/format';
+
+export interface PageVersion {
+  id: string;
+  changes: string;
+  time: string;
+  editor: string;
+}
+
+/** "last_edited-title" reads "Last edited title". */
+function nameOfField(field: unknown): string {
+  const words = String(field).replace(/[_-]+/g, ' ');
+  return words.slice(0, 1).toUpperCase() + words.slice(1);
+}
+
+/** The entries that the server keeps of a page's changes, as people read them. */
+export function readPageVersions(entries: readonly unknown[]): PageVersion[] {
+  return entries.map((entry, index) => {
+    const { id, changed_fields, edited_at, edited_by } = asRecord(entry);
+    const fields = Array.isArray(changed_fields) ? changed_fields : [];
+    return {
+      id: `${id ?? ''}-${index}`,
+      changes: fields.map(nameOfField).join(', ') || 'Page updated',
+      time: edited_at ? formatDateTimeForDisplay(edited_at) : 'Unknown time',
+      editor: typeof edited_by === 'string' && edited_by ? edited_by : 'Unknown editor',
+    };
+  });
+}
