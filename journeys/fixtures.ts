@@ -1,0 +1,132 @@
+import { spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { cp, mkdir, mkdtemp, readFile, rename, rm, stat } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { test as base, expect, type Page } from '@playwright/test';
+
+const SERVER = 'dist/server/main.js';
+export const PASSWORD = 'correct horse battery';
+
+/** An account and what it may ask of the server, past the screens. */
+export interface Person {
+  id: string;
+  email: string;
+  /** Asks the REST API, and fails when it refuses: `await person.api('/v1/pages', { title: 'Plan' })`. */
+  api<Reply>(path: string, body?: unknown, method?: string): Promise<Reply>;
+}
+
+interface Server {
+  address: string;
+  signUp(name: string): Promise<Person>;
+}
+
+let people = 0;
+
+async function signUp(address: string, name: string): Promise<Person> {
+  people += 1;
+  const email = `${name}-${process.pid}-${people}@example.com`;
+  const headers = { 'Content-Type': 'application/json' };
+  const reply = await fetch(`${address}/auth/v1/signup`, {
+    method: 'POST',
+    headers,
+    body: JSON.stringify({ email, password: PASSWORD }),
+  });
+  const { access_token, user } = await reply.json();
+  return {
+    id: user.id,
+    email,
+    async api(path, body, method = body === undefined ? 'GET' : 'POST') {
+      const answer = await fetch(`${address}/api${path}`, {
+        method,
+        headers: { ...headers, Authorization: `Bearer ${access_token}` },
+        ...(body !== undefined && { body: JSON.stringify(body) }),
+      });
+      if (!answer.ok) throw new Error(`${method} ${path}: ${answer.status} ${await answer.text()}`);
+      return answer.json();
+    },
+  };
+}
+
+interface RunningServer {
+  address: string;
+  stop(): Promise<void>;
+}
+
+async function startServer(dataDir: string): Promise<RunningServer> {
+  const server = spawn(process.execPath, ['--enable-source-maps', SERVER], {
+    env: { ...process.env, PORT: '0', DATA_DIR: dataDir },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  const stop = async () => {
+    server.kill('SIGTERM');
+    await once(server, 'exit');
+  };
+  for await (const line of createInterface({ input: server.stdout })) {
+    const address = /ready at (\S+)/.exec(line)?.[1];
+    if (address) return { address, stop };
+  }
+  throw new Error('The server ended before it was ready.');
+}
+
+/** A folder as the first start leaves it, made once and copied: making a database takes long and much memory. */
+async function preparedData(): Promise<string> {
+  const version = createHash('sha256')
+    .update(await readFile(SERVER))
+    .digest('hex')
+    .slice(0, 16);
+  const folder = join(tmpdir(), `journeys-${version}`);
+  const draft = `${folder}.new`;
+  for (;;) {
+    if (existsSync(folder)) return folder;
+    const isMine = await mkdir(draft).then(
+      () => true,
+      () => false,
+    );
+    if (isMine) break;
+    await sleep(200);
+    // A run that was stopped half-way leaves its draft behind.
+    const begun = await stat(draft).catch(() => null);
+    if (begun && Date.now() - begun.birthtimeMs > 120_000) await rm(draft, { recursive: true, force: true });
+  }
+  await (await startServer(draft)).stop();
+  await rename(draft, folder);
+  return folder;
+}
+
+/** Signs somebody in who has an account, and waits for their workspace. */
+export async function signIn(page: Page, { email }: Person): Promise<void> {
+  await page.goto('/login');
+  await page.getByLabel('Email').fill(email);
+  await page.getByLabel('Password').fill(PASSWORD);
+  await page.getByRole('button', { name: 'Sign in with Email' }).click();
+  await expect(page).toHaveURL(/\/dashboard$/);
+}
+
+/** `server`: one for each worker, over a folder of its own. `person`: a fresh account, signed in on the page. */
+export const test = base.extend<{ person: Person }, { server: Server }>({
+  server: [
+    // biome-ignore lint/correctness/noEmptyPattern: the runner reads from the pattern what the fixture needs
+    async ({}, use) => {
+      const dataDir = await mkdtemp(join(tmpdir(), 'journey-'));
+      await cp(await preparedData(), dataDir, { recursive: true });
+      const { address, stop } = await startServer(dataDir);
+      await use({ address, signUp: (name) => signUp(address, name) });
+      await stop();
+      await rm(dataDir, { recursive: true, force: true });
+    },
+    { scope: 'worker', timeout: 120_000 },
+  ],
+  baseURL: async ({ server }, use) => use(server.address),
+  person: async ({ server, page }, use) => {
+    const person = await server.signUp('person');
+    await signIn(page, person);
+    await use(person);
+  },
+});
+
+export { expect };
