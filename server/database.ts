@@ -1,7 +1,8 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { PGlite } from '@electric-sql/pglite';
+import { DurableFolder, durableStart } from './durableFolder';
 import { migrate } from './migrations';
-import { syncFolder, upkeep } from './upkeep';
+import { upkeep } from './upkeep';
 
 export interface Sql {
   /** Values go into `params`; the text itself never contains anything that came from outside. */
@@ -89,15 +90,14 @@ const parsers = {
 };
 
 export async function openDatabase(folder: string, options: DatabaseOptions = {}): Promise<Database> {
-  const engine = await PGlite.create({ dataDir: folder, parsers });
+  const engine = await PGlite.create({ fs: new DurableFolder(folder), startParams: durableStart, parsers });
   await engine.exec("set timezone to 'UTC'");
   await migrate(engine);
-  return new PgliteDatabase(engine, folder, options);
+  return new PgliteDatabase(engine, options);
 }
 
 class PgliteDatabase implements Database {
   readonly #engine: PGlite;
-  readonly #folder: string;
   readonly #timeoutMs: number;
   readonly #onBackgroundError: (error: unknown) => void;
   readonly #listeners = new Set<(changes: RowChange[]) => void>();
@@ -108,9 +108,8 @@ class PgliteDatabase implements Database {
 
   readonly #upkeep = setInterval(() => this.#keepUp(), UPKEEP_MS).unref();
 
-  constructor(engine: PGlite, folder: string, options: DatabaseOptions) {
+  constructor(engine: PGlite, options: DatabaseOptions) {
     this.#engine = engine;
-    this.#folder = folder;
     this.#timeoutMs = options.requestTimeoutMs ?? REQUEST_TIMEOUT_MS;
     this.#onBackgroundError = options.onBackgroundError ?? ((error) => console.error(error));
   }
@@ -170,7 +169,7 @@ class PgliteDatabase implements Database {
 
   async #keepUp(): Promise<void> {
     try {
-      if (await this.#next(() => upkeep(this.#engine))) await syncFolder(this.#folder);
+      await this.#next(() => upkeep(this.#engine));
     } catch (error) {
       this.#onBackgroundError(error);
     }

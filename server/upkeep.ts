@@ -1,5 +1,3 @@
-import { open, readdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import type { PGlite } from '@electric-sql/pglite';
 
 /** Above this much log, a killed server would take seconds longer to start. */
@@ -21,17 +19,4 @@ export async function upkeep(engine: PGlite): Promise<boolean> {
   if ((log.rows[0]?.bytes ?? 0) < LOG_BYTES) return false;
   await engine.exec('checkpoint');
   return true;
-}
-
-/** Has the system write out what it still holds in memory, so that a power cut finds it on the disk. */
-export async function syncFolder(folder: string): Promise<void> {
-  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
-    if (!entry.isFile()) continue;
-    try {
-      const file = await open(join(entry.parentPath, entry.name), 'r');
-      await file.sync().finally(() => file.close());
-    } catch {
-      // The database has removed the file meanwhile.
-    }
-  }
 }

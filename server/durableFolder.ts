@@ -1,0 +1,36 @@
+import { fsyncSync } from 'node:fs';
+import { PGlite } from '@electric-sql/pglite';
+import { NodeFS } from '@electric-sql/pglite/nodefs';
+
+/** How the database runs when each commit waits for the disk. The engine's own default leaves that to the system. */
+export const durableStart = [
+  ...PGlite.defaultStartParams.filter((parameter) => parameter !== '-F'),
+  ...['-c', 'wal_sync_method=fsync'],
+];
+
+interface OpenFile {
+  /** The file's number at the system. */
+  nfd?: number;
+}
+
+function fileOperations(module: object): object {
+  const files: unknown = Reflect.get(module, 'NODEFS');
+  const operations: unknown = typeof files === 'object' && files ? Reflect.get(files, 'stream_ops') : null;
+  if (typeof operations !== 'object' || !operations)
+    throw new Error('This database engine cannot write through to the disk.');
+  return operations;
+}
+
+/** A database folder that writes through to the disk when the database asks for it, so that a power cut costs nothing. */
+export class DurableFolder extends NodeFS {
+  override async init(...parameters: Parameters<NodeFS['init']>): ReturnType<NodeFS['init']> {
+    const { emscriptenOpts } = await super.init(...parameters);
+    const writeThrough = (module: object) => {
+      Reflect.set(fileOperations(module), 'fsync', ({ nfd }: OpenFile) => {
+        if (nfd !== undefined) fsyncSync(nfd);
+        return 0;
+      });
+    };
+    return { emscriptenOpts: { ...emscriptenOpts, preRun: [...[emscriptenOpts.preRun ?? []].flat(), writeThrough] } };
+  }
+}
