@@ -1,3 +1,4 @@
+import { benchEditor } from './editor';
 import { benchEngine } from './engine';
 import { benchEngineViews } from './engineViews';
 import { type Bench, type Figure, report } from './measure';
@@ -6,6 +7,7 @@ import { benchWorkspace } from './workspace';
 
 /** Every area's figures; `npm run bench -- engine` measures one area alone. */
 const areas: Record<string, Bench> = {
+  editor: benchEditor,
   engine: benchEngine,
   engineViews: benchEngineViews,
   rowQuery: benchRowQuery,

@@ -53,63 +53,65 @@ function OpenSelectionToolbar({ count, menuPosition, onCloseMenu }: SelectionToo
 
   return (
     <>
-      <div
-        className="block-selection-toolbar"
-        role="toolbar"
-        aria-label="Selected block actions"
-        onPointerDown={(event) => event.stopPropagation()}
-      >
-        <span className="block-selection-toolbar-count" role="status">
-          {countText}
-        </span>
-        <div ref={color} className="block-selection-toolbar-color">
+      <div className="block-selection-toolbar-place">
+        <div
+          className="block-selection-toolbar"
+          role="toolbar"
+          aria-label="Selected block actions"
+          onPointerDown={(event) => event.stopPropagation()}
+        >
+          <span className="block-selection-toolbar-count" role="status">
+            {countText}
+          </span>
+          <div ref={color} className="block-selection-toolbar-color">
+            <button
+              type="button"
+              aria-label="Color selected blocks"
+              aria-expanded={isColorOpen}
+              disabled={readOnly}
+              onClick={() => setColorOpen((open) => !open)}
+            >
+              <Palette aria-hidden size={16} />
+              Color{isMixed && ' · Mixed'}
+            </button>
+            {isColorOpen && (
+              <div className="block-selection-colors" role="dialog" aria-label="Selected block colors">
+                {colors.map(({ label, role, key, state }) => (
+                  <div key={key}>
+                    {state.mixed && <p>{label} · Mixed</p>}
+                    <EditorColorPanel
+                      label={label}
+                      role={role}
+                      value={state.value}
+                      backgroundHex={backgroundHex}
+                      disabled={readOnly}
+                      onChange={(value) => operations.colorSelection(key, value)}
+                    />
+                  </div>
+                ))}
+              </div>
+            )}
+          </div>
+          {actions.map(([short, long, icon, work]) => (
+            <button key={short} type="button" aria-label={long} title={long} onClick={work}>
+              {icon}
+              <span>{short}</span>
+            </button>
+          ))}
           <button
             type="button"
-            aria-label="Color selected blocks"
-            aria-expanded={isColorOpen}
-            disabled={readOnly}
-            onClick={() => setColorOpen((open) => !open)}
+            className="block-selection-toolbar-danger"
+            aria-label="Delete selected blocks"
+            title="Delete selected blocks"
+            onClick={operations.deleteSelection}
           >
-            <Palette aria-hidden size={16} />
-            Color{isMixed && ' · Mixed'}
+            <Trash2 aria-hidden size={16} />
+            <span>Delete</span>
           </button>
-          {isColorOpen && (
-            <div className="block-selection-colors" role="dialog" aria-label="Selected block colors">
-              {colors.map(({ label, role, key, state }) => (
-                <div key={key}>
-                  {state.mixed && <p>{label} · Mixed</p>}
-                  <EditorColorPanel
-                    label={label}
-                    role={role}
-                    value={state.value}
-                    backgroundHex={backgroundHex}
-                    disabled={readOnly}
-                    onChange={(value) => operations.colorSelection(key, value)}
-                  />
-                </div>
-              ))}
-            </div>
-          )}
+          <button type="button" aria-label="Clear block selection" title="Clear" onClick={operations.clearSelection}>
+            <X aria-hidden size={16} />
+          </button>
         </div>
-        {actions.map(([short, long, icon, work]) => (
-          <button key={short} type="button" aria-label={long} title={long} onClick={work}>
-            {icon}
-            <span>{short}</span>
-          </button>
-        ))}
-        <button
-          type="button"
-          className="block-selection-toolbar-danger"
-          aria-label="Delete selected blocks"
-          title="Delete selected blocks"
-          onClick={operations.deleteSelection}
-        >
-          <Trash2 aria-hidden size={16} />
-          <span>Delete</span>
-        </button>
-        <button type="button" aria-label="Clear block selection" title="Clear" onClick={operations.clearSelection}>
-          <X aria-hidden size={16} />
-        </button>
       </div>
       {menuPosition && (
         <MenuPopup

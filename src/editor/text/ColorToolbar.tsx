@@ -39,6 +39,7 @@ function OpenColorToolbar({ surface, readOnly, backgroundHex }: ColorToolbarProp
   const [place, setPlace] = useState<{ top: number; left: number } | null>(null);
   const [isOpen, setOpen] = useState(false);
   const saved = useRef(selection);
+  const toolbar = useRef<HTMLDivElement>(null);
 
   useLayoutEffect(() => {
     if (!selection || Range.isCollapsed(selection)) return;
@@ -58,6 +59,14 @@ function OpenColorToolbar({ surface, readOnly, backgroundHex }: ColorToolbarProp
     return () => cancelAnimationFrame(frame);
   }, [editor, selection, surface]);
 
+  // The open picker may reach below the window.
+  useLayoutEffect(() => {
+    const element = toolbar.current;
+    if (!isOpen || !element) return;
+    const highest = Math.max(EDGE, window.innerHeight - element.offsetHeight - EDGE);
+    setPlace((now) => (now && now.top > highest ? { ...now, top: highest } : now));
+  }, [isOpen]);
+
   if (!place) return null;
 
   const apply = (chosen: ColorToken | null) => {
@@ -70,6 +79,7 @@ function OpenColorToolbar({ surface, readOnly, backgroundHex }: ColorToolbarProp
 
   return createPortal(
     <div
+      ref={toolbar}
       className={cx('rich-text-color-toolbar', isOpen && 'is-picker-open')}
       role="toolbar"
       aria-label="Selected text formatting"
