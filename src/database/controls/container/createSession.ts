@@ -3,6 +3,7 @@ import { BackendClient } from '../../../core/backend/BackendClient';
 import { navigateInApp } from '../../../core/links/openLink';
 import { logger } from '../../../core/logger';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
+import { CommentService } from '../../../data/CommentService';
 import { DatabaseService } from '../../../data/DatabaseService';
 import { DatabaseViewService } from '../../../data/DatabaseViewService';
 import { createDatabaseOperations } from '../../../data/databaseOperations';
@@ -25,7 +26,9 @@ import { createSchemaStore } from '../session/schemaStore';
 import { createSelectionStore } from '../session/selectionStore';
 import type { DatabaseSession } from '../session/session';
 import { createViewStore, currentViewOf } from '../session/viewStore';
+import { watchCellComments } from './cellComments';
 import { createCellSaves } from './cellSave';
+import { createDatabaseActions } from './databaseActions';
 import { databaseIdOf } from './databaseBlock';
 import { createDisplay } from './displayedRows';
 import { createEditActions } from './editActions';
@@ -161,6 +164,7 @@ export function createSession(
       refreshRows: queries.refreshLoadedRows,
     }),
     ...createViewActions({ views, panels, patches, list: viewList }),
+    ...createDatabaseActions({ host, userId, updateDatabaseBlock: DatabaseService.updateDatabaseBlock, notify }),
     ...screen,
     saveCell,
     retryCell,
@@ -231,6 +235,14 @@ export function createSession(
           },
         }),
         queries.stop,
+        watchCellComments({
+          databaseId,
+          display,
+          schema,
+          views,
+          comments,
+          getPageComments: CommentService.getPageComments,
+        }),
       ];
       void reloadProperties();
       void viewList.load();

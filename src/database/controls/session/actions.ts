@@ -90,6 +90,12 @@ export interface ScreenActions {
   closePanels(): void;
 }
 
+/** The database's own name and description; true when they are stored. */
+export interface DatabaseInfoActions {
+  saveDatabaseTitle(text: string): Promise<boolean>;
+  saveDatabaseDescription(text: string): Promise<boolean>;
+}
+
 /** Made once for each mounted database. They read the latest state when called, so a cell may keep them for good. */
 export interface DatabaseActions
   extends RowActions,
@@ -97,4 +103,5 @@ export interface DatabaseActions
     SelectionActions,
     PropertyActions,
     ViewActions,
-    ScreenActions {}
+    ScreenActions,
+    DatabaseInfoActions {}

@@ -5,9 +5,15 @@ export interface SelectionState {
   selectedIds: ReadonlySet<string>;
   hoveredRowId: string | null;
   lastToggledId: string | null;
+  draggedRowId: string | null;
 }
 
 export type SelectionStore = StoreApi<SelectionState>;
 
 export const createSelectionStore = (): SelectionStore =>
-  createStore<SelectionState>(() => ({ selectedIds: new Set(), hoveredRowId: null, lastToggledId: null }));
+  createStore<SelectionState>(() => ({
+    selectedIds: new Set(),
+    hoveredRowId: null,
+    lastToggledId: null,
+    draggedRowId: null,
+  }));

@@ -51,7 +51,7 @@ export interface DatabaseTableCellProps {
   editInputRef?: CellInputRef | null;
   /** Asks to edit this cell. */
   onCellClick?: (rowId: string, propertyId: string) => void;
-  onCellChange?: (event: CellInputEvent, rowId?: string, propertyId?: string) => void;
+  onCellChange?: (event: CellInputEvent) => void;
   onCellBlur?: (event: CellInputEvent, rowId: string, propertyId: string) => void;
   onCellKeyDown?: (event: CellKeyEvent, rowId: string, propertyId: string) => void;
   /** Saves a value now; true when it is stored. A value equal to the stored one is not sent. */

@@ -1,0 +1,50 @@
+import { logger } from '../../../core/logger';
+import type { Notifications } from '../../../core/notices/NotificationProvider';
+import type { DatabaseBlockUpdate } from '../../../data/DatabaseService';
+import { asRecord } from '../../../data/jsonRecord';
+import type { JsonRecord } from '../../../data/records';
+import { toRichText } from '../../engine/text';
+import type { DatabaseInfoActions } from '../session/actions';
+import type { HostStore } from '../session/hostStore';
+import { cleanDatabaseName, databaseDescriptionOf } from './databaseBlock';
+
+/** Changes of the database's own name and description. */
+export function createDatabaseActions({
+  host,
+  userId,
+  updateDatabaseBlock,
+  notify,
+}: {
+  host: HostStore;
+  userId: () => string | null;
+  updateDatabaseBlock: (id: string, changes: DatabaseBlockUpdate) => Promise<unknown>;
+  notify: Notifications['showNotification'];
+}): DatabaseInfoActions {
+  /** Shows the changed keys at once and lays them over what is stored. */
+  async function save(changes: JsonRecord, failure: string): Promise<boolean> {
+    const { data, saved: before } = host.getState();
+    host.setState({ saved: { ...before, ...changes } });
+    try {
+      await updateDatabaseBlock(data.id, { properties: changes, userId: userId() });
+      const { onChange, data: block } = host.getState();
+      onChange?.({ ...block, properties: { ...asRecord(block.properties), ...changes } });
+      return true;
+    } catch (error) {
+      logger.error(failure, error);
+      host.setState({ saved: before });
+      notify({ message: failure, type: 'error' });
+      return false;
+    }
+  }
+
+  return {
+    saveDatabaseTitle: (text) =>
+      save({ title: toRichText(cleanDatabaseName(text)) }, 'Failed to update database title'),
+
+    async saveDatabaseDescription(text) {
+      const description = text.trim();
+      if (description === databaseDescriptionOf(host.getState())) return true;
+      return save({ description }, 'Failed to update database description');
+    },
+  };
+}

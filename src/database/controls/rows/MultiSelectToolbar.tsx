@@ -1,0 +1,47 @@
+import { Ellipsis, Trash2 } from 'lucide-react';
+import { useStore } from 'zustand';
+import { cx } from '../../../kit';
+import { useDatabaseSession } from '../session/session';
+import styles from './rows.module.css';
+
+/** There while rows are selected. */
+export function MultiSelectToolbar() {
+  const { panels, selection, rows, actions } = useDatabaseSession();
+  const selectedIds = useStore(selection, (state) => state.selectedIds);
+  const count = selectedIds.size;
+  if (count === 0) return null;
+  const noun = count === 1 ? 'page' : 'pages';
+  return (
+    <div
+      className={cx('multi-select-toolbar', styles.toolbar)}
+      role="toolbar"
+      aria-label={`${count} selected database ${noun}`}
+    >
+      <span className={styles.count}>{count} selected</span>
+      <button
+        type="button"
+        className={styles.tool}
+        title={`Delete ${count} selected ${noun}`}
+        aria-label={`Delete ${count} selected ${noun}`}
+        onClick={() => void actions.deleteSelectedRows()}
+      >
+        <Trash2 size={16} aria-hidden />
+      </button>
+      <button
+        type="button"
+        className={cx('toolbar-menu', styles.tool)}
+        title={`More actions for ${count} selected ${noun}`}
+        aria-label={`More actions for ${count} selected ${noun}`}
+        aria-haspopup="menu"
+        onClick={(event) => {
+          event.stopPropagation();
+          const { left, bottom } = event.currentTarget.getBoundingClientRect();
+          const selectedRows = [...selectedIds].flatMap((id) => rows.getRow(id) ?? []);
+          panels.setState({ bulkMenu: { x: left, y: bottom + 4, selectedRows } });
+        }}
+      >
+        <Ellipsis size={16} aria-hidden />
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,27 @@
+import { isRecord } from '../../engine/records';
+import type { DatabaseRow } from '../../engine/types';
+
+function textOf(value: unknown): string {
+  if (typeof value === 'string') return value.trim();
+  if (Array.isArray(value)) {
+    return value
+      .map((run) => {
+        if (!isRecord(run)) return '';
+        return run.plain_text ?? (isRecord(run.text) ? run.text.content : run.text) ?? '';
+      })
+      .join('')
+      .trim();
+  }
+  if (!isRecord(value)) return '';
+  const { text, name, title, plain_text } = value;
+  const found = [isRecord(text) ? text.content : text, name, title, plain_text].find(
+    (part) => typeof part === 'string',
+  );
+  return typeof found === 'string' ? found.trim() : '';
+}
+
+/** A row's title as menus name it. */
+export function getRowTitle({ properties, title }: DatabaseRow): string {
+  const present = [properties.title, properties.name, title].find((value) => value !== undefined && value !== null);
+  return textOf(present) || 'Untitled';
+}

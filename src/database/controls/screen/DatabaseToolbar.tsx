@@ -1,0 +1,133 @@
+import { Search, SlidersHorizontal, X } from 'lucide-react';
+import { useStore } from 'zustand';
+import { cx } from '../../../kit';
+import { DATABASE_TOOLBAR_PANELS, getVisiblePropertyIds } from '../../engine/visibility';
+import { PropertiesPanel } from '../menus';
+import { NewPageButton } from '../rows/NewPageButton';
+import { useDatabaseSession } from '../session/session';
+import { currentViewOf } from '../session/viewStore';
+import styles from './screen.module.css';
+import { searchSummary } from './searchSummary';
+
+function ViewTabs() {
+  const { views, actions } = useDatabaseSession();
+  const list = useStore(views, (state) => state.views);
+  const currentViewId = useStore(views, (state) => state.currentViewId);
+  return (
+    <div className={cx('notion-db-view-controls', styles.tabs)} role="tablist" aria-label="Views">
+      {list.map((view) => (
+        <button
+          key={view.id}
+          type="button"
+          role="tab"
+          data-view-id={view.id}
+          aria-selected={view.id === currentViewId}
+          className={styles.tab}
+          onClick={() => actions.selectView(view.id)}
+        >
+          <span aria-hidden>{view.config?.icon}</span> {view.name}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+function RowSearch() {
+  const { views, panels, paging, display, actions } = useDatabaseSession();
+  const isOpen = useStore(panels, (state) => state.isSearchOpen);
+  const search = useStore(views, (state) => state.search);
+  const { totalCount, hasMore } = useStore(paging);
+  const loaded = useStore(display, (state) => state.accessibleIds.length);
+  if (!isOpen && search === '') {
+    return (
+      <button
+        type="button"
+        className={styles.tool}
+        title="Search"
+        aria-label="Search database"
+        onClick={() => panels.setState({ isSearchOpen: true })}
+      >
+        <Search size={16} aria-hidden />
+      </button>
+    );
+  }
+  const close = () => {
+    actions.search('');
+    panels.setState({ isSearchOpen: false });
+  };
+  return (
+    <div className={styles.search}>
+      <Search size={14} aria-hidden />
+      <input
+        // biome-ignore lint/a11y/noAutofocus: it takes the place of the button that was just pressed
+        autoFocus
+        placeholder="Search"
+        aria-label="Search database rows"
+        value={search}
+        onChange={(event) => actions.search(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key === 'Escape') close();
+        }}
+      />
+      {search !== '' && (
+        <span className={styles.summary} role="status">
+          {searchSummary({ totalCount, loaded, hasMore })}
+        </span>
+      )}
+      <button type="button" title="Clear search" aria-label="Clear search" onClick={close}>
+        <X size={14} aria-hidden />
+      </button>
+    </div>
+  );
+}
+
+function PropertiesButton() {
+  const { panels, schema, views, actions } = useDatabaseSession();
+  const isOpen = useStore(panels, (state) => state.toolbarPanel === DATABASE_TOOLBAR_PANELS.PROPERTIES);
+  const anchorSelector = useStore(panels, (state) => state.propertiesAnchor);
+  const properties = useStore(schema, (state) => state.properties);
+  const view = useStore(views, currentViewOf);
+  return (
+    <>
+      <button
+        type="button"
+        className={cx('notion-db-properties-trigger', styles.tool)}
+        title="Show or hide properties"
+        aria-label="Show or hide database properties"
+        aria-expanded={isOpen}
+        onClick={() => actions.togglePanel(DATABASE_TOOLBAR_PANELS.PROPERTIES)}
+      >
+        <SlidersHorizontal size={16} aria-hidden />
+      </button>
+      {isOpen && (
+        <PropertiesPanel
+          isOpen
+          anchorSelector={anchorSelector}
+          properties={properties}
+          visiblePropertyIds={getVisiblePropertyIds(properties, view)}
+          onClose={actions.closePanels}
+          onToggleProperty={actions.toggleProperty}
+          onDuplicateProperty={actions.duplicateProperty}
+          onDeleteProperty={actions.deleteProperty}
+          onMoveProperty={actions.moveProperty}
+          onReorderProperty={actions.reorderSchemaProperties}
+          onShowAllProperties={actions.showAllProperties}
+          onHideAllProperties={actions.hideAllProperties}
+        />
+      )}
+    </>
+  );
+}
+
+export function DatabaseToolbar() {
+  return (
+    <div className={styles.toolbar}>
+      <ViewTabs />
+      <div className={styles.tools}>
+        <PropertiesButton />
+        <RowSearch />
+        <NewPageButton />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,94 @@
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useLocation, useNavigate, useParams } from 'react-router';
+import { useStore } from 'zustand';
+import { useAuth } from '../../../core/auth/useAuth';
+import { useNotification } from '../../../core/notices/NotificationProvider';
+import { Spinner } from '../../../kit';
+import { getViewIdFromSearch, setViewInSearch } from '../../engine/links';
+import { setUpDatabase, setupState, subscribeToSetup } from '../../views/setup/databaseSetup';
+import { createSession } from '../container/createSession';
+import { databaseIdOf } from '../container/databaseBlock';
+import type { DatabaseProps } from '../session/hostStore';
+import { DatabaseSessionContext, useDatabaseSession } from '../session/session';
+import { DatabaseScreen } from './DatabaseScreen';
+import styles from './screen.module.css';
+
+/** An open database's address names its view: it leads to that one, and follows when another is chosen. */
+function ViewInAddress() {
+  const { databaseId, views, viewList } = useDatabaseSession();
+  const { pageId } = useParams();
+  const { pathname, search } = useLocation();
+  const navigate = useNavigate();
+  const isOwnPage = pageId === databaseId;
+  const requested = isOwnPage ? getViewIdFromSearch(search) : null;
+  const currentViewId = useStore(views, (state) => state.currentViewId);
+  const count = useStore(views, (state) => state.views.length);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a loaded list may hold the wanted view at last
+  useEffect(() => viewList.follow(requested), [viewList, requested, currentViewId, count]);
+
+  // Only another view changes the address; another address is followed above.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: as above
+  useEffect(() => {
+    if (!isOwnPage || !currentViewId) return;
+    const next = setViewInSearch(search, currentViewId);
+    if (next !== search) void navigate(`${pathname}${next}`, { replace: true });
+  }, [isOwnPage, currentViewId]);
+  return null;
+}
+
+function OpenDatabase(props: DatabaseProps) {
+  const { showNotification: notify } = useNotification();
+  const { user } = useAuth();
+  const userId = props.userId || user?.id || null;
+  const databaseId = databaseIdOf(props.data);
+  const [{ session, start, stop }] = useState(() => createSession({ ...props, userId }, notify));
+  const setup = useSyncExternalStore(
+    (listener) => subscribeToSetup(databaseId, listener),
+    () => setupState(databaseId),
+  );
+  const { database } = setup;
+
+  useEffect(() => {
+    const { data, onChange, onRowClick, parentPageTitle } = props;
+    session.host.setState({ data, onChange, onRowClick, parentPageTitle, userId, database });
+  }, [session, props, userId, database]);
+
+  useEffect(() => {
+    const isReferenced = databaseId !== session.host.getState().data.id;
+    void setUpDatabase(databaseId, { block: session.host.getState().data, isReferenced, notify });
+  }, [databaseId, session, notify]);
+
+  const isReady = database !== null && !setup.isLoading && !setup.error;
+  useEffect(() => {
+    if (!isReady) return;
+    start();
+    return stop;
+  }, [isReady, start, stop]);
+
+  if (setup.error && !database) {
+    return (
+      <div className={styles.notice} role="alert">
+        <span aria-hidden>⚠️</span> Error loading database: {setup.error}
+      </div>
+    );
+  }
+  if (setup.isLoading || !database) {
+    return (
+      <div className={styles.notice} role="status">
+        <Spinner /> Loading...
+      </div>
+    );
+  }
+  return (
+    <DatabaseSessionContext value={session}>
+      <ViewInAddress />
+      <DatabaseScreen />
+    </DatabaseSessionContext>
+  );
+}
+
+/** A database with its views: a page of its own, or a block of another page. */
+export function NotionDatabase(props: DatabaseProps) {
+  return <OpenDatabase key={databaseIdOf(props.data)} {...props} />;
+}

@@ -1,0 +1,51 @@
+import { type RefObject, useEffect } from 'react';
+import { useDatabaseSession } from '../session/session';
+
+/** The databases on the page in the order in which they were opened, and the one that was used last. */
+const shown = new Set<HTMLElement>();
+let lastUsed: HTMLElement | null = null;
+
+function answers(screen: HTMLElement): boolean {
+  if (lastUsed && shown.has(lastUsed)) return lastUsed === screen;
+  const [first] = [...shown].sort((one, other) =>
+    one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1,
+  );
+  return first === screen;
+}
+
+const WRITES = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
+
+/** Keys for a whole database. Of several on a page only the one used last answers, else the first. */
+export function useDatabaseShortcuts(screen: RefObject<HTMLElement | null>): void {
+  const { panels, actions } = useDatabaseSession();
+  useEffect(() => {
+    const element = screen.current;
+    if (!element) return;
+    shown.add(element);
+    const listening = new AbortController();
+    const { signal } = listening;
+    const use = (event: Event) => {
+      if (event.target instanceof Node && element.contains(event.target)) lastUsed = element;
+    };
+    const onKey = (event: KeyboardEvent) => {
+      const { target, key } = event;
+      if (target instanceof Element && target.closest(WRITES)) return;
+      if (!(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey || !answers(element)) return;
+      if (key.toLowerCase() === 'n') {
+        event.preventDefault();
+        void actions.addDatabaseRow();
+      } else if (key.toLowerCase() === 'f') {
+        event.preventDefault();
+        panels.setState({ isSearchOpen: true });
+      }
+    };
+    document.addEventListener('pointerdown', use, { signal, capture: true });
+    document.addEventListener('focusin', use, { signal });
+    document.addEventListener('keydown', onKey, { signal });
+    return () => {
+      listening.abort();
+      shown.delete(element);
+      if (lastUsed === element) lastUsed = null;
+    };
+  }, [screen, panels, actions]);
+}
