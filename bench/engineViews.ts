@@ -7,7 +7,7 @@ import { buildCsvExport, buildExportTable } from '../src/database/engine/exportT
 import { compileFormula } from '../src/database/engine/formula/evaluate';
 import type { DatabaseRow, SchemaProperty } from '../src/database/engine/types';
 import { makeRows, schema } from './engineRows';
-import { type Figure, measure } from './measure';
+import { type Figure, measure, median } from './measure';
 
 const FORMULA = 'if(done || empty(due), 0, round(amount * 1.19, 2) + datediff("due", today(), "days"))';
 
@@ -23,8 +23,8 @@ export async function benchEngineViews(): Promise<Figure[]> {
       buildChartSeries(rows, property('tags'), { measureProperty: property('amount') }),
     ),
     await measure('formula over every row', 500, () => rows.map(compileFormula(FORMULA, schema))),
-    ...(await benchExport(rows)),
-    ...(await benchImport(csv)),
+    await benchExport(rows),
+    await benchImport(csv),
   ];
 }
 
@@ -34,18 +34,35 @@ function property(id: string): SchemaProperty {
   return found;
 }
 
-/** Twice the time that the general library needs for the text alone. */
-async function benchExport(rows: DatabaseRow[]): Promise<Figure[]> {
-  const table = buildExportTable(rows, schema);
-  const library = await measure('', 0, () => Papa.unparse(table));
-  return [await measure('CSV export', 2 * library.value, () => buildCsvExport(rows, schema))];
+/** How many times longer our work takes than the general library needs for the text alone, run in turn. */
+async function compare(name: string, work: () => unknown, library: () => unknown): Promise<Figure> {
+  const times: { own: number[]; library: number[] } = { own: [], library: [] };
+  for (let run = 0; run < 5; run += 1) {
+    times.library.push((await measure('', 0, library, 1)).value);
+    times.own.push((await measure('', 0, work, 1)).value);
+  }
+  const [own, other] = [median(times.own), median(times.library)];
+  return {
+    name: `${name} (${own.toFixed(0)} ms beside ${other.toFixed(0)})`,
+    value: own / other,
+    unit: 'x',
+    budget: 2,
+  };
 }
 
-async function benchImport(csv: string): Promise<Figure[]> {
-  const library = await measure('', 0, () => Papa.parse(csv));
+function benchExport(rows: DatabaseRow[]): Promise<Figure> {
+  const table = buildExportTable(rows, schema);
+  return compare(
+    'CSV export',
+    () => buildCsvExport(rows, schema),
+    () => Papa.unparse(table),
+  );
+}
+
+function benchImport(csv: string): Promise<Figure> {
   const work = () => {
     const { headers, records } = parseCsvText(csv);
     return mapCsvRecords(records, buildCsvImportMapping(headers, schema), schema);
   };
-  return [await measure('CSV import', 2 * library.value, work)];
+  return compare('CSV import', work, () => Papa.parse(csv, { header: true }));
 }

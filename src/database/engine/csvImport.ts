@@ -54,7 +54,9 @@ export function mapCsvRecords(
   return records.map((record) => {
     for (let place = 0; place < columns.length; place += 1) {
       const column = columns[place];
-      if (column) values[place] = column.read(Object.hasOwn(record, column.source) ? record[column.source] : '');
+      // A record without the name may still have a built-in member of it, which is no text.
+      const text: unknown = column && record[column.source];
+      if (column) values[place] = column.read(typeof text === 'string' ? text : '');
     }
     return create(values);
   });

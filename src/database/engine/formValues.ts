@@ -98,7 +98,9 @@ export function rememberTexts<Result>(read: (text: string) => Result): (text: st
 
 /** An instant in the very form in which the product writes it. */
 function isOwnInstant(text: string): boolean {
-  return text.length === 24 && text.endsWith('Z') && INSTANT.test(text) && !Number.isNaN(Date.parse(text));
+  return (
+    text.length === 24 && text[10] === 'T' && text[19] === '.' && text[23] === 'Z' && !Number.isNaN(Date.parse(text))
+  );
 }
 
 const INSTANT = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:Z|[+-]\d{2}:?\d{2})$/i;
