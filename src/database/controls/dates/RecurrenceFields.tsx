@@ -126,7 +126,7 @@ function MonthDays({ id, days, onChange, labels }: MonthDaysProps) {
   const field = { type: 'number', min: 1, max: 31, className: styles.number, parse: wholeNumberWithin(1, 31) };
 
   return (
-    <div className={styles.row} onBlur={onBlur}>
+    <fieldset className={styles.row} onBlur={onBlur}>
       <span className={styles.rowLabel}>{labels.monthDays}</span>
       <div className={styles.pair}>
         <DraftField
@@ -144,7 +144,7 @@ function MonthDays({ id, days, onChange, labels }: MonthDaysProps) {
           onChange={(day) => change([shown[0], day])}
         />
       </div>
-    </div>
+    </fieldset>
   );
 }
 

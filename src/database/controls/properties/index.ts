@@ -1,4 +1,6 @@
 export { DraftField, wholeNumberWithin } from './DraftField';
 export { InlineRename } from './InlineRename';
-export { activateProps, focusNeighbour, isTouchFirst, isTypedKey, leavesByTab, tabStopsOf } from './keys';
+export { focusNeighbour, isTouchFirst, isTypedKey, leavesByTab, tabStopsOf } from './keys';
+export { ModalDialog } from './ModalDialog';
+export { Pressable } from './Pressable';
 export { useOrderedList } from './useOrderedList';

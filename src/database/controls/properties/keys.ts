@@ -10,24 +10,6 @@ export function isTypedKey({
   return [...key].length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
 }
 
-/** Click, Enter or Space on something that acts as a button without being one. The event goes no further. */
-export function activateProps(activate: () => void) {
-  return {
-    role: 'button',
-    tabIndex: 0,
-    onClick: (event: Pick<MouseEvent, 'stopPropagation'>) => {
-      event.stopPropagation();
-      activate();
-    },
-    onKeyDown: (event: KeyboardEvent) => {
-      if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
-      event.preventDefault();
-      event.stopPropagation();
-      activate();
-    },
-  } as const;
-}
-
 /** The elements of a floating surface that Tab visits, in order. */
 const TAB_STOPS =
   'button:enabled, input:enabled, select:enabled, textarea:enabled, a[href], [tabindex]:not([tabindex="-1"])';

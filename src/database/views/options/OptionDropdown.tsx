@@ -1,11 +1,8 @@
-import { Search } from 'lucide-react';
-import { type KeyboardEvent, type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { createPortal } from 'react-dom';
-import { cx, useAnchoredPlacement, useOutsidePress } from '../../../kit';
-import { focusNeighbour, isTouchFirst, leavesByTab } from '../../controls/properties';
+import { type RefObject, useState } from 'react';
+import { cx } from '../../../kit';
+import { ChoiceDropdown } from './ChoiceDropdown';
 import { OptionChoice, OptionTools } from './OptionChoice';
 import { OptionCreator } from './OptionCreator';
-import { optionDropdownPlacement, optionDropdownWidth } from './optionPlacement';
 import styles from './options.module.css';
 import { resolveSelectOption, resolveSelectOptions } from './optionValues';
 import type { OptionHost, OptionList } from './useOptionList';
@@ -14,20 +11,8 @@ interface OptionDropdownProps {
   anchor: RefObject<HTMLElement | null>;
   host: OptionHost;
   list: OptionList;
-  /** Opened by a key: what is typed next is searched for. */
   focusSearch: boolean;
   onClose: (returnFocus?: boolean) => void;
-}
-
-function useWidthOf(element: RefObject<HTMLElement | null>): number {
-  const [width, setWidth] = useState(0);
-  const measure = useCallback(() => setWidth(element.current?.offsetWidth ?? 0), [element]);
-  useLayoutEffect(measure, [measure]);
-  useEffect(() => {
-    window.addEventListener('resize', measure);
-    return () => window.removeEventListener('resize', measure);
-  }, [measure]);
-  return width;
 }
 
 /** The options of a property: to search and choose, to create, and to put in order. */
@@ -35,18 +20,6 @@ export function OptionDropdown({ anchor, host, list, focusSearch, onClose }: Opt
   const { property, value } = host;
   const name = property.property_name || property.name || 'Property';
   const [query, setQuery] = useState('');
-  const surface = useRef<HTMLDivElement | null>(null);
-  const searchField = useRef<HTMLInputElement>(null);
-  const width = optionDropdownWidth(useWidthOf(anchor));
-  const placement = useAnchoredPlacement(true, anchor, optionDropdownPlacement(window.innerHeight));
-  useOutsidePress([anchor, surface], () => onClose(false));
-
-  // A surface without a place yet is hidden and takes no focus.
-  const isPlaced = placement.style.visibility !== 'hidden';
-  useLayoutEffect(() => {
-    const target = focusSearch || !isTouchFirst() ? searchField.current : surface.current;
-    if (isPlaced) target?.focus({ preventScroll: true });
-  }, [isPlaced, focusSearch]);
 
   const chosen = list.isMultiple
     ? resolveSelectOptions(value, list.options)
@@ -59,45 +32,15 @@ export function OptionDropdown({ anchor, host, list, focusSearch, onClose }: Opt
     onClose();
   };
 
-  const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
-    event.stopPropagation();
-    if (event.key === 'Escape' || leavesByTab(event)) {
-      event.preventDefault();
-      onClose();
-    }
-    if (event.target instanceof HTMLSelectElement || (event.key !== 'ArrowDown' && event.key !== 'ArrowUp')) return;
-    event.preventDefault();
-    const choices = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-choice]')];
-    const isLeavingUp = event.key === 'ArrowUp' && document.activeElement === choices[0];
-    if (isLeavingUp) searchField.current?.focus();
-    else focusNeighbour(choices, event.key === 'ArrowDown' ? 1 : -1);
-  };
-
-  return createPortal(
-    // biome-ignore lint/a11y/noStaticElementInteractions: presses and keys inside the surface stay away from what it hangs under
-    <div
-      ref={(element) => {
-        surface.current = element;
-        placement.ref(element);
-      }}
-      className={cx('notion-property-dropdown', styles.dropdown)}
-      style={{ ...placement.style, width }}
-      tabIndex={-1}
-      onKeyDown={onKeyDown}
-      onClick={(event) => event.stopPropagation()}
-      onPointerDown={(event) => event.stopPropagation()}
-      onMouseDown={(event) => event.stopPropagation()}
+  return (
+    <ChoiceDropdown
+      anchor={anchor}
+      searchLabel="Search options..."
+      query={query}
+      onQueryChange={setQuery}
+      focusSearch={focusSearch}
+      onClose={onClose}
     >
-      <label className={styles.search}>
-        <Search aria-hidden />
-        <input
-          ref={searchField}
-          type="text"
-          placeholder="Search options..."
-          value={query}
-          onChange={(event) => setQuery(event.target.value)}
-        />
-      </label>
       <div className={styles.scroller}>
         {chosen.length > 0 && (
           <button
@@ -141,7 +84,6 @@ export function OptionDropdown({ anchor, host, list, focusSearch, onClose }: Opt
         suggestion={shown.length === 0 ? query.trim() : ''}
         onCreate={(text) => finish(() => list.create(text))}
       />
-    </div>,
-    document.body,
+    </ChoiceDropdown>
   );
 }

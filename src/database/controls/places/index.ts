@@ -1,0 +1,2 @@
+export { PlaceCellEditor } from './PlaceCellEditor';
+export { PlaceFields } from './PlaceFields';

@@ -1,0 +1,41 @@
+import type { KeyboardEvent, ReactNode } from 'react';
+
+interface PressableProps {
+  label: string;
+  className?: string;
+  title?: string;
+  /** A click, Enter or Space; nothing around it sees the event. */
+  onPress: () => void;
+  onKeyDown?: (event: KeyboardEvent<HTMLElement>) => void;
+  children: ReactNode;
+}
+
+/** A button that may hold links, or stand inside of something that is a button itself. */
+export function Pressable({ label, className, title, onPress, onKeyDown, children }: PressableProps) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: see above
+    <div
+      role="button"
+      tabIndex={0}
+      aria-label={label}
+      className={className}
+      title={title}
+      onClick={(event) => {
+        event.stopPropagation();
+        onPress();
+      }}
+      onKeyDown={(event) => {
+        if (event.target !== event.currentTarget) return;
+        if (event.key !== 'Enter' && event.key !== ' ') {
+          onKeyDown?.(event);
+          return;
+        }
+        event.preventDefault();
+        event.stopPropagation();
+        onPress();
+      }}
+    >
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,35 @@
+import type { KeyboardEvent, ReactNode } from 'react';
+import { cx } from '../../../kit';
+import { isTypedKey, Pressable } from '../../controls/properties';
+import { EMPTY } from '../values/valueTexts';
+import type { CellProps } from './cellContext';
+import styles from './cells.module.css';
+
+interface RestingCellProps extends Pick<CellProps, 'row' | 'property' | 'label' | 'onCellClick'> {
+  /** Instead of "Edit" and the cell's label. */
+  name?: string;
+  title?: string;
+  className?: string;
+  /** "Empty" without it. */
+  children?: ReactNode;
+}
+
+/** A value that is not being edited. A click or any key that writes starts the edit, and the key is the first typed. */
+export function RestingCell({ row, property, label, onCellClick, name, title, className, children }: RestingCellProps) {
+  const edit = () => onCellClick?.(row.id, property.property_id);
+  const onKeyDown = (event: KeyboardEvent) => {
+    // The field takes the focus before the browser writes the character.
+    if (isTypedKey(event)) edit();
+  };
+  return (
+    <Pressable
+      label={name ?? `Edit ${label}`}
+      title={title ?? (children ? undefined : EMPTY)}
+      className={cx(styles.resting, !children && styles.empty, className)}
+      onPress={edit}
+      onKeyDown={onKeyDown}
+    >
+      {children || EMPTY}
+    </Pressable>
+  );
+}

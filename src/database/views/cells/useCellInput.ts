@@ -1,0 +1,57 @@
+import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
+import type { CellProps } from './cellContext';
+
+type Field = HTMLInputElement | HTMLTextAreaElement;
+
+/**
+ * The text of a cell while it is typed. The field keeps it for as long as it has the focus, so that nothing that arrives
+ * meanwhile takes it away; the table keeps it as a draft and saves it when the field is left.
+ */
+export function useCellInput<Element extends Field>(
+  { row, property, isEditing, editInputRef, onCellClick, onCellChange, onCellBlur, onCellKeyDown }: CellProps,
+  text: string,
+  /** What a typed text is reported as. */
+  toValue: (text: string) => unknown = (typed) => typed,
+) {
+  const [typed, setTyped] = useState<string | null>(null);
+  const field = useRef<Element>(null);
+  const rowId = row.id;
+  const propertyId = property.property_id;
+
+  useLayoutEffect(() => {
+    const input = field.current;
+    if (!isEditing || !input) return;
+    if (editInputRef) editInputRef.current = input;
+    // Coming from another cell, the first key replaces the text; a click has put the caret where it belongs.
+    if (document.activeElement !== input) {
+      input.focus({ preventScroll: true });
+      input.select();
+    }
+    return () => {
+      if (editInputRef?.current === input) editInputRef.current = null;
+    };
+  }, [isEditing, editInputRef]);
+
+  const report = (event: { target: Field }) => ({ target: { value: toValue(event.target.value) } });
+  const inputProps = {
+    ref: field,
+    value: typed ?? text,
+    onFocus: () => {
+      setTyped(text);
+      if (!isEditing) onCellClick?.(rowId, propertyId);
+    },
+    onChange: (event: ChangeEvent<Element>) => {
+      setTyped(event.target.value);
+      onCellChange?.(report(event));
+    },
+    onBlur: (event: FocusEvent<Element>) => {
+      setTyped(null);
+      onCellBlur?.(report(event), rowId, propertyId);
+    },
+    onKeyDown: (event: KeyboardEvent<Element>) => {
+      // Enter that ends a composition belongs to the input method.
+      if (!event.nativeEvent.isComposing) onCellKeyDown?.(event, rowId, propertyId);
+    },
+  };
+  return { inputProps, shownText: typed ?? text };
+}

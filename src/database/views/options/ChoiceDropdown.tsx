@@ -1,0 +1,109 @@
+import { Search } from 'lucide-react';
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { createPortal } from 'react-dom';
+import { cx, useAnchoredPlacement, useOutsidePress } from '../../../kit';
+import { focusNeighbour, isTouchFirst, leavesByTab } from '../../controls/properties';
+import { optionDropdownPlacement, optionDropdownWidth } from './optionPlacement';
+import styles from './options.module.css';
+
+interface ChoiceDropdownProps {
+  /** What it hangs under. */
+  anchor: RefObject<HTMLElement | null>;
+  searchLabel: string;
+  query: string;
+  onQueryChange: (query: string) => void;
+  /** Opened by a key: what is typed next is searched for. */
+  focusSearch: boolean;
+  /** After a press elsewhere the focus stays there. */
+  onClose: (returnFocus?: boolean) => void;
+  /** Elements with `data-choice` are reached with the arrow keys. */
+  children: ReactNode;
+}
+
+function useWidthOf(element: RefObject<HTMLElement | null>): number {
+  const [width, setWidth] = useState(0);
+  const measure = useCallback(() => setWidth(element.current?.offsetWidth ?? 0), [element]);
+  useLayoutEffect(measure, [measure]);
+  useEffect(() => {
+    window.addEventListener('resize', measure);
+    return () => window.removeEventListener('resize', measure);
+  }, [measure]);
+  return width;
+}
+
+/** A searched list under a value. It stands at the end of the document; presses and keys in it go no further. */
+export function ChoiceDropdown({
+  anchor,
+  searchLabel,
+  query,
+  onQueryChange,
+  focusSearch,
+  onClose,
+  children,
+}: ChoiceDropdownProps) {
+  const surface = useRef<HTMLDivElement | null>(null);
+  const searchField = useRef<HTMLInputElement>(null);
+  const width = optionDropdownWidth(useWidthOf(anchor));
+  const placement = useAnchoredPlacement(true, anchor, optionDropdownPlacement(window.innerHeight));
+  useOutsidePress([anchor, surface], () => onClose(false));
+
+  // A surface without a place yet is hidden and takes no focus.
+  const isPlaced = placement.style.visibility !== 'hidden';
+  useLayoutEffect(() => {
+    const target = focusSearch || !isTouchFirst() ? searchField.current : surface.current;
+    if (isPlaced) target?.focus({ preventScroll: true });
+  }, [isPlaced, focusSearch]);
+
+  const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
+    event.stopPropagation();
+    if (event.key === 'Escape' || leavesByTab(event)) {
+      event.preventDefault();
+      onClose();
+    }
+    if (event.target instanceof HTMLSelectElement || (event.key !== 'ArrowDown' && event.key !== 'ArrowUp')) return;
+    event.preventDefault();
+    const choices = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-choice]')];
+    const isLeavingUp = event.key === 'ArrowUp' && document.activeElement === choices[0];
+    if (isLeavingUp) searchField.current?.focus();
+    else focusNeighbour(choices, event.key === 'ArrowDown' ? 1 : -1);
+  };
+
+  return createPortal(
+    // biome-ignore lint/a11y/noStaticElementInteractions: only keeps presses and keys away from what it hangs under
+    <div
+      ref={(element) => {
+        surface.current = element;
+        placement.ref(element);
+      }}
+      className={cx('notion-property-dropdown', styles.dropdown)}
+      style={{ ...placement.style, width }}
+      tabIndex={-1}
+      onKeyDown={onKeyDown}
+      onClick={(event) => event.stopPropagation()}
+      onPointerDown={(event) => event.stopPropagation()}
+      onMouseDown={(event) => event.stopPropagation()}
+    >
+      <label className={styles.search}>
+        <Search aria-hidden />
+        <input
+          ref={searchField}
+          type="text"
+          placeholder={searchLabel}
+          value={query}
+          onChange={(event) => onQueryChange(event.target.value)}
+        />
+      </label>
+      {children}
+    </div>,
+    document.body,
+  );
+}
