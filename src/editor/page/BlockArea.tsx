@@ -1,5 +1,7 @@
-import { type PointerEvent, useCallback, useRef, useSyncExternalStore } from 'react';
+import { type KeyboardEvent, type PointerEvent, use, useCallback, useRef, useSyncExternalStore } from 'react';
 import { cx } from '../../kit/cx';
+import { findBlock } from '../model/blockTree';
+import { CaretNavigationContext } from '../text/editing';
 import { BlockList } from './BlockList';
 import { useEditor } from './EditorContext';
 import { PageMenus } from './PageMenus';
@@ -8,7 +10,9 @@ import { useBlockSelection } from './useBlockSelection';
 
 /** The page's blocks with everything that belongs to them: menus, selection, the room below. */
 export function BlockArea() {
-  const { store } = useEditor().editor;
+  const { editor, operations } = useEditor();
+  const { store } = editor;
+  const navigate = use(CaretNavigationContext);
   const list = useRef<HTMLDivElement>(null);
   const { handlers, menuPosition, closeMenu } = useBlockSelection(list);
 
@@ -24,14 +28,31 @@ export function BlockArea() {
     store.setControls(block?.dataset.blockId ?? null);
   };
 
+  /** The keys of a block that holds the focus itself: after Escape in its text, or because it has none. */
+  const onBlockKey = (event: KeyboardEvent<HTMLElement>) => {
+    const block = event.target instanceof HTMLElement ? event.target : null;
+    const blockId = block?.dataset.blockId;
+    if (!block || !blockId || event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return;
+    if (event.key === 'Enter') operations.addBlock('paragraph', findBlock(editor.blocks, blockId));
+    else if (event.key === 'Backspace' || event.key === 'Delete') {
+      operations.deleteBlock(blockId, { mergeWithPrevious: event.key === 'Backspace' });
+    } else if (event.key === 'ArrowUp' || event.key === 'ArrowDown') {
+      const direction = event.key === 'ArrowUp' ? 'up' : 'down';
+      if (!navigate?.({ element: block, direction, x: block.getBoundingClientRect().left })) return;
+    } else return;
+    event.preventDefault();
+  };
+
   return (
     <div className="page-content-wrapper" {...handlers}>
       <PageMenus />
       <div className={cx('page-content', mode)}>
         <SelectionToolbar menuPosition={menuPosition} onCloseMenu={closeMenu} />
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: hears the keys and the pointer for the blocks in it */}
         <div
           ref={list}
           className="block-editor-container"
+          onKeyDown={onBlockKey}
           onPointerOver={showControls}
           onPointerLeave={() => store.setControls(null)}
         >

@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom';
 import { BlockRow } from '../blocks/BlockRow';
 import { type BlockChunk, CHUNK_SIZE, chunkBlocks } from '../model/blockChunks';
 import { findTopBlock } from '../model/blockTree';
+import { findHeadingAnchorElement } from '../model/headingAnchors';
 import { useEditor } from './EditorContext';
 
 /** What a first screen holds at most; the rest follows in the pauses after it. */
@@ -21,6 +22,11 @@ const whenIdle: (work: () => void) => () => void =
         const handle = setTimeout(work, 16);
         return () => clearTimeout(handle);
       };
+
+/** The block that the address leads to. */
+function linkedBlockId(): string | null {
+  return /^#block-(.+)$/.exec(window.location.hash)?.[1] ?? null;
+}
 
 /** The page's own blocks. Nothing is left out of the document: search, links and anchors reach every block. */
 export function BlockList() {
@@ -53,10 +59,22 @@ export function BlockList() {
       const at = top ? previous.current.findIndex((chunk) => chunk.ids.includes(top.id)) : -1;
       if (at >= drawn) setDrawn(at + 1);
     };
-    const linked = /^#block-(.+)$/.exec(window.location.hash)?.[1];
-    if (linked) drawUpTo(linked);
+    drawUpTo(linkedBlockId());
     return store.subscribe('activeId', () => drawUpTo(store.get().activeId));
   }, [store, drawn, isComplete]);
+
+  // A link to a block or a heading of this page leads there as soon as it is drawn.
+  const hasArrived = useRef(window.location.hash.length < 2);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each part that is drawn may hold it
+  useEffect(() => {
+    if (hasArrived.current) return;
+    const { hash } = window.location;
+    const target = document.getElementById(hash.slice(1)) ?? findHeadingAnchorElement({ href: hash });
+    if (!target) return;
+    hasArrived.current = true;
+    target.scrollIntoView({ block: 'center' });
+    if (linkedBlockId()) target.classList.add('block-container-linked');
+  }, [drawn]);
 
   // Printing and the like take the document as it is.
   useEffect(() => {

@@ -9,14 +9,13 @@ function hasBox(element: HTMLElement): boolean {
   return element.getClientRects().length > 0;
 }
 
-/** The nearest text before or after an element; the document is searched from there outwards. */
+/** The nearest text before or after an element that is a text itself, or a block without one. */
 function neighbourOf(element: HTMLElement, list: HTMLElement, step: 1 | -1): HTMLElement | null {
+  const wanted = step === 1 ? Node.DOCUMENT_POSITION_FOLLOWING : Node.DOCUMENT_POSITION_PRECEDING;
   const places = Array.from(list.querySelectorAll<HTMLElement>(TEXT_PLACES));
-  let at = places.indexOf(element);
-  if (at === -1) return null;
-  do at += step;
-  while (places[at] && !hasBox(places[at] as HTMLElement));
-  return places[at] ?? null;
+  const isBeyond = (place: HTMLElement) =>
+    !element.contains(place) && (element.compareDocumentPosition(place) & wanted) !== 0 && hasBox(place);
+  return (step === 1 ? places.find(isBeyond) : places.findLast(isBeyond)) ?? null;
 }
 
 /** The arrow keys' way from one block's text into the next one's. */

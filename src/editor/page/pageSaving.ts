@@ -92,7 +92,8 @@ export class PageSaving {
     if (changed.length > 0) {
       const old = changed.length === 1 ? null : new Map(before.map((block) => [block.id, block]));
       for (const block of changed) {
-        if (!this.storedIds.has(block.id) || block.id === pageId) continue;
+        // A database's row holds more than its block, and is written only when the database itself changes.
+        if (!this.storedIds.has(block.id) || block.type === 'database') continue;
         const earlier = old ? old.get(block.id) : before.find(({ id }) => id === block.id);
         if (changesRow(earlier, block)) queue.enqueueBlockUpdate(block.id, this.rowPayload);
       }

@@ -1,0 +1,115 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { EditorBlock, JsonRecord, PageRecord } from '../../data/records';
+import { getBlockPlainText } from '../model/plainText';
+import { OpenPage } from './openPage';
+import type { LoadedPage } from './pageCopies';
+import type { SavePayload } from './saveQueue';
+
+const text = (id: string, content: string): EditorBlock => ({ id, type: 'paragraph', children: [{ text: content }] });
+
+function pageWith(blocks: EditorBlock[], more: Partial<LoadedPage> = {}): LoadedPage {
+  return {
+    ...{ id: 'page', type: 'page', title: 'Title', metadata: { kept: 1 }, properties: { own: 1 }, position: 0 },
+    ...{ parent_id: null, database_id: null, teamspace_id: null, icon: null, cover: null, archived: null },
+    ...{ created_at: '', updated_at: '', created_by: null, last_edited_by: null, in_trash: null },
+    content: JSON.stringify(blocks),
+    ...more,
+  };
+}
+
+function open(page: PageRecord) {
+  const state = { page, isBusy: false, sent: [] as JsonRecord[], handed: [] as PageRecord[] };
+  const send = (payload: SavePayload) => {
+    const record = typeof payload === 'function' ? payload('page') : payload;
+    if (record) state.sent.push(record);
+  };
+  const opened = new OpenPage(page, {
+    page: () => state.page,
+    queue: () => ({
+      enqueueBlockCreation: () => {},
+      enqueueBlockUpdate: () => {},
+      enqueueBlockDeletion: () => {},
+      enqueuePageMetaUpdate: send,
+      flushQueue: async () => true,
+    }),
+    databases: () => ({ moveToTrash: async () => {}, restoreFromTrash: async () => {} }),
+    isBusy: () => state.isBusy,
+    isLocked: () => false,
+    notify: () => {},
+    focusElement: () => {},
+    onPageChanged: (changed) => {
+      state.handed.push(changed);
+      state.page = changed;
+    },
+  });
+  const shown = () => opened.editor.blocks.map(getBlockPlainText).join('|');
+  const type = (content: string) => opened.editor.changeBlock('a', { children: [{ text: content }] });
+  return { opened, state, shown, type };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  vi.advanceTimersByTime(1000);
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+describe('another copy of the open page', () => {
+  it('fills a page that waits for its text, and never one that was written in', () => {
+    const empty = open(pageWith([text('a', '')]));
+    empty.opened.receive(pageWith([text('b', 'late')]));
+    expect(empty.shown()).toBe('late');
+
+    const written = open(pageWith([text('a', '')]));
+    written.type('typed');
+    written.type('');
+    written.opened.receive(pageWith([text('b', 'late')]));
+    expect(written.opened.editor.blocks[0]?.id).toBe('a');
+  });
+
+  it.each([
+    ['began before the last edit', { _routeRequestStartedAt: 900 }, false, 'mine'],
+    ['began after the last edit', { _routeRequestStartedAt: 1100 }, false, 'theirs'],
+    ['comes while edits are being saved', { _routeRequestStartedAt: 1100 }, true, 'mine'],
+  ])('whose loading %s', (_name, stamps, isBusy, expected) => {
+    const { opened, state, shown, type } = open(pageWith([text('a', 'old')]));
+    type('mine');
+    state.isBusy = isBusy;
+    opened.receive(pageWith([text('a', 'theirs')], { ...stamps, _routeHydratedAt: 5 }));
+    expect(shown()).toBe(expected);
+  });
+
+  it('that only brings back what was typed here keeps the history', () => {
+    const { opened, state, shown, type } = open(pageWith([text('a', 'old')]));
+    type('mine');
+    vi.advanceTimersByTime(3000);
+    opened.receive({ ...state.page, _routeHydratedAt: 5, _routeRequestStartedAt: performance.now() });
+    expect(opened.editor.history('undo')).toBe(true);
+    expect(shown()).toBe('old');
+  });
+});
+
+describe('the rest of the screen', () => {
+  it('hears of typing in its pauses, of a title at once, and of everything before the page closes', () => {
+    const { opened, state, type } = open(pageWith([text('a', 'old')]));
+    for (const content of ['m', 'mi', 'min', 'mine']) {
+      type(content);
+      vi.advanceTimersByTime(100);
+    }
+    expect(state.handed).toHaveLength(0);
+    vi.advanceTimersByTime(200);
+    expect(state.handed).toHaveLength(1);
+    expect(state.handed[0]).toMatchObject({ metadata: { kept: 1 }, properties: { own: 1 }, _localSyncTimestamp: 1300 });
+
+    opened.saving.queuePageUpdate({ title: 'New' });
+    vi.advanceTimersByTime(0);
+    expect(state.handed[1]).toMatchObject({ title: 'New', properties: { title: 'New' } });
+    expect(state.sent.at(-1)).toMatchObject({ title: 'New', metadata: { title: 'New' } });
+
+    type('last');
+    opened.saving.handOver();
+    expect(state.handed[2]?.content).toContain('last');
+    expect(state.sent.at(-1)?.content).toBe(state.handed[2]?.content);
+  });
+});
