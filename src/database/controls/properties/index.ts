@@ -3,4 +3,5 @@ export { InlineRename } from './InlineRename';
 export { focusNeighbour, isTouchFirst, isTypedKey, leavesByTab, tabStopsOf } from './keys';
 export { ModalDialog } from './ModalDialog';
 export { Pressable } from './Pressable';
+export { canChangeType, configForType, getDefaultPropertyConfig } from './propertyDefaults';
 export { useOrderedList } from './useOrderedList';

@@ -1,0 +1,48 @@
+import type { RefObject } from 'react';
+import { SUGGESTED_PROPERTIES } from '../../engine/presentation';
+import type { PropertyType } from '../../engine/types';
+import { FloatingMenu } from './FloatingMenu';
+import { MenuItem } from './MenuItem';
+import styles from './menus.module.css';
+import { TypeItems } from './TypeItems';
+
+interface AddPropertyMenuProps {
+  showPropertyMenu: boolean;
+  /** A ready-named property comes with its name. */
+  addProperty: (type: PropertyType, name?: string) => unknown;
+  onClose: () => void;
+  anchorRef: RefObject<HTMLElement | null>;
+}
+
+const PLACE = { margin: 10, gap: 4, align: 'end', maxHeight: 400 } as const;
+
+/** Under the "+" behind the last column: every type, and properties that many databases have. */
+export function AddPropertyMenu({ showPropertyMenu, addProperty, onClose, anchorRef }: AddPropertyMenuProps) {
+  if (!showPropertyMenu) return null;
+  return (
+    <FloatingMenu
+      role="dialog"
+      label="Add database property"
+      anchor={() => anchorRef.current}
+      placement={PLACE}
+      width={220}
+      className="notion-db-property-menu-dropdown"
+      onClose={onClose}
+    >
+      <div className={styles.heading}>Property Types</div>
+      <TypeItems role="button" endsWithDivider onChoose={({ type }) => addProperty(type)} />
+      <div className={styles.heading}>Popular Properties</div>
+      {SUGGESTED_PROPERTIES.map(({ name, type, icon }) => (
+        <MenuItem
+          key={name}
+          role="button"
+          icon={icon}
+          title={`Add ${name} (${type})`}
+          onClick={() => addProperty(type, name)}
+        >
+          {name}
+        </MenuItem>
+      ))}
+    </FloatingMenu>
+  );
+}

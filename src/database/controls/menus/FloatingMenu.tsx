@@ -1,0 +1,102 @@
+import { type KeyboardEvent, type ReactNode, type SyntheticEvent, useLayoutEffect, useRef } from 'react';
+import { createPortal } from 'react-dom';
+import { type Anchor, cx, type PlacementOptions, useAnchoredPlacement, useOutsidePress } from '../../../kit';
+import { focusNeighbour, leavesByTab } from '../properties';
+import styles from './menus.module.css';
+
+interface FloatingMenuProps {
+  label: string;
+  /** What opened it: a press there is its own matter, and it gets the focus back. */
+  anchor: () => HTMLElement | null;
+  /** What it is placed against, when that is something else. */
+  place?: Anchor;
+  placement: PlacementOptions;
+  width?: number | string;
+  role?: 'menu' | 'dialog';
+  className?: string;
+  /** The element that gets the focus on opening; the first item otherwise. */
+  focusFirst?: string;
+  /** Covers the window with a button of this name, which closes the menu. */
+  backdrop?: string;
+  onClose: () => void;
+  children: ReactNode;
+}
+
+const stop = (event: SyntheticEvent) => event.stopPropagation();
+
+const ITEMS = '[data-choice]:not(:disabled)';
+
+/** A list of things to do or choose, at the end of the document beside what opened it. */
+export function FloatingMenu({
+  label,
+  anchor,
+  place = anchor,
+  placement,
+  width,
+  role = 'menu',
+  className,
+  focusFirst = ITEMS,
+  backdrop,
+  onClose,
+  children,
+}: FloatingMenuProps) {
+  const surface = useRef<HTMLDivElement | null>(null);
+  const { ref, style } = useAnchoredPlacement(true, place, placement);
+  useOutsidePress(surface, (event) => {
+    if (!(event.target instanceof Node && anchor()?.contains(event.target))) onClose();
+  });
+
+  const isPlaced = style.visibility !== 'hidden';
+  useLayoutEffect(() => {
+    if (isPlaced) surface.current?.querySelector<HTMLElement>(focusFirst)?.focus({ preventScroll: true });
+  }, [isPlaced, focusFirst]);
+
+  const close = () => {
+    onClose();
+    anchor()?.focus({ preventScroll: true });
+  };
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    event.stopPropagation();
+    const items = [...event.currentTarget.querySelectorAll<HTMLElement>(ITEMS)];
+    const isTyping = event.target instanceof HTMLInputElement && event.target.type === 'text';
+    const target = { Home: items[0], End: items.at(-1) }[event.key];
+    if (event.key === 'Escape' || (role === 'menu' ? event.key === 'Tab' : leavesByTab(event))) {
+      event.preventDefault();
+      close();
+    } else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
+      event.preventDefault();
+      focusNeighbour(items, event.key === 'ArrowDown' ? 1 : -1, { wrap: true });
+    } else if (target && !isTyping) {
+      event.preventDefault();
+      target.focus();
+    }
+  };
+
+  return createPortal(
+    <>
+      {backdrop && (
+        <button type="button" tabIndex={-1} aria-label={backdrop} className={styles.backdrop} onClick={onClose} />
+      )}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: its role is a menu or a dialog */}
+      {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: as above */}
+      <div
+        ref={(element) => {
+          surface.current = element;
+          ref(element);
+        }}
+        role={role}
+        aria-label={label}
+        tabIndex={-1}
+        className={cx(styles.menu, className)}
+        style={{ ...style, width }}
+        onKeyDown={onKeyDown}
+        onClick={stop}
+        onPointerDown={stop}
+        onMouseDown={stop}
+      >
+        {children}
+      </div>
+    </>,
+    document.body,
+  );
+}
