@@ -128,7 +128,7 @@ export function DashboardPage() {
               <RecentPage key={pageId} pageId={pageId} />
             ))}
           </ul>
-        ) : (
+        ) : error ? null : (
           <div className={styles.empty}>
             <strong>Your next idea starts here</strong>
             <p>Create a page for notes, plans, or anything you want to remember.</p>

@@ -5,6 +5,7 @@ import { logger } from '../../core/logger';
 import type { PageRecord } from '../../data/records';
 import { TalvoDocsHomeService } from '../../data/TalvoDocsHomeService';
 import { buildPagePath } from '../../database/engine/links';
+import { Button } from '../../kit/Button';
 import { addPage } from '../pages/pageActions';
 import { EmptyState } from './EmptyState';
 
@@ -23,9 +24,12 @@ const isPage = (database: Partial<PageRecord>): database is PageRecord =>
 export function TalvoDocsHome() {
   const navigate = useNavigate();
   const [error, setError] = useState<string | null>(null);
+  const [attempt, setAttempt] = useState(0);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt starts over
   useEffect(() => {
     let isCurrent = true;
+    setError(null);
     findHome().then(
       (id) => isCurrent && navigate(buildPagePath(id), { replace: true }),
       (reason: unknown) => {
@@ -36,11 +40,15 @@ export function TalvoDocsHome() {
     return () => {
       isCurrent = false;
     };
-  }, [navigate]);
+  }, [navigate, attempt]);
 
   return error === null ? (
     <EmptyState role="status" title="Opening TalvoDocs…" />
   ) : (
-    <EmptyState role="alert" title="Could not open TalvoDocs home." text={error} />
+    <EmptyState role="alert" title="Could not open TalvoDocs home." text={error}>
+      <Button variant="outline" onClick={() => setAttempt(attempt + 1)}>
+        Try again
+      </Button>
+    </EmptyState>
   );
 }

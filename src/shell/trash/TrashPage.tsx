@@ -14,6 +14,7 @@ import { notify } from '../pages/workspaceNotices';
 import { refreshWorkspace } from '../pages/workspaceSync';
 import { EmptyState } from '../routes/EmptyState';
 import styles from './TrashPage.module.css';
+import { deleteForGood, restore } from './trashActions';
 import { iconOfType, labelOfType, titleOf } from './trashTexts';
 
 type Work = 'restore' | 'delete';
@@ -24,16 +25,14 @@ interface Question {
   isBulk: boolean;
 }
 
-const WORKS = {
+const TEXTS = {
   restore: {
-    run: PageService.restoreFromTrash,
     done: 'restored from trash',
     failed: 'Failed to restore page',
     someFailed: 'Failed to restore some pages',
     many: 'page(s)',
   },
   delete: {
-    run: PageService.deletePermanently,
     done: 'permanently deleted',
     failed: 'Failed to permanently delete page',
     someFailed: 'Failed to delete some pages',
@@ -63,10 +62,12 @@ export function TrashPage() {
   }, [load]);
 
   const run = async (work: Work, affected: readonly PageRecord[], isBulk: boolean) => {
-    const { run: apply, done, failed, someFailed, many } = WORKS[work];
+    const { done, failed, someFailed, many } = TEXTS[work];
     setRunning(work);
     try {
-      await Promise.all(affected.map(({ id }) => apply(id)));
+      const staying = new Set(pages?.map(({ id }) => id));
+      for (const { id } of affected) staying.delete(id);
+      await Promise.all(affected.map((page) => (work === 'delete' ? deleteForGood(page) : restore(page, staying))));
       const [first] = affected;
       notify(isBulk || !first ? `${affected.length} ${many} ${done}` : `"${titleOf(first)}" ${done}`, 'success');
       if (isBulk) setSelected(new Set());
