@@ -38,19 +38,25 @@ export async function startKillableServer(): Promise<KillableServer> {
     loader: { '.sql': 'text' },
   });
 
-  const first = await startTestServer({ dataDir, clientDir: dataDir });
+  // Not a port that the system hands out: another process could take it while the server is down.
+  const port = 20_000 + (process.pid % 10_000);
+  const first = await startTestServer({ port, dataDir, clientDir: dataDir });
   const user = await first.signUp('writer@example.com');
   const { address } = first;
   await first.close();
 
-  let process_: ChildProcess;
+  let running: ChildProcess;
   const start = async () => {
-    process_ = fork(bundle, [new URL(address).port, dataDir]);
-    await once(process_, 'message');
+    running = fork(bundle, [String(port), dataDir]);
+    const ended = once(running, 'exit').then(([code]) => {
+      throw new Error(`The server ended with code ${code} instead of starting.`);
+    });
+    await Promise.race([once(running, 'message'), ended]);
   };
   const kill = async () => {
-    process_.kill('SIGKILL');
-    await once(process_, 'exit');
+    if (running.exitCode !== null) return;
+    running.kill('SIGKILL');
+    await once(running, 'exit');
   };
   await start();
   return {
