@@ -92,6 +92,10 @@ export function createSession(
     patches,
     databaseExists: () => databaseExists(databaseId),
     schema: () => schema.getState().properties,
+    loadedSchema: async () => {
+      await firstProperties;
+      return schema.getState().properties;
+    },
     notify,
   });
   const queries = createRowQueries({
@@ -107,6 +111,7 @@ export function createSession(
   });
   const { saveCell, retryCell } = createCellSaves({ rows, schema, operations });
 
+  let firstProperties: Promise<unknown> | undefined;
   async function reloadProperties(): Promise<readonly SchemaProperty[] | undefined> {
     const before = schema.getState().properties;
     try {
@@ -244,7 +249,7 @@ export function createSession(
           getPageComments: CommentService.getPageComments,
         }),
       ];
-      void reloadProperties();
+      firstProperties = reloadProperties();
       void viewList.load();
       queries.start();
     },

@@ -35,6 +35,8 @@ export function createEditActions({
 
     pressKeyInCell(event, rowId, propertyId) {
       if (event.key === 'Enter') {
+        // With Shift it begins a new line.
+        if (event.shiftKey) return;
         event.preventDefault();
         settle(rowId, propertyId, edit.getState().draft?.value);
         blur(event.target);

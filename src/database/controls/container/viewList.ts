@@ -2,6 +2,7 @@ import { registerAccountCache } from '../../../core/accountCaches';
 import { logger } from '../../../core/logger';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
 import type { ViewPatch, ViewRecord } from '../../../data/DatabaseViewService';
+import { isSystemProperty } from '../../engine/rows';
 import type { SchemaProperty, ViewType } from '../../engine/types';
 import { getDefaultViewFormat } from '../../engine/viewFormats';
 import {
@@ -54,6 +55,9 @@ export const lastShownViews = (databaseId: string) => lastShown.get(databaseId);
 
 const LOAD_FAILURE = 'Your database views could not be loaded. Check your connection and retry.';
 
+/** An answer without the settings, which may have been changed here since. */
+const besideSettings = ({ format: _format, query: _query, config: _config, ...others }: ViewPatch): ViewPatch => others;
+
 /** A view made on this device has no counterpart on the server. */
 const isOnlyHere = (view: ViewRecord) => view.is_local_only === true && /^local-(default|view)-/.test(view.id);
 
@@ -64,6 +68,7 @@ export function createViewList({
   patches,
   databaseExists,
   schema,
+  loadedSchema,
   notify,
 }: {
   databaseId: string;
@@ -72,6 +77,8 @@ export function createViewList({
   patches: ViewPatches;
   databaseExists: () => Promise<boolean>;
   schema: () => readonly SchemaProperty[];
+  /** The properties once they have been loaded. */
+  loadedSchema: () => Promise<readonly SchemaProperty[]>;
   notify: Notifications['showNotification'];
 }): ViewList {
   let loads = 0;
@@ -121,13 +128,17 @@ export function createViewList({
     return created;
   }
 
+  /** A new database shows what a person fills in; times and authors can be added to the view. */
   async function createFirst(): Promise<ViewRecord[]> {
+    const properties = await loadedSchema();
+    const own = properties.filter((property) => !isSystemProperty(property)).map((property) => property.property_id);
     const first = await service.createView(databaseId, {
       name: 'Table',
       view_type: 'table',
       config: { icon: viewTypeIcon('table'), view_order: 10 },
-      format: getDefaultViewFormat('table', schema()),
+      format: getDefaultViewFormat('table', properties),
       query: emptyViewQuery(),
+      ...(own.length > 0 && { visible_properties: own }),
       is_default: true,
     });
     return renumberViewOrder([first]);
@@ -145,8 +156,9 @@ export function createViewList({
       store.setState({ isLoading: true, error: null });
       const isOvertaken = () => load !== loads;
       try {
-        if (!(await databaseExists())) throw new Error('Database is not available');
-        let loaded = await service.getDatabaseViews(databaseId);
+        const [exists, answer] = await Promise.all([databaseExists(), service.getDatabaseViews(databaseId)]);
+        if (!exists) throw new Error('Database is not available');
+        let loaded = answer;
         if (isOvertaken() || selection !== selections) return;
         if (loaded.length === 0) loaded = await createFirst();
         if (isOvertaken() || selection !== selections) return;
@@ -216,7 +228,7 @@ export function createViewList({
         async () => {
           const view = find(viewId);
           if (view.is_default) return true;
-          setViews(markDefaultView(views(), viewId, await send(view, { is_default: true })));
+          setViews(markDefaultView(views(), viewId, besideSettings(await send(view, { is_default: true }))));
           if (isTold) notify({ message: `${view.name} is now the default view`, type: 'success' });
           return true;
         },
@@ -284,7 +296,7 @@ export function createViewList({
       return told(
         async () => {
           const answer = await send(find(viewId), { name: wanted });
-          setViews(changeView(views(), viewId, (view) => ({ ...view, ...answer, name: wanted })));
+          setViews(changeView(views(), viewId, (view) => ({ ...view, ...besideSettings(answer), name: wanted })));
           notify({ message: 'View renamed successfully', type: 'success' });
           return true;
         },
@@ -300,8 +312,8 @@ export function createViewList({
           setViews(
             changeView(views(), viewId, (held) => ({
               ...held,
-              ...answer,
-              config: { ...held.config, ...answer.config, icon },
+              ...besideSettings(answer),
+              config: { ...held.config, icon },
             })),
           );
         },

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { useParams } from 'react-router';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import { databaseDescriptionOf, databaseNameOf } from '../container/databaseBlock';
@@ -62,13 +63,15 @@ function EditableLine({
 
 /** The database's name and description. */
 export function DatabaseHeader() {
-  const { host, actions } = useDatabaseSession();
+  const { databaseId, host, actions } = useDatabaseSession();
+  // On a database's own page the page's title above says its name already.
+  const isOwnPage = useParams().pageId === databaseId;
   const name = useStore(host, databaseNameOf);
   const description = useStore(host, databaseDescriptionOf);
   const pageTitle = useStore(host, (state) => state.parentPageTitle?.trim() ?? '');
   const isOtherName = pageTitle !== '' && pageTitle.toLowerCase() !== name.toLowerCase();
   return (
-    <header className={styles.header}>
+    <header className={cx(styles.header, isOwnPage && styles.ownPage)}>
       {isOtherName && (
         <p className={styles.identity} role="note" aria-label="Database identity">
           <span title="Page name">{pageTitle}</span>

@@ -55,7 +55,6 @@ export function DatabaseTable() {
   return (
     <TableDragArea>
       <div className={styles.frame} data-table-frame>
-        {/* biome-ignore lint/a11y/noNoninteractiveElementInteractions: the cells are operated; this listens for all of them at once */}
         <table
           ref={table}
           className={cx(

@@ -83,7 +83,6 @@ const HeaderCell = memo(function HeaderCell({ propertyId, isTitle }: { propertyI
         )}
       </div>
       {/* biome-ignore lint/a11y/useSemanticElements: a line of the list could not be dragged */}
-      {/* biome-ignore lint/a11y/useFocusableInteractive: widths are a matter of the pointer; nothing is hidden by them */}
       <div
         role="separator"
         aria-orientation="vertical"

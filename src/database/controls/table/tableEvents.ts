@@ -13,9 +13,12 @@ function cellOf(target: EventTarget): CellId | null {
   return rowId && propertyId ? { rowId, propertyId } : null;
 }
 
+const isField = (target: EventTarget): target is HTMLInputElement | HTMLTextAreaElement =>
+  target instanceof HTMLTextAreaElement || (target instanceof HTMLInputElement && target.type !== 'checkbox');
+
 /** Where the caret stands; things without a text let every arrow key pass. */
 function caretOf(target: EventTarget): { isAtStart: boolean; isAtEnd: boolean } {
-  if (!(target instanceof HTMLInputElement) || target.type === 'checkbox') return { isAtStart: true, isAtEnd: true };
+  if (!isField(target)) return { isAtStart: true, isAtEnd: true };
   const { selectionStart, selectionEnd, value } = target;
   // Number and address fields keep their caret to themselves.
   if (selectionStart === null) return { isAtStart: value === '', isAtEnd: value === '' };
@@ -33,7 +36,7 @@ export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSe
   if (!from) return;
   const { display, actions, edit } = session;
   // A name that is not edited is a button: there the keys move the page, and Tab the focus.
-  const isEditing = edit.getState().cell !== null || target instanceof HTMLInputElement;
+  const isEditing = edit.getState().cell !== null || isField(target);
   if (!isEditing) return;
   const rowIds = display.getState().entries.flatMap((entry) => (entry.kind === 'row' ? [entry.id] : []));
   const next = nextCell(rowIds, columnIds, from, { key, shiftKey, ...caretOf(target) });
