@@ -1,4 +1,5 @@
-import { describe, expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { logger } from '../core/logger';
 import { AutosaveQueue, type AutosaveServices, PAGE_TOO_LONG } from './autosaveQueue';
 import type { JsonRecord } from './records';
 
@@ -88,6 +89,11 @@ function setUp() {
 }
 
 const block = (text: string) => ({ type: 'paragraph', parentId: 'page-1', properties: { text } });
+
+// Failed saves are logged.
+beforeEach(() => {
+  vi.spyOn(logger, 'error').mockImplementation(() => {});
+});
 
 describe('AutosaveQueue', () => {
   it('writes one change per block and one page patch after a pause', async () => {

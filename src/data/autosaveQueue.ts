@@ -132,7 +132,7 @@ export class AutosaveQueue {
     this.#options = options;
   }
 
-  /** A payload may be a function: it is called when the save starts, and counts once however often it is queued. */
+  /** A payload may be a function: it is called when the save starts. Queue the same one again, not a new one. */
   enqueueBlockCreation = (blockId: string, input: PayloadSource): void => {
     this.#enqueueBlock({ blockId, operation: 'create', payloads: [input], retryCount: 0 });
   };
@@ -398,7 +398,8 @@ export class AutosaveQueue {
   }
 
   #publish(): void {
-    const blockCount = new Set([...this.#blocks.keys(), ...this.#takenBlocks.keys()]).size;
+    let blockCount = this.#blocks.size;
+    for (const blockId of this.#takenBlocks.keys()) if (!this.#blocks.has(blockId)) blockCount += 1;
     const next: AutosaveState = {
       pendingCount: blockCount + (this.#page || this.#takenPage ? 1 : 0),
       isSaving: this.#isSaving,

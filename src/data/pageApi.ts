@@ -83,10 +83,11 @@ export async function getPageViaApi(
 export async function getPage(pageId: string): Promise<PageRecord> {
   try {
     await finishPageSave(pageId);
-    const page = await fetchPage(pageId, true, true);
-    const unsaved = findUnsavedEdits(pageId);
-    const current = unsaved ? applyUnsavedEdits(page, unsaved) : page;
-    return mergePageChildrenIntoContent(current, current.children);
+    // An edit may be saved while the page is on its way: after it was read, and before it arrives.
+    const before = findUnsavedEdits(pageId);
+    let page = await fetchPage(pageId, true, true);
+    for (const edits of [before, findUnsavedEdits(pageId)]) if (edits) page = applyUnsavedEdits(page, edits);
+    return mergePageChildrenIntoContent(page, page.children);
   } catch (error) {
     logger.error('Error fetching page:', error);
     throw error;
