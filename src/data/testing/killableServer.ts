@@ -11,7 +11,7 @@ const ROOT = join(import.meta.dirname, '../../..');
 const SERVER = `
   import { startServer } from './server/server';
   const [port, dataDir] = process.argv.slice(2);
-  await startServer({ port: Number(port), host: '127.0.0.1', dataDir, clientDir: dataDir });
+  await startServer({ port: Number(port), host: '127.0.0.1', dataDir });
   process.send('ready');
 `;
 
@@ -40,7 +40,7 @@ export async function startKillableServer(): Promise<KillableServer> {
 
   // Not a port that the system hands out: another process could take it while the server is down.
   const port = 20_000 + (process.pid % 10_000);
-  const first = await startTestServer({ port, dataDir, clientDir: dataDir });
+  const first = await startTestServer({ port, dataDir });
   const user = await first.signUp('writer@example.com');
   const { address } = first;
   await first.close();
