@@ -54,7 +54,7 @@ export async function installPackages() {
 }
 
 export async function buildServer() {
-  await whenStale('dist/server/.built', ['server', 'src/database', 'src/data/records.ts', 'package-lock.json'], () =>
+  await whenStale('dist/server/.built', ['server', 'src', 'package-lock.json'], () =>
     run(tool('esbuild'), [
       'server/main.ts',
       '--bundle',

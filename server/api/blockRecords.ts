@@ -5,6 +5,12 @@ import type { BlockRecord, PageRecord } from '../../src/data/records';
 export const BLOCK_COLUMNS = `id, type, parent_id, database_id, teamspace_id, position, properties, children, icon,
   has_children, archived, in_trash, created_by, last_edited_by, created_at, updated_at`;
 
+/** The same for entries of long lists, which leave each page's history of versions out. */
+export const LISTED_COLUMNS = BLOCK_COLUMNS.replace(
+  'properties,',
+  "properties #- '{metadata,version_history}' as properties,",
+);
+
 export const PAGE_COLUMNS = `${BLOCK_COLUMNS}, content`;
 
 /** Pages whose parent, or its parent, lies in the trash went there with it. */

@@ -4,7 +4,7 @@ import { asRecord, nonEmptyText } from '../../src/data/jsonRecord';
 import type { BlockRecord, JsonRecord } from '../../src/data/records';
 import type { ServerContext } from '../context';
 import type { Caller, Sql } from '../database';
-import { BELOW_TRASH, BLOCK_COLUMNS, PAGE_COLUMNS, toListedPage, toPage } from './blockRecords';
+import { BELOW_TRASH, BLOCK_COLUMNS, LISTED_COLUMNS, PAGE_COLUMNS, toListedPage, toPage } from './blockRecords';
 import { createOnce } from './createOnce';
 import { type ApiEnv, ApiFailure, readBody } from './frame';
 import { applyPageChange } from './pageChanges';
@@ -130,7 +130,7 @@ function listQuery(options: Record<string, string>): { text: string; values: unk
   ];
   values.push(wholeNumber(options.limit, LIST_LIMIT, 1, MAX_LIST_LIMIT), wholeNumber(options.offset, 0, 0));
   return {
-    text: `${BELOW_TRASH} select ${BLOCK_COLUMNS} from talvo_mindra.blocks where ${conditions.join(' and ')}
+    text: `${BELOW_TRASH} select ${LISTED_COLUMNS} from talvo_mindra.blocks where ${conditions.join(' and ')}
       order by ${order.join(', ')} limit $${values.length - 1} offset $${values.length}`,
     values,
   };
