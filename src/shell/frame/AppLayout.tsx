@@ -7,7 +7,7 @@ import { cx } from '../../kit/cx';
 import { PageMenuBar } from '../chrome';
 import { PageContextProvider } from '../pages/PageContext';
 import { updatePage } from '../pages/pageActions';
-import { useSelectedPage } from '../pages/usePages';
+import { useIsSelected, useSelectedPage } from '../pages/usePages';
 import { Sidebar } from '../sidebar';
 import styles from './AppLayout.module.css';
 import { setSidebarOpen, useFrame, useIsPhone } from './frameStore';
@@ -26,7 +26,7 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
   const { pathname } = useLocation();
   const isPhone = useIsPhone();
   const isSidebarOpen = useFrame((state) => state.isSidebarOpen);
-  const isPageOpen = useSelectedPage()?.id === openPageId && openPageId !== null;
+  const isPageOpen = useIsSelected(openPageId);
 
   const seenWidth = useRef(isPhone);
   useEffect(() => {

@@ -4,7 +4,9 @@ import type { PageRecord } from '../../data/records';
 /** Marks that a page carries in several places, because older clients wrote them elsewhere. */
 
 export function isPageFavorite(page: PageRecord | null | undefined): boolean {
-  return [page, page?.metadata, page?.properties].some((place) => Boolean(asRecord(place).is_favorite));
+  if (!page) return false;
+  // Asked for every page of a list at once.
+  return Boolean(page.properties?.is_favorite || page.metadata?.is_favorite || asRecord(page).is_favorite);
 }
 
 export function withFavorite(page: PageRecord, isFavorite: boolean): PageRecord {
@@ -44,6 +46,21 @@ export function isPageGone(page: PageRecord): boolean {
     const { archived, in_trash } = asRecord(place);
     return Boolean(archived || in_trash);
   });
+}
+
+/** Whether two copies of a page belong at the same place of the same lists. */
+export function isSamePlace(one: PageRecord, other: PageRecord): boolean {
+  return (
+    one === other ||
+    (one.id === other.id &&
+      one.type === other.type &&
+      one.parent_id === other.parent_id &&
+      one.teamspace_id === other.teamspace_id &&
+      one.position === other.position &&
+      isPageFavorite(one) === isPageFavorite(other) &&
+      getLastOpenedAt(one) === getLastOpenedAt(other) &&
+      isPageGone(one) === isPageGone(other))
+  );
 }
 
 /** The pages opened last, newest first. */

@@ -1,11 +1,15 @@
 import { createStore } from 'zustand/vanilla';
 import { registerAccountCache } from '../../core/accountCaches';
 import type { Breadcrumb, PageRecord, Teamspace } from '../../data/records';
+import { isSamePlace } from './pageMarks';
 
 export interface PagesState {
   /** All pages and databases and the favourite rows, in the order of the server. Listed pages may lack their text. */
   pages: readonly PageRecord[];
+  /** The same pages by id; changes in place. */
   byId: ReadonlyMap<string, PageRecord>;
+  /** The pages as they were when one last came, went or moved: new only when a list of them has to change. */
+  arrangement: readonly PageRecord[];
   teamspaces: readonly Teamspace[];
   isLoading: boolean;
   /** A sentence for the user when the pages could not be loaded; the list stays as it was. */
@@ -19,6 +23,7 @@ export interface PagesState {
 const EMPTY: PagesState = {
   pages: [],
   byId: new Map(),
+  arrangement: [],
   teamspaces: [],
   isLoading: true,
   error: null,
@@ -29,18 +34,39 @@ const EMPTY: PagesState = {
 /** What the signed-in workspace holds. Components read it through `usePages.ts`, everything else through `getState`. */
 export const pageStore = createStore<PagesState>(() => EMPTY);
 
-registerAccountCache(() => pageStore.setState(EMPTY, true));
+let byId = new Map<string, PageRecord>();
+
+registerAccountCache(() => {
+  byId = new Map();
+  pageStore.setState(EMPTY, true);
+});
 
 export function setPages(pages: readonly PageRecord[]): void {
   const { pages: before, selectedPage } = pageStore.getState();
   if (pages === before) return;
-  const byId = new Map(pages.map((page) => [page.id, page]));
-  pageStore.setState({ pages, byId, selectedPage: byId.get(selectedPage?.id ?? '') ?? selectedPage });
+  let { arrangement } = pageStore.getState();
+  if (pages.length !== before.length || pages.some(({ id }, index) => id !== before[index]?.id)) {
+    byId = new Map(pages.map((page) => [page.id, page]));
+    arrangement = pages;
+  } else {
+    pages.forEach((page, index) => {
+      const earlier = before[index];
+      if (page === earlier) return;
+      byId.set(page.id, page);
+      if (earlier && !isSamePlace(earlier, page)) arrangement = pages;
+    });
+  }
+  pageStore.setState({
+    pages,
+    byId,
+    arrangement,
+    selectedPage: byId.get(selectedPage?.id ?? '') ?? selectedPage,
+  });
 }
 
 /** Replaces a page wherever it is held; one that the list lacks is added when asked for. */
 export function putPage(page: PageRecord, { add = false } = {}): void {
-  const { pages, byId, selectedPage } = pageStore.getState();
+  const { pages, selectedPage } = pageStore.getState();
   const held = byId.get(page.id);
   if (held) setPages(held === page ? pages : pages.with(pages.indexOf(held), page));
   else if (add) setPages([...pages, page]);
@@ -58,20 +84,20 @@ export function setSelectedPage(page: PageRecord | null): void {
   const { pages, selectedPage: before } = pageStore.getState();
   if (page === before) return;
   pageStore.setState({ selectedPage: page });
-  const left = before && before.id !== page?.id ? before.id : null;
-  let isListed = page === null;
-  const changed = pages.map((held) => {
-    if (held.id === left) return withoutText(held);
-    if (held.id !== page?.id) return held;
-    isListed = true;
-    return page;
-  });
-  setPages(isListed || !page ? changed : [...changed, page]);
+  let changed = pages;
+  const put = (pageId: string, next: PageRecord) => {
+    const index = pages.findIndex(({ id }) => id === pageId);
+    changed = index < 0 ? changed : changed.with(index, next);
+    return index >= 0;
+  };
+  if (before && before.id !== page?.id) put(before.id, withoutText(byId.get(before.id) ?? before));
+  if (page && !put(page.id, page)) changed = [...changed, page];
+  setPages(changed);
 }
 
 /** The page as the workspace holds it, listed or open. */
 export function findPage(pageId: string | null | undefined): PageRecord | null {
-  const { byId, selectedPage } = pageStore.getState();
+  const { selectedPage } = pageStore.getState();
   if (!pageId) return null;
   return byId.get(pageId) ?? (selectedPage?.id === pageId ? selectedPage : null);
 }

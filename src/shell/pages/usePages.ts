@@ -16,8 +16,8 @@ export const useTeamspaces = (): readonly Teamspace[] => useStore(pageStore, ({ 
 export const useSelectedPage = (): PageRecord | null => useStore(pageStore, ({ selectedPage }) => selectedPage);
 
 /** For rows that only show whether they are the open one. */
-export const useIsSelected = (pageId: string): boolean =>
-  useStore(pageStore, ({ selectedPage }) => selectedPage?.id === pageId);
+export const useIsSelected = (pageId: string | null): boolean =>
+  useStore(pageStore, ({ selectedPage }) => selectedPage !== null && selectedPage.id === pageId);
 
 export const useBreadcrumbs = (): readonly Breadcrumb[] => useStore(pageStore, ({ breadcrumbs }) => breadcrumbs);
 
@@ -39,10 +39,10 @@ const EMPTY_TREE: PageTree = { total: 0, roots: [], childrenOf: new Map() };
 function selectTree(sectionId: SectionId, showsAll: boolean): (state: PagesState) => PageTree {
   let seen: readonly PageRecord[] | null = null;
   let tree = EMPTY_TREE;
-  return ({ pages }) => {
-    if (pages !== seen) {
-      seen = pages;
-      tree = keepUnchangedTree(tree, buildPageTree(pages, sectionId, showsAll));
+  return ({ arrangement }) => {
+    if (arrangement !== seen) {
+      seen = arrangement;
+      tree = keepUnchangedTree(tree, buildPageTree(arrangement, sectionId, showsAll));
     }
     return tree;
   };

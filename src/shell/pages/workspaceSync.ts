@@ -91,10 +91,13 @@ function tellDatabaseViews(eventType: WorkspaceChangeEvent['eventType'], row: Js
   else dispatchRowPropertiesUpdated(databaseId, rowId, asRecord(row.properties));
 }
 
-/** A row of the change feed as a listed page. Bodies do not travel with changes. */
+/** A row of the change feed as a listed page: neither text nor the history of versions, as in a list from the server. */
 function toPage(row: JsonRecord): PageRecord {
+  const properties = asRecord(row.properties);
+  const { version_history, ...metadata } = asRecord(properties.metadata);
+  const listed = version_history ? { ...row, properties: { ...properties, metadata } } : row;
   // The feed sends whole rows of the table.
-  const { content: _content, ...page } = transformBlockToPage(row as unknown as BlockRecord);
+  const { content: _content, ...page } = transformBlockToPage(listed as unknown as BlockRecord);
   return page;
 }
 
