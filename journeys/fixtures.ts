@@ -22,6 +22,7 @@ export interface Person {
 
 interface Server {
   address: string;
+  dataDir: string;
   signUp(name: string): Promise<Person>;
 }
 
@@ -59,7 +60,7 @@ interface RunningServer {
 
 async function startServer(dataDir: string): Promise<RunningServer> {
   const server = spawn(process.execPath, ['--enable-source-maps', SERVER], {
-    env: { ...process.env, PORT: '0', DATA_DIR: dataDir },
+    env: { ...process.env, PORT: '0', DATA_DIR: dataDir, SIGN_IN_TEST_PROVIDER: '1' },
     stdio: ['ignore', 'pipe', 'inherit'],
   });
   const stop = async () => {
@@ -98,13 +99,17 @@ async function preparedData(): Promise<string> {
   return folder;
 }
 
-/** Signs somebody in who has an account, and waits for their workspace. */
-export async function signIn(page: Page, { email }: Person): Promise<void> {
-  await page.goto('/login');
+/** Fills in the sign-in screen that is open, and waits for the workspace. */
+export async function signInWithForm(page: Page, { email }: Person): Promise<void> {
   await page.getByLabel('Email').fill(email);
   await page.getByLabel('Password').fill(PASSWORD);
   await page.getByRole('button', { name: 'Sign in with Email' }).click();
   await expect(page).toHaveURL(/\/dashboard$/);
+}
+
+export async function signIn(page: Page, person: Person): Promise<void> {
+  await page.goto('/login');
+  await signInWithForm(page, person);
 }
 
 /** `server`: one for each worker, over a folder of its own. `person`: a fresh account, signed in on the page. */
@@ -115,7 +120,7 @@ export const test = base.extend<{ person: Person }, { server: Server }>({
       const dataDir = await mkdtemp(join(tmpdir(), 'journey-'));
       await cp(await preparedData(), dataDir, { recursive: true });
       const { address, stop } = await startServer(dataDir);
-      await use({ address, signUp: (name) => signUp(address, name) });
+      await use({ address, dataDir, signUp: (name) => signUp(address, name) });
       await stop();
       await rm(dataDir, { recursive: true, force: true });
     },

@@ -1,0 +1,35 @@
+import type { Page } from '@playwright/test';
+import type { PageRecord } from '../src/data/records';
+import { expect, type Person, signInWithForm, test } from './fixtures';
+
+const create = (person: Person, title: string) =>
+  person.api<PageRecord>('/v1/pages', { title, type: 'page', properties: { is_favorite: true } });
+
+/** The titles of all pages that the workspace holds, on screen or not. */
+const heldTitles = (page: Page) =>
+  page.evaluate(() => (window.__talvoMindraWorkspacePages ?? []).map((held) => 'title' in held && held.title));
+
+async function chooseAccount(page: Page, name: string): Promise<void> {
+  await page.getByRole('button', { name: 'User menu' }).click();
+  await page.getByRole('menuitem', { name: 'Account', exact: true }).press('ArrowRight');
+  await page.getByRole('menuitem', { name }).click();
+}
+
+test('switching accounts shows only what belongs to the other one', async ({ page, person, server }) => {
+  const second = await server.signUp('second');
+  await create(person, "The first one's plans");
+  await create(second, "The second one's notes");
+  await page.goto('/trash');
+  await expect.poll(() => heldTitles(page)).toEqual(["The first one's plans"]);
+
+  await chooseAccount(page, 'Add account');
+  await signInWithForm(page, second);
+  await expect(page.getByRole('link', { name: "The second one's notes" }).first()).toBeVisible();
+  expect(await heldTitles(page)).toEqual(["The second one's notes"]);
+
+  await page.goto('/trash');
+  await chooseAccount(page, person.email);
+  await expect(page).toHaveURL(/\/dashboard$/);
+  await expect(page.getByRole('link', { name: "The first one's plans" }).first()).toBeVisible();
+  expect(await heldTitles(page)).toEqual(["The first one's plans"]);
+});
