@@ -21,7 +21,7 @@ export type {
   PageChrome,
   PageSlots,
 } from './page/notionPageProps';
-export { isFreshLocalSyncTimestamp, pickEditorPageCopy } from './page/pageCopies';
 export { hasSmallText, isPageLocked, pageIconOf, pageWidthMode } from './page/pageFlags';
 export type { PageServices } from './page/pageServices';
 export { useSaveState } from './page/useSaveState';
+export { NotionWorkspace, type NotionWorkspaceProps } from './workspace/NotionWorkspace';

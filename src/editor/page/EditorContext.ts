@@ -50,7 +50,7 @@ export interface BlockSlotProps {
 /** What other areas draw and do inside a page. What is missing is not offered in the menus. */
 export interface EditorSlots {
   /** Slash commands that make no block, by their action, else their type. */
-  commands?: Readonly<Record<string, (blockId: string | null) => void>>;
+  commands?: Readonly<Record<string, (blockId: string | null, context: EditorContextValue) => void>>;
   renderDatabase?: (props: DatabaseSlotProps) => ReactNode;
   renderMentionMenu?: (props: MentionSlotProps) => ReactNode;
   /** Told after a mention was written into a block. */

@@ -23,7 +23,8 @@ export function PageMenus() {
 }
 
 function OpenSlashMenu() {
-  const { editor, operations, slots } = useEditor();
+  const context = useEditor();
+  const { editor, operations, slots } = context;
   const { store } = editor;
   const { isOpen, blockId, query, position } = useMenu('slashMenu');
   const registerChoice = useCallback(
@@ -42,7 +43,7 @@ function OpenSlashMenu() {
     }
     // The typed command was no text of the page.
     editor.changeBlock(blockId, { children: [{ text: '' }] });
-    slots().commands?.[action]?.(blockId);
+    slots().commands?.[action]?.(blockId, context);
   };
 
   const place = findBlockPlace(editor.blocks, blockId);

@@ -1,10 +1,11 @@
+import { isFreshLocalSyncTimestamp } from '../../data/localStamps';
 import type { PageRecord } from '../../data/records';
 import { blocksToJson } from '../model/blockIdentity';
 import { blocksOfPage, isBlockContentEmpty } from '../model/pageBlocks';
 import type { CaretNavigator } from '../text/editing';
 import { type BlockOperations, createBlockOperations } from './blockOperations';
 import { createCaretNavigator } from './caretNavigation';
-import { isFreshLocalSyncTimestamp, type LoadedPage } from './pageCopies';
+import type { LoadedPage } from './pageCopies';
 import { PageEditor, type PageEditorHost } from './pageEditor';
 import { PageSaving, type PageSavingOptions, storedBlockIds } from './pageSaving';
 

@@ -7,15 +7,6 @@ export interface LoadedPage extends PageRecord {
   _routeRequestStartedAt?: number;
 }
 
-/** Stamps of the page's own clock stay below this; a wall-clock time is far above it and counts as missing. */
-const LATEST_PAGE_CLOCK = 10 ** 12;
-
-/** Whether a local change was made at or after the moment a request for the page started. */
-export function isFreshLocalSyncTimestamp(stamp: unknown, requestStartedAt?: unknown): boolean {
-  if (typeof stamp !== 'number' || !Number.isFinite(stamp) || stamp <= 0 || stamp >= LATEST_PAGE_CLOCK) return false;
-  return typeof requestStartedAt !== 'number' || !Number.isFinite(requestStartedAt) || stamp >= requestStartedAt;
-}
-
 const hasContent = (page: PageRecord) => !isBlockContentEmpty(prepareBlocks(page.content));
 
 /** Which copy of the page the editor works on: the address decides, then what the copies hold. */

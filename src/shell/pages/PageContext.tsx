@@ -1,4 +1,5 @@
 import { createContext, type ReactNode, use, useCallback, useMemo, useRef, useState } from 'react';
+import { stampLocalEdit } from '../../data/localStamps';
 import type { PageRecord } from '../../data/records';
 import type { EditorCommands, EditorPageContext } from '../../editor';
 
@@ -28,7 +29,7 @@ export function PageContextProvider({ page, onPageUpdate, children }: PageContex
     (change) => {
       const next = typeof change === 'function' ? change(latest.current) : change;
       if (!next) return;
-      const stamped = { ...next, _localSyncTimestamp: Date.now() };
+      const stamped = stampLocalEdit(next);
       latest.current = stamped;
       onPageUpdate(stamped);
     },

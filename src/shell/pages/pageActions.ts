@@ -32,10 +32,9 @@ export function openPage(pageId: string): void {
 
 let openedId: string | null = null;
 
-/** Listed pages come without text, so a copy that brings some says more, also when that text is empty. */
+/** A page with its text was loaded to be opened, and is right also when that text is empty. Listed pages lack theirs. */
 function pickCopy(held: PageRecord | null, page: PageRecord): PageRecord {
-  if (!held) return page;
-  return 'content' in page && !('content' in held) ? page : pickNewerPageVersion(held, page);
+  return held && !('content' in page) ? pickNewerPageVersion(held, page) : page;
 }
 
 /** Makes a page the open one; a copy of it that holds more than the given one stays. */

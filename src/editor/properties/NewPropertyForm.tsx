@@ -1,0 +1,70 @@
+import { type FormEvent, useState } from 'react';
+import { errorText } from '../../core/errorText';
+import { Button } from '../../kit/Button';
+import { Input } from '../../kit/Input';
+import { Select } from '../../kit/Select';
+import styles from './RowProperties.module.css';
+
+const TYPES = [
+  ['text', 'Text'],
+  ['number', 'Number'],
+  ['select', 'Select'],
+  ['status', 'Status'],
+  ['multi_select', 'Multi-select'],
+  ['checkbox', 'Checkbox'],
+  ['button', 'Button'],
+  ['unique_id', 'Unique ID'],
+  ['place', 'Place'],
+  ['date', 'Date'],
+].map(([value = '', label]) => ({ value, label }));
+
+interface NewPropertyFormProps {
+  onCreate: (name: string, type: string) => Promise<void>;
+  onCancel: () => void;
+}
+
+/** Adds a property to the database of the row, and so to all its rows. */
+export function NewPropertyForm({ onCreate, onCancel }: NewPropertyFormProps) {
+  const [name, setName] = useState('');
+  const [type, setType] = useState('text');
+  const [isSaving, setSaving] = useState(false);
+  const [error, setError] = useState('');
+
+  const create = async (event: FormEvent) => {
+    event.preventDefault();
+    if (isSaving || name.trim() === '') return;
+    setSaving(true);
+    setError('');
+    try {
+      await onCreate(name, type);
+    } catch (failure) {
+      setError(errorText(failure, 'The property could not be created. Try again.'));
+      setSaving(false);
+    }
+  };
+
+  return (
+    <form className={styles.form} aria-label="Add database row property form" onSubmit={create}>
+      <Input
+        aria-label="Property name"
+        placeholder="Property name"
+        autoFocus
+        value={name}
+        onChange={(event) => setName(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key !== 'Escape') return;
+          event.stopPropagation();
+          onCancel();
+        }}
+      />
+      <Select aria-label="Property type" options={TYPES} value={type} onValueChange={setType} />
+      <Button type="submit" size="sm" disabled={isSaving || name.trim() === ''}>
+        Create property
+      </Button>
+      <Button variant="ghost" size="sm" onClick={onCancel}>
+        Cancel
+      </Button>
+      {error && <p role="alert">{error}</p>}
+    </form>
+  );
+}

@@ -1,0 +1,130 @@
+import { Pencil, Trash2 } from 'lucide-react';
+import { type ComponentProps, useState } from 'react';
+import { errorText } from '../../core/errorText';
+import { useNotification } from '../../core/notices/NotificationProvider';
+import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../database/engine/types';
+import { DatabaseTableCell } from '../../database/views';
+import { cx } from '../../kit/cx';
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../kit/DropdownMenu';
+import styles from './RowProperties.module.css';
+import { configureRowProperty, deleteRowProperty, renameRowProperty } from './rowSchemaActions';
+
+type CellProps = ComponentProps<typeof DatabaseTableCell>;
+
+interface PropertyLineProps {
+  property: SchemaProperty;
+  row: DatabaseRow;
+  databaseId: string;
+  isLocked: boolean;
+  isEditing: boolean;
+  handlers: Partial<CellProps>;
+  save: (property: SchemaProperty, value: PropertyValue) => Promise<boolean>;
+  commentCount: number;
+  onOpenComments: NonNullable<CellProps['onOpenCellComments']>;
+}
+
+/** One property of the row: its name, and its value in the same editor as in a table. */
+export function PropertyLine({
+  property,
+  row,
+  databaseId,
+  isLocked,
+  isEditing,
+  handlers,
+  save,
+  commentCount,
+  onOpenComments,
+}: PropertyLineProps) {
+  const { showNotification } = useNotification();
+  const [isRenaming, setRenaming] = useState(false);
+  const name = property.property_name || property.property_id;
+
+  const attempt = async (work: () => Promise<void>, failure: string) => {
+    try {
+      await work();
+    } catch (error) {
+      showNotification({ message: errorText(error, failure) });
+    }
+  };
+
+  return (
+    <div className={cx('database-row-property-item', styles.line)}>
+      <dt className={cx('database-row-property-label', styles.label)}>
+        {isRenaming ? (
+          <RenameField
+            name={name}
+            onDone={(next) => {
+              setRenaming(false);
+              if (next && next !== name) {
+                void attempt(() => renameRowProperty(databaseId, property, next), 'The property could not be renamed.');
+              }
+            }}
+          />
+        ) : (
+          <DropdownMenu>
+            <DropdownMenuTrigger
+              className={styles.name}
+              title={name}
+              disabled={isLocked || property.row_local_fallback}
+            >
+              {name}
+            </DropdownMenuTrigger>
+            <DropdownMenuContent>
+              <DropdownMenuItem aria-label={`Rename ${name} property`} onClick={() => setRenaming(true)}>
+                <Pencil aria-hidden /> Rename
+              </DropdownMenuItem>
+              <DropdownMenuItem
+                aria-label={`Delete ${name} property`}
+                onClick={() =>
+                  attempt(
+                    () => deleteRowProperty(databaseId, property.property_id),
+                    'The property could not be deleted.',
+                  )
+                }
+              >
+                <Trash2 aria-hidden /> Delete property
+              </DropdownMenuItem>
+            </DropdownMenuContent>
+          </DropdownMenu>
+        )}
+      </dt>
+      <dd className={cx('database-row-property-value notion-db-cell', styles.value)} inert={isLocked}>
+        <DatabaseTableCell
+          {...handlers}
+          row={row}
+          property={property}
+          isEditing={isEditing}
+          databaseId={databaseId}
+          onUpdateCell={(_rowId, _propertyId, value) => save(property, value)}
+          onPropertyConfigUpdate={(_propertyId, config) => configureRowProperty(databaseId, property, config)}
+          commentCount={commentCount}
+          onOpenCellComments={onOpenComments}
+        />
+      </dd>
+    </div>
+  );
+}
+
+function RenameField({ name, onDone }: { name: string; onDone: (name: string | null) => void }) {
+  const [text, setText] = useState(name);
+  return (
+    <input
+      className={styles.rename}
+      aria-label="Rename property"
+      // biome-ignore lint/a11y/noAutofocus: it takes the place of the name that is to be changed
+      autoFocus
+      value={text}
+      onFocus={(event) => event.target.select()}
+      onChange={(event) => setText(event.target.value)}
+      onBlur={() => onDone(text.trim())}
+      onKeyDown={(event) => {
+        if (event.nativeEvent.isComposing) return;
+        if (event.key === 'Enter') event.currentTarget.blur();
+        else if (event.key === 'Escape') {
+          event.stopPropagation();
+          onDone(null);
+        }
+      }}
+    />
+  );
+}

@@ -1,0 +1,148 @@
+import { ChevronRight, Plus } from 'lucide-react';
+import { useEffect, useId, useState } from 'react';
+import { logger } from '../../core/logger';
+import { CommentService } from '../../data/CommentService';
+import { CommentThread } from '../../data/CommentThread';
+import { buildCellCommentBlockId, countUnresolvedBlockComments } from '../../database/engine/cellState';
+import { getFallbackProperties } from '../../database/engine/panel';
+import type { SchemaProperty } from '../../database/engine/types';
+import { cx } from '../../kit/cx';
+import type { EditorPageContext, PageChrome } from '../page/notionPageProps';
+import { NewPropertyForm } from './NewPropertyForm';
+import { PropertyLine } from './PropertyLine';
+import styles from './RowProperties.module.css';
+import { createRowProperty } from './rowSchemaActions';
+import { getDefaultRowPropertyValue } from './rowValues';
+import { useCellEdit } from './useCellEdit';
+import { useRowValues } from './useRowValues';
+
+interface RowPropertiesProps {
+  chrome: PageChrome;
+  databaseId: string;
+  /** Null until it is known. */
+  schema: readonly SchemaProperty[] | null;
+  setPage: EditorPageContext['setPage'];
+}
+
+interface OpenComments {
+  blockId: string;
+  pageId: string;
+  label: string;
+}
+
+/** How many open comments each value of a row has, by the id of its thread. */
+function useCommentCounts(rowId: string) {
+  const [counts, setCounts] = useState<Readonly<Record<string, number>>>({});
+  useEffect(() => {
+    let isCurrent = true;
+    CommentService.getPageComments(rowId).then(
+      (found) => {
+        const entries = Object.entries(found).map(([id, comments]) => [id, countUnresolvedBlockComments(comments)]);
+        if (isCurrent) setCounts(Object.fromEntries(entries));
+      },
+      (error: unknown) => logger.warn('[NotionPage] Failed to load database row property comment counts:', error),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [rowId]);
+  return { counts, setCount: (id: string, count: number) => setCounts((before) => ({ ...before, [id]: count })) };
+}
+
+/** What a database keeps of a row, above the text of the row's page. */
+export function RowProperties({ chrome, databaseId, schema, setPage }: RowPropertiesProps) {
+  const { page, showPropertiesPanel: isOpen, onTogglePropertiesPanel, isLocked } = chrome;
+  const contentId = useId();
+  const { row, save } = useRowValues(chrome, setPage);
+  const edit = useCellEdit(save);
+  const { counts, setCount } = useCommentCounts(page.id);
+  const [comments, setComments] = useState<OpenComments | null>(null);
+  const [isAdding, setAdding] = useState(false);
+
+  const properties = [...(schema ?? []), ...(schema ? getFallbackProperties(row, schema) : [])]
+    .filter((property) => property.property_type !== 'title')
+    .sort((a, b) => a.property_position - b.property_position);
+
+  const add = async (name: string, type: string) => {
+    const property = await createRowProperty(databaseId, name, type);
+    await save(property, getDefaultRowPropertyValue(property.property_type, property.property_config));
+    setAdding(false);
+  };
+
+  const countOf = ({ property_id: propertyId }: SchemaProperty) =>
+    counts[buildCellCommentBlockId({ databaseId, rowId: page.id, propertyId })] ?? 0;
+
+  return (
+    <section
+      className={cx('database-row-properties-panel', isOpen ? 'is-expanded' : 'is-collapsed', styles.panel)}
+      aria-label="Database row properties"
+    >
+      <button
+        type="button"
+        className={cx('database-row-properties-toggle', styles.toggle)}
+        aria-expanded={isOpen}
+        aria-controls={contentId}
+        onClick={() => onTogglePropertiesPanel?.()}
+      >
+        <ChevronRight aria-hidden />
+        Properties
+        {!isOpen && properties.length > 0 && <span className={styles.count}>{properties.length}</span>}
+      </button>
+      {isOpen && (
+        <div id={contentId}>
+          {schema === null ? (
+            <p className={styles.loading} role="status">
+              Loading properties...
+            </p>
+          ) : (
+            <dl className={cx('database-row-properties-list notion-db-table-wrap-cells', styles.list)}>
+              {properties.map((property) => (
+                <PropertyLine
+                  key={property.property_id}
+                  property={property}
+                  row={row}
+                  databaseId={databaseId}
+                  isLocked={isLocked}
+                  isEditing={edit.editedId === property.property_id}
+                  handlers={edit.handlersFor(property)}
+                  save={save}
+                  commentCount={countOf(property)}
+                  onOpenComments={setComments}
+                />
+              ))}
+            </dl>
+          )}
+          {isAdding ? (
+            <NewPropertyForm onCreate={add} onCancel={() => setAdding(false)} />
+          ) : (
+            !isLocked && (
+              <button
+                type="button"
+                className={styles.add}
+                aria-label="Add database row property"
+                onClick={() => setAdding(true)}
+              >
+                <Plus aria-hidden /> Add property
+              </button>
+            )
+          )}
+          {comments && (
+            <aside
+              className={cx('database-row-property-comments-panel', styles.comments)}
+              aria-label={`${comments.label} comments`}
+            >
+              <CommentThread
+                isOpen
+                blockId={comments.blockId}
+                pageId={comments.pageId}
+                contextLabel={comments.label}
+                onClose={() => setComments(null)}
+                onCommentCountChange={(count) => setCount(comments.blockId, count)}
+              />
+            </aside>
+          )}
+        </div>
+      )}
+    </section>
+  );
+}

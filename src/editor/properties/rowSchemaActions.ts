@@ -1,0 +1,62 @@
+import { PageService } from '../../data/PageService';
+import type { JsonRecord } from '../../data/records';
+import { getDefaultButtonConfig } from '../../database/engine/buttons';
+import { dispatchRowSyncEvent } from '../../database/engine/rowSync';
+import { getDefaultUniqueIdConfig } from '../../database/engine/rows';
+import type { PropertyType, SchemaProperty } from '../../database/engine/types';
+import { getDefaultPlaceConfig } from '../../database/engine/values';
+
+const FIRST_CONFIGS = new Map<PropertyType, () => object>([
+  ['select', () => ({ options: [] })],
+  ['status', () => ({ options: [] })],
+  ['multi_select', () => ({ options: [] })],
+  ['button', getDefaultButtonConfig],
+  ['unique_id', getDefaultUniqueIdConfig],
+  ['place', getDefaultPlaceConfig],
+]);
+
+/* Changes of a database's properties from the page of one of its rows. Every view of the database on screen follows. */
+
+export async function createRowProperty(databaseId: string, name: string, type: PropertyType): Promise<SchemaProperty> {
+  const draft = { name: name.trim(), type, config: { ...FIRST_CONFIGS.get(type)?.() } };
+  const saved = await PageService.createDatabaseProperty(databaseId, draft);
+  const property: SchemaProperty = {
+    database_id: databaseId,
+    property_id: saved.property_id,
+    property_name: saved.name,
+    property_type: saved.type,
+    property_config: saved.config,
+    property_position: saved.position ?? Number.MAX_SAFE_INTEGER,
+  };
+  dispatchRowSyncEvent({ type: 'schema-property-added', databaseId, property });
+  return property;
+}
+
+const definitionOf = ({ property_name, property_type, property_config }: SchemaProperty) => ({
+  name: property_name,
+  type: property_type,
+  config: property_config,
+});
+
+export async function renameRowProperty(databaseId: string, property: SchemaProperty, name: string): Promise<void> {
+  const propertyId = property.property_id;
+  const draft = { ...definitionOf(property), name: name.trim() };
+  const saved = await PageService.updateDatabaseProperty(databaseId, propertyId, draft);
+  dispatchRowSyncEvent({ type: 'schema-property-renamed', databaseId, propertyId, propertyName: saved.name });
+}
+
+export async function configureRowProperty(
+  databaseId: string,
+  property: SchemaProperty,
+  config: JsonRecord,
+): Promise<void> {
+  const propertyId = property.property_id;
+  const draft = { ...definitionOf(property), config };
+  const saved = await PageService.updateDatabaseProperty(databaseId, propertyId, draft);
+  dispatchRowSyncEvent({ type: 'schema-property-updated', databaseId, propertyId, config: saved.config });
+}
+
+export async function deleteRowProperty(databaseId: string, propertyId: string): Promise<void> {
+  await PageService.deleteDatabaseProperty(databaseId, propertyId);
+  dispatchRowSyncEvent({ type: 'schema-property-deleted', databaseId, propertyId });
+}

@@ -1,0 +1,93 @@
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { logger } from '../../core/logger';
+import { asRecord } from '../../data/jsonRecord';
+import { PageService } from '../../data/PageService';
+import type { JsonRecord } from '../../data/records';
+import { hasDateReminder, TaskReminderService } from '../../data/TaskReminderService';
+import { mergeRowMetadata } from '../../database/engine/panel';
+import { dispatchRowPropertiesUpdated } from '../../database/engine/rowSync';
+import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../database/engine/types';
+import { getRawPropertyValue } from '../../database/engine/values';
+import type { EditorPageContext, PageChrome } from '../page/notionPageProps';
+import { toStoredRowValue } from './rowValues';
+
+/** What comes back of earlier saves for so long does not replace what was entered since. */
+const HOLD_MS = 3000;
+
+/** Keeps a date's reminders in step with it: also when it had some and has none any more. */
+async function syncReminder(row: DatabaseRow, property: SchemaProperty, before: PropertyValue, value: PropertyValue) {
+  if (property.property_type !== 'date') return;
+  if (![before, value].some((date) => hasDateReminder(property, date ?? ''))) return;
+  try {
+    const rowProperties = row.properties;
+    await TaskReminderService.syncDatePropertyReminder({ targetBlockId: row.id, property, value, rowProperties });
+  } catch (error) {
+    logger.error('[NotionPage] Failed to sync row date reminder:', error);
+  }
+}
+
+interface RowValues {
+  /** The row as the cells of its database read it. */
+  row: DatabaseRow;
+  /** True once the value is on its way; a place is stored by then. */
+  save: (property: SchemaProperty, value: PropertyValue) => Promise<boolean>;
+}
+
+/** The values of a row whose page is open. A change shows at once, here and in the tables that show the row. */
+export function useRowValues(chrome: PageChrome, setPage: EditorPageContext['setPage']): RowValues {
+  const { page } = chrome;
+  const [entered, setEntered] = useState<JsonRecord>({});
+  const row = useMemo<DatabaseRow>(() => {
+    const whole = mergeRowMetadata<DatabaseRow>(page);
+    return { ...whole, properties: { ...whole.properties, ...entered } };
+  }, [page, entered]);
+
+  const latest = useRef({ chrome, setPage, row });
+  useEffect(() => {
+    latest.current = { chrome, setPage, row };
+  });
+  const release = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(release.current), []);
+
+  const save = useMemo(() => {
+    const show = (propertyId: string, value: PropertyValue) => {
+      const { chrome: open, setPage: change } = latest.current;
+      const own = { [propertyId]: value };
+      setEntered((before) => ({ ...before, ...own }));
+      clearTimeout(release.current);
+      release.current = setTimeout(() => setEntered({}), HOLD_MS);
+      change((current) => {
+        if (current?.id !== open.page.id) return current;
+        const metadata = asRecord(current.metadata);
+        return {
+          ...current,
+          properties: { ...current.properties, ...own },
+          metadata: propertyId in metadata ? { ...metadata, ...own } : metadata,
+        };
+      });
+      dispatchRowPropertiesUpdated(open.rowDatabaseId, open.page.id, own);
+    };
+
+    return async (property: SchemaProperty, edited: PropertyValue): Promise<boolean> => {
+      const { chrome: open, row: shown } = latest.current;
+      const propertyId = property.property_id;
+      const before = getRawPropertyValue(shown, property);
+      const value = toStoredRowValue(property, before, edited);
+      const changes = { properties: { [propertyId]: value } };
+      if (property.property_type === 'place') {
+        // Its dialog stays open until the place is stored.
+        const saved = await PageService.updatePage(open.page.id, changes);
+        if (saved?.id !== open.page.id) return false;
+        show(propertyId, value);
+        return true;
+      }
+      show(propertyId, value);
+      open.queuePageUpdate(changes);
+      void open.flushQueue();
+      void syncReminder(shown, property, before, value);
+      return true;
+    };
+  }, []);
+
+  return { row, save };
+}

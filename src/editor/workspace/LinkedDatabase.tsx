@@ -1,0 +1,45 @@
+import { useEffect, useState } from 'react';
+import { BackendClient } from '../../core/backend/BackendClient';
+import type { BlockRecord, EditorBlock } from '../../data/records';
+import { LoadingSpinner } from '../../kit/LoadingSpinner';
+import { type BlockSlotProps, useEditor } from '../page/EditorContext';
+import { PageDatabase } from './PageDatabase';
+
+type Found = { of: string; database: EditorBlock | null };
+
+/** A database that lives elsewhere, shown in this page. */
+export function LinkedDatabase({ data, isActive, userId }: BlockSlotProps) {
+  const { openRow } = useEditor();
+  const databaseId = data.database_id ?? '';
+  const [found, setFound] = useState<Found | null>(null);
+  useEffect(() => {
+    if (!databaseId) return;
+    let isCurrent = true;
+    const show = (row: BlockRecord | null) => {
+      if (!isCurrent) return;
+      const { id = '', properties = {} } = row ?? {};
+      setFound({ of: databaseId, database: row && { id, type: 'database', properties } });
+    };
+    const row = BackendClient.from<BlockRecord>('blocks').select('*').eq('id', databaseId).eq('type', 'database');
+    row.single().then(
+      ({ data: read }) => show(read),
+      () => show(null),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [databaseId]);
+
+  if (databaseId && found?.of !== databaseId) return <LoadingSpinner />;
+  if (!found?.database) return <div className="notion-unsupported">Database not found</div>;
+  return (
+    <PageDatabase
+      data={found.database}
+      onChange={() => {}}
+      isActive={isActive}
+      userId={userId}
+      parentPageTitle=""
+      onRowClick={openRow}
+    />
+  );
+}

@@ -1,0 +1,177 @@
+import { lazy, Suspense, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useParams } from 'react-router';
+import { useNotification } from '../../core/notices/NotificationProvider';
+import { usePageMetadata } from '../../core/pageMetadata';
+import type { PageRecord } from '../../data/records';
+import { extractTitle } from '../../data/titles';
+import { Button } from '../../kit/Button';
+import { NotionPage } from '../page/NotionPage';
+import type { EditorPageContext, NotionPageProps } from '../page/notionPageProps';
+import { PageOutline } from './PageOutline';
+import { rememberPageAccount } from './pageAccountMap';
+import { pageSlots } from './pageSlots';
+import { RowPeek } from './RowPeek';
+import { hydrateRoutePage, isWholePage, type PageCache, rememberCachedPage, takeCachedPage } from './routePages';
+import { usePageLoad } from './usePageLoad';
+import { useRowOpening } from './useRowOpening';
+import { WorkspaceMessage } from './WorkspaceMessage';
+
+const PageAccess = lazy(async () => ({ default: (await import('./PageAccess')).PageAccess }));
+
+export interface NotionWorkspaceProps {
+  userId: string;
+  /** The signed-in account, remembered for the pages that it opened. */
+  accountId: string | null;
+  /** The page that the workspace holds as the open one. It may be another page, or lack its text. */
+  selectedPage: PageRecord | null;
+  /** Makes a loaded page the open one. */
+  onPageSelect: (page: PageRecord) => void;
+  /** Takes over what was changed in a page. */
+  onPageUpdate: (page: PageRecord) => void;
+  /** Loads the workspace's list of pages again. */
+  onRetryPages: () => Promise<void>;
+  pageContext: EditorPageContext;
+  /** Where there is no room beside a page, rows open as pages. */
+  isPhone: boolean;
+}
+
+/** The page that the address names, with the row that is open beside it. */
+export function NotionWorkspace(props: NotionWorkspaceProps) {
+  const { pageId } = useParams();
+  const { userId, isPhone, onPageUpdate } = props;
+  const [recentPages] = useState<PageCache>(() => new Map());
+  const [showsProperties, setShowsProperties] = useState(true);
+  const { showNotification } = useNotification();
+  const { peek, openedRow, openRow, openAsPage, closePeek } = useRowOpening(isPhone);
+  const toggleProperties = useCallback(() => setShowsProperties((shown) => !shown), []);
+  const shared: SharedPageProps = {
+    userId,
+    showNotification,
+    onPageSelect: openAsPage,
+    showPropertiesPanel: showsProperties,
+    onTogglePropertiesPanel: toggleProperties,
+  };
+  const titleOf = (id: string) => {
+    const { id: openedId, title, properties } = openedRow.current ?? {};
+    return openedId === id ? extractTitle({ title, properties }) : '';
+  };
+
+  return (
+    <div className="notion-workspace">
+      {pageId ? (
+        <RoutePage
+          key={pageId}
+          {...props}
+          pageId={pageId}
+          recentPages={recentPages}
+          knownTitle={titleOf(pageId)}
+          editorProps={shared}
+          onDatabaseRowOpen={openRow}
+        />
+      ) : (
+        <WorkspaceMessage title="No pages found. Create your first page from the sidebar!" />
+      )}
+      {peek && (
+        <RowPeek
+          key={peek.rowId}
+          peek={peek}
+          title={titleOf(peek.rowId)}
+          editorProps={shared}
+          onPageUpdate={onPageUpdate}
+          onOpenAsPage={(page) => openAsPage(page ? { ...page } : { id: peek.rowId })}
+          onClose={closePeek}
+        />
+      )}
+    </div>
+  );
+}
+
+/** What every editor on this screen gets. */
+export type SharedPageProps = Pick<
+  NotionPageProps,
+  'userId' | 'showNotification' | 'onPageSelect' | 'showPropertiesPanel' | 'onTogglePropertiesPanel'
+>;
+
+interface RoutePageProps extends NotionWorkspaceProps {
+  pageId: string;
+  recentPages: PageCache;
+  knownTitle: string;
+  editorProps: SharedPageProps;
+  onDatabaseRowOpen: NotionPageProps['onDatabaseRowOpen'];
+}
+
+/** One page for as long as the address names it: another page gets another one, so that nothing late can reach it. */
+function RoutePage({
+  pageId,
+  accountId,
+  selectedPage,
+  onPageSelect,
+  onPageUpdate,
+  onRetryPages,
+  pageContext,
+  recentPages,
+  knownTitle,
+  editorProps,
+  onDatabaseRowOpen,
+}: RoutePageProps) {
+  const [recent] = useState(() => takeCachedPage(recentPages, pageId));
+  const held = selectedPage?.id === pageId ? selectedPage : null;
+  const latest = useRef<PageRecord | null>(null);
+
+  const { state, retry } = usePageLoad(pageId, (loaded, requestStartedAt) => {
+    rememberPageAccount(pageId, accountId);
+    onPageSelect(hydrateRoutePage(latest.current, loaded, Date.now(), requestStartedAt));
+  });
+
+  const page = useMemo(() => {
+    if (held && isWholePage(held)) return held;
+    // Seen a moment ago: shown at once, until the loaded page takes its place.
+    return recent && (state === 'loading' || state === 'failed') ? { ...recent, ...held } : null;
+  }, [held, recent, state]);
+  latest.current = page;
+  useEffect(() => {
+    if (page) rememberCachedPage(recentPages, page);
+  }, [page, recentPages]);
+
+  const title = extractTitle(held) || knownTitle;
+  usePageMetadata({ title: page || title ? extractTitle(page) || title || 'Untitled' : undefined });
+  const { setPage } = pageContext;
+  const slots = useMemo(() => pageSlots({ setPage }), [setPage]);
+
+  if (page && state !== 'refused') {
+    return (
+      <NotionPage
+        {...editorProps}
+        page={page}
+        addressPageId={pageId}
+        pageContext={pageContext}
+        onSaveSuccess={(saved) => {
+          rememberCachedPage(recentPages, saved);
+          onPageUpdate(saved);
+        }}
+        onDatabaseRowOpen={onDatabaseRowOpen}
+        slots={slots}
+      />
+    );
+  }
+  if (state === 'loading') return <PageOutline title={title} isFullWidth={held?.type === 'database'} />;
+  if (state === 'refused') {
+    return (
+      <Suspense fallback={<PageOutline title="" />}>
+        <PageAccess pageId={pageId} />
+      </Suspense>
+    );
+  }
+  if (state === 'failed') {
+    const retryAll = async () => {
+      await onRetryPages().catch(() => {});
+      retry();
+    };
+    return (
+      <WorkspaceMessage role="alert" title="Could not load your pages" text="Check your connection and try again.">
+        <Button onClick={retryAll}>Retry loading pages</Button>
+      </WorkspaceMessage>
+    );
+  }
+  return <WorkspaceMessage title="No pages found. Create your first page from the sidebar!" />;
+}

@@ -1,0 +1,135 @@
+import { useEffect, useRef, useState } from 'react';
+import {
+  AccountAvatar,
+  type AccountEntry,
+  buildAccountList,
+  getAccountDisplayName,
+  getAccountEmailLabel,
+} from '../../components/NavigationHeader';
+import { useAuth } from '../../core/auth/useAuth';
+import { errorText } from '../../core/errorText';
+import { logger } from '../../core/logger';
+import { useNotification } from '../../core/notices/NotificationProvider';
+import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../kit/Dialog';
+import styles from './PageAccess.module.css';
+import { resolvePageAccountAccess } from './pageAccounts';
+import { WorkspaceMessage } from './WorkspaceMessage';
+
+const SWITCH_FAILED = 'Unable to switch accounts for this page.';
+
+/** Accounts to continue with, one button each. */
+function AccountButtons({
+  accounts,
+  verb,
+  disabled,
+  onChoose,
+}: {
+  accounts: readonly AccountEntry[];
+  verb: string;
+  disabled: boolean;
+  onChoose: (account: AccountEntry) => void;
+}) {
+  return (
+    <ul className={styles.accounts}>
+      {accounts.map((account) => (
+        <li key={account.accountId}>
+          <button
+            type="button"
+            aria-label={`${verb} ${getAccountDisplayName(account)}, ${getAccountEmailLabel(account)}`}
+            disabled={disabled}
+            onClick={() => onChoose(account)}
+          >
+            <AccountAvatar account={account} />
+            <span>
+              <strong>{getAccountDisplayName(account)}</strong>
+              {getAccountEmailLabel(account)}
+            </span>
+          </button>
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+/** Looks for a saved account that can open a page which the current one cannot. */
+export function PageAccess({ pageId }: { pageId: string }) {
+  const { user, getRememberedAccounts, switchToAccount, reauthenticateAccount } = useAuth();
+  const { showNotification } = useNotification();
+  const [others, setOthers] = useState<readonly AccountEntry[]>([]);
+  const [choices, setChoices] = useState<readonly AccountEntry[]>([]);
+  const [isChecking, setChecking] = useState(true);
+  const [isSwitching, setSwitching] = useState(false);
+
+  /** On success the application starts anew at this address, as the other account. */
+  const switchTo = async ({ accountId, user: { email } }: AccountEntry, isChosen: boolean) => {
+    setSwitching(true);
+    try {
+      await switchToAccount(accountId, email || undefined);
+      setChoices([]);
+    } catch (error) {
+      const message = errorText(error, SWITCH_FAILED);
+      const isExpired = isChosen && message.toLowerCase().includes('session expired');
+      if (!isExpired) showNotification({ message });
+      else {
+        await reauthenticateAccount(accountId, email || undefined).catch((failure: unknown) =>
+          showNotification({ message: errorText(failure, SWITCH_FAILED) }),
+        );
+      }
+    }
+    setSwitching(false);
+  };
+
+  const latest = useRef({ user, switchTo, getRememberedAccounts });
+  latest.current = { user, switchTo, getRememberedAccounts };
+  useEffect(() => {
+    let isCurrent = true;
+    const find = async () => {
+      const { user: current, getRememberedAccounts: list } = latest.current;
+      const saved = buildAccountList(current, await list()).filter((account) => !account.isCurrent);
+      if (!isCurrent || saved.length === 0) return;
+      setOthers(saved);
+      const access = await resolvePageAccountAccess(pageId);
+      if (!isCurrent) return;
+      if (access.status === 'choose') setChoices(access.accounts);
+      if (access.status === 'switch') await latest.current.switchTo(access.account, false);
+    };
+    find()
+      .catch((error: unknown) => logger.warn('[NotionWorkspace] The saved accounts could not be asked:', error))
+      .finally(() => isCurrent && setChecking(false));
+    return () => {
+      isCurrent = false;
+    };
+  }, [pageId]);
+
+  if (isChecking) {
+    return (
+      <WorkspaceMessage
+        role="status"
+        title="Checking account access..."
+        text="Finding the saved account that can open this page."
+      />
+    );
+  }
+  const choose = (account: AccountEntry) => void switchTo(account, true);
+  return (
+    <>
+      <WorkspaceMessage
+        role="alert"
+        className="page-access-denied-state"
+        title="This page is not available in your saved accounts"
+        text="Try switching to another account, or sign in with the account that owns this page."
+      >
+        <AccountButtons accounts={others} verb="Try" disabled={isSwitching} onChoose={choose} />
+      </WorkspaceMessage>
+      <Dialog open={choices.length > 0} onOpenChange={(isOpen) => !isOpen && setChoices([])}>
+        <DialogContent>
+          <DialogTitle>Choose an account</DialogTitle>
+          <DialogDescription>
+            More than one saved account can open this page. Pick the account you want to use.
+          </DialogDescription>
+          <AccountButtons accounts={choices} verb="Use" disabled={isSwitching} onChoose={choose} />
+        </DialogContent>
+      </Dialog>
+    </>
+  );
+}

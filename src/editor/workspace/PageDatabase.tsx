@@ -1,0 +1,50 @@
+import { memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import { asRecord } from '../../data/jsonRecord';
+import type { EditorBlock } from '../../data/records';
+import { NotionDatabase } from '../../database/controls';
+import { toRichText } from '../../database/engine/text';
+import { replaceBlock } from '../model/blockTree';
+import { type DatabaseSlotProps, useEditor } from '../page/EditorContext';
+import styles from './PageDatabase.module.css';
+
+const NEAR = { rootMargin: '800px' };
+
+/** Draws something expensive once somebody comes near it. */
+function WhenNear({ children }: { children: ReactNode }) {
+  const place = useRef<HTMLDivElement>(null);
+  const [isNear, setNear] = useState(false);
+  useEffect(() => {
+    if (isNear || !place.current) return;
+    const observer = new IntersectionObserver((entries) => {
+      if (entries.some((entry) => entry.isIntersecting)) setNear(true);
+    }, NEAR);
+    observer.observe(place.current);
+    return () => observer.disconnect();
+  }, [isNear]);
+  return isNear ? children : <div ref={place} className={styles.place} />;
+}
+
+/** A database in a page, or the database that is the page. */
+export const PageDatabase = memo(function PageDatabase(props: DatabaseSlotProps) {
+  const { data, isActive, userId, parentPageTitle, onRowClick } = props;
+  const { editor, page } = useEditor();
+  const isPage = page()?.id === data.id;
+  const shown = useMemo(
+    () =>
+      isPage ? { ...data, properties: { ...asRecord(data.properties), title: toRichText(parentPageTitle) } } : data,
+    [data, isPage, parentPageTitle],
+  );
+  // It has saved its changes itself: the page only takes note of them.
+  const onChange = (block: EditorBlock) => editor.store.setBlocks(replaceBlock(editor.blocks, block.id, block));
+  const database = (
+    <NotionDatabase
+      data={shown}
+      onChange={onChange}
+      isActive={isActive}
+      userId={userId}
+      parentPageTitle={isPage ? '' : parentPageTitle}
+      onRowClick={(event, row, options) => onRowClick(event, { ...row }, { ...options })}
+    />
+  );
+  return isPage ? database : <WhenNear>{database}</WhenNear>;
+});

@@ -1,0 +1,116 @@
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { isUntitledTitle } from '../../data/titles';
+import { cx } from '../../kit/cx';
+import type { PageChrome } from '../page/notionPageProps';
+import styles from './PageHeader.module.css';
+import { PageIconView } from './PageIconView';
+
+interface PageHeaderProps {
+  chrome: PageChrome;
+  onTitleChange?: (title: string) => void;
+  /** Shown below the title. */
+  children?: ReactNode;
+}
+
+/** The name of a page above its text, with its icon and description. */
+export function PageHeader({ chrome, onTitleChange = chrome.changeTitle, children }: PageHeaderProps) {
+  const { icon, title, description, isLocked } = chrome;
+  return (
+    <header className={cx('page-header-container', styles.header)}>
+      {icon && <PageIconView icon={icon} />}
+      <Title chrome={chrome} title={isUntitledTitle(title) ? '' : title} onChange={onTitleChange} />
+      {children && <div className="page-header-metadata-slot">{children}</div>}
+      {(description || !isLocked) && (
+        <Description
+          key={description}
+          description={description}
+          isLocked={isLocked}
+          onSave={chrome.changeDescription}
+        />
+      )}
+    </header>
+  );
+}
+
+function Title({ chrome, title, onChange }: { chrome: PageChrome; title: string; onChange: (title: string) => void }) {
+  const field = useRef<HTMLTextAreaElement>(null);
+  const isNew = useRef(title === '' && !chrome.hasContent && !chrome.isLocked);
+  useEffect(() => {
+    if (isNew.current) setTimeout(() => field.current?.focus({ preventScroll: true }));
+    isNew.current = false;
+  }, []);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    chrome.focusFirstBlock();
+  };
+  return (
+    // The copy of the title behind the field makes it as high as its lines.
+    <h1 className={styles.title} data-text={`${title || ' '}\n`}>
+      <textarea
+        ref={field}
+        className="page-title-editable"
+        aria-label="Page title"
+        placeholder="New Page"
+        rows={1}
+        readOnly={chrome.isLocked}
+        value={title}
+        onChange={(event) => onChange(event.target.value.replace(/\s*\n\s*/g, ' '))}
+        onKeyDown={onKeyDown}
+      />
+    </h1>
+  );
+}
+
+interface DescriptionProps {
+  description: string;
+  isLocked: boolean;
+  onSave: (description: string) => void;
+}
+
+function Description({ description, isLocked, onSave }: DescriptionProps) {
+  const [text, setText] = useState<string | null>(description || null);
+  const isDiscarded = useRef(false);
+  if (text === null) {
+    return (
+      <button
+        type="button"
+        className={cx('page-description-placeholder', styles.description, styles.placeholder)}
+        onClick={() => setText('')}
+      >
+        Add description
+      </button>
+    );
+  }
+
+  const leave = () => {
+    const next = isDiscarded.current ? description : text.trim();
+    isDiscarded.current = false;
+    if (next !== description.trim()) onSave(next);
+    setText(next || null);
+  };
+  const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
+    if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+    event.preventDefault();
+    isDiscarded.current = event.key === 'Escape';
+    event.currentTarget.blur();
+  };
+  return (
+    <div className={styles.description} data-text={`${text || ' '}\n`}>
+      <textarea
+        className="page-description-editable"
+        aria-label="Page description"
+        placeholder="Add description"
+        rows={1}
+        // biome-ignore lint/a11y/noAutofocus: it takes the place of the button that was just pressed
+        autoFocus={description === ''}
+        readOnly={isLocked}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        onBlur={leave}
+        onKeyDown={onKeyDown}
+      />
+    </div>
+  );
+}

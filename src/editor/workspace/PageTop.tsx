@@ -1,0 +1,33 @@
+import { getTitlePropertyId } from '../../database/engine/panel';
+import { dispatchRowPropertiesUpdated } from '../../database/engine/rowSync';
+import { toRichText } from '../../database/engine/text';
+import type { EditorPageContext, PageChrome } from '../page/notionPageProps';
+import { RowProperties } from '../properties/RowProperties';
+import { useRowSchema } from '../properties/useRowSchema';
+import { PageCover } from './PageCover';
+import { PageHeader } from './PageHeader';
+import { SaveStatus } from './SaveStatus';
+
+interface PageTopProps {
+  chrome: PageChrome;
+  setPage: EditorPageContext['setPage'];
+}
+
+/** What stands above the blocks of a page: its cover, its name, and what a database keeps of it. */
+export function PageTop({ chrome, setPage }: PageTopProps) {
+  const { page, rowDatabaseId, changeTitle } = chrome;
+  const schema = useRowSchema(rowDatabaseId);
+  const onTitleChange = (title: string) => {
+    changeTitle(title);
+    // Tables that show the row follow its name as it is typed.
+    dispatchRowPropertiesUpdated(rowDatabaseId, page.id, { [getTitlePropertyId(schema)]: toRichText(title) });
+  };
+  return (
+    <>
+      <SaveStatus />
+      <PageCover page={page} />
+      <PageHeader chrome={chrome} onTitleChange={onTitleChange} />
+      {rowDatabaseId && <RowProperties chrome={chrome} databaseId={rowDatabaseId} schema={schema} setPage={setPage} />}
+    </>
+  );
+}

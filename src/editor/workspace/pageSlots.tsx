@@ -1,0 +1,44 @@
+import { navigateInApp } from '../../core/links/openLink';
+import { MentionPopup } from '../../data/MentionPopup';
+import { SyncedBlock } from '../../data/SyncedBlock';
+import { buildPagePath } from '../../database/engine/links';
+import { createBlockOfType, isBlockLike } from '../model/blocks';
+import { replaceBlock } from '../model/blockTree';
+import type { EditorContextValue } from '../page/EditorContext';
+import type { EditorPageContext, PageSlots } from '../page/notionPageProps';
+import { LinkedDatabase } from './LinkedDatabase';
+import { PageDatabase } from './PageDatabase';
+import { PageTop } from './PageTop';
+
+/** Puts a new database in a block's place and opens it once it is stored. */
+async function createDatabasePage(blockId: string | null, { editor }: EditorContextValue): Promise<void> {
+  if (!blockId || !editor.mayEdit()) return;
+  const database = createBlockOfType('database');
+  const isStored = editor.prepareDatabase(database.id);
+  editor.change(replaceBlock(editor.blocks, blockId, database));
+  await isStored;
+  if (editor.store.hasBlock(database.id)) navigateInApp(buildPagePath(database.id));
+}
+
+const SLOTS: PageSlots = {
+  commands: { create_page: (blockId, context) => void createDatabasePage(blockId, context) },
+  renderDatabase: (props) => <PageDatabase {...props} />,
+  renderMentionMenu: (props) => <MentionPopup {...props} />,
+  renderBlock: {
+    database_embed: LinkedDatabase,
+    synced_block: ({ data, onChange, isActive, renderNestedBlocks }) => (
+      <SyncedBlock
+        data={data}
+        onChange={onChange}
+        isActive={isActive}
+        renderContent={(content) => renderNestedBlocks(content.filter(isBlockLike))}
+      />
+    ),
+  },
+};
+
+/** Everything that other areas draw and do inside a page. */
+export const pageSlots = ({ setPage }: Pick<EditorPageContext, 'setPage'>): PageSlots => ({
+  ...SLOTS,
+  renderTop: (chrome) => <PageTop chrome={chrome} setPage={setPage} />,
+});

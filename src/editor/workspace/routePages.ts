@@ -1,0 +1,37 @@
+import { isFreshLocalSyncTimestamp } from '../../data/localStamps';
+import type { PageRecord } from '../../data/records';
+import type { LoadedPage } from '../page/pageCopies';
+
+/** Pages shown a moment ago, the latest last, so that going back to one shows it at once. */
+export type PageCache = Map<string, PageRecord>;
+
+export const PAGE_CACHE_LIMIT = 8;
+
+export function rememberCachedPage(cache: PageCache, page: PageRecord, limit = PAGE_CACHE_LIMIT): void {
+  cache.delete(page.id);
+  cache.set(page.id, page);
+  for (const id of cache.keys()) {
+    if (cache.size <= limit) return;
+    cache.delete(id);
+  }
+}
+
+export function takeCachedPage(cache: PageCache, pageId: string): PageRecord | null {
+  const page = cache.get(pageId);
+  if (page) rememberCachedPage(cache, page);
+  return page ?? null;
+}
+
+/** Listed pages come without their text: they say what a page is called, and cannot be edited. */
+export const isWholePage = (page: PageRecord): boolean => 'content' in page || page.type === 'database';
+
+/** The copy to show when a page has been loaded: the shown one, if it was edited since the request started. */
+export function hydrateRoutePage(
+  shown: PageRecord | null,
+  loaded: PageRecord,
+  now: number,
+  requestStartedAt: number,
+): LoadedPage {
+  const isEdited = shown?.id === loaded.id && isFreshLocalSyncTimestamp(shown._localSyncTimestamp, requestStartedAt);
+  return isEdited ? shown : { ...loaded, _routeHydratedAt: now, _routeRequestStartedAt: requestStartedAt };
+}

@@ -1,0 +1,53 @@
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { ApiError } from '../../core/apiRequest';
+import { logger } from '../../core/logger';
+import { PageService } from '../../data/PageService';
+import type { PageRecord } from '../../data/records';
+
+export type PageLoadState = 'loading' | 'ready' | 'refused' | 'failed';
+
+export interface PageLoad {
+  state: PageLoadState;
+  retry: () => void;
+}
+
+/** Reads a page once, and again on request or when the network is back. Answers count only while it is still shown. */
+export function usePageLoad(pageId: string, onLoaded: (page: PageRecord, requestStartedAt: number) => void): PageLoad {
+  const [attempt, setAttempt] = useState(0);
+  const [state, setState] = useState<PageLoadState>('loading');
+  const retry = useCallback(() => setAttempt((count) => count + 1), []);
+  const latest = useRef(onLoaded);
+  useLayoutEffect(() => {
+    latest.current = onLoaded;
+  });
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt loads again
+  useEffect(() => {
+    let isCurrent = true;
+    const requestStartedAt = performance.now();
+    setState('loading');
+    PageService.getPage(pageId).then(
+      (page) => {
+        if (!isCurrent) return;
+        latest.current(page, requestStartedAt);
+        setState('ready');
+      },
+      (error: unknown) => {
+        if (!isCurrent) return;
+        logger.warn('[NotionWorkspace] A page could not be loaded:', pageId, error);
+        setState(error instanceof ApiError && [403, 404].includes(error.status) ? 'refused' : 'failed');
+      },
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [pageId, attempt]);
+
+  useEffect(() => {
+    if (state !== 'failed') return;
+    window.addEventListener('online', retry);
+    return () => window.removeEventListener('online', retry);
+  }, [state, retry]);
+
+  return { state, retry };
+}

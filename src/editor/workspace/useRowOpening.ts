@@ -1,0 +1,78 @@
+import { useCallback, useMemo, useRef } from 'react';
+import { useLocation, useNavigate } from 'react-router';
+import { BackendClient } from '../../core/backend/BackendClient';
+import { logger } from '../../core/logger';
+import { asRecord } from '../../data/jsonRecord';
+import { buildPagePath } from '../../database/engine/links';
+import { canOpenFullPage } from '../../database/engine/panel';
+import type { OpenedRow, RowOpener } from '../page/EditorContext';
+import { PEEK_MODES, readRowPeek, withRowPeek } from './rowPeekAddress';
+
+/** A row that somebody opens counts as touched. Nothing waits for it, and nothing fails with it. */
+export async function touchPageTimestamp(pageId: string): Promise<void> {
+  try {
+    const changes = { updated_at: new Date().toISOString() };
+    const { error } = await BackendClient.from('blocks').update(changes).eq('id', pageId);
+    if (error) throw error;
+  } catch (error) {
+    logger.warn('[NotionWorkspace] The time of a page could not be updated:', error);
+  }
+}
+
+/** Whether a person did it, not a program. */
+function isTrusted(event: unknown): boolean {
+  const { isTrusted: own, nativeEvent } = asRecord(event);
+  return own === true || asRecord(nativeEvent).isTrusted === true;
+}
+
+/**
+ * Opens database rows beside the page, over it, or as pages. Each has an address: a row beside the page is closed by
+ * going back, and is there again after a reload.
+ */
+export function useRowOpening(opensAsPages: boolean) {
+  const navigate = useNavigate();
+  const location = useLocation();
+  const peek = useMemo(() => readRowPeek(location.search), [location.search]);
+  const latest = useRef({ location, peek, opensAsPages });
+  latest.current = { location, peek, opensAsPages };
+  /** What the view knows of the row that was opened last: its name stands there before the page is loaded. */
+  const openedRow = useRef<OpenedRow | null>(null);
+
+  const openAsPage = useCallback(
+    (row: OpenedRow) => {
+      if (!row.id) return;
+      openedRow.current = row;
+      void touchPageTimestamp(row.id);
+      void navigate(buildPagePath(row.id));
+    },
+    [navigate],
+  );
+
+  const openRow = useCallback<RowOpener>(
+    (event, row, { openMode } = {}) => {
+      if (!row.id) return;
+      const { location: here, peek: shown, opensAsPages: isSmall } = latest.current;
+      const wanted = isSmall ? 'full_page' : openMode;
+      if (canOpenFullPage({ openMode: wanted, event: { isTrusted: isTrusted(event) } })) {
+        openAsPage(row);
+        return;
+      }
+      const mode = PEEK_MODES.find((known) => known === wanted) ?? 'side_peek';
+      openedRow.current = row;
+      void touchPageTimestamp(row.id);
+      // Rows looked at one after the other take each other's place: going back leads to the page alone.
+      const state = shown ? here.state : { isPeek: true };
+      void navigate({ search: withRowPeek(here.search, { rowId: row.id, mode }) }, { replace: shown !== null, state });
+    },
+    [navigate, openAsPage],
+  );
+
+  const closePeek = useCallback(() => {
+    const { location: here, peek: shown } = latest.current;
+    if (!shown) return;
+    if (asRecord(here.state).isPeek) void navigate(-1);
+    else void navigate({ search: withRowPeek(here.search, null) }, { replace: true });
+  }, [navigate]);
+
+  return { peek, openedRow, openRow, openAsPage, closePeek };
+}
