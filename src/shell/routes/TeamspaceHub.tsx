@@ -1,0 +1,92 @@
+import { useMemo } from 'react';
+import { Link } from 'react-router';
+import { useStore } from 'zustand';
+import { usePageMetadata } from '../../core/pageMetadata';
+import type { Teamspace } from '../../data/records';
+import { buildPagePath } from '../../database/engine/links';
+import { Button } from '../../kit/Button';
+import { createPageAt } from '../pages/pageActions';
+import { pageStore } from '../pages/pageStore';
+import { listSectionPages } from '../pages/pageTree';
+import { usePage } from '../pages/usePages';
+import { PageSymbol } from '../sidebar/PageSymbol';
+import styles from './TeamspaceHub.module.css';
+
+function PageCard({ pageId }: { pageId: string }) {
+  const page = usePage(pageId);
+  if (!page) return null;
+  const updatedAt = Date.parse(page.updated_at);
+  return (
+    <li>
+      <Link to={buildPagePath(pageId)} className={styles.card}>
+        <PageSymbol page={page} />
+        <span className={styles.text}>
+          <strong>{page.title || 'Untitled'}</strong>
+          <span>Updated {updatedAt ? new Date(updatedAt).toLocaleDateString() : 'recently'}</span>
+        </span>
+      </Link>
+    </li>
+  );
+}
+
+/** One teamspace at a glance: how much it holds, and all of its pages. */
+export function TeamspaceHub({ teamspace }: { teamspace: Teamspace }) {
+  const { id: teamspaceId, name, icon } = teamspace;
+  const arrangement = useStore(pageStore, (state) => state.arrangement);
+  const items = useMemo(
+    () => listSectionPages(arrangement, `ts-${teamspaceId}`).filter(({ type }) => type !== 'database_row'),
+    [arrangement, teamspaceId],
+  );
+  usePageMetadata({ title: name });
+
+  const databases = items.filter(({ type }) => type === 'database').length;
+  const counts = [
+    ['Total Documents', items.length],
+    ['Databases', databases],
+    ['Standard Pages', items.length - databases],
+  ] as const;
+  const create = () => createPageAt({ teamspaceId });
+
+  return (
+    <div className={styles.hub}>
+      <header className={styles.header}>
+        <span className={styles.badge} aria-hidden>
+          {icon || 'T'}
+        </span>
+        <div className={styles.name}>
+          <h1>{name}</h1>
+          <p>Teamspace Collaboration Hub & Documentation Workspace</p>
+        </div>
+        <Button onClick={create}>New Page in {name}</Button>
+      </header>
+      <dl className={styles.counts}>
+        {counts.map(([label, count]) => (
+          <div key={label}>
+            <dt>{label}</dt>
+            <dd>{count}</dd>
+          </div>
+        ))}
+      </dl>
+      <section aria-labelledby="teamspace-pages">
+        <div className={styles.heading}>
+          <h2 id="teamspace-pages">Pages & Resources</h2>
+          <span>{items.length} items</span>
+        </div>
+        {items.length > 0 ? (
+          <ul className={styles.grid}>
+            {items.map(({ id }) => (
+              <PageCard key={id} pageId={id} />
+            ))}
+          </ul>
+        ) : (
+          <div className={styles.empty}>
+            <p>No pages created in this teamspace yet.</p>
+            <Button variant="outline" onClick={create}>
+              Create first page
+            </Button>
+          </div>
+        )}
+      </section>
+    </div>
+  );
+}
