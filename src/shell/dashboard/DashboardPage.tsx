@@ -1,4 +1,4 @@
-import { Database, FileText, MoreHorizontal, Plus } from 'lucide-react';
+import { MoreHorizontal, Plus } from 'lucide-react';
 import { useState } from 'react';
 import { Link } from 'react-router';
 import { useAuth } from '../../core/auth/useAuth';
@@ -14,6 +14,7 @@ import { getLastOpenedAt } from '../pages/pageMarks';
 import { usePage, usePagesStatus, usePageTree } from '../pages/usePages';
 import { notify } from '../pages/workspaceNotices';
 import { refreshWorkspace } from '../pages/workspaceSync';
+import { PageSymbol } from '../sidebar/PageSymbol';
 import styles from './DashboardPage.module.css';
 import { relativeTime } from './relativeTime';
 
@@ -40,7 +41,7 @@ function RecentPage({ pageId }: { pageId: string }) {
   return (
     <li className={styles.item}>
       <Link to={buildPagePath(pageId)} className={styles.link}>
-        {isDatabase ? <Database aria-hidden /> : <FileText aria-hidden />}
+        <PageSymbol page={page} />
         <span className={styles.text}>
           <strong>{title}</strong>
           <span>

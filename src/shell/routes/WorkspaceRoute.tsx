@@ -1,18 +1,17 @@
 import { useParams, useSearchParams } from 'react-router';
 import { getAccountId } from '../../components/NavigationHeader';
 import { useAuth } from '../../core/auth/useAuth';
-import { usePageMetadata } from '../../core/pageMetadata';
 import type { PageRecord } from '../../data/records';
 import { NotionWorkspace } from '../../editor';
-import { Button } from '../../kit/Button';
+import { LoadingSpinner } from '../../kit/LoadingSpinner';
 import { useIsPhone } from '../frame/frameStore';
 import { usePageContext } from '../pages/PageContext';
-import { createPageAt, openPage, selectPage, updatePage } from '../pages/pageActions';
+import { selectPage, updatePage } from '../pages/pageActions';
 import { findPage } from '../pages/pageStore';
-import { usePage, usePageTree, useSelectedPage, useTeamspaces } from '../pages/usePages';
+import { usePagesStatus, useSelectedPage, useTeamspaces } from '../pages/usePages';
 import { refreshWorkspace } from '../pages/workspaceSync';
 import { EmptyState } from './EmptyState';
-import styles from './WorkspaceRoute.module.css';
+import { TeamspaceHub } from './TeamspaceHub';
 
 /** The editor with what the workspace holds of the open page. */
 function OpenPage() {
@@ -36,38 +35,11 @@ function updateHeldPage(page: PageRecord): void {
   if (findPage(page.id)) updatePage(page);
 }
 
-function TeamspacePage({ pageId }: { pageId: string }) {
-  const page: PageRecord | null = usePage(pageId);
-  return (
-    <li>
-      <Button variant="ghost" onClick={() => openPage(pageId)}>
-        {page?.title || 'Untitled'}
-      </Button>
-    </li>
-  );
-}
-
-/** The pages of one teamspace. */
 function Teamspace({ teamspaceId }: { teamspaceId: string }) {
   const teamspace = useTeamspaces().find(({ id }) => id === teamspaceId);
-  const { roots } = usePageTree(`ts-${teamspaceId}`, true);
-  usePageMetadata({ title: teamspace?.name });
-  if (!teamspace) return <EmptyState title="This teamspace is not available" />;
-  return (
-    <div className={styles.teamspace}>
-      <h1>{teamspace.name}</h1>
-      <Button onClick={() => createPageAt({ teamspaceId })}>New Page in {teamspace.name}</Button>
-      {roots.length === 0 ? (
-        <p>No pages created in this teamspace yet.</p>
-      ) : (
-        <ul>
-          {roots.map((id) => (
-            <TeamspacePage key={id} pageId={id} />
-          ))}
-        </ul>
-      )}
-    </div>
-  );
+  const { isLoading } = usePagesStatus();
+  if (teamspace) return <TeamspaceHub teamspace={teamspace} />;
+  return isLoading ? <LoadingSpinner /> : <EmptyState title="This teamspace is not available" />;
 }
 
 /** The workspace screen: the page of the address, or the teamspace that it asks for. */
