@@ -1,8 +1,10 @@
+import { dequal } from 'dequal';
 import type { JsonRecord } from '../../../core/json';
 import { logger } from '../../../core/logger';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
 import type { DatabaseService } from '../../../data/DatabaseService';
 import type { DatabaseOperations } from '../../../data/databaseOperations';
+import { getDefaultOptions } from '../../engine/options';
 import { isSystemProperty } from '../../engine/rows';
 import type { PropertyType, SchemaProperty } from '../../engine/types';
 import {
@@ -10,7 +12,9 @@ import {
   buildDuplicatePropertyDraft,
   buildPropertyUpdate,
   getAdjacentPropertyId,
+  getUniquePropertyName,
   getVisiblePropertyIds,
+  type PropertyDraft,
   removePropertyValues,
   reorderProperties,
   setAllPropertiesVisibility,
@@ -23,6 +27,19 @@ import type { SchemaStore } from '../session/schemaStore';
 import { currentViewOf, type ViewStore } from '../session/viewStore';
 import { inGroups } from './inGroups';
 import type { ViewPatches } from './viewPatches';
+
+/** A property under both sets of names that are read. */
+const withDraft = (property: SchemaProperty, { name, type, config }: PropertyDraft): SchemaProperty => ({
+  ...property,
+  name,
+  property_name: name,
+  type,
+  property_type: type,
+  config,
+  property_config: config,
+});
+
+const takesOptions = (type: PropertyType) => type === 'select' || type === 'multi_select' || type === 'status';
 
 /** Types whose settings have to be chosen before a property means anything. */
 const NEEDS_DIALOG = new Set<PropertyType>(['relation', 'rollup', 'formula']);
@@ -75,6 +92,27 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
       // The operation has told the user.
       logger.warn('[NotionDatabase] No property was added:', error);
       return undefined;
+    }
+  }
+
+  /** Shows a changed property at once and stores it. */
+  async function changeProperty(propertyId: string, changes: Partial<PropertyDraft>, failure: string): Promise<void> {
+    const before = schema.getState().byId.get(propertyId);
+    if (!before) return;
+    const put = (changed: SchemaProperty) =>
+      schema.setProperties(properties().map((held) => (held.property_id === propertyId ? changed : held)));
+    const draft = { ...buildPropertyUpdate(before, before.property_config), ...changes };
+    const shown = withDraft(before, draft);
+    put(shown);
+    // A further change may be on its way when the answer comes.
+    const isCurrent = () => schema.getState().byId.get(propertyId) === shown;
+    try {
+      const saved = await service.updateDatabaseProperty(databaseId, propertyId, draft);
+      if (isCurrent() && !dequal(withDraft(shown, saved), shown)) put(withDraft(shown, saved));
+    } catch (error) {
+      logger.error(failure, error);
+      if (isCurrent()) put(before);
+      notify({ message: failure, type: 'error' });
     }
   }
 
@@ -155,36 +193,26 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
       }
     },
 
-    async updatePropertyConfig(propertyId, config) {
-      const property = schema.getState().byId.get(propertyId);
-      if (!property) return;
-      const put = (changes: Partial<SchemaProperty>) =>
-        schema.setProperties(
-          properties().map((held) => (held.property_id === propertyId ? { ...held, ...changes } : held)),
-        );
-      put({ config, property_config: config });
-      try {
-        const saved = await service.updateDatabaseProperty(
-          databaseId,
-          propertyId,
-          buildPropertyUpdate(property, config),
-        );
-        // A further change may be on its way already.
-        if (schema.getState().byId.get(propertyId)?.property_config !== config) return;
-        put({
-          name: saved.name,
-          property_name: saved.name,
-          type: saved.type,
-          property_type: saved.type,
-          config: saved.config,
-          property_config: saved.config,
-        });
-      } catch (error) {
-        logger.error('Failed to update property options:', error);
-        put({ config: property.config, property_config: property.property_config });
-        notify({ message: 'Failed to update property options', type: 'error' });
-      }
-    },
+    updatePropertyConfig: (propertyId, config) =>
+      changeProperty(propertyId, { config }, 'Failed to update property options'),
+    renameProperty: ({ property_id }, name) =>
+      changeProperty(
+        property_id,
+        {
+          name: getUniquePropertyName(
+            name.trim() || 'Property',
+            properties().filter((other) => other.property_id !== property_id),
+          ),
+        },
+        'Failed to rename property',
+      ),
+    // The rows keep their values; each type reads them in its own way.
+    changePropertyType: ({ property_id, property_config }, type) =>
+      changeProperty(
+        property_id,
+        { type, config: { ...(takesOptions(type) && { options: getDefaultOptions(type) }), ...property_config } },
+        'Failed to change property type',
+      ),
 
     async reorderSchemaProperties(movedId, targetId) {
       const before = properties();

@@ -107,6 +107,7 @@ function PropertiesButton() {
           visiblePropertyIds={getVisiblePropertyIds(properties, view)}
           onClose={actions.closePanels}
           onToggleProperty={actions.toggleProperty}
+          onRenameProperty={actions.renameProperty}
           onDuplicateProperty={actions.duplicateProperty}
           onDeleteProperty={actions.deleteProperty}
           onMoveProperty={actions.moveProperty}

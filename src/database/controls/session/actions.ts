@@ -59,6 +59,9 @@ export interface PropertyActions {
   duplicateProperty(property: SchemaProperty): Promise<void>;
   deleteProperty(property: SchemaProperty): Promise<void>;
   updatePropertyConfig(propertyId: string, config: JsonRecord): Promise<void>;
+  /** A name that is taken gets a number. */
+  renameProperty(property: SchemaProperty, name: string): Promise<void>;
+  changePropertyType(property: SchemaProperty, type: PropertyType): Promise<void>;
   reorderSchemaProperties(movedId: string, targetId: string): Promise<void>;
   moveProperty(propertyId: string, direction: 'up' | 'down'): Promise<void>;
   toggleProperty(propertyId: string): Promise<void>;

@@ -7,6 +7,7 @@ import { extractTextFromRichText } from '../../engine/text';
 import { DatabaseTableCell } from '../../views';
 import type { CellInputEvent } from '../../views/table/cellProps';
 import { isCell } from '../session/editStore';
+import { titlePropertyOf } from '../session/schemaStore';
 import { useDatabaseSession } from '../session/session';
 import { cellValue } from './cellValue';
 import { RowGutter } from './RowGutter';
@@ -24,6 +25,9 @@ export const TableCell = memo(function TableCell({ rowId, propertyId, isTitle = 
   const { rows, schema, edit, comments, actions, databaseId, editInputRef } = useDatabaseSession();
   const property = useStore(schema, (state) => state.byId.get(propertyId));
   useStore(rows, (state) => cellValue(state.rows.get(rowId), property));
+  // Its labels and tooltips say which row it belongs to.
+  const titleProperty = useStore(schema, (state) => titlePropertyOf(state.properties));
+  useStore(rows, (state) => cellValue(state.rows.get(rowId), titleProperty));
   const mark = useStore(rows, (state) => state.edits.get(rowId)?.[propertyId]);
   const isEditing = useStore(edit, (state) => isCell(state.cell, rowId, propertyId));
   const commentCount = useStore(

@@ -34,7 +34,15 @@ function SelectAll() {
   );
 }
 
-const HeaderCell = memo(function HeaderCell({ propertyId, isTitle }: { propertyId: string; isTitle: boolean }) {
+interface HeaderCellProps {
+  propertyId: string;
+  isTitle: boolean;
+  /** The columns that this one can change places with. */
+  leftId?: string;
+  rightId?: string;
+}
+
+const HeaderCell = memo(function HeaderCell({ propertyId, isTitle, leftId, rightId }: HeaderCellProps) {
   const { schema, panels, actions, views } = useDatabaseSession();
   const property = useStore(schema, (state) => state.byId.get(propertyId));
   const isMenuOpen = useStore(panels, (state) => state.columnMenuId === propertyId);
@@ -74,7 +82,12 @@ const HeaderCell = memo(function HeaderCell({ propertyId, isTitle }: { propertyI
         {isMenuOpen && (
           <ColumnHeaderMenu
             property={property}
+            leftId={leftId}
+            rightId={rightId}
             onSort={actions.sortByColumn}
+            onRenameProperty={actions.renameProperty}
+            onChangeType={actions.changePropertyType}
+            onMoveProperty={actions.reorderSchemaProperties}
             onHideProperty={({ property_id }) => void actions.toggleProperty(property_id)}
             onDuplicateProperty={actions.duplicateProperty}
             onDeleteProperty={actions.deleteProperty}
@@ -128,7 +141,13 @@ export const TableHeader = memo(function TableHeader({ columnIds }: { columnIds:
     <thead>
       <tr>
         {columnIds.map((id, index) => (
-          <HeaderCell key={id} propertyId={id} isTitle={index === 0} />
+          <HeaderCell
+            key={id}
+            propertyId={id}
+            isTitle={index === 0}
+            leftId={index > 1 ? columnIds[index - 1] : undefined}
+            rightId={columnIds[index + 1]}
+          />
         ))}
         <AddPropertyCell />
       </tr>
