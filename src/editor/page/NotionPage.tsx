@@ -225,8 +225,11 @@ function OpenNotionPage(props: OpenNotionPageProps) {
       queuePageUpdate: saving.queuePageUpdate.bind(saving),
       flushQueue: () => queueRef.current.flushQueue(),
       focusFirstBlock: () => {
-        const first = editor.blocks[0];
-        if (first) editor.focusBlock(first.id);
+        // After the key that asked for it has done its work: an Enter must not go on into the text.
+        setTimeout(() => {
+          const first = editor.blocks[0];
+          if (first) editor.focusBlock(first.id);
+        });
       },
     };
   }, [editor, saving, services]);

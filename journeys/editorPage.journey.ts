@@ -1,0 +1,184 @@
+import type { Locator, Page } from '@playwright/test';
+import type { BlockRecord, EditorBlock, PageRecord } from '../src/data/records';
+import { expect, type Person, test } from './fixtures';
+
+/* Writing in the real workspace, and what is stored of it. */
+
+interface StoredBlock {
+  type: string;
+  text: string;
+}
+
+const textOf = (block: EditorBlock) => (block.children ?? []).map((run) => ('text' in run ? run.text : '')).join('');
+
+async function storedBlocks(person: Person, pageId: string): Promise<StoredBlock[]> {
+  const { content } = await person.api<PageRecord>(`/v1/pages/${pageId}`);
+  const blocks: EditorBlock[] = typeof content === 'string' ? JSON.parse(content) : content;
+  return blocks.map((block) => ({ type: block.type, text: textOf(block) }));
+}
+
+async function storedRows(person: Person, pageId: string): Promise<string[]> {
+  const { children = [] } = await person.api<PageRecord>(`/v1/pages/${pageId}?include=children`);
+  return children.map((row: BlockRecord) => row.id);
+}
+
+async function newPage(person: Person, title: string, blocks?: EditorBlock[]): Promise<string> {
+  const content = blocks && JSON.stringify(blocks);
+  const { id } = await person.api<PageRecord>('/v1/pages', { title, type: 'page', ...(content && { content }) });
+  return id;
+}
+
+const blockAt = (page: Page, index: number): Locator => page.locator('[data-block-id]').nth(index);
+
+const shownBlocks = (page: Page) =>
+  page.locator('[data-block-id]').evaluateAll((blocks) =>
+    blocks.map((block) => ({
+      type: block.getAttribute('data-block-type') ?? '',
+      text: (block.querySelector('.rich-text-editor, [data-rich-text-display]')?.textContent ?? '').replaceAll(
+        '\uFEFF',
+        '',
+      ),
+    })),
+  );
+
+const paragraph = (id: string, text: string): EditorBlock => ({ id, type: 'paragraph', children: [{ text }] });
+
+test('write and return: the page is as it was left', async ({ page, person }) => {
+  const pageId = await newPage(person, 'Untitled');
+  await page.goto(`/files/editor/${pageId}`);
+  await page.getByLabel('Page title').fill('Harvest');
+  await page.getByLabel('Page title').press('Enter');
+  await page.keyboard.type('Apples are ');
+  await page.keyboard.press('Control+b');
+  await page.keyboard.type('ripe');
+  await page.keyboard.press('Control+b');
+  await page.keyboard.type(' now');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Pears follow');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('/h2');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Cellar');
+  const written = [
+    { type: 'paragraph', text: 'Apples are ripe now' },
+    { type: 'paragraph', text: 'Pears follow' },
+    { type: 'heading-2', text: 'Cellar' },
+  ];
+  await expect.poll(() => storedBlocks(person, pageId)).toEqual(written);
+  await page.reload();
+  await expect(page.getByRole('heading', { name: 'Cellar' })).toBeVisible();
+  expect(await shownBlocks(page)).toEqual(written);
+  await expect(page.locator('strong')).toHaveText('ripe');
+  await expect(page.getByLabel('Page title')).toHaveValue('Harvest');
+  // The first paragraph came with the page; the editor made the others.
+  expect(await storedRows(person, pageId)).toHaveLength(2);
+});
+
+test('structure and undo: rows and order follow every change', async ({ page, person }) => {
+  const pageId = await newPage(person, 'Steps', [
+    paragraph(crypto.randomUUID(), 'onetwo'),
+    { ...paragraph(crypto.randomUUID(), 'item'), type: 'bulleted-list' },
+    paragraph(crypto.randomUUID(), 'last'),
+  ]);
+  await page.goto(`/files/editor/${pageId}`);
+  await blockAt(page, 0).locator('[data-rich-text-display]').click();
+  await page.keyboard.press('Home');
+  for (let step = 0; step < 3; step += 1) await page.keyboard.press('ArrowRight');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Tab');
+  const texts = async () => (await shownBlocks(page)).map(({ text }) => text);
+  expect(await texts()).toEqual(['one', 'two', 'item', 'last']);
+
+  await blockAt(page, 3).hover();
+  await blockAt(page, 3).getByRole('button', { name: 'Open block actions' }).focus();
+  for (const key of ['Space', 'ArrowUp', 'ArrowUp', 'ArrowUp', 'Space']) await page.keyboard.press(key);
+  expect(await texts()).toEqual(['last', 'one', 'two', 'item']);
+  for (let step = 0; step < 3; step += 1) await page.keyboard.press('Control+z');
+  expect(await texts()).toEqual(['onetwo', 'item', 'last']);
+  for (let step = 0; step < 3; step += 1) await page.keyboard.press('Control+Shift+z');
+  await expect
+    .poll(async () => (await storedBlocks(person, pageId)).map(({ text }) => text))
+    .toEqual(['last', 'one', 'two', 'item']);
+  await expect.poll(() => storedRows(person, pageId)).toHaveLength(1);
+  await page.reload();
+  await expect(page.getByText('onetwo')).toHaveCount(0);
+  await expect.poll(texts).toEqual(['last', 'one', 'two', 'item']);
+});
+
+test('many blocks at once: copied to another page, coloured, deleted', async ({ page, person, context }) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  const blocks = ['a', 'b', 'c', 'd', 'e'].map((text) => paragraph(crypto.randomUUID(), text));
+  blocks[1] = { ...paragraph(crypto.randomUUID(), ''), children: [{ text: 'b', italic: true }] };
+  const [from, to] = [await newPage(person, 'From', blocks), await newPage(person, 'To')];
+  const select = async (first: number, last: number) => {
+    const [start, end] = [await blockAt(page, first).boundingBox(), await blockAt(page, last).boundingBox()];
+    if (!start || !end) throw new Error('The blocks are not on screen.');
+    await page.mouse.move(start.x + 4, start.y + 10);
+    await page.mouse.down();
+    await page.mouse.move(end.x + 8, end.y + 10, { steps: 4 });
+    await page.mouse.up();
+  };
+  await page.goto(`/files/editor/${from}`);
+  await blockAt(page, 4).waitFor();
+  await select(0, 3);
+  await expect(page.getByText('4 blocks selected')).toBeVisible();
+  await page.keyboard.press('Control+c');
+  await expect(page.getByText('4 blocks copied')).toBeVisible();
+  await page.getByRole('button', { name: 'Color selected blocks' }).click();
+  await page.getByRole('button', { name: 'Teal background color' }).click();
+  await page.keyboard.press('Escape');
+  await select(2, 3);
+  await page.keyboard.press('Delete');
+  await expect.poll(async () => (await storedBlocks(person, from)).map(({ text }) => text).join('')).toBe('abe');
+  expect((await person.api<PageRecord>(`/v1/pages/${from}`)).content).toContain('"teal"');
+
+  await page.goto(`/files/editor/${to}`);
+  await blockAt(page, 0).locator('[data-rich-text-display]').click();
+  await page.keyboard.press('Control+v');
+  await expect.poll(async () => (await storedBlocks(person, to)).map(({ text }) => text).join('')).toBe('abcd');
+  await expect(page.locator('em')).toHaveText('b');
+  const { content } = await person.api<PageRecord>(`/v1/pages/${to}`);
+  expect(blocks.some(({ id }) => String(content).includes(id))).toBe(false);
+});
+
+test('a long page and a bad network: nothing is lost and nothing moves', async ({ page, person, context }) => {
+  test.slow();
+  const blocks = Array.from({ length: 2000 }, (_, at) =>
+    paragraph(crypto.randomUUID(), `Line ${at} of a long page that holds more text than anybody will read twice.`),
+  );
+  const pageId = await newPage(person, 'Long', blocks);
+  await page.goto(`/files/editor/${pageId}`);
+  const line = (at: number) => page.locator(`[data-block-id="${blocks[at]?.id}"]`);
+  await line(1000).waitFor();
+  await line(1000).locator('[data-rich-text-display]').click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' Typed.');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Inserted.');
+  await line(1002).hover();
+  await line(1002).getByRole('button', { name: 'Open block actions' }).click();
+  await page.getByRole('menuitem', { name: 'Move up' }).click();
+  await line(1003).hover();
+  await line(1003).getByRole('button', { name: 'Open block actions' }).click();
+  await page.getByRole('menuitem', { name: 'Delete block' }).click();
+
+  await context.setOffline(true);
+  await line(1004).locator('[data-rich-text-display], .rich-text-editor').click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' Offline.');
+  await page.getByRole('link', { name: 'Dashboard' }).click();
+  await page.waitForTimeout(2000);
+  await context.setOffline(false);
+
+  const middle = async () => (await storedBlocks(person, pageId)).slice(999, 1005).map(({ text }) => text);
+  const whole = (at: number, more = '') => `${textOf(blocks[at] as EditorBlock)}${more}`;
+  const expected = [
+    ...[whole(999), whole(1000, ' Typed.'), 'Inserted.', whole(1002), whole(1001), whole(1004, ' Offline.')],
+  ];
+  await expect.poll(middle, { timeout: 40_000 }).toEqual(expected);
+  expect(await storedBlocks(person, pageId)).toHaveLength(2000);
+  await page.goto(`/files/editor/${pageId}`);
+  await expect(line(1004)).toContainText('Offline.');
+  await expect(page.getByText('Inserted.')).toHaveCount(1);
+});
