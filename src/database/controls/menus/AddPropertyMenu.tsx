@@ -1,6 +1,7 @@
 import type { RefObject } from 'react';
 import { SUGGESTED_PROPERTIES } from '../../engine/presentation';
 import type { PropertyType } from '../../engine/types';
+import { PropertyTypeIcon } from '../properties';
 import { FloatingMenu } from './FloatingMenu';
 import { MenuItem } from './MenuItem';
 import styles from './menus.module.css';
@@ -32,11 +33,11 @@ export function AddPropertyMenu({ showPropertyMenu, addProperty, onClose, anchor
       <div className={styles.heading}>Property Types</div>
       <TypeItems role="button" endsWithDivider onChoose={({ type }) => addProperty(type)} />
       <div className={styles.heading}>Popular Properties</div>
-      {SUGGESTED_PROPERTIES.map(({ name, type, icon }) => (
+      {SUGGESTED_PROPERTIES.map(({ name, type }) => (
         <MenuItem
           key={name}
           role="button"
-          icon={icon}
+          icon={<PropertyTypeIcon type={type} />}
           title={`Add ${name} (${type})`}
           onClick={() => addProperty(type, name)}
         >

@@ -1,8 +1,8 @@
+import { ArrowDown, ArrowLeft, ArrowRight, ArrowUp, Copy, EyeOff, PenLine, Settings2, Trash2 } from 'lucide-react';
 import { useRef, useState } from 'react';
-import { getPropertyHeaderIcon } from '../../engine/presentation';
 import { isSystemProperty } from '../../engine/rows';
 import type { PropertyType, SchemaProperty, SortDirection } from '../../engine/types';
-import { canChangeType, InlineRename } from '../properties';
+import { canChangeType, InlineRename, PropertyTypeIcon } from '../properties';
 import { FloatingMenu } from './FloatingMenu';
 import { MenuDivider, MenuItem } from './MenuItem';
 import styles from './menus.module.css';
@@ -37,7 +37,7 @@ export function ColumnHeaderMenu(props: ColumnHeaderMenuProps) {
 
   const name = property.property_name || property.name || 'Property';
   const isTitle = property.property_type === 'title';
-  const icon = getPropertyHeaderIcon(property.property_type);
+  const icon = <PropertyTypeIcon type={property.property_type} />;
   const run = (action: ((property: SchemaProperty) => unknown) | undefined) => () => {
     void action?.(property);
     onClose();
@@ -89,7 +89,11 @@ export function ColumnHeaderMenu(props: ColumnHeaderMenuProps) {
               )}
             </div>
             {props.onRenameProperty && (
-              <MenuItem icon="✎" aria-label={`Rename ${name} property`} onClick={() => setRenaming(true)}>
+              <MenuItem
+                icon={<PenLine size={14} />}
+                aria-label={`Rename ${name} property`}
+                onClick={() => setRenaming(true)}
+              >
                 Rename
               </MenuItem>
             )}
@@ -104,20 +108,24 @@ export function ColumnHeaderMenu(props: ColumnHeaderMenuProps) {
               </MenuItem>
             )}
             {props.onEditProperty && (
-              <MenuItem icon="✎" aria-label={`Edit ${name} property`} onClick={run(props.onEditProperty)}>
+              <MenuItem
+                icon={<Settings2 size={14} />}
+                aria-label={`Edit ${name} property`}
+                onClick={run(props.onEditProperty)}
+              >
                 Edit property
               </MenuItem>
             )}
             {(props.onRenameProperty || props.onChangeType) && <MenuDivider />}
             <MenuItem
-              icon="↑"
+              icon={<ArrowUp size={14} />}
               aria-label={`Sort ${name} ascending`}
               onClick={run((sorted) => props.onSort(sorted, 'asc'))}
             >
               Sort ascending
             </MenuItem>
             <MenuItem
-              icon="↓"
+              icon={<ArrowDown size={14} />}
               aria-label={`Sort ${name} descending`}
               onClick={run((sorted) => props.onSort(sorted, 'desc'))}
             >
@@ -127,8 +135,8 @@ export function ColumnHeaderMenu(props: ColumnHeaderMenuProps) {
             {props.onMoveProperty &&
               (
                 [
-                  ['left', '←', props.leftId],
-                  ['right', '→', props.rightId],
+                  ['left', <ArrowLeft key="left" size={14} />, props.leftId],
+                  ['right', <ArrowRight key="right" size={14} />, props.rightId],
                 ] as const
               ).map(([side, arrow, targetId]) => (
                 <MenuItem
@@ -141,11 +149,15 @@ export function ColumnHeaderMenu(props: ColumnHeaderMenuProps) {
                   Move {side}
                 </MenuItem>
               ))}
-            <MenuItem icon="⌁" aria-label={`Hide ${name} property in this view`} onClick={run(props.onHideProperty)}>
+            <MenuItem
+              icon={<EyeOff size={14} />}
+              aria-label={`Hide ${name} property in this view`}
+              onClick={run(props.onHideProperty)}
+            >
               Hide in view
             </MenuItem>
             <MenuItem
-              icon="⧉"
+              icon={<Copy size={14} />}
               aria-label={`Duplicate ${name} property`}
               disabled={isTitle}
               onClick={run(props.onDuplicateProperty)}
@@ -154,7 +166,7 @@ export function ColumnHeaderMenu(props: ColumnHeaderMenuProps) {
             </MenuItem>
             <MenuDivider />
             <MenuItem
-              icon="×"
+              icon={<Trash2 size={14} />}
               isDangerous
               aria-label={`Delete ${name} property`}
               disabled={isTitle || isSystemProperty(property)}

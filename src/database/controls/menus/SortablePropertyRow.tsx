@@ -2,9 +2,8 @@ import { useSortable } from '@dnd-kit/react/sortable';
 import { Ellipsis, GripVertical } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { Checkbox, cx } from '../../../kit';
-import { getPropertyHeaderIcon } from '../../engine/presentation';
 import type { SchemaProperty } from '../../engine/types';
-import { InlineRename } from '../properties';
+import { InlineRename, PropertyTypeIcon } from '../properties';
 import styles from './menus.module.css';
 import type { PropertyListActions } from './PropertiesPanel';
 import { PropertyActionMenu } from './PropertyActionMenu';
@@ -52,7 +51,7 @@ export function SortablePropertyRow({
         onCheckedChange={() => void actions.onToggleProperty(id)}
       />
       <span className={styles.icon} aria-hidden>
-        {getPropertyHeaderIcon(property.property_type)}
+        <PropertyTypeIcon type={property.property_type} />
       </span>
       {isRenaming ? (
         <InlineRename

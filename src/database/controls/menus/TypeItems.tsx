@@ -1,5 +1,6 @@
 import { Fragment } from 'react';
 import { getPropertyTypeGroups, type PropertyTypeItem } from '../../engine/presentation';
+import { PropertyTypeIcon } from '../properties';
 import { MenuDivider, MenuItem } from './MenuItem';
 
 interface TypeItemsProps {
@@ -21,7 +22,7 @@ export function TypeItems({ onChoose, groups, selected, endsWithDivider = false,
       {group.items.map((item) => (
         <MenuItem
           key={item.type}
-          icon={item.icon}
+          icon={<PropertyTypeIcon type={item.type} />}
           role={role}
           aria-checked={role === 'menuitemradio' ? item.type === selected : undefined}
           onClick={() => onChoose(item)}

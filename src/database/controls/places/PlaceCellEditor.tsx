@@ -55,6 +55,7 @@ export function PlaceCellEditor({ value, config, label = 'Place', onSave, focusR
         }}
         type="button"
         className={cx('place-cell database-place-trigger', styles.trigger, !text && styles.empty)}
+        data-quiet={text ? undefined : ''}
         aria-haspopup="dialog"
         aria-label={`Edit ${label}`}
         title={text || 'Empty'}
@@ -64,7 +65,7 @@ export function PlaceCellEditor({ value, config, label = 'Place', onSave, focusR
           setDraft(normalizePlaceValue(value));
         }}
       >
-        {text || 'Empty'}
+        <span className={styles.text}>{text || 'Empty'}</span>
       </button>
       {draft !== null && (
         <ModalDialog label={`Edit ${label}`} className={styles.dialog} onCancel={close}>

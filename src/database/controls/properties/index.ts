@@ -1,7 +1,8 @@
+export { canChangeType } from './canChangeType';
 export { DraftField, wholeNumberWithin } from './DraftField';
 export { InlineRename } from './InlineRename';
 export { focusNeighbour, isTouchFirst, isTypedKey, leavesByTab, tabStopsOf } from './keys';
 export { ModalDialog } from './ModalDialog';
 export { Pressable } from './Pressable';
-export { canChangeType, configForType, getDefaultPropertyConfig } from './propertyDefaults';
+export { PropertyTypeIcon } from './PropertyTypeIcon';
 export { useOrderedList } from './useOrderedList';

@@ -37,7 +37,9 @@ function CellOfType(props: CellProps) {
   switch (type) {
     case 'checkbox':
       return (
-        <Checkbox aria-label={label} checked={Boolean(value)} onCheckedChange={(isTicked) => void save(isTicked)} />
+        <span className={styles.box}>
+          <Checkbox aria-label={label} checked={Boolean(value)} onCheckedChange={(isTicked) => void save(isTicked)} />
+        </span>
       );
     case 'button':
       return <ButtonCell {...props} />;
@@ -73,7 +75,11 @@ function CellOfType(props: CellProps) {
         />
       );
     case 'people':
-      return <PeoplePicker label={label} value={value} onUpdate={save} />;
+      return (
+        <div>
+          <PeoplePicker label={label} value={value} onUpdate={save} />
+        </div>
+      );
     case 'created_by':
     case 'last_edited_by':
       return <AuthorCell {...props} />;

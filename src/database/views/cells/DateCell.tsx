@@ -17,8 +17,10 @@ export function DateCell(props: CellProps) {
   const reminder = reminderTextOf(value, config);
   const title = `${text || EMPTY}${reminder && ` · Remind ${reminder.toLowerCase()}`}`;
   return (
-    <RestingCell {...props} title={title} className={text ? undefined : styles.empty}>
-      <span className={styles.dateText}>{text || EMPTY}</span>
+    <RestingCell {...props} title={title}>
+      <span className={styles.line} data-quiet={text ? undefined : ''}>
+        {text || EMPTY}
+      </span>
       <ReminderMark text={reminder} />
     </RestingCell>
   );
@@ -51,7 +53,7 @@ function DateField({
   };
 
   return (
-    <div ref={box} className={styles.dateField}>
+    <div ref={box}>
       <DatabaseDateEditor
         value={date}
         config={dateConfigOf(property)}

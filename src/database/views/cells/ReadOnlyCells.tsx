@@ -22,17 +22,24 @@ export const isReadOnlyKind = (type: string): type is ReadOnlyKind => Object.has
 export function ReadOnlyCell({ kind, value }: CellProps & { kind: ReadOnlyKind }) {
   const text = READERS[kind](value);
   return (
-    <span className={text ? styles.readOnly : styles.empty} title={text || EMPTY}>
-      {text || EMPTY}
+    <span title={text || EMPTY}>
+      <span className={styles.line} data-quiet={text ? undefined : ''}>
+        {text || EMPTY}
+      </span>
     </span>
   );
 }
 
 export function AuthorCell({ value }: CellProps) {
-  if (!value) return <span className={styles.empty}>{EMPTY}</span>;
   return (
-    <span className={valueStyles.person}>
-      <UserDisplay userId={String(value)} />
+    <span>
+      {value ? (
+        <span className={valueStyles.person}>
+          <UserDisplay userId={String(value)} />
+        </span>
+      ) : (
+        <span data-quiet>{EMPTY}</span>
+      )}
     </span>
   );
 }

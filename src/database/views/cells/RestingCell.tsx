@@ -25,11 +25,12 @@ export function RestingCell({ row, property, label, onCellClick, name, title, cl
     <Pressable
       label={name ?? `Edit ${label}`}
       title={title ?? (children ? undefined : EMPTY)}
-      className={cx(styles.resting, !children && styles.empty, className)}
+      className={cx(styles.resting, className)}
       onPress={edit}
       onKeyDown={onKeyDown}
     >
-      {children || EMPTY}
+      {typeof children === 'string' && children ? <span className={styles.line}>{children}</span> : children}
+      {!children && <span data-quiet>{EMPTY}</span>}
     </Pressable>
   );
 }

@@ -22,11 +22,13 @@ export function TextCell(props: CellProps) {
   if (props.isEditing || !textHasLink(text)) return <LiveText {...props} text={text} />;
   return (
     <RestingCell {...props} title={text}>
-      <LinkifiedText
-        value={text}
-        linkClassName="notion-cell-link"
-        onLinkClick={(event, href) => void openLink(href, { event })}
-      />
+      <span className={styles.line}>
+        <LinkifiedText
+          value={text}
+          linkClassName="notion-cell-link"
+          onLinkClick={(event, href) => void openLink(href, { event })}
+        />
+      </span>
     </RestingCell>
   );
 }
@@ -35,7 +37,7 @@ function LiveText({ text, ...props }: CellProps & { text: string }) {
   const { inputProps, shownText } = useCellInput<HTMLTextAreaElement>(props, text);
   return (
     // The copy of the text behind the field makes it as high as its lines, in tables that wrap them.
-    <div className={styles.liveText} data-text={`${shownText}\n`}>
+    <label className={styles.liveText} data-text={`${shownText}\n`}>
       <textarea
         {...inputProps}
         rows={1}
@@ -45,6 +47,6 @@ function LiveText({ text, ...props }: CellProps & { text: string }) {
           inputProps.onKeyDown(event);
         }}
       />
-    </div>
+    </label>
   );
 }

@@ -90,12 +90,12 @@ export function OptionPicker({ focusRef, ...host }: OptionPickerProps) {
                 </button>
               </OptionPill>
             ))}
-            <Plus className={styles.hint} aria-hidden />
+            <Plus data-quiet className={styles.hint} aria-hidden />
           </>
         ) : chosen ? (
           <OptionPill name={names} color={chosen.color} />
         ) : (
-          <span className={styles.placeholder}>
+          <span data-quiet className={styles.placeholder}>
             Select an option
             <ChevronDown aria-hidden />
           </span>

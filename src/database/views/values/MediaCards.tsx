@@ -146,6 +146,7 @@ export function MediaCards({ name, value, onUpdate, isSmall = false, focusRef }:
               if (focusRef) focusRef.current = element;
             }}
             type="button"
+            data-quiet
             className={styles.add}
             aria-label={`Add files to ${name}`}
             title="Add files"
@@ -175,8 +176,13 @@ export function MediaCards({ name, value, onUpdate, isSmall = false, focusRef }:
         <ModalDialog label={`${open.name} media preview`} className={styles.full} onCancel={() => setOpenId(null)}>
           <header className={styles.fullHead}>
             <span className={styles.name}>{open.name}</span>
-            <button type="button" aria-label="Close media preview" onClick={() => setOpenId(null)}>
-              <X aria-hidden />
+            <button
+              type="button"
+              className={styles.close}
+              aria-label="Close media preview"
+              onClick={() => setOpenId(null)}
+            >
+              <X size={18} aria-hidden />
             </button>
           </header>
           <div className={styles.stage}>

@@ -92,7 +92,13 @@ export function PeoplePicker({ label, value, onUpdate, focusRef }: PeoplePickerP
         onKeyDown={onKeyDown}
       />
       <div className={cx(optionStyles.chosen, styles.people)}>
-        {people.length > 0 ? <PersonTags people={people} /> : <span className={styles.placeholder}>{EMPTY}</span>}
+        {people.length > 0 ? (
+          <PersonTags people={people} />
+        ) : (
+          <span data-quiet className={styles.placeholder}>
+            {EMPTY}
+          </span>
+        )}
       </div>
       {openedBy && (
         <PeopleDropdown
