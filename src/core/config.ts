@@ -33,6 +33,8 @@ export const config = {
   reminderAutoRequestPermission: env.VITE_REMINDER_AUTO_REQUEST_PERMISSION !== '0',
   errorReportingUrl: setting(env.VITE_ERROR_REPORTING_URL),
   errorReportingTraceSampleRate: traceSampleRate(env.VITE_ERROR_REPORTING_TRACE_SAMPLE_RATE),
+  /** Where covers are searched for. */
+  openverseUrl: setting(env.VITE_OPENVERSE_URL, 'https://api.openverse.org'),
   appVersion: setting(env.VITE_APP_VERSION) || null,
   sourceCommit: setting(env.VITE_SOURCE_COMMIT),
   /** Where a deployment lives; see `deployment.ts` for what follows from them. */

@@ -1,4 +1,4 @@
-export { closeSidebarOnPhone, setSidebarOpen, togglePropertiesPanel, useFrame, useIsPhone } from './frame/frameStore';
+export { closeSidebarOnPhone, setSidebarOpen, useFrame, useIsPhone } from './frame/frameStore';
 export { ProtectedRoutes } from './ProtectedRoutes';
 export * from './pages';
 export { PageContextProvider, useEditorCommands, usePageContext } from './pages/PageContext';

@@ -9,13 +9,11 @@ export const isPhoneWidth = (): boolean => window.matchMedia(PHONE).matches;
 
 export interface FrameState {
   isSidebarOpen: boolean;
-  showsPropertiesPanel: boolean;
 }
 
 /** What of the frame is open. */
 export const frameStore = createStore<FrameState>(() => ({
   isSidebarOpen: typeof window !== 'undefined' && !isPhoneWidth(),
-  showsPropertiesPanel: false,
 }));
 
 export const setSidebarOpen = (isSidebarOpen: boolean): void => frameStore.setState({ isSidebarOpen });
@@ -23,10 +21,6 @@ export const setSidebarOpen = (isSidebarOpen: boolean): void => frameStore.setSt
 /** On a phone the sidebar covers the content, so it goes once it has led somewhere. */
 export function closeSidebarOnPhone(): void {
   if (isPhoneWidth()) setSidebarOpen(false);
-}
-
-export function togglePropertiesPanel(open?: boolean): void {
-  frameStore.setState(({ showsPropertiesPanel }) => ({ showsPropertiesPanel: open ?? !showsPropertiesPanel }));
 }
 
 export const useFrame = <Value>(select: (state: FrameState) => Value): Value => useStore(frameStore, select);

@@ -29,8 +29,6 @@ export {
   isPageContentMeaningful,
   isPageLocked,
   isSmallTextPage,
-  mergeLocalPageCopy,
-  mergePageUpdateResult,
 } from './pageRules';
 export { findPage, type PagesState, pageStore } from './pageStore';
 export { type PageTree, SECTION_LIMIT, type SectionId } from './pageTree';

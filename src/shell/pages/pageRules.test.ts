@@ -7,7 +7,6 @@ import {
   getPageWidthMode,
   isPageContentMeaningful,
   isPageLocked,
-  mergeLocalPageCopy,
   mergePageVersions,
   parsePageContent,
   pickNewerPageVersion,
@@ -65,14 +64,6 @@ describe('two copies of a page', () => {
     expect(mergePageCover(samplePage('p', { metadata: { cover: { type: 'color', value: ' ' } } })).metadata).toEqual(
       {},
     );
-  });
-
-  it('let what was typed here win over what was loaded before it', () => {
-    const typed = samplePage('p', { content: text('ab'), _localSyncTimestamp: 5000 });
-    expect(mergeLocalPageCopy(typed, samplePage('p', { content: text('a') }))).toMatchObject({ content: text('ab') });
-    const newer = samplePage('p', { content: text('abc'), _localSyncTimestamp: 7000 });
-    expect(mergeLocalPageCopy(typed, newer)).toBe(newer);
-    expect(mergeLocalPageCopy(typed, samplePage('q'))?.id).toBe('q');
   });
 });
 

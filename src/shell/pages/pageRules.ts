@@ -1,6 +1,6 @@
 import { normalizeBlockContent } from '../../data/blockContent';
 import { asRecord, isPlainRecord } from '../../data/jsonRecord';
-import type { EditorBlock, JsonRecord, PageRecord } from '../../data/records';
+import type { EditorBlock, PageRecord } from '../../data/records';
 import { mergePageCover } from './coverRules';
 import { getLastOpenedAt, markPageOpenedLocally } from './pageMarks';
 
@@ -81,27 +81,6 @@ export function isPageLocked(page: PageRecord | null | undefined): boolean {
   return Boolean(firstSet(asRecord(page).is_locked, asRecord(page?.properties).is_locked, is_locked, isLocked));
 }
 
-/** The page after a save: what the server answered, with what was sent on top. */
-export function mergePageUpdateResult(
-  page: PageRecord,
-  result: Partial<PageRecord> = {},
-  patch: JsonRecord = {},
-): PageRecord {
-  return {
-    ...page,
-    ...result,
-    metadata: {
-      ...asRecord(asRecord(page.properties).metadata),
-      ...page.metadata,
-      ...result.metadata,
-      ...asRecord(patch.metadata),
-    },
-    properties: { ...page.properties, ...result.properties, ...asRecord(patch.properties) },
-    ...(patch.archived !== undefined && { archived: patch.archived === null ? null : Boolean(patch.archived) }),
-    ...(patch.parent_id !== undefined && { parent_id: patch.parent_id === null ? null : String(patch.parent_id) }),
-  };
-}
-
 /** The ids of all pages below a page. */
 export function collectDescendantIds(pages: readonly PageRecord[], rootId: string): Set<string> {
   const childrenOf = new Map<string, string[]>();
@@ -157,33 +136,4 @@ export function mergePageVersions(existing: PageRecord | null | undefined, incom
   return openedAt > getLastOpenedAt(covered)
     ? markPageOpenedLocally(covered, new Date(openedAt).toISOString())
     : covered;
-}
-
-const stampOf = (page: PageRecord | null | undefined) => {
-  const stamp = page?._localSyncTimestamp;
-  return typeof stamp === 'number' && Number.isFinite(stamp) ? stamp : 0;
-};
-
-/** A page that is held here and has been loaded again. */
-export function mergeLocalPageCopy(local: PageRecord | null, incoming: PageRecord | null): PageRecord | null {
-  if (!incoming) return local;
-  if (!local || (local.id && incoming.id && local.id !== incoming.id)) return incoming;
-  const localStamp = stampOf(local);
-  const incomingStamp = stampOf(incoming);
-  const keepsLocal =
-    localStamp > incomingStamp ||
-    (localStamp > 0 && localStamp >= incomingStamp) ||
-    (isPageContentMeaningful(local) && !isPageContentMeaningful(incoming));
-  if (!keepsLocal) return incoming;
-  const content = 'content' in local ? local.content : incoming.content;
-  return {
-    ...incoming,
-    ...local,
-    id: incoming.id || local.id,
-    type: incoming.type || local.type,
-    metadata: { ...incoming.metadata, ...local.metadata },
-    properties: { ...incoming.properties, ...local.properties },
-    ...(content !== undefined && { content }),
-    _localSyncTimestamp: Math.max(localStamp, incomingStamp, Date.now()),
-  };
 }
