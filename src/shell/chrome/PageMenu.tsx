@@ -33,7 +33,7 @@ import { getPageWidthMode, isPageLocked, isSmallTextPage, notify } from '../page
 import { useEditorCommands } from '../pages/PageContext';
 import { MovePageDialog } from '../sidebar/MovePageDialog';
 import styles from './PageMenu.module.css';
-import { changePageProperties, copyPageLink, duplicatePage, trashOpenPage } from './pageMenuActions';
+import { changePageProperties, copyPageLink, openDuplicate, trashOpenPage } from './pageMenuActions';
 import { VersionHistoryDialog } from './VersionHistoryDialog';
 
 const PageBackground = lazy(() => import('./PageBackground'));
@@ -100,7 +100,7 @@ function PageItems({ page, onMove, onShowVersions }: PageItemsProps) {
   return (
     <>
       <DropdownMenuLabel className={styles.label}>Page</DropdownMenuLabel>
-      <DropdownMenuItem onClick={() => duplicatePage(page)}>
+      <DropdownMenuItem onClick={() => openDuplicate(page.id)}>
         <Copy aria-hidden /> Duplicate
       </DropdownMenuItem>
       {page.type !== 'database_row' && (

@@ -4,8 +4,7 @@ import { logger } from '../../core/logger';
 import { PageService } from '../../data/PageService';
 import type { JsonRecord, PageRecord } from '../../data/records';
 import { buildAbsolutePageUrl } from '../../database/engine/links';
-import { createPage, findPage, notify, openPage, pageStore, trashPage, updatePage } from '../pages';
-import { buildDuplicatePagePayload } from './pageCopy';
+import { duplicatePage, findPage, notify, openPage, pageStore, trashPage, updatePage } from '../pages';
 
 /** Shows changed properties of a page at once and saves them; what cannot be saved is taken back. */
 export async function changePageProperties(page: PageRecord, properties: JsonRecord): Promise<void> {
@@ -24,9 +23,12 @@ export async function changePageProperties(page: PageRecord, properties: JsonRec
   }
 }
 
-export async function duplicatePage(page: PageRecord): Promise<void> {
-  const copy = await createPage(buildDuplicatePagePayload(page));
-  if (copy) openPage(copy.id);
+export async function openDuplicate(pageId: string): Promise<void> {
+  try {
+    openPage((await duplicatePage(pageId)).id);
+  } catch (error) {
+    notify(errorText(error, 'Failed to duplicate page.'));
+  }
 }
 
 export async function copyPageLink(pageId: string): Promise<void> {

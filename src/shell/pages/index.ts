@@ -1,5 +1,5 @@
 export { getCoverInfo, isValidCover, normalizeHexColor } from './coverRules';
-export { HOME_DATABASE_REFUSAL, isHomeDatabase, metadataForCopy } from './homeDatabase';
+export { HOME_DATABASE_REFUSAL, isHomeDatabase } from './homeDatabase';
 export {
   addPage,
   createPage,

@@ -1,8 +1,6 @@
 import { errorText } from '../../core/errorText';
 import { navigateInApp } from '../../core/links/openLink';
 import { logger } from '../../core/logger';
-import { copyBlocks } from '../../data/copyBlocks';
-import { asRecord } from '../../data/jsonRecord';
 import { PageService } from '../../data/PageService';
 import type { JsonRecord, PageRecord } from '../../data/records';
 import { TalvoDocsHomeService } from '../../data/TalvoDocsHomeService';
@@ -10,10 +8,11 @@ import { extractTitle } from '../../data/titles';
 import { buildPagePath } from '../../database/engine/links';
 import { mergePageCover, withoutFlatCover } from './coverRules';
 import { holdChange, holdEdits, releaseChange, withHeldChanges } from './heldChanges';
-import { HOME_DATABASE_REFUSAL, isHomeDatabase, metadataForCopy } from './homeDatabase';
+import { HOME_DATABASE_REFUSAL, isHomeDatabase } from './homeDatabase';
+import { buildPageCopy } from './pageCopy';
 import { getLastOpenedAt, isPageFavorite, markPageOpenedLocally, withFavorite } from './pageMarks';
 import { isPageInside, type PageMove, type PagePlace, resolvePageMove, withPlace } from './pageOrder';
-import { collectDescendantIds, mergePageVersions, parsePageContent, pickNewerPageVersion } from './pageRules';
+import { collectDescendantIds, mergePageVersions, pickNewerPageVersion } from './pageRules';
 import { findPage, pageStore, putPage, setPages, setSelectedPage } from './pageStore';
 import { normalizePage } from './receivedPages';
 import { notify } from './workspaceNotices';
@@ -123,26 +122,7 @@ export async function createPageAt({ parentId = null, teamspaceId }: NewPagePlac
 
 /** Puts a copy of a page, with its text, beside it. Rejects with the reason. */
 export async function duplicatePage(pageId: string, suffix = ' copy'): Promise<PageRecord> {
-  const page = await PageService.getPage(pageId);
-  const isRow = page.type === 'database_row';
-  const copy = await PageService.createPage({
-    title: (extractTitle(page) || 'Untitled') + suffix,
-    type: page.type,
-    parent_id: page.parent_id,
-    database_id: page.database_id ?? (isRow ? page.parent_id : null),
-    teamspace_id: page.teamspace_id,
-    content: JSON.stringify(copyBlocks(parsePageContent(page.content))),
-    properties: {
-      ...page.properties,
-      is_favorite: false,
-      ...(page.type === 'database' && { _needsSetup: true }),
-      metadata: {
-        ...metadataForCopy(asRecord(page.properties.metadata)),
-        duplicated_from: page.id,
-        duplicated_at: new Date().toISOString(),
-      },
-    },
-  });
+  const copy = await PageService.createPage(buildPageCopy(await PageService.getPage(pageId), suffix));
   addPage(copy);
   return copy;
 }

@@ -1,0 +1,30 @@
+import { copyBlocks } from '../../data/copyBlocks';
+import { asRecord } from '../../data/jsonRecord';
+import type { JsonRecord, PageRecord } from '../../data/records';
+import { extractTitle } from '../../data/titles';
+import { metadataForCopy } from './homeDatabase';
+import { parsePageContent } from './pageRules';
+
+/** The fields of a new page that is a copy of a loaded one and stands beside it. */
+export function buildPageCopy(page: PageRecord, suffix: string, now = new Date()): JsonRecord {
+  const { type, parent_id, database_id, parent_database_id, teamspace_id, properties } = page;
+  return {
+    title: (extractTitle(page) || 'Untitled') + suffix,
+    type,
+    parent_id,
+    database_id: type === 'database_row' ? database_id || parent_database_id || parent_id : database_id,
+    teamspace_id,
+    content: JSON.stringify(copyBlocks(parsePageContent(page.content))),
+    properties: {
+      ...properties,
+      is_favorite: false,
+      // The copy of a database gets columns of its own when it is first shown.
+      ...(type === 'database' && { _needsSetup: true }),
+      metadata: {
+        ...metadataForCopy(asRecord(properties.metadata)),
+        duplicated_from: page.id,
+        duplicated_at: now.toISOString(),
+      },
+    },
+  };
+}
