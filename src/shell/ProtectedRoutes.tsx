@@ -11,6 +11,7 @@ import { startWorkspaceSync } from './pages/workspaceSync';
 import { ComingScreen } from './routes/ComingScreen';
 import { AdminRouteGuard, SignedInLoginRoute } from './routes/guards';
 import { TalvoDocsHome } from './routes/TalvoDocsHome';
+import { UnsavedPages } from './routes/UnsavedPages';
 
 const DashboardPage = lazy(async () => ({ default: (await import('./dashboard/DashboardPage')).DashboardPage }));
 const TrashPage = lazy(async () => ({ default: (await import('./trash/TrashPage')).TrashPage }));
@@ -93,6 +94,7 @@ function Workspace({ userId }: { userId: string }) {
           <Route path="*" element={null} />
         </Routes>
       </Suspense>
+      <UnsavedPages />
     </AppLayout>
   );
 }

@@ -1,6 +1,7 @@
 import { createElement, lazy, Suspense } from 'react';
 import type { DatabaseProps } from './session/hostStore';
 
+export { PropertyTypeIcon } from './properties/PropertyTypeIcon';
 export type { DatabaseProps, RowOpenOptions } from './session/hostStore';
 
 const Database = lazy(async () => ({ default: (await import('./screen/NotionDatabase')).NotionDatabase }));

@@ -3,13 +3,20 @@ import { cx } from '../../kit/cx';
 import { findBlock } from '../model/blockTree';
 import { CaretNavigationContext } from '../text/editing';
 import { BlockList } from './BlockList';
+import { DatabaseArea } from './DatabaseArea';
 import { useEditor } from './EditorContext';
 import { PageMenus } from './PageMenus';
 import { SelectionToolbar } from './SelectionToolbar';
 import { useBlockSelection } from './useBlockSelection';
 
-/** The page's blocks with everything that belongs to them: menus, selection, the room below. */
+/** What a page holds: its blocks, or the database that it is. */
 export function BlockArea() {
+  const page = useEditor().page();
+  return page?.type === 'database' ? <DatabaseArea databaseId={page.id} /> : <Blocks />;
+}
+
+/** The page's blocks with everything that belongs to them: menus, selection, the room below. */
+function Blocks() {
   const { editor, operations } = useEditor();
   const { store } = editor;
   const navigate = use(CaretNavigationContext);

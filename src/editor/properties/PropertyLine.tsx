@@ -2,6 +2,7 @@ import { Pencil, Trash2 } from 'lucide-react';
 import { type ComponentProps, useState } from 'react';
 import { errorText } from '../../core/errorText';
 import { useNotification } from '../../core/notices/NotificationProvider';
+import { PropertyTypeIcon } from '../../database/controls';
 import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../database/engine/types';
 import { DatabaseTableCell } from '../../database/views';
 import { cx } from '../../kit/cx';
@@ -67,7 +68,8 @@ export function PropertyLine({
               title={name}
               disabled={isLocked || property.row_local_fallback}
             >
-              {name}
+              <PropertyTypeIcon type={property.property_type} />
+              <span>{name}</span>
             </DropdownMenuTrigger>
             <DropdownMenuContent>
               <DropdownMenuItem aria-label={`Rename ${name} property`} onClick={() => setRenaming(true)}>

@@ -5,6 +5,7 @@ import { CommentService } from '../../data/CommentService';
 import { CommentThread } from '../../data/CommentThread';
 import { buildCellCommentBlockId, countUnresolvedBlockComments } from '../../database/engine/cellState';
 import { getFallbackProperties } from '../../database/engine/panel';
+import { SYSTEM_PROPERTY_TYPES } from '../../database/engine/rows';
 import type { SchemaProperty } from '../../database/engine/types';
 import { cx } from '../../kit/cx';
 import type { EditorPageContext, PageChrome } from '../page/notionPageProps';
@@ -29,6 +30,9 @@ interface OpenComments {
   pageId: string;
   label: string;
 }
+
+/** Times and authors that every row has by itself come after what people put in. */
+const isKept = ({ property_type: type }: SchemaProperty) => SYSTEM_PROPERTY_TYPES.has(type);
 
 /** How many open comments each value of a row has, by the id of its thread. */
 function useCommentCounts(rowId: string) {
@@ -61,7 +65,7 @@ export function RowProperties({ chrome, databaseId, schema, setPage }: RowProper
 
   const properties = [...(schema ?? []), ...(schema ? getFallbackProperties(row, schema) : [])]
     .filter((property) => property.property_type !== 'title')
-    .sort((a, b) => a.property_position - b.property_position);
+    .sort((a, b) => Number(isKept(a)) - Number(isKept(b)) || a.property_position - b.property_position);
 
   const add = async (name: string, type: string) => {
     const property = await createRowProperty(databaseId, name, type);

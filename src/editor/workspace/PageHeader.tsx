@@ -8,19 +8,26 @@ import { PageIconView } from './PageIconView';
 interface PageHeaderProps {
   chrome: PageChrome;
   onTitleChange?: (title: string) => void;
+  /** A database shows its description itself. */
+  showDescriptionControl?: boolean;
   /** Shown below the title. */
   children?: ReactNode;
 }
 
 /** The name of a page above its text, with its icon and description. */
-export function PageHeader({ chrome, onTitleChange = chrome.changeTitle, children }: PageHeaderProps) {
+export function PageHeader({
+  chrome,
+  onTitleChange = chrome.changeTitle,
+  showDescriptionControl = true,
+  children,
+}: PageHeaderProps) {
   const { icon, title, description, isLocked } = chrome;
   return (
     <header className={cx('page-header-container', styles.header)}>
       {icon && <PageIconView icon={icon} />}
       <Title chrome={chrome} title={isUntitledTitle(title) ? '' : title} onChange={onTitleChange} />
       {children && <div className="page-header-metadata-slot">{children}</div>}
-      {(description || !isLocked) && (
+      {showDescriptionControl && (description || !isLocked) && (
         <Description
           key={description}
           description={description}

@@ -26,7 +26,7 @@ export function PageTop({ chrome, setPage }: PageTopProps) {
     <>
       <SaveStatus />
       <PageCover page={page} />
-      <PageHeader chrome={chrome} onTitleChange={onTitleChange} />
+      <PageHeader chrome={chrome} onTitleChange={onTitleChange} showDescriptionControl={page.type !== 'database'} />
       {rowDatabaseId && <RowProperties chrome={chrome} databaseId={rowDatabaseId} schema={schema} setPage={setPage} />}
     </>
   );
