@@ -1,12 +1,7 @@
 import { dequal } from 'dequal';
-import { BackendClient } from '../../../core/backend/BackendClient';
 import { navigateInApp } from '../../../core/links/openLink';
 import { logger } from '../../../core/logger';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
-import { CommentService } from '../../../data/CommentService';
-import { DatabaseService } from '../../../data/DatabaseService';
-import { DatabaseViewService } from '../../../data/DatabaseViewService';
-import { createDatabaseOperations } from '../../../data/databaseOperations';
 import { isDesktopShell, mobilePlatform } from '../../../platform/shells';
 import { buildPagePath } from '../../engine/links';
 import { getRowPageSize } from '../../engine/pagination';
@@ -36,6 +31,7 @@ import { createPropertyActions } from './propertyActions';
 import { createRowActions } from './rowActions';
 import { createRowQueries, keepSnapshot } from './rowQuery';
 import { keepRowsCurrent } from './rowSyncTimer';
+import { type DatabaseServices, databaseServices } from './services';
 import { createViewActions } from './viewActions';
 import { createViewList, lastShownViews } from './viewList';
 import { createViewPatches } from './viewPatches';
@@ -46,17 +42,11 @@ const REFRESH_MS = { desktop: 5000, elsewhere: 15_000 };
 /** What a click in a row may mean besides opening it. */
 const NOT_THE_ROW = '.notion-row-checkbox, input[type="checkbox"], .notion-cell-content, .notion-cell-input';
 
-async function databaseExists(databaseId: string): Promise<boolean> {
-  const query = BackendClient.from('blocks').select('id,type').eq('id', databaseId).eq('type', 'database');
-  const { data, error } = await query.maybeSingle();
-  if (error && error.code !== 'PGRST116') throw error;
-  return data !== null;
-}
-
 /** Everything that a mounted database holds and does. `start` once it is known to exist; `stop` when it is left. */
 export function createSession(
   props: DatabaseProps,
   notify: Notifications['showNotification'],
+  services: DatabaseServices = databaseServices,
 ): { session: DatabaseSession; start: () => void; stop: () => void } {
   const databaseId = databaseIdOf(props.data);
   const snapshot = databaseSnapshotCache.get(databaseId);
@@ -76,21 +66,21 @@ export function createSession(
   const display = createDisplay({ rows, schema, views, host, isNativeAndroid });
 
   const userId = () => host.getState().userId ?? null;
-  let operationsOf: { userId: string | null; operations: ReturnType<typeof createDatabaseOperations> } | undefined;
+  let operationsOf: { userId: string | null; operations: ReturnType<DatabaseServices['createOperations']> } | undefined;
   const operations = () => {
     if (operationsOf?.userId !== userId()) {
-      operationsOf = { userId: userId(), operations: createDatabaseOperations(userId(), notify) };
+      operationsOf = { userId: userId(), operations: services.createOperations(userId(), notify) };
     }
     return operationsOf.operations;
   };
 
-  const patches = createViewPatches({ store: views, updateView: DatabaseViewService.updateView, notify });
+  const patches = createViewPatches({ store: views, updateView: services.views.updateView, notify });
   const viewList = createViewList({
     databaseId,
     store: views,
-    service: DatabaseViewService,
+    service: services.views,
     patches,
-    databaseExists: () => databaseExists(databaseId),
+    databaseExists: () => services.databaseExists(databaseId),
     schema: () => schema.getState().properties,
     loadedSchema: async () => {
       await firstProperties;
@@ -106,7 +96,7 @@ export function createSession(
     views,
     host,
     edit,
-    queryRows: DatabaseService.queryRows,
+    queryRows: services.rows.queryRows,
     notify,
   });
   const { saveCell, retryCell } = createCellSaves({ rows, schema, operations });
@@ -148,6 +138,8 @@ export function createSession(
     search: (text) => views.setState({ search: text }),
     showPage: (pageIndex) => views.setState({ pageIndex }),
     loadMoreRows: queries.loadMoreRows,
+    loadAllRows: queries.loadAllRows,
+    refreshLoadedRows: queries.refreshLoadedRows,
     togglePanel: (panel, propertiesAnchor = PROPERTIES_ANCHOR) =>
       panels.setState(({ toolbarPanel }) => ({
         toolbarPanel: toggleToolbarPanel(toolbarPanel, panel),
@@ -158,18 +150,18 @@ export function createSession(
 
   const shared = { databaseId, rows, schema, views, panels, userId, operations, notify };
   const actions: DatabaseActions = {
-    ...createRowActions({ ...shared, selection, display, service: DatabaseService, focusRow }),
+    ...createRowActions({ ...shared, selection, display, service: services.rows, focusRow }),
     ...createEditActions({ edit, saveCell }),
     ...createPropertyActions({
       ...shared,
       patches,
-      service: DatabaseService,
+      service: services.rows,
       reloadProperties,
       loadAllRows: queries.loadAllRows,
       refreshRows: queries.refreshLoadedRows,
     }),
     ...createViewActions({ views, panels, patches, list: viewList }),
-    ...createDatabaseActions({ host, userId, updateDatabaseBlock: DatabaseService.updateDatabaseBlock, notify }),
+    ...createDatabaseActions({ host, userId, updateDatabaseBlock: services.rows.updateDatabaseBlock, notify }),
     ...screen,
     saveCell,
     retryCell,
@@ -246,7 +238,7 @@ export function createSession(
           schema,
           views,
           comments,
-          getPageComments: CommentService.getPageComments,
+          getPageComments: services.getPageComments,
         }),
       ];
       firstProperties = reloadProperties();

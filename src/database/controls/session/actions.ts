@@ -88,6 +88,10 @@ export interface ScreenActions {
   search(text: string): void;
   showPage(pageIndex: number): void;
   loadMoreRows(): Promise<void>;
+  /** Loads every row of the view that is still on the server. */
+  loadAllRows(): Promise<void>;
+  /** Asks again for the rows that are loaded. */
+  refreshLoadedRows(): Promise<void>;
   /** Opens a panel of the toolbar, or closes it when it is the open one. */
   togglePanel(panel: DatabaseToolbarPanel, propertiesAnchor?: string): void;
   closePanels(): void;

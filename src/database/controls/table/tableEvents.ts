@@ -35,9 +35,10 @@ export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSe
   const from = cellOf(target);
   if (!from) return;
   const { display, actions, edit } = session;
-  // A name that is not edited is a button: there the keys move the page, and Tab the focus.
+  // A name that is not edited is a button: there the keys move the page, and Tab the focus. From a value at rest the
+  // arrow keys lead on, and Tab goes through what its cell offers.
   const isEditing = edit.getState().cell !== null || isField(target);
-  if (!isEditing) return;
+  if (!isEditing && (!key.startsWith('Arrow') || target.closest('.notion-db-title-cell'))) return;
   const rowIds = display.getState().entries.flatMap((entry) => (entry.kind === 'row' ? [entry.id] : []));
   const next = nextCell(rowIds, columnIds, from, { key, shiftKey, ...caretOf(target) });
   if (!next) return;
