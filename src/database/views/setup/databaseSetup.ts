@@ -3,6 +3,7 @@ import { BackendClient } from '../../../core/backend/BackendClient';
 import { errorText } from '../../../core/errorText';
 import { logger } from '../../../core/logger';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
+import { requireUserId } from '../../../data/currentUser';
 import { DatabaseService } from '../../../data/DatabaseService';
 import { asRecord, isPlainRecord } from '../../../data/jsonRecord';
 import type { BlockRecord, EditorBlock, JsonRecord } from '../../../data/records';
@@ -109,9 +110,7 @@ async function storeUnfinished(databaseId: string, block: EditorBlock, propertie
   const updated = await blocks().update({ properties }).eq('id', databaseId).select('id').maybeSingle();
   if (updated.error && !isMissing(updated.error)) throw updated.error;
   if (updated.data) return;
-  const { data, error } = await BackendClient.auth.getUser();
-  if (error) throw error;
-  const author = data.user?.id ?? null;
+  const author = await requireUserId();
   const parent = typeof block.parent_id === 'string' ? block.parent_id : null;
   const created = await blocks()
     .upsert(
