@@ -3,6 +3,7 @@ import {
   Cursor,
   type DragDropManager,
   type DragMoveEvent,
+  Feedback,
   PointerActivationConstraints,
   PreventSelection,
 } from '@dnd-kit/dom';
@@ -21,7 +22,7 @@ const SENSORS = [
   }),
   KeyboardSensor,
 ];
-const PLUGINS = [AutoScroller, Cursor, PreventSelection];
+const PLUGINS = [AutoScroller, Cursor, Feedback, PreventSelection];
 
 const ROWS = 'tr[data-row-id]';
 const COLUMNS = 'th[data-property-id]';
