@@ -29,6 +29,12 @@ export function DateTextField({ id, date, config, onChange, describedBy, ref }: 
     if (isCleared || next) onChange(next);
   };
 
+  const finish = () => {
+    const done = entry && entry.gave === shown ? readTypedDate(entry.text, config, true)?.date : null;
+    if (done && toDateInputValue(done, config) !== shown) onChange(done);
+    setEntry(null);
+  };
+
   return (
     <label className={styles.textField}>
       <CalendarDays aria-hidden />
@@ -42,7 +48,10 @@ export function DateTextField({ id, date, config, onChange, describedBy, ref }: 
         placeholder={config.include_time ? 'YYYY-MM-DDTHH:mm' : 'YYYY-MM-DD'}
         value={entry && entry.gave === shown ? entry.text : shown}
         onChange={(event) => type(event.target.value)}
-        onBlur={() => setEntry(null)}
+        onBlur={finish}
+        onKeyDown={(event) => {
+          if (event.key === 'Enter' || event.key === 'Tab') finish();
+        }}
       />
     </label>
   );

@@ -129,14 +129,23 @@ export function effectivePreset({ recurrence }: DateDraft, config: DateConfig): 
   return recurrence === INHERIT_RECURRENCE ? config.recurrence : recurrence;
 }
 
-const DAY = /^\d{4}-\d{1,2}-\d{1,2}$/;
-const DAY_AND_TIME = /^\d{4}-\d{1,2}-\d{1,2}(?:T\d{1,2}(?::\d{1,2})?)?$/;
+const DAY = /^\d{4}-\d{2}-\d{2}$/;
+const DAY_AND_TIME = /^\d{4}-\d{2}-\d{2}(?:T\d{2}:\d{2})?$/;
+const SHORT_DAY = /^\d{4}-\d{1,2}-\d{1,2}$/;
+const SHORT_DAY_AND_TIME = /^\d{4}-\d{1,2}-\d{1,2}(?:T\d{1,2}(?::\d{1,2})?)?$/;
 
-/** A text on its way to a date: null when it can never become one. */
-export function readTypedDate(text: string, config: DateConfig): { text: string; date: Date | null } | null {
+/**
+ * A text on its way to a date: null when it can never become one. "2026-5-1" may be the start of another day for as long
+ * as somebody types, and is that day when they are done.
+ */
+export function readTypedDate(
+  text: string,
+  config: DateConfig,
+  isDone = false,
+): { text: string; date: Date | null } | null {
   const entry = text.replace(/[ t]/, 'T');
   if (!/^[\d\-:T]*$/.test(entry)) return null;
-  const isComplete = (config.include_time ? DAY_AND_TIME : DAY).test(entry);
-  const start = isComplete ? fromDateInputValue(entry, config) : '';
+  const form = config.include_time ? (isDone ? SHORT_DAY_AND_TIME : DAY_AND_TIME) : isDone ? SHORT_DAY : DAY;
+  const start = form.test(entry) ? fromDateInputValue(entry, config) : '';
   return { text: entry, date: start ? new Date(start) : null };
 }

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type ReactNode, type SyntheticEvent, useLayoutEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { type Anchor, cx, type PlacementOptions, useAnchoredPlacement, useOutsidePress } from '../../../kit';
-import { focusNeighbour, leavesByTab } from '../properties';
+import { focusNeighbour, isTouchFirst, leavesByTab } from '../properties';
 import styles from './menus.module.css';
 
 interface FloatingMenuProps {
@@ -48,7 +48,10 @@ export function FloatingMenu({
 
   const isPlaced = style.visibility !== 'hidden';
   useLayoutEffect(() => {
-    if (isPlaced) surface.current?.querySelector<HTMLElement>(focusFirst)?.focus({ preventScroll: true });
+    if (!isPlaced) return;
+    const first = surface.current?.querySelector<HTMLElement>(focusFirst);
+    const opensKeyboard = first instanceof HTMLInputElement && isTouchFirst();
+    (opensKeyboard ? surface.current : first)?.focus({ preventScroll: true });
   }, [isPlaced, focusFirst]);
 
   const close = () => {

@@ -8,6 +8,7 @@ import { dateConfigOf, EMPTY } from '../values/valueTexts';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { RestingCell } from './RestingCell';
+import { restAfterKey } from './restingFocus';
 
 export function DateCell(props: CellProps) {
   const { value, property } = props;
@@ -25,6 +26,8 @@ export function DateCell(props: CellProps) {
     </RestingCell>
   );
 }
+
+const keysOf = ({ key, shiftKey }: Pick<KeyboardEvent, 'key' | 'shiftKey'>) => ({ key, shiftKey });
 
 /** The edited date is a draft until Enter, or until the focus leaves the cell and the editor's panel. */
 function DateField({
@@ -44,6 +47,11 @@ function DateField({
   const rowId = row.id;
   const propertyId = property.property_id;
   const date = edited ? edited.date : (normalizeDateValue(value) ?? value ?? '');
+  // A key can finish the date and end the edit at once, before anything is drawn in between.
+  const latest = useRef<{ date: unknown; isEdited: boolean }>({ date, isEdited: false });
+  const save = () => {
+    if (latest.current.isEdited) void onUpdateCell?.(rowId, propertyId, latest.current.date);
+  };
 
   const settle = (save: () => void) => {
     if (isSettled.current) return;
@@ -61,14 +69,25 @@ function DateField({
         inputRef={editInputRef}
         focusOnMount
         onChange={(next) => {
+          latest.current = { date: next, isEdited: true };
           setEdited({ date: next });
           onCellChange?.({ target: { value: next } });
         }}
-        onBlur={() => settle(() => onCellBlur?.({ target: { value: date } }, rowId, propertyId))}
+        onBlur={() => settle(() => onCellBlur?.({ target: { value: latest.current.date } }, rowId, propertyId))}
         onKeyDown={(event) => {
+          const rest = restAfterKey(box.current ?? document.body, event.key);
           if (event.key === 'Enter') {
             event.preventDefault();
-            settle(() => edited && void onUpdateCell?.(rowId, propertyId, date));
+            settle(save);
+            queueMicrotask(rest);
+          } else if (event.key === 'Tab') {
+            // The text field stands beside the table, which moves on from keys that are pressed in its cells.
+            const opener = box.current?.querySelector('button');
+            if (event.target === opener) return;
+            opener?.focus({ preventScroll: true });
+            save();
+            const passedOn = new KeyboardEvent('keydown', { ...keysOf(event), bubbles: true, cancelable: true });
+            if (opener?.dispatchEvent(passedOn) === false) event.preventDefault();
           } else if (event.key === 'Escape' && event.target) {
             isSettled.current = true;
             onCellKeyDown?.(
@@ -81,6 +100,7 @@ function DateField({
               rowId,
               propertyId,
             );
+            queueMicrotask(rest);
           }
         }}
       />

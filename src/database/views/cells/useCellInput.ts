@@ -1,5 +1,6 @@
 import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { CellProps } from './cellContext';
+import { restAfterKey } from './restingFocus';
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
@@ -50,7 +51,11 @@ export function useCellInput<Element extends Field>(
     },
     onKeyDown: (event: KeyboardEvent<Element>) => {
       // Enter that ends a composition belongs to the input method.
-      if (!event.nativeEvent.isComposing) onCellKeyDown?.(event, rowId, propertyId);
+      if (event.nativeEvent.isComposing) return;
+      const isLeaving = event.key === 'Escape' && (typed === null || typed === text);
+      const rest = restAfterKey(event.target, event.key);
+      onCellKeyDown?.(event, rowId, propertyId);
+      if (event.key === 'Enter' || (event.key === 'Escape' && !isLeaving)) queueMicrotask(rest);
     },
   };
   return { inputProps, shownText: typed ?? text };

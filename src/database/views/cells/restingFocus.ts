@@ -1,0 +1,27 @@
+const CELL = 'td[data-property-id]';
+
+/** What takes the keys of a cell that is not being edited. */
+const RESTING = 'textarea, [role="button"], button, input, a[href]';
+
+function cellBelow(cell: HTMLElement): HTMLElement | null {
+  const { propertyId } = cell.dataset;
+  let row = cell.closest('tr')?.nextElementSibling;
+  while (row && !(row instanceof HTMLElement && row.dataset.rowId)) row = row.nextElementSibling;
+  const cells = [...(row?.querySelectorAll<HTMLElement>(CELL) ?? [])];
+  return cells.find((candidate) => candidate.dataset.propertyId === propertyId) ?? null;
+}
+
+/**
+ * Where the keys go after one of them ended an edit: on the next row after Enter, as in a spreadsheet, and on the same
+ * cell after Escape. Gives what to call once the cell is drawn without its editor.
+ */
+export function restAfterKey(target: EventTarget, key: string): () => void {
+  const cell = target instanceof Element ? target.closest<HTMLElement>(CELL) : null;
+  return () => {
+    const next = cell && ((key === 'Enter' && cellBelow(cell)) || cell);
+    const resting = next?.querySelector<HTMLElement>(RESTING);
+    resting?.focus({ preventScroll: true });
+    resting?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
+    if (resting instanceof HTMLTextAreaElement) resting.select();
+  };
+}
