@@ -66,3 +66,23 @@ test('a second window follows: a new title shows there, and what is typed there 
     .toContain('Half a sentence');
   await second.context().close();
 });
+
+test('old and shared addresses lead to their screens, without a step back to themselves', async ({ page, person }) => {
+  const home = await person.api<{ database: PageRecord }>('/v1/talvodocs/home/ensure', {});
+  for (const [address, destination] of [
+    ['/', '/dashboard'],
+    ['/signup', '/dashboard'],
+    ['/support/some-session', '/screen-record'],
+    ['/login?returnTo=%2Ftrash', '/trash'],
+    ['/login?returnTo=%2F%2Felsewhere.example', '/dashboard'],
+    ['/talvodocs', `/files/editor/${home.database.id}`],
+    ['/files', `/files/editor/${home.database.id}`],
+  ] as const) {
+    await page.goto('/settings');
+    await page.goto(address);
+    await expect(page).toHaveURL((url) => url.pathname === destination);
+    await page.goBack();
+    await expect(page).toHaveURL(/\/settings$/);
+  }
+  await expect(page.getByText('This part of TalvoMindra is not there yet.')).toBeVisible();
+});
