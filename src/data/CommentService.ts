@@ -200,10 +200,11 @@ async function hydrateCommentAuthors<Comment extends CommentRecord>(list: Commen
 
 export type CommentChange = 'insert' | 'update' | 'delete';
 
-/** Follows the comments of a page; gives the function that ends that. */
+/** Follows the comments of a page, from `onJoin` on; gives the function that ends that. */
 function subscribeToComments(
   pageId: string,
   onChange: (kind: CommentChange, comment: Partial<CommentRecord>) => void,
+  onJoin?: () => void,
 ): () => void {
   const kinds = { INSERT: 'insert', UPDATE: 'update', DELETE: 'delete' } as const;
   return subscribeToTable(
@@ -212,6 +213,7 @@ function subscribeToComments(
       const row = change.new && Object.keys(change.new).length > 0 ? change.new : change.old;
       onChange(kinds[change.eventType], row);
     },
+    onJoin,
   );
 }
 

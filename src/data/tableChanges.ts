@@ -15,10 +15,13 @@ export interface TableSubscription {
   filter: string;
 }
 
-type Listener = (change: TableChange) => void;
+interface Follower {
+  onChange: (change: TableChange) => void;
+  onJoin?: () => void;
+}
 
 interface OpenChannel {
-  listeners: Set<Listener>;
+  followers: Set<Follower>;
   channel: ReturnType<typeof BackendClient.channel>;
 }
 
@@ -27,21 +30,23 @@ const open = new Map<string, OpenChannel>();
 const closing = new Map<string, Promise<unknown>>();
 
 function openChannel({ channel: name, table, event = '*', filter }: TableSubscription): OpenChannel {
-  const listeners = new Set<Listener>();
+  const followers = new Set<Follower>();
   const channel = BackendClient.channel(name);
   // The library tells the events apart by the literal type.
   const wanted = { event: event as '*', schema: 'talvo_mindra', table, filter };
   channel
     .on('postgres_changes', wanted, (change) => {
-      for (const listener of listeners) listener(change);
+      for (const { onChange } of followers) onChange(change);
     })
-    .subscribe();
-  return { listeners, channel };
+    .subscribe((status) => {
+      if (status === 'SUBSCRIBED') for (const { onJoin } of followers) onJoin?.();
+    });
+  return { followers, channel };
 }
 
 async function closeWhenUnused(name: string): Promise<void> {
   const unused = open.get(name);
-  if (!unused || unused.listeners.size > 0) return;
+  if (!unused || unused.followers.size > 0) return;
   open.delete(name);
   const left = BackendClient.removeChannel(unused.channel).catch(() => {});
   closing.set(name, left);
@@ -51,10 +56,16 @@ async function closeWhenUnused(name: string): Promise<void> {
 
 /**
  * Calls back for each changed row of a table that passes the filter. Components that follow the same thing share a
- * channel. Gives the function that ends the subscription.
+ * channel. `onJoin` is called when the channel begins to work, also after a lost connection: what changed before that was
+ * not reported. Gives the function that ends the subscription.
  */
-export function subscribeToTable(subscription: TableSubscription, onChange: Listener): () => void {
+export function subscribeToTable(
+  subscription: TableSubscription,
+  onChange: Follower['onChange'],
+  onJoin?: Follower['onJoin'],
+): () => void {
   const name = subscription.channel;
+  const follower: Follower = { onChange, onJoin };
   let isEnded = false;
   const join = () => {
     if (isEnded) return;
@@ -65,12 +76,12 @@ export function subscribeToTable(subscription: TableSubscription, onChange: List
     }
     const shared = open.get(name) ?? openChannel(subscription);
     open.set(name, shared);
-    shared.listeners.add(onChange);
+    shared.followers.add(follower);
   };
   join();
   return () => {
     isEnded = true;
-    open.get(name)?.listeners.delete(onChange);
+    open.get(name)?.followers.delete(follower);
     // Whoever follows the same thing next, such as the component that replaces this one, goes on with the channel.
     setTimeout(() => closeWhenUnused(name));
   };

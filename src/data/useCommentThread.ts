@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { type CommentNode, CommentService } from './CommentService';
+import { type CommentNode, type CommentRecord, CommentService } from './CommentService';
 
 export interface CommentThreadState {
   comments: CommentNode[];
@@ -58,9 +58,11 @@ export function useCommentThread(
 
   useEffect(() => {
     if (!pageId) return;
-    return CommentService.subscribeToComments(pageId, (_, comment) => {
+    const onChange = (_: unknown, comment: Partial<CommentRecord>) => {
       if (comment.block_id === blockId) void reload();
-    });
+    };
+    // What was written before the channel worked, or while it was interrupted, was not reported.
+    return CommentService.subscribeToComments(pageId, onChange, reload);
   }, [pageId, blockId, reload]);
 
   const change = useCallback(

@@ -1,0 +1,210 @@
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import type { TestUser } from '../../server/testing';
+import type { AutosaveClock } from './autosaveQueue';
+import type { CommentNode } from './CommentService';
+import { type SignedIn, signInToTestServer } from './testing/signedIn';
+
+let signedIn: SignedIn;
+let services: Awaited<ReturnType<typeof loadServices>>;
+let ben: TestUser;
+
+async function loadServices() {
+  const { BackendClient } = await import('../core/backend/BackendClient');
+  const { logger } = await import('../core/logger');
+  const { BacklinkService } = await import('./BacklinkService');
+  const { holdAutosaveQueue, openAutosaveQueue } = await import('./autosaveQueues');
+  const { BlockService } = await import('./BlockService');
+  const { CommentService } = await import('./CommentService');
+  const { createDatabaseOperations } = await import('./databaseOperations');
+  const { MentionService } = await import('./MentionService');
+  const { PageService } = await import('./PageService');
+  const { SyncedBlockService } = await import('./SyncedBlockService');
+  // The signed-in frame keeps the live connection open all the time.
+  BackendClient.channel(`workspace:${signedIn.user.id}`).subscribe();
+  return {
+    logger,
+    BacklinkService,
+    holdAutosaveQueue,
+    openAutosaveQueue,
+    BlockService,
+    CommentService,
+    createDatabaseOperations,
+    MentionService,
+    PageService,
+    SyncedBlockService,
+  };
+}
+
+beforeAll(async () => {
+  signedIn = await signInToTestServer();
+  ben = await signedIn.server.signUp('ben@example.com');
+  services = await loadServices();
+}, 60_000);
+afterAll(() => signedIn?.server.close());
+
+/** All waits of the queue are fifty times shorter. */
+const quickClock: AutosaveClock = {
+  now: () => performance.now() * 50,
+  after: (milliseconds, run) => {
+    const timer = setTimeout(run, milliseconds / 50);
+    return () => clearTimeout(timer);
+  },
+};
+
+const paragraph = (text: string, id = crypto.randomUUID()) => ({ id, type: 'paragraph', children: [{ text }] });
+
+/** Opens a page for writing, as its editor does. */
+function openPage(pageId: string) {
+  const queue = services.openAutosaveQueue(pageId, signedIn.user.id, quickClock);
+  const close = services.holdAutosaveQueue(queue, signedIn.user.id);
+  return { queue, close };
+}
+
+it('writes on through a broken connection, and nothing is missing afterwards', async () => {
+  vi.spyOn(services.logger, 'error').mockImplementation(() => {});
+  const { id } = await services.PageService.createPage({ title: 'Plan', content: '[]' });
+  const { queue, close } = openPage(id);
+  const block = paragraph('');
+  const write = (text: string) => {
+    block.children = [{ text }];
+    const properties = { children: block.children };
+    queue.enqueueBlockUpdate(block.id, () => ({ type: block.type, properties }));
+    queue.enqueuePageMetaUpdate(() => ({ content: JSON.stringify([block]) }));
+  };
+
+  const connection = globalThis.fetch;
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('fetch failed')));
+  queue.enqueueBlockCreation(block.id, { id: block.id, type: block.type, parentId: id, properties: {} });
+  for (const letters of ['W', 'Wr', 'Writ', 'Written']) {
+    write(letters);
+    await new Promise((resolve) => setTimeout(resolve, 60));
+  }
+  await vi.waitFor(() => expect(queue.getState().lastError).toBeTruthy());
+  vi.stubGlobal('fetch', connection);
+  write('Written offline');
+  await vi.waitFor(() => expect(queue.getState()).toEqual({ pendingCount: 0, isSaving: false, lastError: null }));
+  close();
+  const page = await services.PageService.getPage(id);
+  expect(JSON.parse(page.content ?? '')).toMatchObject([{ id: block.id, children: [{ text: 'Written offline' }] }]);
+});
+
+it('keeps a row’s page while its status changes in the table', async () => {
+  const { PageService } = services;
+  const database = await PageService.createPage({ title: 'Tasks', type: 'database' });
+  const operations = services.createDatabaseOperations(signedIn.user.id, () => {});
+  const row = await operations.addNewRow(database.id);
+  await operations.updateCell(row.id, 'status', 'started', [row]);
+
+  const { queue, close } = openPage(row.id);
+  const block = paragraph('What happened');
+  queue.enqueueBlockCreation(block.id, { ...block, parentId: row.id, properties: { children: block.children } });
+  queue.enqueuePageMetaUpdate(() => ({ content: JSON.stringify([block]) }));
+  // Back in the table at once, which still holds the row as it was loaded.
+  close();
+  await operations.updateCell(row.id, 'status', 'done', [row]);
+  const page = await PageService.getPage(row.id);
+  expect(page.content).toContain('What happened');
+  expect(page.properties.status).toBe('done');
+  const rows = await signedIn.user.client.from('blocks').select('id').eq('database_id', database.id);
+  expect(rows.data).toEqual([{ id: row.id }]);
+});
+
+it('lets two people talk about a row that belongs to nobody', async () => {
+  const { CommentService, PageService } = services;
+  await ben.client.from('profiles').update({ full_name: 'Ben' }).eq('id', ben.id);
+  const rowId = crypto.randomUUID();
+  const database = await PageService.createPage({ title: 'Shared', type: 'database' });
+  const record = { id: rowId, type: 'database_row', database_id: database.id, created_by: null, properties: {} };
+  expect((await signedIn.user.client.from('blocks').insert(record)).error).toBeNull();
+  const cell = `database-cell:${database.id}:${rowId}:status`;
+
+  let seen: CommentNode[] = [];
+  const changes: string[] = [];
+  let unsubscribe = () => {};
+  await new Promise<void>((onJoin) => {
+    unsubscribe = CommentService.subscribeToComments(
+      rowId,
+      async (kind, comment) => {
+        expect(comment.block_id).toBe(cell);
+        changes.push(kind);
+        seen = await CommentService.getBlockComments(cell);
+      },
+      onJoin,
+    );
+  });
+  const mine = await CommentService.createComment({ block_id: cell, page_id: rowId, content: 'Is this right?' });
+  await vi.waitFor(() => expect(seen).toMatchObject([{ content: 'Is this right?', author: { id: signedIn.user.id } }]));
+
+  const answer = { block_id: cell, page_id: rowId, content: 'Yes', parent_comment_id: mine.id, created_by: ben.id };
+  expect((await ben.client.from('comments').insert(answer)).error).toBeNull();
+  await vi.waitFor(() => expect(seen).toMatchObject([{ replies: [{ content: 'Yes', author: { full_name: 'Ben' } }] }]));
+  expect(await CommentService.getCommentCount(cell)).toBe(2);
+  expect(Object.keys(await CommentService.getPageComments(rowId))).toEqual([cell]);
+
+  expect(await CommentService.resolveComment(mine.id)).toMatchObject({ resolved_by: signedIn.user.id });
+  await vi.waitFor(() => expect(seen).toMatchObject([{ is_resolved: true }]));
+  await CommentService.deleteComment(mine.id);
+  await vi.waitFor(() => expect(seen).toEqual([]));
+  expect(changes.slice(0, 3)).toEqual(['insert', 'insert', 'update']);
+  unsubscribe();
+});
+
+it('finds what an "@" can mean, and tells a page at once who mentions it', async () => {
+  const { BacklinkService, MentionService, PageService } = services;
+  const page = await PageService.createPage({ title: 'Garden, (north)' });
+  const source = await PageService.createPage({ title: 'Diary', icon: '📓' });
+  await ben.client.from('profiles').update({ full_name: 'Ben, the builder' }).eq('id', ben.id);
+  expect(await MentionService.searchTargets('n, (n', 'page')).toMatchObject([{ id: page.id, subtitle: 'Page' }]);
+  expect(await MentionService.searchTargets('type', 'page')).toEqual([]);
+  expect(await MentionService.searchTargets('ben,', 'person')).toMatchObject([{ id: ben.id, type: 'person' }]);
+  expect(await MentionService.searchTargets('%', 'person')).toEqual([]);
+  expect(await MentionService.searchTargets('tom', 'date')).toMatchObject([{ title: 'Tomorrow' }]);
+
+  expect(await BacklinkService.getBacklinks(page.id)).toEqual([]);
+  const follower = vi.fn();
+  const unsubscribe = BacklinkService.subscribeToBacklinks(page.id, follower);
+  // Two panels of the same page share one channel.
+  const second = vi.fn();
+  const unsubscribeSecond = BacklinkService.subscribeToBacklinks(page.id, second);
+  const mention = { source_block_id: 'block', source_page_id: source.id, mention_type: 'page', target_id: page.id };
+  const shown = { source_page_id: source.id, source_page_title: 'Diary', source_page_icon: '📓', link_type: 'mention' };
+  // The first ones may come before the channel is open.
+  const mentionUntilSeen = async () => {
+    await MentionService.createMention(mention);
+    for (const listener of [follower, second]) expect(listener).toHaveBeenCalledWith([expect.objectContaining(shown)]);
+  };
+  await vi.waitFor(mentionUntilSeen, { interval: 200, timeout: 5000 });
+  unsubscribe();
+  unsubscribeSecond();
+  expect(await MentionService.getMentionsOnPage(source.id)).not.toHaveLength(0);
+  await MentionService.syncBlockMentions('block', source.id, []);
+  expect(await MentionService.getMentionsInBlock('block')).toEqual([]);
+});
+
+it('shows one block on two pages until the copy is unlinked', async () => {
+  vi.spyOn(services.logger, 'error').mockImplementation(() => {});
+  const { BlockService, PageService, SyncedBlockService } = services;
+  const [from, to] = [await PageService.createPage({}), await PageService.createPage({})];
+  const { id: source } = await BlockService.createBlock({
+    type: 'paragraph',
+    parentId: from.id,
+    properties: { children: [{ text: 'One' }] },
+  });
+  const { instance_block_id: copy } = await SyncedBlockService.createSyncedCopy(source, to.id);
+  await SyncedBlockService.createSyncedCopy(source, to.id);
+  expect(await SyncedBlockService.getSyncedInstances(source)).toHaveLength(2);
+  expect(await SyncedBlockService.findSources([source])).toEqual(new Set([source]));
+  await SyncedBlockService.propagateChanges(source, undefined, { children: [{ text: 'Two' }] });
+  expect(await BlockService.getBlock(copy)).toMatchObject({
+    type: 'synced_block',
+    properties: { synced_from: source, children: [{ text: 'Two' }] },
+  });
+
+  await expect(SyncedBlockService.unlinkInstance(source)).rejects.toThrow('Cannot unlink the original block');
+  await SyncedBlockService.unlinkInstance(copy);
+  const unlinked = await BlockService.getBlock(copy);
+  expect(unlinked).toMatchObject({ type: 'paragraph', properties: { children: [{ text: 'Two' }] } });
+  expect(unlinked.properties).not.toHaveProperty('synced_from');
+  expect(await SyncedBlockService.getSourceBlockId(copy)).toBeNull();
+  await expect(SyncedBlockService.unlinkInstance(copy)).rejects.toThrow('Block is not a synced instance');
+});
