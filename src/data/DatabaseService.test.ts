@@ -66,6 +66,17 @@ describe('saving a cell', () => {
     expect(data?.properties).toMatchObject(Object.fromEntries(cells.map((id, index) => [id, index])));
   });
 
+  it('costs a read and a write, and no more when several cells of a row change at once', async () => {
+    const row = await addRow();
+    const save = (id: string) => operations.updateCell(row.id, id, 'text', [row]);
+    signedIn.requests.length = 0;
+    await save('a');
+    expect(signedIn.requests.map(({ method }) => method)).toEqual(['GET', 'PATCH']);
+    await Promise.all(['b', 'c', 'd', 'e', 'f'].map(save));
+    expect(signedIn.requests).toHaveLength(4);
+    expect(await storedRow(row.id)).toMatchObject({ a: 'text', b: 'text', f: 'text' });
+  });
+
   it('fails for a row that is gone', async () => {
     vi.spyOn(services.logger, 'error').mockImplementation(() => {});
     const row = await addRow();
