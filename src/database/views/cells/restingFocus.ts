@@ -1,4 +1,4 @@
-const CELL = 'td[data-property-id]';
+const CELL = '.notion-db-cell';
 
 /** What takes the keys of a cell that is not being edited. */
 const RESTING = 'textarea, [role="button"], button, input, a[href]';

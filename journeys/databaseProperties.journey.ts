@@ -1,0 +1,202 @@
+import type { Page } from '@playwright/test';
+import type { DatabaseRow } from '../src/database/engine/types';
+import { expect, type Person, test } from './fixtures';
+
+/* A database with a property of every type, added and filled in by hand. */
+
+async function openNewDatabase(page: Page, person: Person): Promise<string> {
+  const { id } = await person.api<{ id: string }>('/v1/pages', {
+    title: 'Trips',
+    type: 'database',
+    properties: { _needsSetup: true },
+  });
+  await page.goto(`/files/editor/${id}`);
+  await page.getByRole('button', { name: 'New page' }).first().click();
+  await page.getByRole('textbox', { name: 'Name' }).fill('Lisbon');
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('row').filter({ hasText: 'Lisbon' })).toBeVisible();
+  return id;
+}
+
+async function addProperty(page: Page, name: string): Promise<void> {
+  await page.getByRole('button', { name: 'Add a property' }).click();
+  await page.getByRole('dialog', { name: 'Add database property' }).getByText(name, { exact: true }).first().click();
+  await expect(header(page, name)).toBeVisible();
+}
+
+const header = (page: Page, name: string) =>
+  page.getByRole('columnheader').filter({ has: page.getByText(name, { exact: true }) });
+
+/** The first row's cell below a header. */
+async function cell(page: Page, name: string) {
+  const id = await header(page, name).getAttribute('data-property-id');
+  return page.locator(`td[data-property-id="${id}"]`).first();
+}
+
+async function storedRow(person: Person, databaseId: string): Promise<DatabaseRow | undefined> {
+  const query = { scope: 'database', databaseId, search: '', filters: { operator: 'and', filters: [] } };
+  const { rows } = await person.api<{ rows: DatabaseRow[] }>('/v1/database-query', {
+    ...query,
+    sorts: [],
+    groups: [],
+    limit: 10,
+    cursor: null,
+    timezoneOffsetMinutes: 0,
+  });
+  return rows[0];
+}
+
+test('every kind of value is filled in and still there after a reload', async ({ page, person }) => {
+  const databaseId = await openNewDatabase(page, person);
+  const types = ['Text', 'Number', 'Checkbox', 'Date', 'URL', 'Email', 'Phone', 'Select', 'Multi-select'];
+  const more = ['Person', 'Files & media', 'Place', 'Button', 'Unique ID', 'Created time', 'Created by'];
+  for (const name of [...types, ...more]) await addProperty(page, name);
+
+  // One after another by the keyboard, as in a spreadsheet.
+  await (await cell(page, 'Text')).click();
+  await page.keyboard.type('By train');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('42');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Space');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('2026-05-09');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('trips.example/lisbon');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('hotel@trips.example');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('555 123 4567');
+  await page.keyboard.press('Tab');
+  for (const option of ['Urgent', 'Sea']) {
+    await page.keyboard.press('Enter');
+    await page.getByRole('button', { name: 'Create option' }).click();
+    await page.keyboard.type(option);
+    await page.keyboard.press('Enter');
+    await page.keyboard.press('Tab');
+  }
+  await page.keyboard.press('Enter');
+  await page.getByRole('option', { name: person.email }).click();
+  await page.keyboard.press('Escape');
+
+  const files = await cell(page, 'Files & media');
+  await files.locator('input[type=file]').setInputFiles({
+    name: 'ticket.txt',
+    mimeType: 'text/plain',
+    buffer: Buffer.from('Seat 12'),
+  });
+  await expect(files).toContainText('ticket.txt');
+  await (await cell(page, 'Place')).getByRole('button', { name: 'Edit Place' }).click();
+  await page.getByLabel('Place name').fill('Alfama');
+  await page.getByRole('button', { name: 'Save place' }).click();
+  await (await cell(page, 'Button')).getByRole('button', { name: 'Button', exact: true }).click();
+
+  await expect
+    .poll(async () => Object.values((await storedRow(person, databaseId))?.properties ?? {}))
+    .toEqual(
+      expect.arrayContaining([
+        'By train',
+        42,
+        true,
+        expect.objectContaining({ start: expect.stringMatching(/^2026-05-0[89]T/) }),
+        'trips.example/lisbon',
+        [expect.objectContaining({ id: person.id })],
+        expect.objectContaining({ type: 'place', name: 'Alfama' }),
+        expect.objectContaining({ type: 'button', click_count: 1 }),
+      ]),
+    );
+
+  await page.reload();
+  await expect((await cell(page, 'Text')).getByRole('textbox')).toHaveValue('By train');
+  await expect((await cell(page, 'Checkbox')).getByRole('checkbox')).toBeChecked();
+  await expect((await cell(page, 'URL')).getByRole('link')).toHaveAttribute('href', 'https://trips.example/lisbon');
+  const texts = {
+    Number: '42',
+    Date: 'May 9, 2026',
+    Email: 'hotel@trips.example',
+    Phone: '555 123 4567',
+    Select: 'Urgent',
+    'Multi-select': 'Sea',
+    Person: person.email,
+    'Files & media': 'ticket.txt',
+    Place: 'Alfama',
+    'Created by': person.email.split('@')[0] ?? '',
+  };
+  for (const [name, text] of Object.entries(texts)) await expect(await cell(page, name)).toContainText(text);
+
+  // The stored file opens for its owner.
+  const download = page.waitForEvent('download');
+  await (await cell(page, 'Files & media')).hover();
+  await page.getByRole('link', { name: 'Download ticket.txt' }).click();
+  expect((await download).suggestedFilename()).toBe('ticket.txt');
+});
+
+test('columns are renamed, retyped, moved, copied, hidden and deleted from their menu', async ({ page, person }) => {
+  await openNewDatabase(page, person);
+  await addProperty(page, 'Number');
+  await (await cell(page, 'Number')).click();
+  await page.keyboard.type('12');
+  await page.keyboard.press('Enter');
+
+  const choose = async (column: string, item: string) => {
+    await header(page, column).hover();
+    await page.getByRole('button', { name: `Open column actions for ${column}`, exact: true }).click();
+    await page.getByRole('menuitem', { name: item, exact: true }).click();
+  };
+  await choose('Number', 'Rename Number property');
+  await page.keyboard.type('Price');
+  await page.keyboard.press('Enter');
+  await choose('Price', 'Duplicate Price property');
+  await expect(await cell(page, 'Price copy')).toContainText('12');
+  await choose('Price copy', 'Change type of Price copy property');
+  await page.getByRole('menuitemradio', { name: 'Text', exact: true }).click();
+  await expect((await cell(page, 'Price copy')).getByRole('textbox')).toHaveValue('12');
+  await choose('Price copy', 'Move Price copy property left');
+  const names = () => page.getByRole('columnheader').filter({ hasText: /\w/ }).allInnerTexts();
+  await expect.poll(async () => (await names()).join(' ')).toMatch(/Price copy.*Price$/s);
+  await choose('Price', 'Hide Price property in this view');
+  await expect(header(page, 'Price')).toHaveCount(0);
+
+  await page.reload();
+  await expect((await cell(page, 'Price copy')).getByRole('textbox')).toHaveValue('12');
+  await expect(header(page, 'Price')).toHaveCount(0);
+  await choose('Price copy', 'Delete Price copy property');
+  await expect(header(page, 'Price copy')).toHaveCount(0);
+});
+
+test('a repeating task is planned in a date cell', async ({ page, person }) => {
+  const databaseId = await openNewDatabase(page, person);
+  await addProperty(page, 'Due Date');
+  await (await cell(page, 'Due Date')).click();
+  await page.keyboard.type('2026-05-05');
+  await page.getByRole('button', { name: 'Add reminder' }).click();
+  await page.getByRole('combobox', { name: 'Reminder 1' }).selectOption('1 day before');
+  await page.getByRole('button', { name: /^Repeat:/ }).click();
+  await page.getByRole('option', { name: /On specific weekdays/ }).click();
+  await page.getByRole('group', { name: 'Repeat weekdays' }).getByRole('button', { name: 'Fri' }).click();
+  await page.getByRole('button', { name: /^Ends:/ }).click();
+  await page.getByRole('option', { name: 'On date' }).click();
+  await page.getByLabel('End date').fill('2026-07-31');
+  await page
+    .getByRole('heading', { name: 'Trips' })
+    .or(page.locator('body'))
+    .first()
+    .click({ position: { x: 5, y: 5 } });
+
+  await expect(await cell(page, 'Due Date')).toContainText('1 day before');
+  await expect
+    .poll(async () => Object.values((await storedRow(person, databaseId))?.properties ?? {}))
+    .toContainEqual(
+      expect.objectContaining({
+        reminder: '1_day_before',
+        recurrence: 'weekly_on_days',
+        recurrence_days_of_week: [2, 5],
+        recurrence_end_type: 'on_date',
+        recurrence_end_date: '2026-07-31T23:59:59.000Z',
+      }),
+    );
+  await page.reload();
+  await (await cell(page, 'Due Date')).click();
+  await expect(page.getByRole('button', { name: 'Repeat: Weekly on Tue, Fri' })).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Ends: Until 2026-07-31' })).toBeVisible();
+});
