@@ -64,6 +64,13 @@ test('a second window follows: a new title shows there, and what is typed there 
   await expect
     .poll(async () => (await person.api<PageRecord>(`/v1/pages/${notes.id}`)).content)
     .toContain('Half a sentence');
+
+  // A row that is added elsewhere appears in the table that is open there.
+  const tasks = await person.api<PageRecord>('/v1/pages', { title: 'Tasks', type: 'database' });
+  await second.goto(`/files/editor/${tasks.id}`);
+  await expect(second.getByText('No pages inside')).toBeVisible();
+  await person.api('/v1/pages', { title: 'Buy seeds', type: 'database_row', database_id: tasks.id });
+  await expect(second.getByRole('main').getByText('Buy seeds').first()).toBeVisible({ timeout: 3000 });
   await second.context().close();
 });
 
