@@ -13,6 +13,8 @@ import type { BlockRecord, JsonRecord } from './records';
 
 interface SchemaReply {
   schemas?: SchemaPropertyInput[];
+  /** Other databases whose properties changed along. */
+  related_database_ids?: string[];
 }
 
 /** A request to the schema resource; its error carries `status` and `code`. */
@@ -85,7 +87,7 @@ function repair(properties: SchemaProperty[]): SchemaProperty[] {
 
 /** Stores properties with their names, types, settings and places. */
 export async function storeProperties(databaseId: string, properties: readonly SchemaProperty[]): Promise<void> {
-  await databaseSchemaRequest(`/${encodeURIComponent(databaseId)}/reorder`, {
+  const { related_database_ids = [] } = await databaseSchemaRequest(`/${encodeURIComponent(databaseId)}/reorder`, {
     method: 'PUT',
     body: {
       properties: properties.map(
@@ -99,7 +101,7 @@ export async function storeProperties(databaseId: string, properties: readonly S
       ),
     },
   });
-  invalidateSchemaCaches(databaseId);
+  for (const id of [databaseId, ...related_database_ids]) invalidateSchemaCaches(id);
 }
 
 /** The list with the title and the system properties that every database has; those it lacked are stored. */

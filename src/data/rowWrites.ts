@@ -1,5 +1,6 @@
 import { BackendClient } from '../core/backend/BackendClient';
 import type { RowProperties } from '../database/engine/types';
+import { askBeforeUnload } from './autosaveQueues';
 import { inTurn } from './inTurn';
 import { asRecord } from './jsonRecord';
 import type { BlockRecord } from './records';
@@ -62,6 +63,22 @@ export async function changeStoredProperties(
   throw new Error('Somebody else keeps changing this. Wait a moment and try again.');
 }
 
+let running = 0;
+const askAboutRows = (event: BeforeUnloadEvent) => askBeforeUnload(event);
+
+/** While something is being saved, the browser asks before it closes the window. */
+async function guarded<Result>(work: () => Promise<Result>): Promise<Result> {
+  if (typeof window === 'undefined') return work();
+  running += 1;
+  window.addEventListener('beforeunload', askAboutRows);
+  try {
+    return await work();
+  } finally {
+    running -= 1;
+    if (running === 0) window.removeEventListener('beforeunload', askAboutRows);
+  }
+}
+
 async function write(rowId: string, values: RowProperties, author: RowAuthor): Promise<SavedRow> {
   const saved = await changeStoredProperties(rowId, 'database_row', author, (stored) => ({ ...stored, ...values }));
   if (!saved) throw new Error('This row was not found. Reload and try again.');
@@ -69,8 +86,9 @@ async function write(rowId: string, values: RowProperties, author: RowAuthor): P
 }
 
 /**
- * Stores changed values of a row, `undefined` taking one away, and leaves all others as they are: the row's page, and what other windows saved since
- * this one loaded it. The writes of a row go one after the other; changes made during one go out together.
+ * Stores changed values of a row, `undefined` taking one away, and leaves all others as they are: the row's page, and
+ * what other windows saved since this one loaded it. The writes of a row go one after the other; changes made during one
+ * go out together.
  */
 export function saveRowValues(rowId: string, values: RowProperties, author: RowAuthor = {}): Promise<SavedRow> {
   const joined = waiting.get(rowId);
@@ -78,10 +96,12 @@ export function saveRowValues(rowId: string, values: RowProperties, author: RowA
     Object.assign(joined, author, { values: { ...joined.values, ...values } });
     return joined.result;
   }
-  const result = inTurn(`row ${rowId}`, () => {
-    waiting.delete(rowId);
-    return write(rowId, own.values, own);
-  });
+  const result = guarded(() =>
+    inTurn(`row ${rowId}`, () => {
+      waiting.delete(rowId);
+      return write(rowId, own.values, own);
+    }),
+  );
   const own: WaitingWrite = { ...author, values: { ...values }, result };
   waiting.set(rowId, own);
   return result;
