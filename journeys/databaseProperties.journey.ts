@@ -126,7 +126,7 @@ test('every kind of value is filled in and still there after a reload', async ({
 
   // The stored file opens for its owner.
   const download = page.waitForEvent('download');
-  await (await cell(page, 'Files & media')).hover();
+  await page.getByRole('button', { name: 'Open ticket.txt full screen' }).click();
   await page.getByRole('link', { name: 'Download ticket.txt' }).click();
   expect((await download).suggestedFilename()).toBe('ticket.txt');
 });

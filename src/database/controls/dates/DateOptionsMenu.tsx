@@ -1,5 +1,6 @@
 import { Check, ChevronDown } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
+import { cx } from '../../../kit';
 import type { Choice } from '../../engine/recurrence';
 import { DateOptionsPortal } from './DateOptionsPortal';
 import styles from './dates.module.css';
@@ -28,7 +29,7 @@ export function DateOptionsMenu<Value extends string>({
 }: DateOptionsMenuProps<Value>) {
   const trigger = useRef<HTMLButtonElement>(null);
   return (
-    <div className={styles.row}>
+    <div className={cx(styles.row, styles.menuRow)}>
       <span className={styles.rowLabel}>
         {icon}
         {label}

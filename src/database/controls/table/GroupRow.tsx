@@ -8,9 +8,9 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '../../../kit';
-import { getPropertyHeaderIcon } from '../../engine/presentation';
 import { getGroupRowDefaults } from '../../engine/rows';
 import type { GroupHeaderEntry, PropertyType } from '../../engine/types';
+import { PropertyTypeIcon } from '../properties';
 import { useDatabaseSession } from '../session/session';
 import styles from './table.module.css';
 
@@ -60,7 +60,7 @@ export const GroupRow = memo(function GroupRow({
           >
             {isCollapsed ? <ChevronRight size={14} aria-hidden /> : <ChevronDown size={14} aria-hidden />}
             <span className={styles.typeIcon} aria-hidden>
-              {getPropertyHeaderIcon(property.property_type)}
+              <PropertyTypeIcon type={property.property_type} />
             </span>
             <span className={styles.groupProperty}>{name}</span>
             <span className={cx(isEmpty && SHOWS_EMPTY.has(property.property_type) && 'empty-value')}>{value}</span>

@@ -2,9 +2,9 @@ import { ChevronDown, Plus } from 'lucide-react';
 import { memo, useRef } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
-import { getPropertyHeaderIcon } from '../../engine/presentation';
 import { getRowSelectionState } from '../../engine/selection';
 import { AddPropertyMenu, ColumnHeaderMenu } from '../menus';
+import { PropertyTypeIcon } from '../properties';
 import { useDatabaseSession } from '../session/session';
 import { startColumnResize } from './columnResize';
 import styles from './table.module.css';
@@ -60,7 +60,7 @@ const HeaderCell = memo(function HeaderCell({ propertyId, isTitle, leftId, right
         )}
         <div ref={isTitle ? undefined : handle} className={cx(!isTitle && styles.dragName, styles.headerName)}>
           <span className={styles.typeIcon} aria-hidden>
-            {getPropertyHeaderIcon(property.property_type)}
+            <PropertyTypeIcon type={property.property_type} />
           </span>
           <span data-name className={styles.headerText}>
             {name}

@@ -23,7 +23,7 @@ export function RestingCell({ row, property, label, onCellClick, name, title, cl
   };
   return (
     <Pressable
-      label={name ?? `Edit ${label}`}
+      label={name ?? `Edit ${label}: ${title ?? EMPTY}`}
       title={title ?? (children ? undefined : EMPTY)}
       className={cx(styles.resting, className)}
       onPress={edit}

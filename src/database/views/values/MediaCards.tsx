@@ -69,10 +69,14 @@ export function MediaCards({ name, value, onUpdate, isSmall = false, focusRef }:
     });
   };
 
+  const actionsOf = (item: MediaItem) => (
+    <MediaActions item={item} items={items} onUpdate={onUpdate && update} onDownload={download} />
+  );
+
   return (
     <div className={cx(styles.files, isSmall && styles.small)}>
       {items.length === 0 && <span className={styles.none}>No files</span>}
-      {items.map((item, index) => (
+      {items.map((item) => (
         <div key={item.id} className={styles.card}>
           <button
             type="button"
@@ -89,54 +93,7 @@ export function MediaCards({ name, value, onUpdate, isSmall = false, focusRef }:
             {item.name}
           </span>
           <span className={styles.kind}>{item.source === 'external' ? 'External' : item.media_type}</span>
-          {/* biome-ignore lint/a11y/noStaticElementInteractions: only keeps clicks on the actions away from the row */}
-          {/* biome-ignore lint/a11y/useKeyWithClickEvents: as above */}
-          <div className={styles.actions} onClick={(event) => event.stopPropagation()}>
-            {onUpdate && (
-              <>
-                <button
-                  type="button"
-                  aria-label={`Move ${item.name} media up`}
-                  disabled={index === 0}
-                  onClick={() => update(moveMediaItem(items, index, index - 1))}
-                >
-                  <ArrowUp aria-hidden />
-                </button>
-                <button
-                  type="button"
-                  aria-label={`Move ${item.name} media down`}
-                  disabled={index === items.length - 1}
-                  onClick={() => update(moveMediaItem(items, index, index + 1))}
-                >
-                  <ArrowDown aria-hidden />
-                </button>
-              </>
-            )}
-            {item.download_url && (
-              <a
-                href={item.download_url}
-                download={item.name}
-                aria-label={`Download ${item.name}`}
-                title="Download"
-                onClick={(event) => {
-                  event.preventDefault();
-                  download(item);
-                }}
-              >
-                <Download aria-hidden />
-              </a>
-            )}
-            {onUpdate && (
-              <button
-                type="button"
-                aria-label={`Delete ${item.name}`}
-                title="Delete"
-                onClick={() => update(removeMediaItem(items, item.id))}
-              >
-                <Trash2 aria-hidden />
-              </button>
-            )}
-          </div>
+          {!isSmall && actionsOf(item)}
         </div>
       ))}
       {onUpdate && (
@@ -176,6 +133,8 @@ export function MediaCards({ name, value, onUpdate, isSmall = false, focusRef }:
         <ModalDialog label={`${open.name} media preview`} className={styles.full} onCancel={() => setOpenId(null)}>
           <header className={styles.fullHead}>
             <span className={styles.name}>{open.name}</span>
+            {/* A table has no room for them beside its small pictures. */}
+            {isSmall && actionsOf(open)}
             <button
               type="button"
               className={styles.close}
@@ -189,6 +148,68 @@ export function MediaCards({ name, value, onUpdate, isSmall = false, focusRef }:
             <MediaPreview item={open} isFull />
           </div>
         </ModalDialog>
+      )}
+    </div>
+  );
+}
+
+interface MediaActionsProps {
+  item: MediaItem;
+  items: MediaItem[];
+  onUpdate: ((items: MediaItem[]) => void) | undefined;
+  onDownload: (item: MediaItem) => void;
+}
+
+function MediaActions({ item, items, onUpdate, onDownload }: MediaActionsProps) {
+  const index = items.findIndex(({ id }) => id === item.id);
+  const { name } = item;
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: only keeps clicks on the actions away from the row
+    // biome-ignore lint/a11y/useKeyWithClickEvents: as above
+    <div className={styles.actions} onClick={(event) => event.stopPropagation()}>
+      {onUpdate && (
+        <>
+          <button
+            type="button"
+            aria-label={`Move ${name} media up`}
+            disabled={index === 0}
+            onClick={() => onUpdate(moveMediaItem(items, index, index - 1))}
+          >
+            <ArrowUp aria-hidden />
+          </button>
+          <button
+            type="button"
+            aria-label={`Move ${name} media down`}
+            disabled={index === items.length - 1}
+            onClick={() => onUpdate(moveMediaItem(items, index, index + 1))}
+          >
+            <ArrowDown aria-hidden />
+          </button>
+        </>
+      )}
+      {item.download_url && (
+        <a
+          href={item.download_url}
+          download={name}
+          aria-label={`Download ${name}`}
+          title="Download"
+          onClick={(event) => {
+            event.preventDefault();
+            onDownload(item);
+          }}
+        >
+          <Download aria-hidden />
+        </a>
+      )}
+      {onUpdate && (
+        <button
+          type="button"
+          aria-label={`Delete ${name}`}
+          title="Delete"
+          onClick={() => onUpdate(removeMediaItem(items, item.id))}
+        >
+          <Trash2 aria-hidden />
+        </button>
       )}
     </div>
   );
