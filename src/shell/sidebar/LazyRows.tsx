@@ -1,53 +1,68 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import styles from './LazyRows.module.css';
 
-const BLOCK_SIZE = 20;
+/** Lines are drawn in blocks, and blocks only near what the list shows. */
+const BLOCK_SIZE = 10;
+const FIRST_BLOCKS = { from: 0, to: 3 };
 
-interface BlockProps {
-  count: number;
-  isNeeded: boolean;
-  children: () => ReactNode;
-}
-
-/** A stretch of lines that keeps its height, and draws them only near what the list shows. */
-function Block({ count, isNeeded, children }: BlockProps) {
-  const element = useRef<HTMLUListElement>(null);
-  const [isNear, setNear] = useState(false);
-  useEffect(() => {
-    if (!element.current) return;
-    const root = element.current.closest('[data-scrolls]');
-    const observer = new IntersectionObserver((entries) => setNear(entries.at(-1)?.isIntersecting ?? false), {
-      root,
-      rootMargin: '600px 0px',
-    });
-    observer.observe(element.current);
-    return () => observer.disconnect();
-  }, []);
-  return (
-    <ul ref={element} className={styles.block} style={{ height: `calc(${count} * var(--row-height))` }}>
-      {(isNear || isNeeded) && children()}
-    </ul>
-  );
+/** The blocks that reach into the scrolled element, and one more at each end. */
+function blocksInSight(box: Element, scroller: Element, rowCount: number): typeof FIRST_BLOCKS {
+  const { top, height } = box.getBoundingClientRect();
+  const sight = scroller.getBoundingClientRect();
+  const blockHeight = (height / rowCount) * BLOCK_SIZE;
+  const from = Math.max(0, Math.floor((sight.top - top) / blockHeight) - 1);
+  return { from, to: Math.max(from, Math.ceil((sight.bottom - top) / blockHeight) + 1) };
 }
 
 interface LazyRowsProps<Row> {
   rows: readonly Row[];
-  /** Lines that must be there wherever the list is scrolled to: one with the focus, or one being dragged. */
+  /** A line that must be there wherever the list is scrolled to: one with the focus, or one being dragged. */
   needed?: (row: Row) => boolean;
   /** Draws a line: a list item, `--row-height` high. */
   children: (row: Row) => ReactNode;
 }
 
-/** Lines of one height inside an element marked `data-scrolls`; only those near the screen exist. */
+/** Lines of one height in the content of an element marked `data-scrolls`; only those in sight exist. */
 export function LazyRows<Row>({ rows, needed, children }: LazyRowsProps<Row>) {
+  const box = useRef<HTMLDivElement>(null);
+  const [shown, setShown] = useState(FIRST_BLOCKS);
+  const rowCount = rows.length;
+
+  useEffect(() => {
+    const scroller = box.current?.closest('[data-scrolls]');
+    if (!box.current || !scroller?.firstElementChild || rowCount <= FIRST_BLOCKS.to * BLOCK_SIZE) {
+      setShown(FIRST_BLOCKS);
+      return;
+    }
+    const update = () => {
+      const seen = box.current ? blocksInSight(box.current, scroller, rowCount) : FIRST_BLOCKS;
+      setShown((before) => (before.from === seen.from && before.to === seen.to ? before : seen));
+    };
+    // Whatever stands above the lines may grow and push them along.
+    const resizes = new ResizeObserver(update);
+    resizes.observe(scroller);
+    resizes.observe(scroller.firstElementChild);
+    scroller.addEventListener('scroll', update, { passive: true });
+    return () => {
+      resizes.disconnect();
+      scroller.removeEventListener('scroll', update);
+    };
+  }, [rowCount]);
+
+  const neededBlock = needed ? Math.floor(rows.findIndex(needed) / BLOCK_SIZE) : -1;
   const blocks: ReactNode[] = [];
-  for (let start = 0; start < rows.length; start += BLOCK_SIZE) {
-    const shown = rows.slice(start, start + BLOCK_SIZE);
+  for (let block = 0; block * BLOCK_SIZE < rowCount; block += 1) {
+    if ((block < shown.from || block >= shown.to) && block !== neededBlock) continue;
+    const first = block * BLOCK_SIZE;
     blocks.push(
-      <Block key={start} count={shown.length} isNeeded={start === 0 || (needed ? shown.some(needed) : false)}>
-        {() => shown.map(children)}
-      </Block>,
+      <ul key={block} className={styles.block} style={{ top: `calc(${first} * var(--row-height))` }}>
+        {rows.slice(first, first + BLOCK_SIZE).map(children)}
+      </ul>,
     );
   }
-  return blocks;
+  return (
+    <div ref={box} className={styles.rows} style={{ height: `calc(${rowCount} * var(--row-height))` }}>
+      {blocks}
+    </div>
+  );
 }

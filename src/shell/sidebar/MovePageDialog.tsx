@@ -72,28 +72,30 @@ function Destinations({ page, rootName, onMoved }: DestinationsProps) {
         onChange={(event) => setSearch(event.target.value)}
       />
       <div className={styles.list} data-scrolls>
-        {found.length === 0 && <p className={styles.none}>No destinations found.</p>}
-        <LazyRows rows={found}>
-          {(destination) => {
-            const Icon = SYMBOLS[destination.kind];
-            return (
-              <li key={destination.id}>
-                <button
-                  type="button"
-                  className={styles.destination}
-                  disabled={isMoving || destination.isCurrent}
-                  data-destination
-                  onClick={() => move(destination)}
-                >
-                  <Icon aria-hidden />
-                  <span className={styles.title}>{destination.title}</span>
-                  <span className={styles.kind}>{destination.isCurrent ? 'Current' : KINDS[destination.kind]}</span>
-                  {destination.isCurrent && <Check aria-hidden />}
-                </button>
-              </li>
-            );
-          }}
-        </LazyRows>
+        <div>
+          {found.length === 0 && <p className={styles.none}>No destinations found.</p>}
+          <LazyRows rows={found}>
+            {(destination) => {
+              const Icon = SYMBOLS[destination.kind];
+              return (
+                <li key={destination.id}>
+                  <button
+                    type="button"
+                    className={styles.destination}
+                    disabled={isMoving || destination.isCurrent}
+                    data-destination
+                    onClick={() => move(destination)}
+                  >
+                    <Icon aria-hidden />
+                    <span className={styles.title}>{destination.title}</span>
+                    <span className={styles.kind}>{destination.isCurrent ? 'Current' : KINDS[destination.kind]}</span>
+                    {destination.isCurrent && <Check aria-hidden />}
+                  </button>
+                </li>
+              );
+            }}
+          </LazyRows>
+        </div>
       </div>
       {error && (
         <p className={styles.error} role="alert">

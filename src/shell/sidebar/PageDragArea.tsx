@@ -1,6 +1,6 @@
-import { AutoScroller, Cursor, Feedback, PointerActivationConstraints, PreventSelection } from '@dnd-kit/dom';
-import { DragDropProvider, DragOverlay, KeyboardSensor, PointerSensor } from '@dnd-kit/react';
-import { type ReactNode, useRef } from 'react';
+import { AutoScroller, Draggable, Feedback, PointerActivationConstraints } from '@dnd-kit/dom';
+import { DragDropProvider, DragOverlay, KeyboardSensor, PointerSensor, useInstance } from '@dnd-kit/react';
+import { type ReactNode, type SyntheticEvent, useRef } from 'react';
 import { VisuallyHidden } from '../../kit/VisuallyHidden';
 import { usePage } from '../pages';
 import styles from './PageDragArea.module.css';
@@ -17,7 +17,7 @@ const SENSORS = [
   }),
   KeyboardSensor,
 ];
-const PLUGINS = [AutoScroller, Cursor, Feedback, PreventSelection];
+const PLUGINS = [AutoScroller, Feedback];
 
 /** The page that hangs at the pointer. */
 function DraggedPage() {
@@ -55,6 +55,23 @@ function DragNews() {
   );
 }
 
+/** One thing to drag for all lines: it stands for the line whose grip was last touched. */
+function GripArea({ children }: { children: ReactNode }) {
+  const draggable = useInstance((manager) => new Draggable({ id: 'page', register: false }, manager));
+  const takeGrip = ({ target }: SyntheticEvent) => {
+    const grip = target instanceof Element ? target.closest('[data-grip]') : null;
+    if (!grip || draggable.isDragSource) return;
+    draggable.element = grip.closest('[data-row]') ?? undefined;
+    draggable.handle = grip;
+  };
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the grips inside are what people use
+    <div onPointerOver={takeGrip} onFocus={takeGrip}>
+      {children}
+    </div>
+  );
+}
+
 /** Lets pages be dragged to another place among `children`, by pointer, finger or keys. */
 export function PageDragArea({ children }: { children: ReactNode }) {
   const area = useRef<HTMLDivElement>(null);
@@ -67,7 +84,7 @@ export function PageDragArea({ children }: { children: ReactNode }) {
       onDragEnd={endPageDrag}
     >
       <div ref={area} className={styles.area} data-scrolls onScroll={followScroll}>
-        {children}
+        <GripArea>{children}</GripArea>
       </div>
       <DragNews />
       <DragOverlay dropAnimation={null}>

@@ -1,4 +1,3 @@
-import { useDraggable } from '@dnd-kit/react';
 import { ChevronRight, Ellipsis, GripVertical, Plus, Star } from 'lucide-react';
 import { type MouseEvent, memo } from 'react';
 import { buildPagePath } from '../../database/engine/links';
@@ -17,7 +16,7 @@ import {
 } from '../pages';
 import styles from './PageRow.module.css';
 import { PageSymbol } from './PageSymbol';
-import { openRowMenu, useSidebar } from './sidebarStore';
+import { isSameRow, openRowMenu, useSidebar } from './sidebarStore';
 import type { TreeRow } from './treeRows';
 
 interface PageRowProps extends TreeRow {
@@ -37,44 +36,18 @@ function followLink(event: MouseEvent, pageId: string): void {
   closeSidebarOnPhone();
 }
 
-function Grip({ id, pageId, sectionId, title, tabIndex }: GripProps) {
-  const { ref, handleRef } = useDraggable({ id, data: { pageId, sectionId } });
-  return (
-    <button
-      type="button"
-      ref={(element) => {
-        handleRef(element);
-        ref(element?.parentElement ?? null);
-      }}
-      className={cx(styles.button, styles.grip)}
-      aria-label={`Move ${title}`}
-      tabIndex={tabIndex}
-    >
-      <GripVertical aria-hidden />
-    </button>
-  );
-}
-
-interface GripProps {
-  id: string;
-  pageId: string;
-  sectionId: SectionId;
-  title: string;
-  tabIndex: number;
-}
-
 /** One page in the sidebar. */
 export const PageRow = memo(function PageRow(row: PageRowProps) {
-  const { id, pageId, sectionId, depth, hasChildren, isExpanded, onToggle } = row;
+  const { pageId, sectionId, depth, hasChildren, isExpanded, onToggle } = row;
   const page = usePage(pageId);
   const isSelected = useIsSelected(pageId);
-  const isDragged = useSidebar(({ dragged }) => dragged?.rowId === id);
+  const isDragged = useSidebar(({ dragged }) => isSameRow(dragged, pageId, sectionId));
   const dropPosition = useSidebar(({ dropPlace }) =>
     dropPlace?.pageId === pageId && dropPlace.sectionId === sectionId ? dropPlace.position : null,
   );
-  const hasMenu = useSidebar(({ menu }) => menu?.rowId === id);
+  const hasMenu = useSidebar(({ menu }) => isSameRow(menu, pageId, sectionId));
   // Tab goes from page to page, and through the buttons of the page it is on only.
-  const tabIndex = useSidebar(({ focusedRow }) => focusedRow === id) ? 0 : -1;
+  const tabIndex = useSidebar(({ focused }) => isSameRow(focused, pageId, sectionId)) ? 0 : -1;
 
   const title = page?.title || 'Untitled';
   const isFavorite = isPageFavorite(page);
@@ -84,12 +57,23 @@ export const PageRow = memo(function PageRow(row: PageRowProps) {
     <li
       className={cx(styles.row, isSelected && styles.selected, isDragged && styles.dragged, hasMenu && styles.busy)}
       style={{ paddingLeft: depth * 12 + 4 }}
-      data-row={id}
+      data-row={sectionId}
       data-page-id={pageId}
       data-depth={depth}
       data-drop={dropPosition ?? undefined}
     >
-      {sectionId !== 'recent' && <Grip {...{ id, pageId, sectionId, title, tabIndex }} />}
+      {sectionId !== 'recent' && (
+        <button
+          type="button"
+          className={cx(styles.button, styles.grip)}
+          aria-label={`Move ${title}`}
+          aria-roledescription="draggable"
+          data-grip
+          tabIndex={tabIndex}
+        >
+          <GripVertical aria-hidden />
+        </button>
+      )}
       {sectionId !== 'recent' && (
         <button
           type="button"
@@ -145,7 +129,7 @@ export const PageRow = memo(function PageRow(row: PageRowProps) {
           aria-haspopup="menu"
           aria-expanded={hasMenu}
           tabIndex={tabIndex}
-          onClick={({ currentTarget }) => openRowMenu({ rowId: id, pageId, anchor: currentTarget })}
+          onClick={({ currentTarget }) => openRowMenu({ pageId, sectionId, anchor: currentTarget })}
         >
           <Ellipsis aria-hidden />
         </button>

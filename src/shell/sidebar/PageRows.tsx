@@ -48,7 +48,10 @@ export function PageRows({ sectionId, teamspaceId = null }: PageRowsProps) {
   const tree = usePageTree(sectionId, showsAll);
   const expanded = useSidebar(({ expandedRows }) => expandedRows);
   const rows = useMemo(() => listTreeRows(tree, sectionId, expanded), [tree, sectionId, expanded]);
-  const neededRow = useSidebar(({ focusedRow, dragged }) => dragged?.rowId ?? focusedRow);
+  const neededPage = useSidebar(({ focused, dragged }) => {
+    const row = dragged ?? focused;
+    return row?.sectionId === sectionId ? row.pageId : null;
+  });
 
   const toggle = useCallback(
     (pageId: string, isExpanded: boolean) => {
@@ -61,8 +64,8 @@ export function PageRows({ sectionId, teamspaceId = null }: PageRowsProps) {
   if (tree.total === 0) return <EmptyRows onCreate={() => createPageAt({ teamspaceId })} />;
   return (
     <>
-      <LazyRows rows={rows} needed={(row) => row.id === neededRow}>
-        {(row) => <PageRow key={row.id} {...row} sectionId={sectionId} onToggle={toggle} />}
+      <LazyRows rows={rows} needed={(row) => row.pageId === neededPage}>
+        {(row) => <PageRow key={row.pageId} {...row} sectionId={sectionId} onToggle={toggle} />}
       </LazyRows>
       {tree.total > SECTION_LIMIT && (
         <button type="button" className={styles.more} onClick={() => toggleFullSection(sectionId)}>

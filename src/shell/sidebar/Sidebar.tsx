@@ -11,7 +11,7 @@ import { handleRowKeys } from './rowKeys';
 import { Section, SectionAction } from './Section';
 import styles from './Sidebar.module.css';
 import { SidebarDialogs } from './SidebarDialogs';
-import { sidebarStore } from './sidebarStore';
+import { isSameRow, sidebarStore } from './sidebarStore';
 import { Teamspaces } from './Teamspaces';
 
 /** Sections that are only there when they have pages. */
@@ -43,8 +43,10 @@ function PrivateSection() {
 }
 
 function followFocus({ target }: FocusEvent<HTMLElement>): void {
-  const focusedRow = target.closest<HTMLElement>('[data-row]')?.dataset.row ?? null;
-  if (focusedRow !== sidebarStore.getState().focusedRow) sidebarStore.setState({ focusedRow });
+  const { row: sectionId, pageId } = target.closest<HTMLElement>('[data-row]')?.dataset ?? {};
+  const focused = sectionId && pageId ? { sectionId, pageId } : null;
+  const before = sidebarStore.getState().focused;
+  if (focused ? !isSameRow(before, focused.pageId, focused.sectionId) : before) sidebarStore.setState({ focused });
 }
 
 /** The workspace's pages beside the content; on a phone, over it. */

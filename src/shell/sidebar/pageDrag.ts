@@ -74,11 +74,12 @@ export function followScroll(): void {
 }
 
 export function startPageDrag({ operation: { source, position } }: DragStartEvent): void {
-  if (!source?.element) return;
-  const { pageId, sectionId } = source.data;
+  if (!(source?.element instanceof HTMLElement)) return;
+  const { pageId, row: sectionId } = source.element.dataset;
+  if (!pageId || !sectionId) return;
   const { left, top } = source.element.getBoundingClientRect();
   const grip = { x: position.initial.x - left, y: position.initial.y - top };
-  sidebarStore.setState({ dragged: { rowId: String(source.id), pageId, sectionId, grip }, dropPlace: null });
+  sidebarStore.setState({ dragged: { pageId, sectionId, grip }, dropPlace: null });
 }
 
 export function movePageDrag(event: DragMoveEvent, manager: DragDropManager, area: Element): void {

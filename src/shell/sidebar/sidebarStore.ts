@@ -5,10 +5,14 @@ import type { PageTree, SectionId } from '../pages';
 import type { DropPlace } from './dropPlaces';
 import { rowIdOf, withoutBranch } from './treeRows';
 
-/** The menu of a line stands beside the button that opened it. */
-export interface RowMenuState {
-  rowId: string;
+/** A line: a page where a section lists it. */
+export interface RowPlace {
   pageId: string;
+  sectionId: SectionId;
+}
+
+/** The menu of a line stands beside the button that opened it. */
+export interface RowMenuState extends RowPlace {
   anchor: HTMLElement;
 }
 
@@ -18,10 +22,10 @@ interface SidebarState {
   closedSections: ReadonlySet<SectionId>;
   fullSections: ReadonlySet<SectionId>;
   expandedRows: ReadonlySet<string>;
-  /** The line that the keys are on; it stays drawn wherever the list is scrolled to. */
-  focusedRow: string | null;
+  /** The line that the keys are on. */
+  focused: RowPlace | null;
   /** `grip`: where on its line the page was taken. */
-  dragged: { rowId: string; pageId: string; sectionId: SectionId; grip: { x: number; y: number } } | null;
+  dragged: (RowPlace & { grip: { x: number; y: number } }) | null;
   dropPlace: DropPlace | null;
   menu: RowMenuState | null;
   dialog: SidebarDialog | null;
@@ -31,7 +35,7 @@ const EMPTY: SidebarState = {
   closedSections: new Set(),
   fullSections: new Set(),
   expandedRows: new Set(),
-  focusedRow: null,
+  focused: null,
   dragged: null,
   dropPlace: null,
   menu: null,
@@ -42,6 +46,9 @@ const EMPTY: SidebarState = {
 export const sidebarStore = createStore<SidebarState>(() => EMPTY);
 
 registerAccountCache(() => sidebarStore.setState(EMPTY, true));
+
+export const isSameRow = (row: RowPlace | null, pageId: string, sectionId: SectionId): boolean =>
+  row?.pageId === pageId && row.sectionId === sectionId;
 
 export const useSidebar = <Value>(select: (state: SidebarState) => Value): Value => useStore(sidebarStore, select);
 

@@ -1,28 +1,24 @@
 import type { PageTree, SectionId } from '../pages';
 
-/** One line of a section: a page at its depth. The same page may have a line in several sections. */
+/** One line of a section: a page at its depth. */
 export interface TreeRow {
-  id: string;
   pageId: string;
   depth: number;
   hasChildren: boolean;
   isExpanded: boolean;
 }
 
+/** The same page may have a line in several sections. */
 export const rowIdOf = (sectionId: SectionId, pageId: string): string => `${sectionId}-${pageId}`;
 
 /** The lines that a section shows, from top to bottom. */
 export function listTreeRows(tree: PageTree, sectionId: SectionId, expanded: ReadonlySet<string>): TreeRow[] {
   const rows: TreeRow[] = [];
-  const seen = new Set<string>();
   const add = (pageIds: readonly string[], depth: number) => {
     for (const pageId of pageIds) {
-      if (seen.has(pageId)) continue;
-      seen.add(pageId);
-      const id = rowIdOf(sectionId, pageId);
       const children = tree.childrenOf.get(pageId);
-      const isExpanded = children !== undefined && expanded.has(id);
-      rows.push({ id, pageId, depth, hasChildren: children !== undefined, isExpanded });
+      const isExpanded = children !== undefined && expanded.has(rowIdOf(sectionId, pageId));
+      rows.push({ pageId, depth, hasChildren: children !== undefined, isExpanded });
       if (isExpanded) add(children, depth + 1);
     }
   };
