@@ -1,6 +1,7 @@
-import { lazy, Suspense, useEffect } from 'react';
+import { type ComponentType, lazy, Suspense, useEffect } from 'react';
 import { matchPath, Navigate, Route, Routes, useLocation, useSearchParams } from 'react-router';
 import { useAuth } from '../core/auth/useAuth';
+import { loadWhenOnline } from '../core/loadWhenOnline';
 import { useNotification } from '../core/notices/NotificationProvider';
 import { LoadingSpinner } from '../kit/LoadingSpinner';
 import { AppLayout } from './frame/AppLayout';
@@ -13,10 +14,12 @@ import { AdminRouteGuard, SignedInLoginRoute } from './routes/guards';
 import { TalvoDocsHome } from './routes/TalvoDocsHome';
 import { UnsavedPages } from './routes/UnsavedPages';
 
-const DashboardPage = lazy(async () => ({ default: (await import('./dashboard/DashboardPage')).DashboardPage }));
-const TrashPage = lazy(async () => ({ default: (await import('./trash/TrashPage')).TrashPage }));
-const ResourcePage = lazy(async () => ({ default: (await import('./routes/ResourcePage')).ResourcePage }));
-const WorkspaceScreen = lazy(async () => ({ default: (await import('./routes/WorkspaceRoute')).WorkspaceRoute }));
+const screen = (load: () => Promise<ComponentType>) => lazy(async () => ({ default: await loadWhenOnline(load) }));
+
+const DashboardPage = screen(async () => (await import('./dashboard/DashboardPage')).DashboardPage);
+const TrashPage = screen(async () => (await import('./trash/TrashPage')).TrashPage);
+const ResourcePage = screen(async () => (await import('./routes/ResourcePage')).ResourcePage);
+const WorkspaceScreen = screen(async () => (await import('./routes/WorkspaceRoute')).WorkspaceRoute);
 
 /** Links anywhere in the app ask this list whether a page belongs to the workspace. */
 function publishPages(): () => void {
@@ -68,9 +71,11 @@ const admin = (
 
 function Workspace({ userId }: { userId: string }) {
   useWorkspace(userId);
+  // Another screen takes the place of the last one at once, also while it is still being loaded.
+  const [, area] = useLocation().pathname.split('/');
   return (
     <AppLayout openPageId={useOpenPageId()}>
-      <Suspense fallback={<LoadingSpinner />}>
+      <Suspense key={area} fallback={<LoadingSpinner />}>
         <Routes>
           <Route path="/dashboard" element={<DashboardPage />} />
           <Route path="/files" element={<TalvoDocsHome />} />

@@ -46,7 +46,8 @@ function claimReload(page: Window): boolean {
 /** Loads the page anew when its own files are gone, as they are after a deployment. Returns its remover. */
 export function installStaleAssetReload(page: Window = window, reload = () => page.location.reload()): () => void {
   const onFailure = (event: Event) => {
-    if (!isStaleAsset(event) || !claimReload(page)) return;
+    // Without a network nothing can be loaded anew, and what is not saved yet would be lost.
+    if (!navigator.onLine || !isStaleAsset(event) || !claimReload(page)) return;
     event.preventDefault();
     reload();
   };

@@ -113,6 +113,14 @@ describe('files that are gone after a deployment', () => {
     expect(reload).toHaveBeenCalledTimes(2);
   });
 
+  it('leave the page alone while there is no network', () => {
+    openPage();
+    const network = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
+    fail('Failed to fetch dynamically imported module: /assets/shell-1.js');
+    expect(reload).not.toHaveBeenCalled();
+    network.mockRestore();
+  });
+
   it('are noticed from the element that asked for them', () => {
     openPage();
     const style = document.createElement('link');

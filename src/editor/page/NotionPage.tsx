@@ -40,6 +40,7 @@ import { OpenPage } from './openPage';
 import { pickEditorPageCopy } from './pageCopies';
 import { hasSmallText, isPageLocked, pageIconOf, pageWidthMode, rowDatabaseId } from './pageFlags';
 import { pageServices } from './pageServices';
+import { storedRowsOf } from './storedRows';
 import { useDatabaseRowSync } from './useDatabaseRowSync';
 import { PageQueueContext, useSaveState } from './useSaveState';
 
@@ -78,6 +79,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
       page: () => latest.current.page,
       queue: () => queueRef.current,
       databases: () => services.databases,
+      storedIds: storedRowsOf(page.id),
       isBusy: () => {
         const { pendingCount, isSaving } = queueRef.current.getState();
         return pendingCount > 0 || isSaving;

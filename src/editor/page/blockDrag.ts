@@ -29,21 +29,28 @@ export function createDropLine(list: HTMLElement): { show(top: number): void; re
   };
 }
 
-/** A picture of the block that follows the pointer. */
-function createGhost(block: HTMLElement, { clientX, clientY }: PointerEvent) {
+/**
+ * A layer over the window with a picture of the block that follows the pointer. It also gives the pointer its shape:
+ * a class on the page would make the browser look at every block again.
+ */
+function createDragLayer(block: HTMLElement, scroller: HTMLElement, { clientX, clientY }: PointerEvent) {
   const rect = block.getBoundingClientRect();
+  const layer = document.createElement('div');
+  layer.className = 'block-drag-layer';
+  layer.addEventListener('wheel', (event) => scroller.scrollBy(0, event.deltaY), { passive: true });
   const ghost = document.createElement('div');
   ghost.className = 'block-drag-ghost';
   ghost.style.width = `${rect.width}px`;
   ghost.inert = true;
   const content = block.querySelector('[data-block-content]')?.cloneNode(true);
   if (content) ghost.append(content);
-  document.body.append(ghost);
+  layer.append(ghost);
+  document.body.append(layer);
   const offset = { x: rect.left - clientX, y: Math.max(rect.top - clientY, -40) };
   const follow = (event: PointerEvent) => {
     ghost.style.transform = `translate(${event.clientX + offset.x}px, ${event.clientY + offset.y}px)`;
   };
-  return { follow, remove: () => ghost.remove() };
+  return { follow, remove: () => layer.remove() };
 }
 
 /**
@@ -68,11 +75,10 @@ export function startBlockDrag(
     const { editor, operations } = context;
     onDragStart();
     editor.store.pinControls(id);
-    list.classList.add('is-dragging-block');
     block.classList.add('block-container-dragging');
     const line = createDropLine(list);
-    const ghost = createGhost(block, event);
     const scroller = scrollParentOf(list);
+    const layer = createDragLayer(block, scroller, event);
     let place: DropPlace | null = null;
     let last = event;
     let frame = 0;
@@ -108,14 +114,13 @@ export function startBlockDrag(
     drag = {
       follow: (next) => {
         last = next;
-        ghost.follow(next);
+        layer.follow(next);
         find();
       },
       end: (drop) => {
         cancelAnimationFrame(frame);
         line.remove();
-        ghost.remove();
-        list.classList.remove('is-dragging-block');
+        layer.remove();
         block.classList.remove('block-container-dragging');
         editor.store.pinControls(null);
         if (!drop) return;

@@ -28,6 +28,8 @@ export interface PageSavingOptions {
   /** The page as it now is on this screen, for whoever else shows it. */
   onPageChanged: (page: PageRecord) => void;
   onDatabaseError: (message: string) => void;
+  /** The blocks that are rows of their own, as an earlier editor of the page left them. */
+  storedIds?: Set<string>;
 }
 
 /** How long the rest of the screen may lag behind the writing: a pause, and at most this long without one. */
@@ -43,7 +45,7 @@ const changesRow = (before: EditorBlock | undefined, after: EditorBlock) =>
 /** Turns changes of the open page into entries of its save queue, and hands the changed page to its owner. */
 export class PageSaving {
   /** The blocks that are rows of their own besides standing in the page's content. */
-  readonly storedIds = new Set<string>();
+  readonly storedIds: Set<string>;
   /** On the page's own clock: when the last change was queued. */
   lastEditAt = 0;
   /** The content text last given to the owner; a page that comes back with it has nothing new. */
@@ -56,7 +58,9 @@ export class PageSaving {
   private timer: ReturnType<typeof setTimeout> | undefined;
   private readonly trashed = new Map<string, Promise<void>>();
 
-  constructor(private readonly options: PageSavingOptions) {}
+  constructor(private readonly options: PageSavingOptions) {
+    this.storedIds = options.storedIds ?? new Set();
+  }
 
   get hasEdits(): boolean {
     return this.lastEditAt > 0;

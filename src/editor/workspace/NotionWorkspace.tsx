@@ -11,7 +11,7 @@ import { PageOutline } from './PageOutline';
 import { rememberPageAccount } from './pageAccountMap';
 import { pageSlots } from './pageSlots';
 import { RowPeek } from './RowPeek';
-import { hydrateRoutePage, isWholePage, type PageCache, rememberCachedPage, takeCachedPage } from './routePages';
+import { hydrateRoutePage, isWholePage, recentPages, rememberCachedPage, takeCachedPage } from './routePages';
 import { usePageLoad } from './usePageLoad';
 import { useRowOpening } from './useRowOpening';
 import { WorkspaceMessage } from './WorkspaceMessage';
@@ -39,7 +39,6 @@ export interface NotionWorkspaceProps {
 export function NotionWorkspace(props: NotionWorkspaceProps) {
   const { pageId } = useParams();
   const { userId, isPhone, onPageUpdate } = props;
-  const [recentPages] = useState<PageCache>(() => new Map());
   const [showsProperties, setShowsProperties] = useState(true);
   const { showNotification } = useNotification();
   const { peek, openedRow, openRow, openAsPage, closePeek } = useRowOpening(isPhone);
@@ -63,7 +62,6 @@ export function NotionWorkspace(props: NotionWorkspaceProps) {
           key={pageId}
           {...props}
           pageId={pageId}
-          recentPages={recentPages}
           knownTitle={titleOf(pageId)}
           editorProps={shared}
           onDatabaseRowOpen={openRow}
@@ -94,7 +92,6 @@ export type SharedPageProps = Pick<
 
 interface RoutePageProps extends NotionWorkspaceProps {
   pageId: string;
-  recentPages: PageCache;
   knownTitle: string;
   editorProps: SharedPageProps;
   onDatabaseRowOpen: NotionPageProps['onDatabaseRowOpen'];
@@ -109,7 +106,6 @@ function RoutePage({
   onPageUpdate,
   onRetryPages,
   pageContext,
-  recentPages,
   knownTitle,
   editorProps,
   onDatabaseRowOpen,
@@ -131,7 +127,7 @@ function RoutePage({
   latest.current = page;
   useEffect(() => {
     if (page) rememberCachedPage(recentPages, page);
-  }, [page, recentPages]);
+  }, [page]);
 
   const title = extractTitle(held) || knownTitle;
   usePageMetadata({ title: page || title ? extractTitle(page) || title || 'Untitled' : undefined });

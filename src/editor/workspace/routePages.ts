@@ -1,3 +1,4 @@
+import { registerAccountCache } from '../../core/accountCaches';
 import { isFreshLocalSyncTimestamp } from '../../data/localStamps';
 import type { PageRecord } from '../../data/records';
 import type { LoadedPage } from '../page/pageCopies';
@@ -6,6 +7,10 @@ import type { LoadedPage } from '../page/pageCopies';
 export type PageCache = Map<string, PageRecord>;
 
 export const PAGE_CACHE_LIMIT = 8;
+
+export const recentPages: PageCache = new Map();
+
+registerAccountCache(() => recentPages.clear());
 
 export function rememberCachedPage(cache: PageCache, page: PageRecord, limit = PAGE_CACHE_LIMIT): void {
   cache.delete(page.id);

@@ -1,0 +1,76 @@
+import type { PageRecord } from '../src/data/records';
+import { expect, type Person, test } from './fixtures';
+
+/* Going from page to page, also faster than they load, and also while they cannot be saved. */
+
+async function newPage(person: Person, title: string, text: string): Promise<string> {
+  const content = JSON.stringify([{ id: crypto.randomUUID(), type: 'paragraph', children: [{ text }] }]);
+  return (await person.api<PageRecord>('/v1/pages', { title, type: 'page', content })).id;
+}
+
+const contentOf = async (person: Person, id: string) => (await person.api<PageRecord>(`/v1/pages/${id}`)).content;
+
+test('hurrying through ten pages ends on the last one, with its own text', async ({ page, person }) => {
+  const numbers = Array.from({ length: 10 }, (_, index) => index + 1);
+  const ids = await Promise.all(numbers.map((number) => newPage(person, `Page ${number}`, `Text of ${number}.`)));
+  // Earlier pages answer later than the ones after them.
+  await page.route(/\/api\/v1\/pages\/[^/]+\?include=children/, async (route) => {
+    const place = ids.findIndex((id) => route.request().url().includes(id));
+    await new Promise((resolve) => setTimeout(resolve, (10 - place) * 60));
+    await route.continue();
+  });
+  await page.goto('/dashboard');
+  const links = page
+    .getByRole('complementary')
+    .first()
+    .getByRole('link', { name: /^Page \d+$/ });
+  await expect(links).toHaveCount(10);
+  for (const number of [...numbers, ...numbers]) {
+    await page
+      .locator(`a[href$="${ids[number - 1]}"]`)
+      .last()
+      .dispatchEvent('click', { button: 0 });
+  }
+  const title = page.getByLabel('Page title');
+  await expect(title).toHaveValue('Page 10');
+  await expect(page.getByText('Text of 10.')).toBeVisible();
+  await page.waitForTimeout(1000);
+  await expect(title).toHaveValue('Page 10');
+  await page.getByText('Text of 10.').click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' More.');
+  await expect(page.getByText('Saved', { exact: true })).toBeVisible();
+  const stored = await Promise.all(ids.map((id) => contentOf(person, id)));
+  for (const [index, content] of stored.entries()) expect(content).toContain(`"Text of ${index + 1}.`);
+  expect(stored[9]).toContain('Text of 10. More.');
+});
+
+test('a page that is left while it cannot be saved keeps its text until it can', async ({ page, person, context }) => {
+  test.slow();
+  const id = await newPage(person, 'Letters', 'Dear Ada,');
+  await page.goto(`/files/editor/${id}`);
+  await page.getByText('Dear Ada,').click();
+  await page.keyboard.press('End');
+  await context.setOffline(true);
+  await page.keyboard.type(' thank you.');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Yours,');
+  await expect(page.getByText('Error saving')).toBeVisible({ timeout: 30_000 });
+  await page.getByRole('link', { name: 'Trash' }).click();
+  const notice = page.getByText('Your last changes to "Letters" are not saved yet.');
+  await expect(notice).toBeVisible({ timeout: 30_000 });
+
+  // The line that was added meanwhile is there, and is edited as any other.
+  await page.goBack();
+  await expect(page.getByText('Dear Ada, thank you.')).toBeVisible();
+  await page.getByText('Yours,').click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' Ben');
+  await page.getByRole('link', { name: 'Trash' }).click();
+  await context.setOffline(false);
+  await expect(notice).toBeHidden({ timeout: 30_000 });
+  await expect.poll(() => contentOf(person, id), { timeout: 30_000 }).toContain('Yours, Ben');
+  await page.goto(`/files/editor/${id}`);
+  await expect(page.getByText('Yours, Ben')).toBeVisible();
+  await expect(page.getByText('Dear Ada, thank you.')).toBeVisible();
+});

@@ -1,0 +1,66 @@
+import type { Page } from '@playwright/test';
+import type { PageRecord } from '../src/data/records';
+import { expect, type Person, test } from './fixtures';
+
+/* Database rows as pages: beside their table, over it, and on their own. */
+
+const PROPERTIES = [
+  ['title', 'Name', 'title', {}],
+  ['priority', 'Priority', 'select', { options: [{ id: 'high', name: 'High', color: 'red' }] }],
+  ['hours', 'Hours', 'number', {}],
+  ['due', 'Due', 'date', {}],
+] as const;
+
+async function newDatabase(person: Person, rows: string[]): Promise<{ id: string; rowIds: string[] }> {
+  const properties = { _needsSetup: true };
+  const { id } = await person.api<PageRecord>('/v1/pages', { title: 'Tasks', type: 'database', properties });
+  for (const [place, [property_id, property_name, property_type, property_config]] of PROPERTIES.entries()) {
+    const definition = { property_id, property_name, property_type, property_config, property_position: place };
+    await person.api('/database-schema/', { database_id: id, ...definition });
+  }
+  const rowIds: string[] = [];
+  for (const title of rows) {
+    const fields = { title, type: 'database_row', database_id: id, parent_id: id };
+    rowIds.push((await person.api<PageRecord>('/v1/pages', fields)).id);
+  }
+  return { id, rowIds };
+}
+
+async function openRow(page: Page, title: string): Promise<void> {
+  await page.getByRole('cell', { name: title, exact: true }).hover();
+  await page.getByRole('button', { name: `Open ${title} as page` }).click();
+  await expect(page.getByLabel('Page title').last()).toHaveValue(title);
+}
+
+test('a row beside its table: every change shows in both, and is stored', async ({ page, person }) => {
+  const { id, rowIds } = await newDatabase(person, ['Order beans', 'Mend the fence']);
+  await page.goto(`/files/editor/${id}`);
+  await openRow(page, 'Order beans');
+  const peek = page.getByRole('dialog', { name: 'Database row side peek' });
+  const line = page.getByRole('row').filter({ hasText: 'beans' });
+
+  await peek.getByRole('button', { name: 'Priority property' }).click();
+  await page.getByRole('option', { name: 'High' }).click();
+  await expect(line).toContainText('High');
+  await peek.getByRole('button', { name: 'Edit Hours' }).click();
+  await page.keyboard.type('3');
+  await page.keyboard.press('Enter');
+  await expect(line).toContainText('3');
+  await peek.getByLabel('Page title').fill('Order more beans');
+  await expect(line).toContainText('Order more beans');
+
+  const stored = () => person.api<PageRecord>(`/v1/pages/${rowIds[0]}`);
+  await expect.poll(async () => (await stored()).properties).toMatchObject({ hours: 3, priority: 'high' });
+  await expect.poll(async () => (await stored()).title).toBe('Order more beans');
+
+  // The table stays usable, and another row takes the place of the first.
+  await openRow(page, 'Mend the fence');
+  await peek.getByRole('button', { name: 'Open row as full page' }).click();
+  await expect(page).toHaveURL(new RegExp(`/files/editor/${rowIds[1]}$`));
+  await expect(page.getByRole('button', { name: 'Properties' })).toBeVisible();
+  await page.goBack();
+  await expect(peek.getByLabel('Page title')).toHaveValue('Mend the fence');
+  await page.goBack();
+  await expect(peek).toBeHidden();
+  await expect(line).toContainText('High');
+});
