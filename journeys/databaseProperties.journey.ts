@@ -4,6 +4,9 @@ import { expect, type Person, test } from './fixtures';
 
 /* A database with a property of every type, added and filled in by hand. */
 
+// Far from the server's own time zone, where a day that is read as one of UTC is the day before.
+test.use({ timezoneId: 'America/Los_Angeles' });
+
 async function openNewDatabase(page: Page, person: Person): Promise<string> {
   const { id } = await person.api<{ id: string }>('/v1/pages', {
     title: 'Trips',
@@ -98,7 +101,7 @@ test('every kind of value is filled in and still there after a reload', async ({
         'By train',
         42,
         true,
-        expect.objectContaining({ start: expect.stringMatching(/^2026-05-0[89]T/) }),
+        expect.objectContaining({ start: expect.stringMatching(/^2026-05-09T07:00/) }),
         'trips.example/lisbon',
         [expect.objectContaining({ id: person.id })],
         expect.objectContaining({ type: 'place', name: 'Alfama' }),

@@ -42,6 +42,11 @@ function LiveText({ text, ...props }: CellProps & { text: string }) {
         {...inputProps}
         rows={1}
         aria-label={props.label}
+        onBlur={(event) => {
+          // A long text shows its beginning again.
+          event.currentTarget.scrollTo?.(0, 0);
+          inputProps.onBlur(event);
+        }}
         onKeyDown={(event) => {
           keepCaretKeys(event);
           inputProps.onKeyDown(event);

@@ -10,6 +10,7 @@ import { createEditStore } from '../../controls/session/editStore';
 import { property as propertyOf } from '../../engine/testing';
 import type { DatabaseRow, PropertyType, PropertyValue, SchemaProperty } from '../../engine/types';
 import type { CellInputEvent } from '../table/cellProps';
+import { InlineValue } from '../values/InlineValue';
 import { phoneLinkOf } from '../values/valueTexts';
 import { DatabaseTableCell } from './DatabaseTableCell';
 
@@ -183,6 +184,25 @@ describe('dates', () => {
     show('date', '2026-05-01', {}, 'Due ');
     expect(screen.getByText('May 1, 2026 12:00:00 AM')).toBeTruthy();
   });
+});
+
+it('opens a value on a card for editing with one press, and closes it when it is left', async () => {
+  const note = propertyOf('Note', 'text');
+  const row = { id: 'row', properties: { Note: 'one' } };
+  const renderCell = () => <DatabaseTableCell row={row} property={note} onCellBlur={save} />;
+  render(
+    <>
+      <InlineValue row={row} property={note} text="one" renderCell={renderCell} />
+      <button type="button">Elsewhere</button>
+    </>,
+  );
+  await userEvent.click(screen.getByText('one'));
+  await userEvent.keyboard('!');
+  expect(screen.getByRole('textbox')).toHaveProperty('value', 'one!');
+  await leave();
+  await act(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
+  expect(screen.queryByRole('textbox')).toBeNull();
+  expect(save).toHaveBeenCalledWith({ target: { value: 'one!' } }, 'row', 'Note');
 });
 
 describe('values that are no text', () => {
