@@ -1,0 +1,137 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from '@playwright/test';
+import { expect, PASSWORD, signIn, test } from './fixtures';
+
+const NEW_PASSWORD = 'battery staple horse';
+
+async function signUp(page: Page, email: string, password = PASSWORD): Promise<void> {
+  await page.getByRole('button', { name: 'Sign up' }).click();
+  await page.getByLabel('Email').fill(email);
+  await page.getByLabel('Password', { exact: true }).fill(password);
+  await page.getByRole('button', { name: 'Create Account' }).click();
+}
+
+async function chooseFromUserMenu(page: Page, ...names: (string | RegExp)[]): Promise<void> {
+  await page.getByRole('button', { name: 'User menu' }).click();
+  for (const name of names)
+    await page.getByRole('menuitem', { name }).or(page.getByRole('menuitemradio', { name })).click();
+}
+
+/** The link of the newest letter to somebody, as the server's data folder keeps it. */
+async function linkInMail(dataDir: string, email: string): Promise<string> {
+  const folder = join(dataDir, 'mail');
+  for (const name of (await readdir(folder)).sort().reverse()) {
+    const letter = await readFile(join(folder, name), 'utf8');
+    const link = /^http\S+$/m.exec(letter)?.[0];
+    if (letter.startsWith(`To: ${email}\n`) && link) return link;
+  }
+  throw new Error(`No letter for ${email}`);
+}
+
+/** Has the browser believe that the access token ends in this many seconds. */
+const ageSession = (page: Page, secondsLeft: number) =>
+  page.evaluate((seconds) => {
+    const key = Object.keys(localStorage).find((name) => name.endsWith('-auth-token')) ?? '';
+    const session = JSON.parse(localStorage.getItem(key) ?? '{}');
+    session.expires_at = Math.floor(Date.now() / 1000) + seconds;
+    localStorage.setItem(key, JSON.stringify(session));
+  }, secondsLeft);
+
+test('a link to a page leads there through sign-in, and the session lasts', async ({ page, server }) => {
+  const ada = await server.signUp('ada');
+  const { id } = await ada.api<{ id: string }>('/v1/pages', { title: 'Harvest plan', type: 'page' });
+
+  await page.goto(`/files/editor/${id}`);
+  await expect(page.getByRole('heading', { name: 'Sign In' })).toBeVisible();
+  await page.getByLabel('Email').fill(ada.email);
+  await page.getByLabel('Password').fill(PASSWORD);
+  await page.getByRole('button', { name: 'Sign in with Email' }).click();
+  await expect(page).toHaveURL(new RegExp(`/files/editor/${id}$`));
+  await expect(page.getByRole('textbox', { name: 'Page title' })).toHaveText('Harvest plan');
+
+  let refreshes = 0;
+  page.on('request', (request) => {
+    if (request.url().includes('grant_type=refresh_token')) refreshes += 1;
+  });
+  await ageSession(page, 299);
+  await page.reload();
+  await expect(page.getByRole('textbox', { name: 'Page title' })).toHaveText('Harvest plan');
+  await expect.poll(() => refreshes).toBe(1);
+
+  // The sign-in service is down: whoever is signed in stays so.
+  await page.route(/grant_type=refresh_token/, (route) => route.fulfill({ status: 503, body: '{}' }));
+  await ageSession(page, 299);
+  await page.reload();
+  await expect(page.getByRole('textbox', { name: 'Page title' })).toHaveText('Harvest plan');
+  await expect(page.getByRole('heading', { name: 'Sign In' })).toBeHidden();
+});
+
+test('somebody signs up, forgets the password and sets a new one from the letter', async ({ page, server }) => {
+  const email = `grace-${Date.now()}@example.com`;
+  await page.goto('/');
+  await signUp(page, email, 'elevenchars');
+  await expect(page.getByRole('alert')).toContainText('12');
+  await page.getByLabel('Password', { exact: true }).fill(PASSWORD);
+  await page.getByRole('button', { name: 'Create Account' }).click();
+  await expect(page).toHaveURL(/\/dashboard$/);
+
+  await chooseFromUserMenu(page, /Log out/);
+  await page.getByRole('button', { name: 'Continue to Sign In' }).click();
+  await page.getByRole('button', { name: 'Forgot password?' }).click();
+  await page.getByLabel('Email').fill(email);
+  await page.getByRole('button', { name: /reset/i }).click();
+  await expect.poll(() => linkInMail(server.dataDir, email).catch(() => null)).not.toBeNull();
+  await page.goto(await linkInMail(server.dataDir, email));
+  await page.getByLabel('New password', { exact: true }).fill(NEW_PASSWORD);
+  await page.getByLabel(/confirm/i).fill(NEW_PASSWORD);
+  await page.getByRole('button', { name: /password/i }).click();
+  await expect(page).toHaveURL(/\/dashboard$/);
+
+  await chooseFromUserMenu(page, /Log out/);
+  await page.getByRole('button', { name: 'Continue to Sign In' }).click();
+  await page.getByLabel('Email').fill(email);
+  await page.getByLabel('Password').fill(PASSWORD);
+  await page.getByRole('button', { name: 'Sign in with Email' }).click();
+  await expect(page.getByRole('alert')).toBeVisible();
+  await page.getByLabel('Password').fill(NEW_PASSWORD);
+  await page.getByRole('button', { name: 'Sign in with Email' }).click();
+  await expect(page).toHaveURL(/\/dashboard$/);
+});
+
+test('signing out leaves the other account in the list', async ({ page, person }) => {
+  await chooseFromUserMenu(page, 'Account', 'Add account');
+  const other = `second-${Date.now()}@example.com`;
+  await signUp(page, other);
+  await expect(page).toHaveURL(/\/dashboard$/);
+  await expect(page.getByRole('complementary').getByText('No pages yet.')).toBeVisible();
+
+  await chooseFromUserMenu(page, /Log out/);
+  await expect(page.getByRole('heading', { name: 'Signed Out' })).toBeVisible();
+  await page.goto('/login?choose_account=1');
+  await expect(page.getByText(person.email)).toBeVisible();
+  await expect(page.getByText(other)).toBeHidden();
+});
+
+test('a theme follows the account to another browser', async ({ page, person, browser, baseURL }) => {
+  await chooseFromUserMenu(page, /Appearance/, 'Dark');
+  const isDark = (one: Page) => expect(one.locator('html')).toHaveClass(/dark/);
+  await isDark(page);
+  await page.reload();
+  await isDark(page);
+
+  const elsewhere = await (await browser.newContext({ baseURL })).newPage();
+  await signIn(elsewhere, person);
+  await isDark(elsewhere);
+});
+
+test('Google signs somebody in, or says why it did not', async ({ page }) => {
+  await page.goto('/');
+  await page.getByRole('button', { name: 'Sign in with Google' }).click();
+  await page.getByRole('button', { name: 'Refuse' }).click();
+  await expect(page.getByRole('heading', { name: 'Sign-In Needs Attention' })).toBeVisible();
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await page.getByLabel('E-mail').fill(`google-${Date.now()}@example.com`);
+  await page.getByRole('button', { name: 'Accept' }).click();
+  await expect(page).toHaveURL(/\/dashboard$/);
+});
