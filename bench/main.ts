@@ -3,6 +3,7 @@ import { benchEngine } from './engine';
 import { benchEngineViews } from './engineViews';
 import { type Bench, type Figure, report } from './measure';
 import { benchRowQuery } from './rowQuery';
+import { benchTable } from './table';
 import { benchWorkspace } from './workspace';
 
 /** Every area's figures; `npm run bench -- engine` measures one area alone. */
@@ -11,6 +12,7 @@ const areas: Record<string, Bench> = {
   engine: benchEngine,
   engineViews: benchEngineViews,
   rowQuery: benchRowQuery,
+  table: benchTable,
   workspace: benchWorkspace,
 };
 

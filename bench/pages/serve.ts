@@ -19,9 +19,11 @@ export interface ServedPages {
   close(): Promise<void>;
 }
 
-/** Builds the editor's page of this folder as it would ship, and serves it on a free port. */
-export async function serveEditorPage(root = process.cwd()): Promise<ServedPages> {
-  const folder = await mkdtemp(join(tmpdir(), 'editor-page-'));
+export const serveEditorPage = (root?: string): Promise<ServedPages> => servePage('editor', root);
+
+/** Builds a page of this folder as it would ship, and serves it on a free port. */
+export async function servePage(name: 'editor' | 'table', root = process.cwd()): Promise<ServedPages> {
+  const folder = await mkdtemp(join(tmpdir(), `${name}-page-`));
   await build({
     root: join(root, 'bench/pages'),
     configFile: false,
@@ -32,18 +34,22 @@ export async function serveEditorPage(root = process.cwd()): Promise<ServedPages
       outDir: folder,
       emptyOutDir: true,
       target: 'es2023',
-      rolldownOptions: { input: join(root, 'bench/pages/editor.html') },
+      rolldownOptions: { input: join(root, `bench/pages/${name}.html`) },
     },
   });
   const server = createServer(async (request, response) => {
     const { pathname } = new URL(request.url ?? '/', 'http://localhost');
-    const file = join(folder, normalize(pathname === '/' ? '/editor.html' : pathname));
+    const file = join(folder, normalize(pathname === '/' ? `/${name}.html` : pathname));
     const found = await stat(file).catch(() => null);
     if (!found?.isFile()) {
       response.writeHead(404).end();
       return;
     }
-    response.writeHead(200, { 'content-type': TYPES[extname(file)] ?? 'application/octet-stream' });
+    const type = extname(file);
+    response.writeHead(200, {
+      'content-type': TYPES[type] ?? 'application/octet-stream',
+      'cache-control': type === '.html' ? 'no-cache' : 'max-age=31536000, immutable',
+    });
     createReadStream(file).pipe(response);
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));

@@ -1,9 +1,13 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { CellId } from './editStore';
 
 export interface SelectionState {
   /** In the order in which the rows were ticked. */
   selectedIds: ReadonlySet<string>;
+  /** The row under the pointer, or the one that holds the focus. */
   hoveredRowId: string | null;
+  /** The same for the cell. */
+  hoveredCell: CellId | null;
   lastToggledId: string | null;
   draggedRowId: string | null;
 }
@@ -14,6 +18,7 @@ export const createSelectionStore = (): SelectionStore =>
   createStore<SelectionState>(() => ({
     selectedIds: new Set(),
     hoveredRowId: null,
+    hoveredCell: null,
     lastToggledId: null,
     draggedRowId: null,
   }));

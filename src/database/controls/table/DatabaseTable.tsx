@@ -12,7 +12,7 @@ import { TableFooter } from './TableFooter';
 import { TableHeader } from './TableHeader';
 import styles from './table.module.css';
 import { TableDragArea } from './tableDrag';
-import { hoverRow, moveByKey, rowIdOf } from './tableEvents';
+import { hoverRow, leaveRows, moveByKey, rowIdOf } from './tableEvents';
 
 /** The column of the button that adds one; the empty one behind it takes the rest. */
 const ADD_WIDTH = 44;
@@ -45,7 +45,7 @@ function Columns({ ids }: { ids: readonly string[] }) {
 /** The rows of a database as a table. */
 export function DatabaseTable() {
   const session = useDatabaseSession();
-  const { views, panels, selection, rows, display } = session;
+  const { views, panels, rows, display } = session;
   const table = useRef<HTMLTableElement>(null);
   const columnIds = useColumnIds();
   const height = useStore(views, (state) => getTableRowHeight(currentViewOf(state)?.format));
@@ -67,9 +67,7 @@ export function DatabaseTable() {
           onKeyDown={(event) => moveByKey(event, session, columnIds)}
           onPointerOver={(event) => hoverRow(event, session)}
           onFocus={(event) => hoverRow(event, session)}
-          onPointerLeave={() => {
-            if (selection.getState().draggedRowId === null) selection.setState({ hoveredRowId: null });
-          }}
+          onPointerLeave={() => leaveRows(session)}
           onContextMenu={(event) => {
             const rowId = rowIdOf(event.target);
             const row = rowId && rows.getRow(rowId);

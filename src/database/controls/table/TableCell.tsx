@@ -22,7 +22,7 @@ interface TableCellProps {
 
 /** One cell: it is drawn anew when its own value, marks or editing change, whatever else happens in the table. */
 export const TableCell = memo(function TableCell({ rowId, propertyId, isTitle = false }: TableCellProps) {
-  const { rows, schema, edit, comments, actions, databaseId, editInputRef } = useDatabaseSession();
+  const { rows, schema, edit, selection, comments, actions, databaseId, editInputRef } = useDatabaseSession();
   const property = useStore(schema, (state) => state.byId.get(propertyId));
   useStore(rows, (state) => cellValue(state.rows.get(rowId), property));
   // Its labels and tooltips say which row it belongs to.
@@ -34,6 +34,8 @@ export const TableCell = memo(function TableCell({ rowId, propertyId, isTitle = 
     comments,
     (state) => state.counts[buildCellCommentBlockId({ databaseId, rowId, propertyId })] ?? 0,
   );
+  // Hundreds of buttons that nobody sees cost more than all the rest of a table.
+  const isPointedAt = useStore(selection, (state) => isCell(state.hoveredCell, rowId, propertyId));
   const color = useColorRules(rowId, property);
   const type = useCallback(
     (event: CellInputEvent) => actions.typeInCell(event, rowId, propertyId),
@@ -74,7 +76,7 @@ export const TableCell = memo(function TableCell({ rowId, propertyId, isTitle = 
           onPropertyConfigUpdate={actions.updatePropertyConfig}
           onCellEditComplete={actions.endEdit}
           commentCount={commentCount}
-          onOpenCellComments={actions.openCellComments}
+          onOpenCellComments={isPointedAt || commentCount > 0 ? actions.openCellComments : null}
         />
         {failure && (
           <button

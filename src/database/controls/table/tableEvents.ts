@@ -1,6 +1,6 @@
 import type { KeyboardEvent, SyntheticEvent } from 'react';
 import { nextCell } from '../../views/table/cellNavigation';
-import type { CellId } from '../session/editStore';
+import { type CellId, isSameCell } from '../session/editStore';
 import type { DatabaseSession } from '../session/session';
 
 export const rowIdOf = (target: EventTarget): string | null =>
@@ -31,7 +31,7 @@ export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSe
   if (event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey || event.nativeEvent.isComposing) return;
   // Editors that a cell opens beside the table report their keys here as well.
   if (!(target instanceof Element) || !currentTarget.contains(target)) return;
-  if (shiftKey && key !== 'Tab') return;
+  if (!(key === 'Tab' || (key.startsWith('Arrow') && !shiftKey))) return;
   const from = cellOf(target);
   if (!from) return;
   const { display, actions, edit } = session;
@@ -51,9 +51,19 @@ export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSe
   }
 }
 
-/** The row under the pointer, or the one that holds the focus. */
+/** Notes which row and cell the pointer, or the focus, is in. */
 export function hoverRow(event: SyntheticEvent, { selection }: DatabaseSession): void {
-  const { hoveredRowId, draggedRowId } = selection.getState();
-  const rowId = rowIdOf(event.target);
-  if (draggedRowId === null && rowId !== hoveredRowId) selection.setState({ hoveredRowId: rowId });
+  const { hoveredRowId, hoveredCell, draggedRowId } = selection.getState();
+  if (draggedRowId !== null) return;
+  const { target, type } = event;
+  const cell = cellOf(target);
+  // Who moves through the cells by keys has no use for a row's handle until the focus is in its name.
+  const isMoving = type === 'focus' && target instanceof Element && !target.closest('.notion-db-title-cell');
+  const rowId = isMoving ? hoveredRowId : rowIdOf(target);
+  if (rowId === hoveredRowId && isSameCell(cell, hoveredCell)) return;
+  selection.setState({ hoveredRowId: rowId, hoveredCell: cell });
+}
+
+export function leaveRows({ selection }: DatabaseSession): void {
+  if (selection.getState().draggedRowId === null) selection.setState({ hoveredRowId: null, hoveredCell: null });
 }

@@ -86,9 +86,8 @@ export class FakeServer {
           this.queries.push(query);
           const { filters, limit = 100, cursor, search = '' } = query;
           return this.answer(() => {
-            const found = filterRows(this.rows, filters ?? [], this.schema).filter((row) =>
-              JSON.stringify(row.properties).includes(search),
-            );
+            const passing = filterRows(this.rows, filters ?? [], this.schema);
+            const found = search ? passing.filter((row) => JSON.stringify(row.properties).includes(search)) : passing;
             const from = Number(cursor ?? 0);
             const hasMore = found.length > from + limit;
             return {

@@ -1,0 +1,110 @@
+import { chromium, type Page } from '@playwright/test';
+import { findChromium } from '../scripts/prepare.mjs';
+import { type Figure, median } from './measure';
+import { servePage } from './pages/serve';
+
+const ROWS = 10_000;
+const SENTENCE = 'the quick brown fox jumps over the lazy dog';
+
+/** Notes for each key how long it took from the press to the end of the work on the frame that shows it. */
+function watchKeys(): void {
+  window.keyTimes = [];
+  window.addEventListener(
+    'keydown',
+    () => {
+      const pressed = performance.now();
+      requestAnimationFrame(() => {
+        const channel = new MessageChannel();
+        channel.port1.onmessage = () => window.keyTimes.push(performance.now() - pressed);
+        channel.port2.postMessage(null);
+      });
+    },
+    true,
+  );
+}
+
+async function press(page: Page, keys: readonly string[]): Promise<number[]> {
+  await page.evaluate(() => {
+    window.keyTimes = [];
+  });
+  for (const [at, key] of keys.entries()) {
+    await page.keyboard.press(key);
+    await page.waitForFunction((pressed) => window.keyTimes.length > pressed, at, { polling: 5 });
+  }
+  return page.evaluate(() => window.keyTimes);
+}
+
+interface ScrollFigures {
+  frames: number;
+  /** Frames in which rows were missing somewhere in the window. */
+  blank: number;
+  /** The work for each step of the wheel, in milliseconds. */
+  times: number[];
+}
+
+/** Turns the wheel as fast as a person can, and looks at every frame. */
+async function scroll(page: Page): Promise<ScrollFigures> {
+  await page.evaluate(() => {
+    const figures: ScrollFigures = { frames: 0, blank: 0, times: [] };
+    Object.assign(window, { scrollFigures: figures });
+    const main = document.querySelector('main');
+    main?.addEventListener('scroll', () => {
+      const begun = performance.now();
+      requestAnimationFrame(() => {
+        figures.frames += 1;
+        const isBlank = [0.1, 0.3, 0.5, 0.7, 0.95].some((height) =>
+          document.elementFromPoint(200, window.innerHeight * height)?.closest('.notion-db-room'),
+        );
+        if (isBlank) figures.blank += 1;
+        const channel = new MessageChannel();
+        channel.port1.onmessage = () => figures.times.push(performance.now() - begun);
+        channel.port2.postMessage(null);
+      });
+    });
+  });
+  await page.mouse.move(400, 400);
+  // A notch of the wheel, its free spin, and whole pages.
+  for (const step of [120, 360, 800, -800]) {
+    for (let turn = 0; turn < 40; turn += 1) {
+      await page.mouse.wheel(0, step);
+      await page.waitForTimeout(16);
+    }
+  }
+  await page.waitForTimeout(300);
+  return page.evaluate(() => (window as unknown as { scrollFigures: ScrollFigures }).scrollFigures);
+}
+
+/** Writing and scrolling in a table of 10,000 rows on one page. */
+export async function benchTable(): Promise<Figure[]> {
+  const pages = await servePage('table');
+  const browser = await chromium.launch({
+    executablePath: findChromium(),
+    args: ['--disable-frame-rate-limit', '--disable-gpu-vsync'],
+  });
+  const figures: Figure[] = [];
+  const note = (name: string, value: number, budget: number, unit = 'ms') =>
+    figures.push({ name: `table: ${name}`, value, unit, budget });
+  try {
+    const page = await browser.newPage({ viewport: { width: 1280, height: 900 } });
+    await page.goto(`${pages.address}/?rows=${ROWS}`);
+    await page.locator('[data-row-id="row-5"]').waitFor({ timeout: 60_000 });
+    await page.waitForTimeout(500);
+    await page.evaluate(watchKeys);
+
+    await page.locator('[data-row-id="row-5"] [data-property-id="note"]').click();
+    await press(page, [...'warm up ']);
+    note(`key press in a cell of ${ROWS} rows`, median(await press(page, [...SENTENCE])), 16);
+    const moves = Array.from({ length: 20 }, (_, index) => (index % 10 < 9 ? 'ArrowDown' : 'Tab'));
+    note('moving on to another cell, which saves the one before', median(await press(page, moves)), 16);
+    await page.keyboard.press('Escape');
+
+    const { frames, blank, times } = await scroll(page);
+    console.log(`Scrolled in ${frames} frames; the slowest took ${Math.max(...times).toFixed(1)} ms`);
+    note('frames with missing rows while scrolling', blank, 0, 'frames');
+    note('step of the wheel', median(times), 16);
+    return figures;
+  } finally {
+    await browser.close();
+    await pages.close();
+  }
+}
