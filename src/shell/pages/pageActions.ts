@@ -18,7 +18,7 @@ import { normalizePage } from './receivedPages';
 import { notify } from './workspaceNotices';
 import { refreshWorkspace, waitWithRefreshes } from './workspaceSync';
 
-/** Refreshes wait this long after a title was typed or a page was moved, so that neither jumps back. */
+/** Loading the whole workspace waits this long after an edit or a move: neither jumps back, and writing stays smooth. */
 const TYPING_PAUSE_MS = 3000;
 const MOVE_PAUSE_MS = 2500;
 
@@ -69,7 +69,7 @@ export function updatePage(page: PageRecord | null | undefined): void {
   }
   const merged = mergePageCover({ ...held, ...changed, metadata: { ...held.metadata, ...changed.metadata } }, held);
   holdEdits(held, merged);
-  if (merged.title !== held.title) waitWithRefreshes(TYPING_PAUSE_MS);
+  waitWithRefreshes(TYPING_PAUSE_MS);
   putPage(merged);
 }
 
@@ -226,6 +226,5 @@ export async function trashPage(pageId: string): Promise<boolean> {
     return false;
   }
   dropPage(pageId);
-  void refreshWorkspace();
   return true;
 }

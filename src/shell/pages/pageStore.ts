@@ -43,25 +43,21 @@ registerAccountCache(() => {
 
 export function setPages(pages: readonly PageRecord[]): void {
   const { pages: before, selectedPage } = pageStore.getState();
-  if (pages === before) return;
   let { arrangement } = pageStore.getState();
   if (pages.length !== before.length || pages.some(({ id }, index) => id !== before[index]?.id)) {
     byId = new Map(pages.map((page) => [page.id, page]));
     arrangement = pages;
   } else {
-    pages.forEach((page, index) => {
-      const earlier = before[index];
-      if (page === earlier) return;
+    const changed = pages.filter((page, index) => page !== before[index]);
+    if (changed.length === 0) return;
+    for (const page of changed) {
+      const earlier = byId.get(page.id);
+      if (!earlier || !isSamePlace(earlier, page)) arrangement = pages;
       byId.set(page.id, page);
-      if (earlier && !isSamePlace(earlier, page)) arrangement = pages;
-    });
+    }
   }
-  pageStore.setState({
-    pages,
-    byId,
-    arrangement,
-    selectedPage: byId.get(selectedPage?.id ?? '') ?? selectedPage,
-  });
+  const selected = byId.get(selectedPage?.id ?? '') ?? selectedPage;
+  pageStore.setState({ pages, byId, arrangement, selectedPage: selected });
 }
 
 /** Replaces a page wherever it is held; one that the list lacks is added when asked for. */

@@ -1,5 +1,5 @@
 import { registerAccountCache } from '../../core/accountCaches';
-import { asRecord } from '../../data/jsonRecord';
+import { asRecord, isPlainRecord } from '../../data/jsonRecord';
 import { keepUnchanged } from '../../data/keepUnchanged';
 import type { PageIcon, PageRecord } from '../../data/records';
 import { extractTitle } from '../../data/titles';
@@ -7,9 +7,9 @@ import { readCover, withoutFlatCover } from './coverRules';
 import { withHeldChanges } from './heldChanges';
 import { mergePageVersions } from './pageRules';
 
-function findIcon(page: PageRecord): PageIcon | null {
-  const places = [page, page.metadata, page.properties].map((place) => asRecord(place).icon);
-  return (places.find((icon) => icon !== undefined && icon !== null && icon !== '') ?? null) as PageIcon | null;
+function findIcon({ icon, metadata, properties }: PageRecord): PageIcon | null {
+  const found = icon || metadata?.icon || properties?.icon;
+  return typeof found === 'string' || isPlainRecord(found) ? found : null;
 }
 
 /** A page from anywhere with its title, icon and cover where the screens look for them; itself when they are there. */

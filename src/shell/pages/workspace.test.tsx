@@ -96,7 +96,7 @@ describe('the live workspace', () => {
 
   it.each([
     ['a teamspace', { table: 'teamspaces', new: { id: 't' } }, true],
-    ['a page that was deleted', { table: 'blocks', new: {}, old: rowOf(samplePage('gone')) }, true],
+    ['a page that was moved', { table: 'blocks', new: rowOf(samplePage('a', { position: 9 })) }, true],
     ['a block without a page', { table: 'blocks', new: { id: 'b', type: 'paragraph' } }, true],
     ['a block in a page', { table: 'blocks', new: { id: 'b', type: 'paragraph', parent_id: 'a' } }, false],
     ['a row of a database', { table: 'blocks', new: rowOf(samplePage('r', { type: 'database_row' })) }, false],
@@ -105,6 +105,15 @@ describe('the live workspace', () => {
     receiveChange({ eventType: 'UPDATE', ...change });
     await vi.advanceTimersByTimeAsync(200);
     expect(fetchWorkspaceData).toHaveBeenCalledTimes(loads ? 1 : 0);
+  });
+
+  it('shows new pages at once and drops deleted ones with what lies below them', async () => {
+    await load([samplePage('a'), samplePage('b'), samplePage('below', { parent_id: 'a' })]);
+    receiveChange({ eventType: 'INSERT', table: 'blocks', new: rowOf(samplePage('new')) });
+    receiveChange({ eventType: 'UPDATE', table: 'blocks', new: rowOf(samplePage('a', { in_trash: true })) });
+    receiveChange({ eventType: 'DELETE', table: 'blocks', new: {}, old: rowOf(samplePage('b')) });
+    await vi.advanceTimersByTimeAsync(60);
+    expect(pageStore.getState().pages.map(({ id }) => id)).toEqual(['new']);
   });
 
   it('tells open database views of their rows', async () => {

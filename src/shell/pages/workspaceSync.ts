@@ -19,6 +19,7 @@ import {
   dispatchRowPropertiesUpdated,
 } from '../../database/engine/rowSync';
 import { isPageFavorite, isPageGone } from './pageMarks';
+import { collectDescendantIds } from './pageRules';
 import { findPage, pageStore, putPage, setPages } from './pageStore';
 import { receivePages } from './receivedPages';
 
@@ -101,41 +102,51 @@ function toPage(row: JsonRecord): PageRecord {
   return page;
 }
 
-const PLACE = ['parent_id', 'teamspace_id', 'position'] as const;
-
-const changes = new Map<string, PageRecord>();
+/** Changed pages as they are now; null for one that is gone. */
+const changes = new Map<string, PageRecord | null>();
 let changesTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** Lays changed pages over the held ones, all at once: each pass costs as much as the list is long. */
+/** Takes over what has changed, all at once: each pass costs as much as the list is long. */
 function applyChanges(): void {
+  changesTimer = undefined;
   const { pages, byId, selectedPage } = pageStore.getState();
-  const received = [...changes.values()];
+  const received = [...changes.values()].filter((page) => page !== null);
+  const gone = new Set<string>();
+  for (const [id, page] of changes) {
+    if (page === null && byId.has(id)) for (const below of collectDescendantIds(pages, id).add(id)) gone.add(below);
+  }
   changes.clear();
-  const held = received.flatMap(({ id }) => byId.get(id) ?? (selectedPage?.id === id ? selectedPage : []));
+
+  const held = received.flatMap(({ id }) => findPage(id) ?? []);
   const merged = new Map(receivePages(held, byId, received).map((page) => [page.id, page]));
-  setPages(pages.map((page) => merged.get(page.id) ?? page));
+  const added = [...merged.values()].filter((page) => !byId.has(page.id) && isListed(page));
+  const staying = gone.size > 0 ? pages.filter(({ id }) => !gone.has(id)) : pages;
+  setPages([...staying.map((page) => merged.get(page.id) ?? page), ...added]);
   const selected = merged.get(selectedPage?.id ?? '');
   if (selected) putPage(selected);
 }
 
+/** Of the rows of databases, only favourites are listed. */
+const isListed = (page: PageRecord) =>
+  !isPageGone(page) && !isTemplatePage(page) && (page.type !== 'database_row' || isPageFavorite(page));
+
 /**
- * Takes a change over without loading the workspace again. Most changes are saves of a page that is listed, often one's
- * own; with thousands of pages a load for each of them would be felt in the writing.
+ * Takes a change over at once, and tells whether the workspace must be loaded again as well: not after the save of a
+ * listed page. Those are the most frequent, often one's own, and with thousands of pages a load would be felt in the
+ * writing.
  */
 function takeOver({ eventType }: WorkspaceChangeEvent, row: JsonRecord): boolean {
-  const held = findPage(nonEmptyText(row.id));
-  if (!held) return row.type === 'database_row' && !isPageFavorite(toPage(row));
-  if (eventType !== 'UPDATE' || held.type !== row.type) return false;
   const page = toPage(row);
-  if (isPageGone(page) || isTemplatePage(page)) return false;
-  changes.set(page.id, page);
-  changesTimer ??= setTimeout(() => {
-    changesTimer = undefined;
-    applyChanges();
-  }, CHANGES_DELAY_MS);
-  // A page that came from elsewhere may change which pages a section shows.
-  return PLACE.every((key) => held[key] === page[key]);
+  const held = findPage(page.id);
+  const stays = eventType !== 'DELETE' && (isListed(page) || (held?.type === 'database_row' && !isPageGone(page)));
+  if (!held && !stays) return false;
+  changes.set(page.id, stays ? page : null);
+  changesTimer ??= setTimeout(applyChanges, CHANGES_DELAY_MS);
+  return !held || !stays || PLACE.some((key) => held[key] !== page[key]);
 }
+
+/** Where a page lies decides with others which pages a section shows. */
+const PLACE = ['type', 'parent_id', 'teamspace_id', 'position'] as const;
 
 const PAGE_TYPES = new Set<unknown>(['page', 'database', 'database_row']);
 
@@ -149,7 +160,7 @@ export function receiveChange(change: WorkspaceChangeEvent): void {
   // Blocks inside a page are the editor's business.
   if (!isPage && row.parent_id) return;
   if (isPage) tellDatabaseViews(change.eventType, row);
-  if (!isPage || !takeOver(change, row)) refreshSoon();
+  if (!isPage || takeOver(change, row)) refreshSoon();
 }
 
 /** Loads the workspace and keeps it up to date until the returned function is called. */
