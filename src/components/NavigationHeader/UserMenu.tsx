@@ -60,9 +60,11 @@ function useRememberedAccounts(isOpen: boolean): readonly ListedAccount[] {
 
 interface AccountItemsProps extends AccountSwitch {
   accounts: readonly ListedAccount[];
+  /** The signed-in account stands right above. */
+  othersOnly?: boolean;
 }
 
-function AccountItems({ accounts, isSwitching, switchAccount }: AccountItemsProps) {
+function AccountItems({ accounts, othersOnly, isSwitching, switchAccount }: AccountItemsProps) {
   const { user, addAccount } = useAuth();
   const { showNotification } = useNotification();
   const navigate = useNavigate();
@@ -74,9 +76,10 @@ function AccountItems({ accounts, isSwitching, switchAccount }: AccountItemsProp
       showNotification({ message: errorText(error, 'Could not start sign-in.') });
     }
   };
+  const listed = buildAccountList(user, accounts).filter((account) => !othersOnly || !account.isCurrent);
   return (
     <>
-      {buildAccountList(user, accounts).map((account) => (
+      {listed.map((account) => (
         <DropdownMenuItem
           key={account.accountId}
           disabled={account.isCurrent || isSwitching}
@@ -88,7 +91,7 @@ function AccountItems({ accounts, isSwitching, switchAccount }: AccountItemsProp
           {account.isCurrent && <Check aria-label="Current account" />}
         </DropdownMenuItem>
       ))}
-      <DropdownMenuSeparator />
+      {!othersOnly && <DropdownMenuSeparator />}
       <DropdownMenuItem disabled={isSwitching} onClick={add}>
         <Plus aria-hidden /> Add account
       </DropdownMenuItem>
@@ -168,7 +171,7 @@ export function UserMenu({ label, isFlat = false }: UserMenuProps) {
         </div>
         {isFlat ? (
           <DropdownMenuGroup>
-            <AccountItems accounts={accounts} {...switching} />
+            <AccountItems accounts={accounts} othersOnly {...switching} />
           </DropdownMenuGroup>
         ) : (
           <SubMenu

@@ -74,20 +74,18 @@ export const PageRow = memo(function PageRow(row: PageRowProps) {
           <GripVertical aria-hidden />
         </button>
       )}
-      {sectionId !== 'recent' && (
-        <button
-          type="button"
-          className={cx(styles.button, styles.toggle)}
-          data-toggle
-          aria-label={isExpanded ? 'Collapse page children' : 'Expand page children'}
-          aria-expanded={isExpanded}
-          hidden={!hasChildren}
-          tabIndex={tabIndex}
-          onClick={() => onToggle(pageId, isExpanded)}
-        >
-          <ChevronRight aria-hidden />
-        </button>
-      )}
+      <button
+        type="button"
+        className={cx(styles.button, styles.toggle)}
+        data-toggle
+        aria-label={isExpanded ? 'Collapse page children' : 'Expand page children'}
+        aria-expanded={isExpanded}
+        hidden={!hasChildren}
+        tabIndex={tabIndex}
+        onClick={() => onToggle(pageId, isExpanded)}
+      >
+        <ChevronRight aria-hidden />
+      </button>
       <a
         href={buildPagePath(pageId)}
         className={styles.link}

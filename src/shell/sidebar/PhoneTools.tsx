@@ -7,7 +7,9 @@ import styles from './PhoneTools.module.css';
 export function PhoneTools() {
   return (
     <>
-      <UniversalSearch onNavigate={closeSidebarOnPhone} />
+      <div className={styles.search}>
+        <UniversalSearch onNavigate={closeSidebarOnPhone} />
+      </div>
       <nav className={styles.utilities} aria-label="Workspace utilities">
         {WORKSPACE_LINKS.map(({ label, path, Icon }) => (
           <Link key={path} to={path} className={styles.utility} onClick={closeSidebarOnPhone}>

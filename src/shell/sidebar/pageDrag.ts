@@ -91,7 +91,15 @@ export function movePageDrag(event: DragMoveEvent, manager: DragDropManager, are
   followScroll();
 }
 
-export function endPageDrag({ canceled }: DragEndEvent): void {
+/** Who moved a page by keys goes on from where it stands now. */
+function focusGrip({ sectionId }: DropPlace, pageId: string): void {
+  requestAnimationFrame(() => {
+    const row = document.querySelector(`[data-row="${sectionId}"][data-page-id="${pageId}"]`);
+    row?.querySelector<HTMLElement>('[data-grip]')?.focus();
+  });
+}
+
+export function endPageDrag({ canceled, nativeEvent }: DragEndEvent): void {
   const { dragged, dropPlace } = sidebarStore.getState();
   pointer = null;
   sidebarStore.setState({ dragged: null, dropPlace: null });
@@ -99,4 +107,5 @@ export function endPageDrag({ canceled }: DragEndEvent): void {
   if (!move) return;
   if (move.action === 'nest' && dropPlace?.pageId) expandRow(dropPlace.sectionId, dropPlace.pageId);
   void movePage(move);
+  if (dropPlace && nativeEvent instanceof KeyboardEvent) focusGrip(dropPlace, move.pageId);
 }

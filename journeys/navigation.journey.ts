@@ -1,0 +1,114 @@
+import type { Locator, Page } from '@playwright/test';
+import type { PageRecord } from '../src/data/records';
+import { expect, type Person, test } from './fixtures';
+
+const section = (page: Page, name: string) =>
+  page.getByRole('complementary', { name: 'Sidebar' }).locator('section', { hasText: name });
+const lineOf = (page: Page, title: string, sectionName = 'Private') =>
+  section(page, sectionName).getByRole('listitem').filter({ hasText: title });
+
+async function createPages(person: Person, ...pages: Array<[title: string, position: number]>): Promise<PageRecord[]> {
+  return Promise.all(
+    pages.map(([title, position]) => person.api<PageRecord>('/v1/pages', { title, type: 'page', position })),
+  );
+}
+
+/** Drags a line by its grip to a height on another one: 0 is its upper edge, 1 its lower one. */
+async function drag(page: Page, line: Locator, target: Locator, height: number): Promise<void> {
+  await line.hover();
+  const grip = await line.getByRole('button', { name: /^Move / }).boundingBox();
+  const place = await target.boundingBox();
+  if (!grip || !place) throw new Error('The pages are not on screen.');
+  await page.mouse.move(grip.x + 6, grip.y + 8);
+  await page.mouse.down();
+  await page.mouse.move(grip.x + 6, grip.y + 20);
+  await page.mouse.move(place.x + 80, place.y + place.height * height, { steps: 4 });
+  await page.mouse.up();
+}
+
+test('arrange pages: into another one, between two others, by hand and by keys', async ({ page, person }) => {
+  const [plans, notes, travel, recipes] = await createPages(
+    person,
+    ['Plans', 1000],
+    ['Notes', 2000],
+    ['Travel', 3000],
+    ['Recipes', 4000],
+  );
+  if (!plans || !notes || !travel || !recipes) throw new Error('The pages were not created.');
+  const stored = ({ id }: PageRecord) => person.api<PageRecord>(`/v1/pages/${id}`);
+  const titles = () => section(page, 'Private').locator('[data-row-link]').allTextContents();
+  await expect.poll(titles).toEqual(['Plans', 'Notes', 'Travel', 'Recipes']);
+
+  await drag(page, lineOf(page, 'Notes'), lineOf(page, 'Plans'), 0.5);
+  await expect.poll(titles).toEqual(['Plans', 'Notes', 'Travel', 'Recipes']);
+  await expect(lineOf(page, 'Plans').getByRole('button', { name: 'Collapse page children' })).toBeVisible();
+  await expect.poll(async () => (await stored(notes)).parent_id).toBe(plans.id);
+
+  await drag(page, lineOf(page, 'Recipes'), lineOf(page, 'Travel'), 0.1);
+  await expect.poll(titles).toEqual(['Plans', 'Notes', 'Recipes', 'Travel']);
+  await expect.poll(async () => (await stored(recipes)).position).toBe(2000);
+
+  // A page cannot go into one of its own.
+  await drag(page, lineOf(page, 'Plans'), lineOf(page, 'Notes'), 0.5);
+  expect(await titles()).toEqual(['Plans', 'Notes', 'Recipes', 'Travel']);
+
+  await lineOf(page, 'Travel').getByRole('link').focus();
+  await page.keyboard.press('Shift+Tab');
+  await expect(lineOf(page, 'Travel').getByRole('button', { name: 'Move Travel' })).toBeFocused();
+  for (const key of ['Space', 'ArrowUp', 'ArrowUp']) await page.keyboard.press(key);
+  await expect(page.getByText('Above Recipes')).toBeAttached();
+  await page.keyboard.press('Space');
+  await expect.poll(titles).toEqual(['Plans', 'Notes', 'Travel', 'Recipes']);
+  await expect(lineOf(page, 'Travel').getByRole('button', { name: 'Move Travel' })).toBeFocused();
+
+  await expect.poll(async () => (await stored(travel)).position).toBe(1500);
+  await page.reload();
+  await expect.poll(titles).toEqual(['Plans', 'Travel', 'Recipes']);
+});
+
+test('find and open: a row by a part of its title, screens before pages', async ({ page, person }) => {
+  const home = await person.api<{ database: PageRecord }>('/v1/talvodocs/home/ensure', { migrate: true });
+  const row = await person.api<PageRecord>('/v1/pages', {
+    title: 'Dashboard of the harbour',
+    type: 'database_row',
+    parent_id: home.database.id,
+    database_id: home.database.id,
+  });
+  await page.getByRole('searchbox', { name: 'Universal search' }).fill('dashb');
+  const results = page.getByRole('listbox', { name: 'Universal search results' }).getByRole('option');
+  await expect(results).toHaveText([/^Dashboard/, /^Dashboard of the harbour/]);
+  await expect(page.getByRole('listbox').getByText(/^(Apps|Pages)$/)).toHaveText(['Apps', 'Pages']);
+
+  const recorded = page.waitForRequest(/app_business_metrics/);
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await expect(page).toHaveURL(`/files/editor/${row.id}`);
+  await expect(page.getByRole('navigation', { name: 'Page location' }).getByRole('button')).toHaveText([
+    'TalvoDocs',
+    'Dashboard of the harbour',
+  ]);
+  expect((await recorded).postDataJSON()).toMatchObject({ event_type: 'useful_retrieval', user_id: person.id });
+});
+
+test('delete and recover from the sidebar', async ({ page, person }) => {
+  const [plans] = await createPages(person, ['Spring plans', 1000]);
+  await person.api('/v1/talvodocs/home/ensure', { migrate: true });
+  await expect(lineOf(page, 'TalvoDocs')).toBeVisible();
+
+  const chooseDelete = async (title: string) => {
+    await lineOf(page, title).hover();
+    await lineOf(page, title).getByRole('button', { name: 'Page actions' }).click();
+    await page.getByRole('menuitem', { name: 'Delete' }).click();
+  };
+  await chooseDelete('TalvoDocs');
+  await expect(page.getByText('The permanent TalvoDocs home database cannot be deleted.')).toBeVisible();
+
+  await chooseDelete('Spring plans');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Move to Trash' }).click();
+  await expect(lineOf(page, 'Spring plans')).toHaveCount(0);
+  expect((await person.api<PageRecord>(`/v1/pages/${plans?.id}`)).in_trash).toBe(true);
+
+  await page.getByRole('link', { name: 'Trash' }).click();
+  await page.getByRole('main').getByRole('button', { name: 'Restore' }).click();
+  await expect(lineOf(page, 'Spring plans')).toBeVisible();
+});
