@@ -120,12 +120,7 @@ export function RowProperties({ chrome, databaseId, schema, setPage }: RowProper
             <NewPropertyForm onCreate={add} onCancel={() => setAdding(false)} />
           ) : (
             !isLocked && (
-              <button
-                type="button"
-                className={styles.add}
-                aria-label="Add database row property"
-                onClick={() => setAdding(true)}
-              >
+              <button type="button" className={styles.add} onClick={() => setAdding(true)}>
                 <Plus aria-hidden /> Add property
               </button>
             )

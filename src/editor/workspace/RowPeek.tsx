@@ -65,7 +65,7 @@ export function RowPeek({ peek, title, editorProps, onPageUpdate, onOpenAsPage, 
         aria-label="Close database row peek"
         onClick={onClose}
       />
-      <aside
+      <section
         ref={panel}
         className={cx(
           'database-row-peek',
@@ -83,12 +83,7 @@ export function RowPeek({ peek, title, editorProps, onPageUpdate, onOpenAsPage, 
           <Button variant="ghost" size="sm" aria-label="Close row peek" onClick={onClose}>
             <X aria-hidden /> Close
           </Button>
-          <Button
-            variant="ghost"
-            size="sm"
-            aria-label="Open row as full page"
-            onClick={() => onOpenAsPage(context.page)}
-          >
+          <Button variant="ghost" size="sm" onClick={() => onOpenAsPage(context.page)}>
             <Maximize2 aria-hidden /> Open as full page
           </Button>
         </div>
@@ -114,7 +109,7 @@ export function RowPeek({ peek, title, editorProps, onPageUpdate, onOpenAsPage, 
             </div>
           )}
         </div>
-      </aside>
+      </section>
     </div>
   );
 }

@@ -3,12 +3,21 @@ import { ApiError } from '../../core/apiRequest';
 import { logger } from '../../core/logger';
 import { PageService } from '../../data/PageService';
 import type { PageRecord } from '../../data/records';
+import { rowDatabaseId } from '../page/pageFlags';
+import { loadRowSchema } from '../properties/useRowSchema';
 
 export type PageLoadState = 'loading' | 'ready' | 'refused' | 'failed';
 
 export interface PageLoad {
   state: PageLoadState;
   retry: () => void;
+}
+
+async function loadPage(pageId: string): Promise<PageRecord> {
+  const page = await PageService.getPage(pageId);
+  const databaseId = rowDatabaseId(page);
+  if (databaseId) await loadRowSchema(databaseId);
+  return page;
 }
 
 /** Reads a page once, and again on request or when the network is back. Answers count only while it is still shown. */
@@ -26,7 +35,7 @@ export function usePageLoad(pageId: string, onLoaded: (page: PageRecord, request
     let isCurrent = true;
     const requestStartedAt = performance.now();
     setState('loading');
-    PageService.getPage(pageId).then(
+    loadPage(pageId).then(
       (page) => {
         if (!isCurrent) return;
         latest.current(page, requestStartedAt);

@@ -7,9 +7,10 @@ import { PageMenu } from './PageMenu';
 import styles from './PageMenuBar.module.css';
 
 /** The bar above the open page: where it lies, and what can be done with it. */
-export function PageMenuBar() {
+export function PageMenuBar({ pageId }: { pageId: string }) {
   const page = useSelectedPage();
-  if (!page) return null;
+  // It has its place from the start, so that the page below it stays where it is.
+  if (page?.id !== pageId) return <div className={styles.bar} />;
   const isFavorite = isPageFavorite(page);
   const label = isFavorite ? 'Remove from favorites' : 'Add to favorites';
   return (

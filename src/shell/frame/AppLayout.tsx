@@ -7,7 +7,7 @@ import { cx } from '../../kit/cx';
 import { PageMenuBar } from '../chrome';
 import { PageContextProvider } from '../pages/PageContext';
 import { updatePage } from '../pages/pageActions';
-import { useIsSelected, useSelectedPage } from '../pages/usePages';
+import { useSelectedPage } from '../pages/usePages';
 import { Sidebar } from '../sidebar';
 import styles from './AppLayout.module.css';
 import { setSidebarOpen, useFrame, useIsPhone } from './frameStore';
@@ -26,7 +26,6 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
   const { pathname } = useLocation();
   const isPhone = useIsPhone();
   const isSidebarOpen = useFrame((state) => state.isSidebarOpen);
-  const isPageOpen = useIsSelected(openPageId);
 
   const seenWidth = useRef(isPhone);
   useEffect(() => {
@@ -69,7 +68,7 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
             )}
             <div className={styles.header}>{isPhone ? <MobileHeader /> : <NavigationHeader />}</div>
           </div>
-          {isPageOpen && <PageMenuBar />}
+          {openPageId && <PageMenuBar pageId={openPageId} />}
           <main ref={main} className={cx('main-content', styles.main)}>
             {children}
           </main>
