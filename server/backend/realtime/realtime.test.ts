@@ -1,3 +1,5 @@
+import { connect } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
 
@@ -109,4 +111,16 @@ test("somebody else's channel is refused, and signing out everywhere ends the ow
     sql.query("insert into talvo_mindra.blocks (id, type) values ('later', 'page')"),
   );
   await reading;
+});
+
+// An error that nobody hears would end the server for everybody; the test run reports one by itself.
+test.each(['//', '/elsewhere'])('a live connection to %s that breaks off harms nobody', async (path) => {
+  const { hostname, port } = new URL(server.address);
+  const socket = connect(Number(port), hostname);
+  socket.on('error', () => {});
+  socket.write(`GET ${path} HTTP/1.1\r\nHost: ${hostname}\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n`);
+  await sleep(100);
+  socket.resetAndDestroy();
+  await sleep(100);
+  expect((await fetch(`${server.address}/health`)).status).toBe(200);
 });
