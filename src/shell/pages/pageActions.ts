@@ -99,11 +99,11 @@ export interface NewPagePlace {
   teamspaceId?: string | null;
 }
 
-/** Creates an empty page where the person asked for it and opens it. Without a parent it joins the home database. */
+/** Creates an empty page where the person asked for it and opens it. With no other place it joins the home database. */
 export async function createPageAt({ parentId = null, teamspaceId }: NewPagePlace = {}): Promise<PageRecord | null> {
   const team = teamspaceId === undefined ? (findPage(parentId)?.teamspace_id ?? null) : teamspaceId;
   const fields: JsonRecord = { title: 'New Page', type: 'page', parentId, teamspaceId: team };
-  if (!parentId) {
+  if (!parentId && !team) {
     try {
       const homeId = await TalvoDocsHomeService.resolveTalvoDocsHomeDatabaseId({ migrate: true });
       if (homeId) Object.assign(fields, { type: 'database_row', database_id: homeId, parentId: homeId });
