@@ -1,0 +1,282 @@
+import type { Browser, BrowserContext, Page } from '@playwright/test';
+import type { ViewRecord } from '../src/data/DatabaseViewService';
+import type { JsonRecord, PageRecord } from '../src/data/records';
+import type { DatabaseRow, SchemaProperty } from '../src/database/engine/types';
+import { findOption, getPropertyOptions } from '../src/database/engine/values';
+import { expect, PASSWORD, type Person, signIn, test } from './fixtures';
+
+/* What people do in a database's table, and what is stored of it. */
+
+const header = (page: Page, name: string) =>
+  page.getByRole('columnheader').filter({ has: page.getByText(name, { exact: true }) });
+const line = (page: Page, title: string) => page.getByRole('row').filter({ hasText: title });
+
+async function cell(page: Page, title: string, column: string) {
+  const id = await header(page, column).getAttribute('data-property-id');
+  return line(page, title).locator(`td[data-property-id="${id}"]`);
+}
+
+async function addProperty(page: Page, name: string): Promise<void> {
+  await page.getByRole('button', { name: 'Add a property' }).click();
+  await page.getByRole('dialog', { name: 'Add database property' }).getByText(name, { exact: true }).first().click();
+  await expect(header(page, name)).toBeVisible();
+}
+
+async function addRow(page: Page, title: string): Promise<void> {
+  await page.getByRole('button', { name: 'New page' }).last().click();
+  await page.getByRole('textbox', { name: 'Name' }).fill(title);
+  await page.keyboard.press('Enter');
+  await expect(line(page, title)).toBeVisible();
+}
+
+async function write(page: Page, title: string, column: string, text: string): Promise<void> {
+  await (await cell(page, title, column)).click();
+  await page.keyboard.press('Control+a');
+  await page.keyboard.type(text);
+  await page.keyboard.press('Enter');
+}
+
+const storedRows = async (person: Person, databaseId: string): Promise<DatabaseRow[]> => {
+  const query = { scope: 'database', databaseId, limit: 50 };
+  return (await person.api<{ rows: DatabaseRow[] }>('/v1/database-query', query)).rows;
+};
+const storedView = async (person: Person, databaseId: string) =>
+  (await person.api<{ views: ViewRecord[] }>(`/database-views/${databaseId}`)).views[0];
+
+const SCHEMA = { title: 'Name', amount: 'Amount', note: 'Note' };
+const TYPES: JsonRecord = { title: 'title', amount: 'number', note: 'text' };
+
+/** A finished database with one row for each title. */
+async function makeDatabase(person: Person, titles: readonly string[]): Promise<string> {
+  const { id } = await person.api<PageRecord>('/v1/pages', {
+    title: 'Budget',
+    type: 'database',
+    properties: { _needsSetup: false },
+  });
+  for (const [index, [property_id, property_name]] of Object.entries(SCHEMA).entries()) {
+    const property = { property_id, property_name, property_type: TYPES[property_id], property_position: index };
+    await person.api('/database-schema/', { database_id: id, property_config: {}, ...property });
+  }
+  for (const [index, title] of titles.entries()) {
+    const run = { type: 'text', text: { content: title }, plain_text: title };
+    await person.api('/v1/blocks', {
+      id: crypto.randomUUID(),
+      type: 'database_row',
+      database_id: id,
+      parent_id: id,
+      position: (index + 1) * 10,
+      content: [{ id: 'a', type: 'paragraph', children: [{ text: `About ${title}` }] }],
+      properties: { title: [run], amount: index, note: 'first', kept: 'by nobody here' },
+    });
+  }
+  return id;
+}
+
+test('a table is built in a page, filled, summed up and found again', async ({ page, person }) => {
+  const { id: pageId } = await person.api<PageRecord>('/v1/pages', { title: 'Spring', type: 'page' });
+  await page.goto(`/files/editor/${pageId}`);
+  await page.locator('[data-rich-text-display]').first().click();
+  await page.keyboard.type('/database');
+  await expect(page.getByRole('option', { name: /Database - Inline/ })).toBeVisible();
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('tab', { name: 'Table' })).toBeVisible();
+  await expect(page.getByRole('columnheader').locator('[data-name]')).toHaveText(['Name', 'Status']);
+
+  await addRow(page, 'Seeds');
+  await addProperty(page, 'Number');
+  await addProperty(page, 'Select');
+  await addRow(page, 'Soil');
+  await write(page, 'Seeds', 'Number', '12');
+  await write(page, 'Soil', 'Number', '30');
+
+  await (await cell(page, 'Seeds', 'Select')).getByRole('button').first().click();
+  await page.getByRole('button', { name: 'Create option' }).click();
+  await page.keyboard.type('Urgent');
+  await page.keyboard.press('Enter');
+  await expect(await cell(page, 'Seeds', 'Select')).toContainText('Urgent');
+  await page.keyboard.press('Escape');
+  await (await cell(page, 'Soil', 'Select')).getByRole('button').first().click();
+  await page.getByRole('option', { name: 'Urgent' }).click();
+  await expect(await cell(page, 'Soil', 'Select')).toContainText('Urgent');
+  await page.keyboard.press('Escape');
+
+  await page.getByRole('button', { name: 'Add calculation for Number' }).click();
+  await page.getByRole('menuitemradio', { name: 'Sum Number' }).click();
+  const edge = await page.getByRole('separator', { name: 'Resize Status column' }).boundingBox();
+  if (!edge) throw new Error('The column has no edge.');
+  await page.mouse.move(edge.x + 4, edge.y + 8);
+  await page.mouse.down();
+  await page.mouse.move(edge.x + 54, edge.y + 8, { steps: 4 });
+  await page.mouse.up();
+  const widened = await header(page, 'Status').evaluate((element) => element.getBoundingClientRect().width);
+  expect(widened).toBeCloseTo(210, 0);
+
+  const databaseId = (await person.api<PageRecord[]>('/v1/pages?types=database'))[0]?.id ?? '';
+  await expect.poll(async () => (await storedView(person, databaseId))?.format.column_widths).toEqual({ status: 210 });
+  await page.reload();
+  await expect(page.getByRole('button', { name: 'Change calculation for Number' })).toHaveText(/Sum\s*42/);
+  await expect(await cell(page, 'Soil', 'Select')).toContainText('Urgent');
+  await expect(header(page, 'Status')).toHaveCSS('width', '210px');
+
+  const rows = await storedRows(person, databaseId);
+  const numberId = (await header(page, 'Number').getAttribute('data-property-id')) ?? '';
+  const selectId = (await header(page, 'Select').getAttribute('data-property-id')) ?? '';
+  expect(rows.map(({ properties }) => properties[numberId])).toEqual([12, 30]);
+  // The value names the option: by its id, or by its name when it was made with the value.
+  const { schemas } = await person.api<{ schemas: SchemaProperty[] }>(`/database-schema/${databaseId}`);
+  const select = schemas.find(({ property_id }) => property_id === selectId);
+  const chosen = rows.map(({ properties }) => findOption(getPropertyOptions(select ?? {}), properties[selectId])?.name);
+  expect(chosen).toEqual(['Urgent', 'Urgent']);
+  const { parent_id } = await person.api<PageRecord>(`/v1/pages/${databaseId}`);
+  expect(parent_id).toBe(pageId);
+});
+
+test('a change made offline is marked with its reason and kept, and the next one is stored', async ({
+  page,
+  person,
+  context,
+}) => {
+  const databaseId = await makeDatabase(person, ['Rent', 'Food']);
+  await page.goto(`/files/editor/${databaseId}`);
+  await expect(line(page, 'Rent')).toBeVisible();
+  const amount = await cell(page, 'Food', 'Amount');
+  await context.setOffline(true);
+  await write(page, 'Food', 'Amount', '250');
+  await expect(amount).toHaveClass(/is-save-failed/);
+  await expect(amount).toHaveAttribute('title', 'Offline');
+  await expect(amount).toContainText('1');
+  await expect(amount.getByRole('button', { name: 'Not saved: Offline. Save "250" again' })).toBeVisible();
+
+  await context.setOffline(false);
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await write(page, 'Food', 'Amount', '260');
+  await expect(amount).not.toHaveClass(/is-save-failed|is-pending-save/);
+  await expect(amount).toContainText('260');
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await page.waitForTimeout(500);
+  await expect(amount).toContainText('260');
+  const [rent, food] = await storedRows(person, databaseId);
+  expect(food?.properties).toMatchObject({ amount: 260, note: 'first', kept: 'by nobody here' });
+  expect(rent?.properties).toMatchObject({ amount: 0, note: 'first' });
+});
+
+test('a day is set by hand and stored as a day', async ({ page, person }) => {
+  const databaseId = await makeDatabase(person, ['Rent']);
+  await page.goto(`/files/editor/${databaseId}`);
+  await addProperty(page, 'Date');
+  await (await cell(page, 'Rent', 'Date')).click();
+  await page.keyboard.type('2026-05-09');
+  await page.keyboard.press('Enter');
+  await expect(await cell(page, 'Rent', 'Date')).toContainText('May 9, 2026');
+  const dateId = (await header(page, 'Date').getAttribute('data-property-id')) ?? '';
+  const stored = async () => JSON.stringify((await storedRows(person, databaseId))[0]?.properties[dateId]);
+  await expect.poll(stored).toContain('2026-05-09');
+});
+
+interface Colleague {
+  person: Person;
+  page: Page;
+  context: BrowserContext;
+}
+
+/** Two accounts with a database that belongs to nobody, which is how they both see and change it. */
+async function shareDatabase(
+  { browser, baseURL = '', signUp }: { browser: Browser; baseURL?: string; signUp: (name: string) => Promise<Person> },
+  owner: Person,
+): Promise<{ databaseId: string; colleague: Colleague }> {
+  const databaseId = await makeDatabase(owner, ['Rent', 'Food']);
+  const headers = { 'Content-Type': 'application/json' };
+  const reply = await fetch(`${baseURL}/auth/v1/token?grant_type=password`, {
+    method: 'POST',
+    headers,
+    body: JSON.stringify({ email: owner.email, password: PASSWORD }),
+  });
+  const { access_token } = await reply.json();
+  for (const filter of [`id=eq.${databaseId}`, `database_id=eq.${databaseId}`]) {
+    await fetch(`${baseURL}/rest/v1/blocks?${filter}`, {
+      method: 'PATCH',
+      headers: { ...headers, Authorization: `Bearer ${access_token}`, 'Content-Profile': 'talvo_mindra' },
+      body: JSON.stringify({ created_by: null }),
+    });
+  }
+  const person = await signUp('colleague');
+  const context = await browser.newContext({ baseURL });
+  const page = await context.newPage();
+  await signIn(page, person);
+  return { databaseId, colleague: { person, page, context } };
+}
+
+test('two people change cells of one row at once, on slow and failing connections', async ({
+  page,
+  person,
+  browser,
+  baseURL,
+  server,
+}) => {
+  const { databaseId, colleague } = await shareDatabase({ browser, baseURL, signUp: server.signUp }, person);
+  for (const one of [page, colleague.page]) {
+    await one.goto(`/files/editor/${databaseId}`);
+    await expect(line(one, 'Rent')).toBeVisible();
+  }
+  let failures = 1;
+  await page.route('**/rest/v1/blocks*', async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 700));
+    await route.continue();
+  });
+  await colleague.page.route('**/rest/v1/blocks*', async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    const isLost = route.request().method() === 'PATCH' && failures > 0;
+    if (isLost) failures -= 1;
+    await (isLost ? route.abort('connectionreset') : route.continue());
+  });
+
+  await Promise.all([write(page, 'Rent', 'Amount', '900'), write(colleague.page, 'Rent', 'Note', 'till June')]);
+  const note = await cell(colleague.page, 'Rent', 'Note');
+  await expect(note).toHaveClass(/is-save-failed/);
+  await expect(note).toHaveAttribute('title', 'Unable to save change');
+  await note.getByRole('button', { name: /Save "till June" again/ }).click();
+  await expect(note).not.toHaveClass(/is-save-failed|is-pending-save/);
+  await expect(await cell(page, 'Rent', 'Amount')).not.toHaveClass(/is-pending-save/);
+
+  const rent = (await storedRows(person, databaseId)).find(({ properties }) => properties.note === 'till June');
+  expect(rent?.properties).toMatchObject({ amount: 900, note: 'till June', kept: 'by nobody here' });
+  expect((await person.api<PageRecord>(`/v1/pages/${rent?.id}`)).content).toContain('About Rent');
+
+  // Each sees the other's change without reloading.
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await expect(await cell(page, 'Rent', 'Note')).toContainText('till June');
+  await colleague.context.close();
+});
+
+test('somebody who only looks at a table changes nothing in it', async ({ page, person, browser, baseURL, server }) => {
+  const { databaseId, colleague } = await shareDatabase({ browser, baseURL, signUp: server.signUp }, person);
+  await page.goto(`/files/editor/${databaseId}`);
+  await expect(line(page, 'Rent')).toBeVisible();
+  await page.goto('/dashboard');
+  const everything = async () => ({
+    database: await person.api<PageRecord>(`/v1/pages/${databaseId}`),
+    rows: await storedRows(person, databaseId),
+    view: await storedView(person, databaseId),
+    schema: await person.api(`/database-schema/${databaseId}`),
+  });
+  const before = await everything();
+
+  const writes: string[] = [];
+  colleague.page.on('request', (request) => {
+    const isQuery = /database-query|\/auth\/|user_settings|realtime/.test(request.url());
+    if (request.method() !== 'GET' && !isQuery) writes.push(`${request.method()} ${request.url()}`);
+  });
+  await colleague.page.goto(`/files/editor/${databaseId}`);
+  await expect(line(colleague.page, 'Rent')).toBeVisible();
+  for (const column of ['Note', 'Amount']) {
+    await (await cell(colleague.page, 'Rent', column)).click();
+    await colleague.page.keyboard.press('Tab');
+  }
+  await colleague.page.keyboard.press('Escape');
+  await colleague.page.getByRole('heading').first().click();
+  await colleague.page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await colleague.page.waitForTimeout(1000);
+  expect(writes).toEqual([]);
+  expect(await everything()).toEqual(before);
+  await colleague.context.close();
+});
