@@ -7,6 +7,7 @@ import { PAGE_COLUMNS } from './blockRecords';
 import { createOnce } from './createOnce';
 import { type ApiEnv, ApiFailure, readBody } from './frame';
 import { storableText, storedJson } from './storedJson';
+import { withFreeUniqueIds } from './uniqueIds';
 
 export function blocks(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
@@ -25,7 +26,10 @@ export function blocks(context: ServerContext): Hono<ApiEnv> {
 /** Stores a whole record under the id that its maker gave it. A record that is stored already counts as created. */
 async function createBlock(sql: Sql, record: JsonRecord): Promise<BlockRecord> {
   const id = nonEmptyText(record.id);
-  const { _uiState, ...properties } = asRecord(record.properties);
+  const type = nonEmptyText(record.type) ?? 'database_row';
+  const databaseId = nonEmptyText(record.database_id);
+  const { _uiState, ...given } = asRecord(record.properties);
+  const properties = type === 'database_row' && databaseId ? await withFreeUniqueIds(sql, databaseId, given) : given;
   const [created] = await sql.query<BlockRecord>(
     `insert into talvo_mindra.blocks
        (id, type, parent_id, database_id, teamspace_id, position, properties, content, created_at, updated_at)
@@ -34,9 +38,9 @@ async function createBlock(sql: Sql, record: JsonRecord): Promise<BlockRecord> {
      on conflict (id) do nothing returning ${PAGE_COLUMNS}`,
     [
       id,
-      nonEmptyText(record.type) ?? 'database_row',
-      nonEmptyText(record.parent_id) ?? nonEmptyText(record.database_id),
-      nonEmptyText(record.database_id),
+      type,
+      nonEmptyText(record.parent_id) ?? databaseId,
+      databaseId,
       nonEmptyText(record.teamspace_id),
       typeof record.position === 'number' ? record.position : null,
       storedJson(properties),

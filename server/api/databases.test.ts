@@ -80,6 +80,20 @@ it('stores a row under the id that its maker gave it, once', async () => {
   expect((await ben.api('/v1/blocks', { method: 'POST', body: { ...record, database_id: null } })).status).toBe(409);
 });
 
+it('gives rows that two windows number alike numbers of their own', async () => {
+  const number = { property_id: 'number', property_name: 'No.', property_type: 'unique_id' };
+  await send('POST', '/database-schema', { database_id: tasks, ...number, property_config: { prefix: 'T-' } });
+  const create = (value: unknown) =>
+    send('POST', '/v1/blocks', { type: 'database_row', database_id: tasks, properties: { number: value } });
+  const seventh = { type: 'unique_id', prefix: 'T-', number: 7, display: 'T-7' };
+  const [first, second] = await Promise.all([create(seventh), create(seventh)]);
+  const eighth = { type: 'unique_id', prefix: 'T-', number: 8, display: 'T-8' };
+  expect([first?.properties, second?.properties]).toEqual([{ number: seventh }, { number: eighth }]);
+  await send('DELETE', `/v1/pages/${second?.id}`);
+  expect((await create(eighth)).properties).toMatchObject({ number: { display: 'T-9' } });
+  expect((await create({ ...seventh, number: 3, display: 'T-3' })).properties).toMatchObject({ number: { number: 3 } });
+});
+
 it('keeps the body of a row when its values are written as a whole', async () => {
   const [row] = await createRows(tasks, 1);
   await send('PUT', `/v1/pages/${row}`, { content: '[{"id":"text"}]' });

@@ -11,6 +11,7 @@ import { toRuns } from './pageChanges';
 import { copiedProperties, copyDatabaseSetup, copyInlineDatabases, readBlocks, withNewIds } from './pageCopies';
 import { findPage } from './pages';
 import { storedJson } from './storedJson';
+import { withoutUniqueIds } from './uniqueIds';
 
 const IS_TEMPLATE = `properties #>> '{metadata,is_template}' = 'true' and not in_trash and not archived`;
 
@@ -191,16 +192,6 @@ async function createFromPattern(sql: Sql, pattern: Pattern, parentId: string | 
   if (pattern.setupOf) await copyDatabaseSetup(sql, pattern.setupOf, page.id);
   await copyInlineDatabases(sql, renamed, page.id);
   return page;
-}
-
-/** Two rows never share a unique id: whoever shows the new row gives it the next one. */
-async function withoutUniqueIds(sql: Sql, databaseId: string, properties: JsonRecord): Promise<JsonRecord> {
-  const unique = await sql.query<{ property_id: string }>(
-    `select property_id from talvo_mindra.database_schemas where database_id = $1 and property_type = 'unique_id'`,
-    [databaseId],
-  );
-  const ids = new Set(unique.map((property) => property.property_id));
-  return Object.fromEntries(Object.entries(properties).filter(([key]) => !ids.has(key)));
 }
 
 const hasText = (value: unknown): boolean =>
