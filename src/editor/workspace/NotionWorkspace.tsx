@@ -22,8 +22,8 @@ export interface NotionWorkspaceProps {
   userId: string;
   /** The signed-in account, remembered for the pages that it opened. */
   accountId: string | null;
-  /** The page that the workspace holds as the open one. It may be another page, or lack its text. */
-  selectedPage: PageRecord | null;
+  /** The page of the address as the workspace holds it: without its text until it was loaded. */
+  heldPage: PageRecord | null;
   /** Makes a loaded page the open one. */
   onPageSelect: (page: PageRecord) => void;
   /** Takes over what was changed in a page. */
@@ -101,7 +101,7 @@ interface RoutePageProps extends NotionWorkspaceProps {
 function RoutePage({
   pageId,
   accountId,
-  selectedPage,
+  heldPage,
   onPageSelect,
   onPageUpdate,
   onRetryPages,
@@ -111,7 +111,6 @@ function RoutePage({
   onDatabaseRowOpen,
 }: RoutePageProps) {
   const [recent] = useState(() => takeCachedPage(recentPages, pageId));
-  const held = selectedPage?.id === pageId ? selectedPage : null;
   const latest = useRef<PageRecord | null>(null);
 
   const { state, retry } = usePageLoad(pageId, (loaded, requestStartedAt) => {
@@ -120,16 +119,16 @@ function RoutePage({
   });
 
   const page = useMemo(() => {
-    if (held && isWholePage(held)) return held;
+    if (heldPage && isWholePage(heldPage)) return heldPage;
     // Seen a moment ago: shown at once, until the loaded page takes its place.
-    return recent && (state === 'loading' || state === 'failed') ? { ...recent, ...held } : null;
-  }, [held, recent, state]);
+    return recent && (state === 'loading' || state === 'failed') ? { ...recent, ...heldPage } : null;
+  }, [heldPage, recent, state]);
   latest.current = page;
   useEffect(() => {
     if (page) rememberCachedPage(recentPages, page);
   }, [page]);
 
-  const title = extractTitle(held) || knownTitle;
+  const title = extractTitle(heldPage) || knownTitle;
   usePageMetadata({ title: page || title ? extractTitle(page) || title || 'Untitled' : undefined });
   const { setPage } = pageContext;
   const slots = useMemo(() => pageSlots({ setPage }), [setPage]);
@@ -150,7 +149,7 @@ function RoutePage({
       />
     );
   }
-  if (state === 'loading') return <PageOutline title={title} isFullWidth={held?.type === 'database'} />;
+  if (state === 'loading') return <PageOutline title={title} isFullWidth={heldPage?.type === 'database'} />;
   if (state === 'refused') {
     return (
       <Suspense fallback={<PageOutline title="" />}>

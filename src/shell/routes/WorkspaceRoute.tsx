@@ -8,19 +8,21 @@ import { useIsPhone } from '../frame/frameStore';
 import { usePageContext } from '../pages/PageContext';
 import { selectPage, updatePage } from '../pages/pageActions';
 import { findPage } from '../pages/pageStore';
-import { usePagesStatus, useSelectedPage, useTeamspaces } from '../pages/usePages';
+import { usePage, usePagesStatus, useSelectedPage, useTeamspaces } from '../pages/usePages';
 import { refreshWorkspace } from '../pages/workspaceSync';
 import { EmptyState } from './EmptyState';
 import { TeamspaceHub } from './TeamspaceHub';
 
 /** The editor with what the workspace holds of the open page. */
-function OpenPage() {
+function OpenPage({ pageId }: { pageId: string }) {
   const { user } = useAuth();
+  const selected = useSelectedPage();
+  const listed = usePage(pageId);
   return (
     <NotionWorkspace
       userId={user?.id ?? ''}
       accountId={user && getAccountId(user)}
-      selectedPage={useSelectedPage()}
+      heldPage={selected?.id === pageId ? selected : listed}
       onPageSelect={selectPage}
       onPageUpdate={updateHeldPage}
       onRetryPages={refreshWorkspace}
@@ -46,6 +48,6 @@ function Teamspace({ teamspaceId }: { teamspaceId: string }) {
 export function WorkspaceRoute() {
   const { pageId } = useParams();
   const teamspaceId = useSearchParams()[0].get('teamspace');
-  if (pageId) return <OpenPage />;
+  if (pageId) return <OpenPage pageId={pageId} />;
   return teamspaceId ? <Teamspace teamspaceId={teamspaceId} /> : null;
 }
