@@ -7,6 +7,7 @@ import type { PropertyValue, SchemaProperty } from '../../engine/types';
 import { getRawPropertyValue } from '../../engine/values';
 import type { RowStore } from '../session/rowStore';
 import type { SchemaStore } from '../session/schemaStore';
+import { networkFailure, withoutNetworkError } from './networkFailure';
 
 export interface CellSaves {
   /** Shows a value at once and stores it; true when it is stored. */
@@ -25,13 +26,9 @@ export function isSameCellValue(stored: PropertyValue, value: PropertyValue): bo
   return dequal(stored, value);
 }
 
-/** What browsers say of a request that found no server tells nobody anything. */
-const BARE_NETWORK_ERROR = /Failed to fetch|NetworkError|Load failed|network request failed/i;
-
 function failureMessage(error: unknown): string {
   const message = errorText(error, '');
-  if (message && !BARE_NETWORK_ERROR.test(message)) return message;
-  return typeof navigator !== 'undefined' && navigator.onLine === false ? 'Offline' : 'Unable to save change';
+  return message ? withoutNetworkError(message) : networkFailure();
 }
 
 export function createCellSaves({

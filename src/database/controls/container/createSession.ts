@@ -27,6 +27,7 @@ import { createDatabaseActions } from './databaseActions';
 import { databaseIdOf } from './databaseBlock';
 import { createDisplay } from './displayedRows';
 import { createEditActions } from './editActions';
+import { withoutNetworkError } from './networkFailure';
 import { createPropertyActions } from './propertyActions';
 import { createRowActions } from './rowActions';
 import { createRowQueries, keepSnapshot } from './rowQuery';
@@ -66,10 +67,12 @@ export function createSession(
   const display = createDisplay({ rows, schema, views, host, isNativeAndroid });
 
   const userId = () => host.getState().userId ?? null;
+  const notifyPlainly: typeof notify = (notice) =>
+    notify(notice.component ? notice : { ...notice, message: withoutNetworkError(notice.message) });
   let operationsOf: { userId: string | null; operations: ReturnType<DatabaseServices['createOperations']> } | undefined;
   const operations = () => {
     if (operationsOf?.userId !== userId()) {
-      operationsOf = { userId: userId(), operations: services.createOperations(userId(), notify) };
+      operationsOf = { userId: userId(), operations: services.createOperations(userId(), notifyPlainly) };
     }
     return operationsOf.operations;
   };

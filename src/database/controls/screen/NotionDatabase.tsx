@@ -3,7 +3,6 @@ import { useLocation, useNavigate, useParams } from 'react-router';
 import { useStore } from 'zustand';
 import { useAuth } from '../../../core/auth/useAuth';
 import { useNotification } from '../../../core/notices/NotificationProvider';
-import { Spinner } from '../../../kit';
 import { getViewIdFromSearch, setViewInSearch } from '../../engine/links';
 import { setUpDatabase, setupState, subscribeToSetup } from '../../views/setup/databaseSetup';
 import { createSession } from '../container/createSession';
@@ -11,6 +10,7 @@ import { databaseIdOf } from '../container/databaseBlock';
 import type { DatabaseProps } from '../session/hostStore';
 import { DatabaseSessionContext, useDatabaseSession } from '../session/session';
 import { DatabaseScreen } from './DatabaseScreen';
+import { LoadingDatabase } from './LoadingDatabase';
 import styles from './screen.module.css';
 
 /** An open database's address names its view: it leads to that one, and follows when another is chosen. */
@@ -73,13 +73,7 @@ function OpenDatabase(props: DatabaseProps) {
       </div>
     );
   }
-  if (setup.isLoading || !database) {
-    return (
-      <div className={styles.notice} role="status">
-        <Spinner /> Loading...
-      </div>
-    );
-  }
+  if (setup.isLoading || !database) return <LoadingDatabase />;
   return (
     <DatabaseSessionContext value={session}>
       <ViewInAddress />
