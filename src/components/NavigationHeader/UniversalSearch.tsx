@@ -40,7 +40,7 @@ interface ResultsProps {
 function Results({ id, query, active, onFound, onChoose }: ResultsProps) {
   const pages = usePages();
   const { rows, failed, isSearching } = useWorkspaceRows(query);
-  const sought = useDeferredValue(query);
+  const sought = useDeferredValue(query, '');
   const results = useMemo(
     () => buildUniversalSearchResults(sought, pages, { workspaceResults: rows }),
     [sought, pages, rows],

@@ -1,6 +1,5 @@
 import { isPlainRecord } from '../../data/jsonRecord';
-import { extractTitle } from '../../data/titles';
-import { flattenSearchText, normalizeSearchText, pageSearchText, type SearchablePage } from './searchText';
+import { flattenSearchText, normalizeSearchText, type SearchablePage, searchTextsOf } from './searchText';
 
 interface AppEntry {
   id: string;
@@ -47,9 +46,6 @@ function pickPropertySearchText(properties: unknown, query: string): string {
   return found ?? texts.find((text) => text !== '') ?? '';
 }
 
-const labelOf = (page: SearchablePage, query: string) =>
-  extractTitle(page).trim() || pickPropertySearchText(page.properties, query) || 'Untitled';
-
 function typeLabelOf(type: string | undefined): string {
   if (type === 'database') return 'Database';
   return type === 'database_row' ? 'Database row' : 'Page';
@@ -84,9 +80,10 @@ export function buildUniversalSearchResults(
   const ranks: UniversalSearchResult[][] = [[], [], [], []];
   const seen = new Set<string>();
   for (const page of [...pages, ...workspaceResults]) {
-    if (!page.id || !pageSearchText(page).includes(sought) || seen.has(page.id)) continue;
+    const { title, all } = searchTextsOf(page);
+    if (!page.id || !all.includes(sought) || seen.has(page.id)) continue;
     seen.add(page.id);
-    const label = labelOf(page, sought);
+    const label = title || pickPropertySearchText(page.properties, sought) || 'Untitled';
     const rank = ranks[rankOf(label, sought)];
     if (!rank || rank.length >= limit) continue;
     rank.push({ id: `page:${page.id}`, group: 'Pages', label, description: typeLabelOf(page.type), page });

@@ -1,3 +1,5 @@
+import { extractTitle } from '../../data/titles';
+
 /** What the search finds: a page the workspace holds, or a row the server found. */
 export interface SearchablePage {
   id: string;
@@ -24,17 +26,24 @@ export function flattenSearchText(value: unknown, seen = new Set<object>()): str
 
 export const normalizeSearchText = (value: unknown): string => flattenSearchText(value).trim().toLowerCase();
 
-const pageTexts = new WeakMap<SearchablePage, string>();
+export interface SearchTexts {
+  /** As it is shown; empty for a page without one. */
+  title: string;
+  /** Everything the page is found by, in lower case. */
+  all: string;
+}
 
-/** Everything a page is found by, in lower case. Made once for each copy of a page: every key press reads it. */
-export function pageSearchText(page: SearchablePage): string {
+const pageTexts = new WeakMap<SearchablePage, SearchTexts>();
+
+/** The texts of a page. Made once for each copy of it: every key press reads them. */
+export function searchTextsOf(page: SearchablePage): SearchTexts {
   const known = pageTexts.get(page);
-  if (known !== undefined) return known;
+  if (known) return known;
   const { title, type, content, properties, metadata } = page;
-  const text = [title, type, content, properties, metadata].map((value) => flattenSearchText(value)).join('\n');
-  const lowerCase = text.toLowerCase();
-  pageTexts.set(page, lowerCase);
-  return lowerCase;
+  const all = [title, type, content, properties, metadata].map((value) => flattenSearchText(value)).join('\n');
+  const texts = { title: extractTitle(page).trim(), all: all.toLowerCase() };
+  pageTexts.set(page, texts);
+  return texts;
 }
 
 /** Prepares the texts of many pages without holding up the window; gives the function that stops it. */
@@ -44,7 +53,7 @@ export function prepareSearchTexts(pages: readonly SearchablePage[]): () => void
   const work = () => {
     const until = performance.now() + 8;
     while (next < pages.length && performance.now() < until) {
-      for (const page of pages.slice(next, next + 50)) pageSearchText(page);
+      for (const page of pages.slice(next, next + 50)) searchTextsOf(page);
       next += 50;
     }
     if (next < pages.length) timer = window.setTimeout(work);
