@@ -2,6 +2,7 @@ import { dequal } from 'dequal';
 import { navigateInApp } from '../../../core/links/openLink';
 import { logger } from '../../../core/logger';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
+import { saveExport } from '../../../core/saveExportFile';
 import { isDesktopShell, mobilePlatform } from '../../../platform/shells';
 import { buildPagePath } from '../../engine/links';
 import { getRowPageSize } from '../../engine/pagination';
@@ -32,8 +33,11 @@ import { createPropertyActions } from './propertyActions';
 import { createRowActions } from './rowActions';
 import { createRowQueries, keepSnapshot } from './rowQuery';
 import { keepRowsCurrent } from './rowSyncTimer';
+import { createScheduleActions } from './scheduleSave';
 import { type DatabaseServices, databaseServices } from './services';
+import { createTransferActions } from './transfer';
 import { createViewActions } from './viewActions';
+import { createLinkActions } from './viewLinks';
 import { createViewList, lastShownViews } from './viewList';
 import { createViewPatches } from './viewPatches';
 
@@ -152,8 +156,22 @@ export function createSession(
   };
 
   const shared = { databaseId, rows, schema, views, panels, userId, operations, notify };
+  const rowActions = createRowActions({ ...shared, selection, display, service: services.rows, focusRow });
   const actions: DatabaseActions = {
-    ...createRowActions({ ...shared, selection, display, service: services.rows, focusRow }),
+    ...rowActions,
+    ...createScheduleActions({
+      ...shared,
+      updateRowProperties: services.rows.updateRowProperties,
+      refreshRows: queries.refreshLoadedRows,
+    }),
+    ...createTransferActions({
+      ...shared,
+      display,
+      loadAllRows: queries.loadAllRows,
+      addRow: rowActions.addDatabaseRow,
+      saveFile: saveExport,
+    }),
+    ...createLinkActions(shared),
     ...createEditActions({ edit, saveCell }),
     ...createPropertyActions({
       ...shared,
@@ -163,8 +181,8 @@ export function createSession(
       loadAllRows: queries.loadAllRows,
       refreshRows: queries.refreshLoadedRows,
     }),
-    ...createViewActions({ views, panels, patches, list: viewList }),
-    ...createDatabaseActions({ host, userId, updateDatabaseBlock: services.rows.updateDatabaseBlock, notify }),
+    ...createViewActions({ views, panels, patches, list: viewList, notify }),
+    ...createDatabaseActions({ host, schema, userId, updateDatabaseBlock: services.rows.updateDatabaseBlock, notify }),
     ...screen,
     saveCell,
     retryCell,

@@ -3,19 +3,23 @@ import type { Notifications } from '../../../core/notices/NotificationProvider';
 import type { DatabaseBlockUpdate } from '../../../data/DatabaseService';
 import { asRecord } from '../../../data/jsonRecord';
 import type { JsonRecord } from '../../../data/records';
+import { normalizeDatabaseAccessConfig } from '../../engine/access';
 import { toRichText } from '../../engine/text';
 import type { DatabaseInfoActions } from '../session/actions';
 import type { HostStore } from '../session/hostStore';
-import { cleanDatabaseName, databaseDescriptionOf } from './databaseBlock';
+import type { SchemaStore } from '../session/schemaStore';
+import { cleanDatabaseName, databaseAccessOf, databaseDescriptionOf } from './databaseBlock';
 
 /** Changes of the database's own name and description. */
 export function createDatabaseActions({
   host,
+  schema,
   userId,
   updateDatabaseBlock,
   notify,
 }: {
   host: HostStore;
+  schema: SchemaStore;
   userId: () => string | null;
   updateDatabaseBlock: (id: string, changes: DatabaseBlockUpdate) => Promise<unknown>;
   notify: Notifications['showNotification'];
@@ -27,7 +31,12 @@ export function createDatabaseActions({
     try {
       await updateDatabaseBlock(data.id, { properties: changes, userId: userId() });
       const { onChange, data: block } = host.getState();
-      onChange?.({ ...block, properties: { ...asRecord(block.properties), ...changes } });
+      const properties = asRecord(block.properties);
+      const metadata = { ...asRecord(properties.metadata), ...asRecord(changes.metadata) };
+      onChange?.({
+        ...block,
+        properties: { ...properties, ...changes, ...(changes.metadata !== undefined && { metadata }) },
+      });
       return true;
     } catch (error) {
       logger.error(failure, error);
@@ -45,6 +54,16 @@ export function createDatabaseActions({
       const description = text.trim();
       if (description === databaseDescriptionOf(host.getState())) return true;
       return save({ description }, 'Failed to update database description');
+    },
+
+    async updateDatabaseAccess(changes) {
+      const { properties } = schema.getState();
+      const access = { ...databaseAccessOf(host.getState(), properties), ...changes };
+      const database_access = normalizeDatabaseAccessConfig(access, properties);
+      const metadata = { ...asRecord(host.getState().saved.metadata), database_access };
+      const isSaved = await save({ metadata }, 'Could not save database access. Reload and try again.');
+      if (isSaved) notify({ message: 'Database access updated', type: 'success' });
+      return isSaved;
     },
   };
 }

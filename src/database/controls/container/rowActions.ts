@@ -86,12 +86,13 @@ export function createRowActions(context: RowActionContext): Actions {
   };
 
   return {
-    async addDatabaseRow(values) {
+    async addDatabaseRow(values, { isQuiet = false } = {}) {
       try {
         const titleId = titlePropertyOf(properties())?.property_id ?? 'title';
         const known = { schema: [...properties()], rows: rows.getRows() };
         const row = await operations().addNewRow(databaseId, titleId, newRowDefaults(values), known);
-        showNewRow(row);
+        if (isQuiet) rows.add([row]);
+        else showNewRow(row);
         return row;
       } catch (error) {
         logger.error('Failed to add a row:', error);

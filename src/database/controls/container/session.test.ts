@@ -2,6 +2,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { logger } from '../../../core/logger';
 import { databaseSnapshotCache } from '../../engine/rowSync';
+import type { DatabaseRow } from '../../engine/types';
 import { currentViewOf } from '../session/viewStore';
 import { FakeServer, makeRows } from '../testing/fakeDatabase';
 
@@ -187,5 +188,38 @@ describe('the settings of a view', () => {
     server.failure = null;
     await actions.queueViewFormatUpdate({ wrap_cells: true });
     expect(server.views[0]?.format).toEqual({ wrap_cells: true });
+  });
+});
+
+describe('work on many rows', () => {
+  it('undoes dates that were half stored, on the screen and on the server', async () => {
+    const { server, session, actions } = await openDatabase();
+    server.lockedRowId = 'row-2';
+    const shifts = ['row-1', 'row-2'].map((rowId) => ({ rowId, propertyUpdates: { note: 'shifted' } }));
+    await expect(actions.shiftDependentRows(shifts)).rejects.toThrow('locked');
+    const notes = (rows: readonly DatabaseRow[]) => rows.slice(1, 3).map(({ properties }) => properties.note);
+    expect(notes(server.rows)).toEqual(['Note 1', 'Note 2']);
+    expect(notes(session.rows.getRows())).toEqual(['Note 1', 'Note 2']);
+    expect(server.notices).toContain('Failed to shift dependent tasks');
+  });
+
+  it('exports every row, not only the loaded ones, and merges a file line by line', async () => {
+    const { session, actions, server } = await openDatabase(new FakeServer(makeRows(230)));
+    const files: string[] = [];
+    vi.spyOn(URL, 'createObjectURL').mockImplementation((file) => {
+      if (file instanceof Blob) void file.text().then((text) => files.push(text));
+      return 'blob:file';
+    });
+    await actions.exportDatabaseView('csv');
+    await vi.waitFor(() => expect(files[0]?.trim().split('\n')).toHaveLength(231));
+    expect(server.notices).toContain('Exported database-export.csv');
+
+    await actions.mergeCsvIntoDatabase(new File(['title,amount,other\nRent,900,x\nFood,250,y\n'], 'plan.csv'));
+    expect(server.notices).toContain('Merged 2 rows from CSV');
+    expect(session.rows.getRows().slice(-2)).toMatchObject([
+      { properties: { amount: 900 } },
+      { properties: { amount: 250 } },
+    ]);
+    expect(session.edit.getState().cell).toBeNull();
   });
 });

@@ -1,3 +1,4 @@
+import type { Notifications } from '../../../core/notices/NotificationProvider';
 import type { ViewQuery } from '../../../data/DatabaseViewService';
 import { isRecord } from '../../engine/records';
 import { generateUuid } from '../../engine/rows';
@@ -13,11 +14,13 @@ export function createViewActions({
   panels,
   patches,
   list,
+  notify,
 }: {
   views: ViewStore;
   panels: PanelStore;
   patches: ViewPatches;
   list: ViewList;
+  notify: Notifications['showNotification'];
 }): ViewActions {
   const currentView = () => currentViewOf(views.getState());
 
@@ -32,6 +35,7 @@ export function createViewActions({
       return view && patches.change(view.id, { format });
     },
 
+    changeFilters: (filter) => changeQuery({ filter }),
     changeSorts: (sorts) => changeQuery({ sorts }),
 
     async changeGroups(groups) {
@@ -57,6 +61,14 @@ export function createViewActions({
       const { [propertyId]: _before, ...others } = isRecord(stored) ? stored : {};
       const table_calculations = calculationId === 'none' ? others : { ...others, [propertyId]: calculationId };
       await actions.queueViewFormatUpdate({ table_calculations });
+    },
+
+    async switchLayout(layout) {
+      const view = currentView();
+      if (!view || view.view_type === layout) return;
+      if (await list.changeLayout(view.id, layout)) {
+        notify({ message: `Switched to ${layout} layout`, type: 'success' });
+      }
     },
 
     selectView: list.select,

@@ -1,7 +1,9 @@
 import type { JsonRecord } from '../../../core/json';
 import type { ViewRecord } from '../../../data/DatabaseViewService';
 import type {
+  DatabaseAccessConfig,
   DatabaseRow,
+  FilterTree,
   GroupEntry,
   PropertyType,
   PropertyValue,
@@ -10,6 +12,7 @@ import type {
   SortDirection,
   SortEntry,
   ViewFormat,
+  ViewType,
 } from '../../engine/types';
 import type { DatabaseToolbarPanel } from '../../engine/visibility';
 import type { CellCommentsRequest, CellInputEvent, CellKeyEvent, OpenRow } from '../../views/table/cellProps';
@@ -18,8 +21,8 @@ import type { EditedProperty } from './panelStore';
 
 /** Everything about rows: each shows its result at once, saves it, and puts it back with a notice when that fails. */
 export interface RowActions {
-  /** Gives the created row, or nothing after telling the user why not. */
-  addDatabaseRow(values?: RowProperties): Promise<DatabaseRow | undefined>;
+  /** Gives the created row, or nothing after telling the user why not. A quiet one leaves the cursor where it is. */
+  addDatabaseRow(values?: RowProperties, options?: { isQuiet?: boolean }): Promise<DatabaseRow | undefined>;
   duplicateRow(row: DatabaseRow): Promise<void>;
   deleteRow(rowId: string): Promise<void>;
   /** True when the value is stored. A value equal to the stored one is not sent. */
@@ -75,11 +78,14 @@ export interface PropertyActions {
 /** Settings of the current view. Quick changes follow each other, each over the one before. */
 export interface ViewActions {
   queueViewFormatUpdate(patch: ViewFormat): Promise<ViewRecord | undefined>;
+  changeFilters(filter: FilterTree): Promise<void>;
   changeSorts(sorts: SortEntry[]): Promise<void>;
   changeGroups(groups: GroupEntry[]): Promise<void>;
   sortByColumn(property: SchemaProperty, direction: SortDirection): Promise<void>;
   /** "none" takes the calculation away. */
   setColumnCalculation(propertyId: string, calculationId: string): Promise<void>;
+  /** Another layout with its own settings. */
+  switchLayout(layout: ViewType): Promise<void>;
   selectView(viewId: string): void;
   retryViews(): void;
 }
@@ -97,10 +103,30 @@ export interface ScreenActions {
   closePanels(): void;
 }
 
-/** The database's own name and description; true when they are stored. */
+/** Dates of one row, or of a row and all that follow from it. A failure is told, undone and passed on. */
+export interface ScheduleActions {
+  updateScheduledRowDates(rowId: string, updates: RowProperties): Promise<void>;
+  shiftDependentRows(shifts: ReadonlyArray<{ rowId: string; propertyUpdates: RowProperties }>): Promise<void>;
+}
+
+export interface TransferActions {
+  /** Every row of the view that the user may see. */
+  exportDatabaseView(format: 'csv' | 'markdown' | 'pdf'): Promise<void>;
+  /** Adds a row for each line whose columns are named like properties. */
+  mergeCsvIntoDatabase(file: File | null | undefined): Promise<void>;
+}
+
+/** Each means the current view when none is named. */
+export interface LinkActions {
+  copyViewLink(viewId?: string | null): Promise<void>;
+  openAsFullPage(viewId?: string | null): void;
+}
+
+/** The database's own name, description and access; true when they are stored. */
 export interface DatabaseInfoActions {
   saveDatabaseTitle(text: string): Promise<boolean>;
   saveDatabaseDescription(text: string): Promise<boolean>;
+  updateDatabaseAccess(changes: Partial<DatabaseAccessConfig>): Promise<boolean>;
 }
 
 /** Made once for each mounted database. They read the latest state when called, so a cell may keep them for good. */
@@ -111,4 +137,7 @@ export interface DatabaseActions
     PropertyActions,
     ViewActions,
     ScreenActions,
+    ScheduleActions,
+    TransferActions,
+    LinkActions,
     DatabaseInfoActions {}

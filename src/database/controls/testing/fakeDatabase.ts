@@ -1,3 +1,4 @@
+import type { RowUpdate } from '../../../data/DatabaseService';
 import type { ViewPatch, ViewRecord } from '../../../data/DatabaseViewService';
 import type { DatabaseQuery, DatabaseQueryResult } from '../../../data/databaseRows';
 import { filterRows } from '../../engine/filter';
@@ -33,6 +34,8 @@ export class FakeServer {
   /** Set to hold answers back; call what it holds to let them through. */
   held: Array<() => void> | null = null;
   failure: Error | null = null;
+  /** A row that cannot be written. */
+  lockedRowId: string | null = null;
   notices: string[] = [];
 
   constructor(
@@ -66,6 +69,15 @@ export class FakeServer {
     return structuredClone(make());
   }
 
+  private write(rowId: string, values: RowProperties): RowProperties {
+    if (rowId === this.lockedRowId) throw new Error('This row is locked');
+    const updated_at = new Date().toISOString();
+    this.rows = this.rows.map((row) =>
+      row.id === rowId ? { ...row, updated_at, properties: { ...row.properties, ...values } } : row,
+    );
+    return this.rows.find((row) => row.id === rowId)?.properties ?? {};
+  }
+
   open() {
     const services = {
       ...databaseServices,
@@ -96,24 +108,23 @@ export class FakeServer {
             };
           });
         },
+        updateRowProperties: (rowId: string, { properties = {} }: RowUpdate) =>
+          this.answer(() => this.write(rowId, properties)),
         updateRowPositions: () => this.answer(() => undefined),
       },
       createOperations: (...args: Parameters<typeof databaseServices.createOperations>) => ({
         ...databaseServices.createOperations(...args),
+        addNewRow: (_id: string, _title: string | undefined, values: RowProperties = {}) =>
+          this.answer(() => {
+            const row = { id: `new-${this.rows.length}`, database_id: 'db', properties: values };
+            this.rows = [...this.rows, row];
+            return row;
+          }),
         loadProperties: () => this.answer(() => this.schema),
         updateCell: (rowId: string, propertyId: string, value: unknown) =>
           this.answer((): RowProperties => {
             this.saves.push({ rowId, propertyId, value });
-            this.rows = this.rows.map((row) =>
-              row.id === rowId
-                ? {
-                    ...row,
-                    updated_at: new Date().toISOString(),
-                    properties: { ...row.properties, [propertyId]: value },
-                  }
-                : row,
-            );
-            return this.rows.find((row) => row.id === rowId)?.properties ?? {};
+            return this.write(rowId, { [propertyId]: value });
           }),
       }),
     };
