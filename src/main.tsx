@@ -3,8 +3,11 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { createRoot } from 'react-dom/client';
 import { createPart } from './core/AppPart';
 import { AppRoot } from './core/AppRoot';
-import { bootstrapNativeAuthStorage } from './core/auth/sessionLayer';
+import { signedOutApp } from './core/AppRouter';
+import { bootstrapNativeAuthStorage, readStoredSession } from './core/auth/sessionLayer';
+import { hasSessionTokens } from './core/auth/sessionRules';
 import { registerNativeDeepLinkRouter } from './core/deepLinks/deepLinkRouter';
+import { configurePageLookup } from './core/links/openLink';
 import { logger } from './core/logger';
 import { installConsoleNoiseFilter } from './core/startUp/consoleNoiseFilter';
 import { startErrorReporting } from './core/startUp/errorReporting';
@@ -15,7 +18,12 @@ const SHELL_PATIENCE_MS = 5000;
 
 const signedInApp = createPart(async () => (await import('./shell')).ProtectedRoutes);
 
+// What this page will show travels while everything else starts. Where that fails, its screen tries again and says so.
+const firstApp = hasSessionTokens(readStoredSession()) ? signedInApp : signedOutApp;
+firstApp.load().catch(() => {});
+
 installConsoleNoiseFilter();
+configurePageLookup(async (pageId) => (await import('./data/PageService')).PageService.getPage(pageId));
 startErrorReporting().catch((error: unknown) => logger.error('Error reporting could not start:', error));
 
 const queryClient = new QueryClient();

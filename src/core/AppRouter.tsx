@@ -9,7 +9,7 @@ import type { AuthUser } from './backend/types';
 import { installDesktopLinks } from './startUp/desktopLinks';
 import { WaitingScreen } from './WaitingScreen';
 
-const signedOutApp = createPart(async () => (await import('./signIn/SignedOutRoutes')).SignedOutRoutes);
+export const signedOutApp = createPart(async () => (await import('./signIn/SignedOutRoutes')).SignedOutRoutes);
 const WAITING_FOR_PART = <WaitingScreen title="Loading your workspace" text="Preparing TalvoMindra..." />;
 
 /** Another key is another person: everything the signed-in application held is dropped. */
@@ -44,13 +44,7 @@ export function AppRouter({ signedInApp }: { signedInApp: LoadablePart }) {
     authTrace('AppRouter shell state', { loading, hasAuthenticatedShell: isSignedIn, activeShellKey: shellKey, path });
   }, [loading, isSignedIn, shellKey]);
 
-  // Most likely needed next, so it travels while the session is still being looked for.
-  const isWaiting = loading && !isSignedIn;
-  useEffect(() => {
-    if (isWaiting) signedOutApp.load().catch(() => {});
-  }, [isWaiting]);
-
-  if (isWaiting) {
+  if (loading && !isSignedIn) {
     return <WaitingScreen title="Starting TalvoMindra" text="Checking your secure session..." />;
   }
   return (
