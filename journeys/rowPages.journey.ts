@@ -64,3 +64,28 @@ test('a row beside its table: every change shows in both, and is stored', async 
   await expect(peek).toBeHidden();
   await expect(line).toContainText('High');
 });
+
+test('a date on a row page reminds as long as it says so', async ({ page, person }) => {
+  const { rowIds } = await newDatabase(person, ['Call Ben']);
+  await page.goto(`/files/editor/${rowIds[0]}`);
+  const dates = page.getByRole('dialog', { name: 'Date editor' });
+  const reminders = async () => {
+    const found = await person.api<{ reminders: { status: string }[] }>(`/v1/reminders?target_block_id=${rowIds[0]}`);
+    return found.reminders.filter(({ status }) => status === 'scheduled').length;
+  };
+  const edit = async (change: () => Promise<unknown>) => {
+    await page.getByRole('button', { name: /^Edit Due/ }).click();
+    await change();
+    await page.getByLabel('Page title').click();
+    await expect(dates).toBeHidden();
+  };
+
+  await edit(async () => {
+    await dates.getByRole('button', { name: 'Today' }).click();
+    await dates.getByRole('button', { name: 'Add reminder' }).click();
+  });
+  await expect.poll(reminders).toBe(1);
+  await edit(() => dates.getByRole('combobox', { name: /^Reminder 1/ }).selectOption('none'));
+  await expect.poll(reminders).toBe(0);
+  await expect.poll(async () => (await person.api<PageRecord>(`/v1/pages/${rowIds[0]}`)).properties.due).toBeTruthy();
+});
