@@ -1,4 +1,4 @@
-import { useMemo, useRef } from 'react';
+import { useEffect, useMemo, useRef } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import { getColumnWidth, getTableRowHeight, getTableWrapCells } from '../../engine/viewFormats';
@@ -42,6 +42,21 @@ function Columns({ ids }: { ids: readonly string[] }) {
   );
 }
 
+/** Tells the style sheet how far the table's head may travel. */
+function useFrameHeight() {
+  const frame = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const element = frame.current;
+    if (!element) return;
+    const observer = new ResizeObserver(() => {
+      element.style.setProperty('--frame-height', `${element.clientHeight}px`);
+    });
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, []);
+  return frame;
+}
+
 /** The rows of a database as a table. */
 export function DatabaseTable() {
   const session = useDatabaseSession();
@@ -50,11 +65,12 @@ export function DatabaseTable() {
   const columnIds = useColumnIds();
   const height = useStore(views, (state) => getTableRowHeight(currentViewOf(state)?.format));
   const isWrapped = useStore(views, (state) => getTableWrapCells(currentViewOf(state)?.format));
+  const frame = useFrameHeight();
   const rowCount = useStore(display, (state) => state.entries.length);
 
   return (
     <TableDragArea>
-      <div className={styles.frame} data-table-frame>
+      <div ref={frame} className={styles.frame} data-table-frame>
         <table
           ref={table}
           className={cx(
@@ -80,7 +96,7 @@ export function DatabaseTable() {
           <TableHeader columnIds={columnIds} />
           <TableBody columnIds={columnIds} />
           <tfoot>
-            <TableFooter columnIds={columnIds} />
+            {rowCount > 0 && <TableFooter columnIds={columnIds} />}
             <tr className="notion-db-new-row">
               <td colSpan={columnIds.length + 2}>
                 <NewPageButton variant="table-row" buttonText="New page" />
