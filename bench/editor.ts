@@ -1,4 +1,4 @@
-import { type Browser, chromium, type Page } from '@playwright/test';
+import { type Browser, type BrowserContext, chromium, type Page } from '@playwright/test';
 import { findChromium } from '../scripts/prepare.mjs';
 import { type Figure, median } from './measure';
 import { serveEditorPage } from './pages/serve';
@@ -94,22 +94,24 @@ async function typingTimes(browser: Browser, address: string, kind: Kind, count:
 }
 
 /** From the start of the page's load to the first frame that shows its text. */
-async function firstTextTime(browser: Browser, address: string): Promise<number> {
-  const page = await browser.newPage({ viewport: { width: 1280, height: 900 } });
+async function firstTextTime(context: BrowserContext, address: string): Promise<number> {
+  const page = await context.newPage();
   await page.addInitScript(() => {
-    const look = () => {
-      if (document.querySelector('[data-rich-text-display]')) {
+    const drawing = new MutationObserver(() => {
+      if (!document.querySelector('[data-rich-text-display]')) return;
+      drawing.disconnect();
+      requestAnimationFrame(() => {
         const channel = new MessageChannel();
         channel.port1.onmessage = () => Object.assign(window, { firstText: performance.now() });
         channel.port2.postMessage(null);
-      } else {
-        requestAnimationFrame(look);
-      }
-    };
-    requestAnimationFrame(look);
+      });
+    });
+    drawing.observe(document, { childList: true, subtree: true });
   });
   await page.goto(`${address}/?kind=page&blocks=2000`);
-  const time = await page.waitForFunction(() => (window as { firstText?: number }).firstText);
+  const time = await page.waitForFunction(() => (window as { firstText?: number }).firstText, undefined, {
+    polling: 50,
+  });
   const value = Number(await time.jsonValue());
   await page.close();
   return value;
@@ -156,8 +158,10 @@ const ninetieth = (times: readonly number[]) => [...times].sort((a, b) => a - b)
 /** Writing in a long page, beside the same text in a plain editor of the same framework and in a bare text area. */
 export async function benchEditor(): Promise<Figure[]> {
   const pages = await serveEditorPage();
-  const browser = await chromium.launch({
-    executablePath: findChromium(),
+  const executablePath = findChromium();
+  // Frames as soon as there is something to show: the wait for the screen's refresh would blur the differences.
+  let browser = await chromium.launch({
+    executablePath,
     args: ['--disable-frame-rate-limit', '--disable-gpu-vsync'],
   });
   const { address } = pages;
@@ -178,10 +182,14 @@ export async function benchEditor(): Promise<Figure[]> {
       }
     }
 
+    await browser.close();
+    browser = await chromium.launch({ executablePath });
     const loads: number[] = [];
-    for (let load = 0; load < 4; load += 1) loads.push(await firstTextTime(browser, address));
-    // The first load also compiles the scripts, which a browser keeps.
-    note('first text of 2000 blocks', median(loads.slice(1)), 1000);
+    const context = await browser.newContext({ viewport: { width: 1280, height: 900 } });
+    for (let load = 0; load < 7; load += 1) loads.push(await firstTextTime(context, address));
+    // The first loads also fetch and compile the scripts, which a browser keeps.
+    note('first text of 2000 blocks', median(loads.slice(2)), 1000);
+    await context.close();
 
     const page = await openText(browser, address, 'page', 2000);
     note('start of a drag in 2000 blocks', await dragStartTime(page), 100);

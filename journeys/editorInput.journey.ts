@@ -3,6 +3,9 @@ import { type ServedPages, serveEditorPage } from '../bench/pages/serve';
 
 /* The page editor under the hands of different people: keys, input methods, phones, screen readers, pastes. */
 
+// One after another: each further worker would build the page again.
+test.describe.configure({ mode: 'default' });
+
 let pages: ServedPages;
 test.beforeAll(async () => {
   pages = await serveEditorPage();

@@ -1,7 +1,10 @@
 import { useState } from 'react';
 import { AutosaveQueue } from '../../src/data/autosaveQueue';
 import type { PageRecord } from '../../src/data/records';
-import { NotionPage, type PageServices, useSaveState } from '../../src/editor';
+import '../../src/editor/editor.css';
+import { NotionPage } from '../../src/editor/page/NotionPage';
+import type { PageServices } from '../../src/editor/page/pageServices';
+import { useSaveState } from '../../src/editor/page/useSaveState';
 import { makeBlocks } from './longText';
 import { samplePage } from './samplePage';
 

@@ -5,11 +5,12 @@ const WORDS = (
   'while writing went on every day with lists tasks quotes and small sketches between longer thoughts about time'
 ).split(' ');
 
-/** About twenty words a block, the same in every run. */
-function sentence(at: number): string {
-  const words = Array.from({ length: 16 + (at % 9) }, (_, word) => WORDS[(at * 7 + word * 3) % WORDS.length]);
-  return `${at}: ${words.join(' ')}.`;
-}
+/** About twenty words each, the same in every run. */
+const SENTENCES = Array.from({ length: 60 }, (_, at) =>
+  Array.from({ length: 16 + (at % 9) }, (_word, word) => WORDS[(at * 7 + word * 3) % WORDS.length]).join(' '),
+);
+
+const sentence = (at: number) => `${at}: ${SENTENCES[at % SENTENCES.length]}.`;
 
 const TYPES = ['paragraph', 'paragraph', 'bulleted-list', 'paragraph', 'numbered-list', 'to_do', 'paragraph', 'quote'];
 
@@ -20,7 +21,7 @@ export function makeBlocks(count: number): EditorBlock[] {
     const split = Math.floor(text.length / 2);
     const children =
       at % 5 === 0 ? [{ text: text.slice(0, split) }, { text: text.slice(split), bold: true }] : [{ text }];
-    return { id: `block-${at}`, type: type === 'heading-2' ? type : type, children };
+    return { id: `block-${at}`, type, children };
   });
 }
 

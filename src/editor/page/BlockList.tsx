@@ -7,7 +7,7 @@ import { findHeadingAnchorElement } from '../model/headingAnchors';
 import { useEditor } from './EditorContext';
 
 /** What a first screen holds at most; the rest follows in the pauses after it. */
-const FIRST_CHUNKS = 2;
+const FIRST_CHUNKS = 1;
 const CHUNKS_PER_PAUSE = 5;
 /** The height of a block that was never drawn. */
 const ASSUMED_HEIGHT = 34;
