@@ -1,4 +1,5 @@
 import { BackendClient } from './backend/BackendClient';
+import type { AuthSession, SessionOptions } from './backend/types';
 import { buildApiUrl } from './config';
 import type { JsonRecord } from './json';
 
@@ -41,11 +42,10 @@ export interface ApiRequestOptions extends ApiFetchOptions {
   as?: 'json' | 'text' | 'blob';
 }
 
-async function accessToken(noSessionMessage: string, force: boolean): Promise<string> {
-  const { auth } = BackendClient;
-  const { data } = force ? await auth.getSession({ forceRefresh: true }) : await auth.ensureFreshSession();
+async function findSession(noSessionMessage: string, options: SessionOptions): Promise<AuthSession> {
+  const { data } = await BackendClient.auth.getSession(options);
   if (!data.session?.access_token) throw new ApiError(noSessionMessage, 0);
-  return data.session.access_token;
+  return data.session;
 }
 
 /** The raw reply to a call of the REST API as the signed-in user; `path` lies below `/api`. */
@@ -63,21 +63,24 @@ export async function apiFetch(path: string, options: ApiFetchOptions = {}): Pro
     if (value !== null && value !== undefined) url.searchParams.set(key, String(value));
   }
   const isRaw = body instanceof FormData || body instanceof Blob;
-  const send = async (token: string) =>
+  const send = async (session: AuthSession) =>
     fetch(url, {
       credentials: 'include',
       ...rest,
       headers: {
-        Authorization: `Bearer ${token}`,
+        Authorization: `Bearer ${session.access_token}`,
         ...(!isRaw && { 'Content-Type': 'application/json' }),
         ...headers,
       },
       body: isRaw ? body : body === undefined ? undefined : JSON.stringify(body),
     });
 
-  const response = await send(await accessToken(noSessionMessage, false));
+  const session = await findSession(noSessionMessage, { refreshIfNeeded: true });
+  const response = await send(session);
   if (response.status !== 401 || !retryAfterRefresh) return response;
-  return send(await accessToken(noSessionMessage, true));
+  const renewed = await findSession(noSessionMessage, { forceRefresh: true });
+  // Somebody else may have signed in meanwhile, who never asked for this.
+  return renewed.user.id === session.user.id ? send(renewed) : response;
 }
 
 const isRecord = (value: unknown): value is JsonRecord =>

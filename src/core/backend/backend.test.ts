@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import { startTestServer, TEST_PASSWORD, type TestServer } from '../../../server/testing';
 import type { Backend } from './types';
 
@@ -50,14 +50,37 @@ it('asks the REST API with the session, and gives its sentence when it refuses',
   await expect(refused).rejects.toMatchObject({ name: 'ApiError', status: 404 });
 });
 
-it('answers a 401 once with a new token', async () => {
-  const send = globalThis.fetch;
-  const tokens: (string | null)[] = [];
-  vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, init) => {
-    if (!String(input).includes('/api/')) return send(input, init);
-    tokens.push(new Headers(init?.headers).get('Authorization'));
-    return tokens.length === 1 ? Response.json({ error: 'Unauthorized' }, { status: 401 }) : Response.json(['page']);
+describe('a 401', () => {
+  /** Refuses the first call of the REST API, after something else has happened. Tells what was sent. */
+  function refuseFirst(meanwhile = async () => {}) {
+    const send = globalThis.fetch;
+    const sent: string[] = [];
+    vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, init) => {
+      const address = String(input);
+      if (address.includes('grant_type=refresh_token')) sent.push('refresh');
+      if (!address.includes('/api/')) return send(input, init);
+      sent.push('request');
+      if (sent.length > 1) return Response.json(['page']);
+      await meanwhile();
+      return Response.json({ error: 'Unauthorized' }, { status: 401 });
+    });
+    return sent;
+  }
+  afterEach(() => vi.restoreAllMocks());
+
+  it('is answered once with a new token', async () => {
+    const sent = refuseFirst();
+    expect(await api.apiRequest('/v1/pages', { retryAfterRefresh: true })).toEqual(['page']);
+    expect(sent).toEqual(['request', 'refresh', 'request']);
   });
-  expect(await api.apiRequest('/v1/pages', { retryAfterRefresh: true })).toEqual(['page']);
-  expect(new Set(tokens).size).toBe(2);
+
+  it('is not answered as somebody else who has signed in meanwhile', async () => {
+    await server.signUp('bob@example.org');
+    const sent = refuseFirst(async () => {
+      await backend.auth.signInWithPassword({ email: 'bob@example.org', password: TEST_PASSWORD });
+    });
+    const request = api.apiRequest('/v1/pages', { method: 'POST', body: {}, retryAfterRefresh: true });
+    await expect(request).rejects.toMatchObject({ status: 401 });
+    expect(sent).toEqual(['request', 'refresh']);
+  });
 });
