@@ -14,7 +14,7 @@ const settle = () => new Promise((resolve) => setTimeout(resolve, 5));
 
 let send: AuthEventListener;
 /** Answers the role lookups in the order in which a test wants them answered. */
-let roles: Map<string, (role: string | null) => void>;
+let roles: Map<string, (role: string | null, error?: Error) => void>;
 let recovered: AuthSession | null;
 let stop: () => void;
 
@@ -24,7 +24,7 @@ function startWith(session: AuthSession | null) {
     eq: (column: string, value: string) => query(column === 'user_id' ? value : userId),
     maybeSingle: () =>
       new Promise((resolve) => {
-        roles.set(userId, (role) => resolve({ data: role && { role }, error: null }));
+        roles.set(userId, (role, error) => resolve({ data: role && { role }, error: error ?? null }));
       }),
   });
   const backend: unknown = {
@@ -76,6 +76,19 @@ it('keeps user and role as they are when only the tokens are new', async () => {
   send('TOKEN_REFRESHED', { ...sessionOf('ada'), access_token: 'new' });
   await settle();
   expect(new Set(changed.mock.calls.map(String))).toEqual(new Set(['true,admin,false']));
+});
+
+it('asks for the role again when it could not be found out', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const store = startWith(sessionOf('ada'));
+  await settle();
+  roles.get('ada')?.(null, new Error('offline'));
+  await settle();
+  expect(store.getState()).toMatchObject({ role: 'user', roleLoading: false });
+  send('TOKEN_REFRESHED', sessionOf('ada'));
+  roles.get('ada')?.('owner');
+  await settle();
+  expect(store.getState()).toMatchObject({ role: 'owner', roleLoading: false });
 });
 
 it.each([

@@ -9,7 +9,7 @@ import { AUTH_BROWSER_FINISHED_EVENT, AUTH_SESSION_UPDATED_EVENT } from './sessi
 import { accountIdOfUser } from './sessionRules';
 import type { AuthRole, AuthState } from './useAuth';
 
-export const APP_ID = 'talvo_mindra';
+const APP_ID = 'talvo_mindra';
 
 export interface AuthStateParts {
   backend: Pick<Backend, 'auth' | 'schema'>;
@@ -26,7 +26,7 @@ export function createAuthState({ backend, getActiveSession, loadStoredSession }
   const store = createStore<AuthState>(() => ({ user: null, role: 'user', loading: true, roleLoading: true }));
 
   const readRole = async (userId: string): Promise<AuthRole> => {
-    const { data } = await backend
+    const { data, error } = await backend
       .schema('shared')
       .from<{ role: string }>('app_memberships')
       .select('role')
@@ -34,20 +34,25 @@ export function createAuthState({ backend, getActiveSession, loadStoredSession }
       .eq('app_id', APP_ID)
       .eq('status', 'active')
       .maybeSingle();
+    if (error) throw error;
     return data?.role === 'owner' || data?.role === 'admin' ? data.role : 'user';
   };
 
   /** Only the newest lookup may change the role. */
   let roleGeneration = 0;
+  /** The next event of the session then asks again. */
+  let isRoleOpen = false;
   const lookUpRole = async (userId: string): Promise<void> => {
     roleGeneration += 1;
     const generation = roleGeneration;
     store.setState({ role: 'user', roleLoading: true });
-    const role = await readRole(userId).catch((error: unknown): AuthRole => {
+    const role = await readRole(userId).catch((error: unknown) => {
       console.warn("[Auth] Background role fetch failed. Defaulting to 'user'.", error);
-      return 'user';
+      return null;
     });
-    if (generation === roleGeneration) store.setState({ role, roleLoading: false });
+    if (generation !== roleGeneration) return;
+    isRoleOpen = role === null;
+    store.setState({ role: role ?? 'user', roleLoading: false });
   };
 
   /** The same user keeps the same object and role, however often a refreshed session brings a copy. */
@@ -59,7 +64,7 @@ export function createAuthState({ backend, getActiveSession, loadStoredSession }
     if (!accountId) {
       roleGeneration += 1;
       store.setState({ role: 'user', roleLoading: false });
-    } else if (accountId !== accountIdOfUser(known)) {
+    } else if (accountId !== accountIdOfUser(known) || isRoleOpen) {
       void lookUpRole(accountId);
     }
   };
