@@ -9,11 +9,10 @@ import type {
 } from '../backend/types';
 import { errorText } from '../errorText';
 import { singleFlight } from '../singleFlight';
-import type { AccountStore, RememberedAccount } from './accountStore';
+import { type AccountStore, normalizeAccountUser, type RememberedAccount } from './accountStore';
 import { authTrace } from './authTrace';
 import type { HostedAuth } from './hostedAuth';
 import { clearLogoutInProgress, isLogoutInProgress } from './logoutFlag';
-import type { AuthMirror } from './mirror';
 import { dispatchAuthSessionUpdated } from './sessionEvents';
 import { accountIdOfUser, isSessionStale, isTerminalRefreshError, isTransientAuthError } from './sessionRules';
 import { asBackendError, type Sessions } from './sessions';
@@ -33,7 +32,6 @@ export interface AccountParts {
   passingClient: () => Pick<HostedAuth, 'setSession' | 'refreshSession'>;
   sessions: Pick<Sessions, 'active' | 'setActive' | 'refreshOnce'>;
   store: AccountStore;
-  mirror: Pick<AuthMirror, 'itemSet'>;
   startOAuth: (options: OAuthOptions) => Promise<BackendResult<unknown>>;
 }
 
@@ -59,7 +57,7 @@ async function reported<Data>(work: () => Promise<Data>): Promise<BackendResult<
 }
 
 /** Changing between the accounts that this device remembers. */
-export function createAccounts({ client, passingClient, sessions, store, mirror, startOAuth }: AccountParts) {
+export function createAccounts({ client, passingClient, sessions, store, startOAuth }: AccountParts) {
   /** The session that this page has now, so that its account can be come back to. */
   const rememberCurrent = async (): Promise<void> => {
     let session = sessions.active();
@@ -90,25 +88,21 @@ export function createAccounts({ client, passingClient, sessions, store, mirror,
       ? await passing.setSession({ access_token, refresh_token })
       : await passing.refreshSession({ refresh_token });
     const { session } = data;
-    if (session && session.refresh_token !== refresh_token) replaceTokens(account, session);
+    if (session && session.refresh_token !== refresh_token) renewStored(account, session);
     // The client's own word for a session that the backend no longer knows.
     return { session, error: error?.name === 'AuthSessionMissingError' ? new Error('Session not found') : error };
   };
 
-  const replaceTokens = (
-    account: RememberedAccount,
-    { access_token, refresh_token, expires_at }: AuthSession,
-  ): void => {
-    const tokens = { access_token, refresh_token, expires_at };
-    store.write(
-      store
-        .read()
-        .map((other) =>
-          other.accountId === account.accountId && other.tokens.refresh_token === account.tokens.refresh_token
-            ? { ...other, tokens }
-            : other,
-        ),
-    );
+  /** Whether a stored entry is still the one that was read: the store may have changed meanwhile. */
+  const isUnchanged = (read: RememberedAccount) => (stored: RememberedAccount) =>
+    stored.accountId === read.accountId && stored.tokens.refresh_token === read.tokens.refresh_token;
+
+  const renewStored = (account: RememberedAccount, session: AuthSession): void => {
+    const { access_token, refresh_token, expires_at } = session;
+    const user = normalizeAccountUser(session.user) ?? account.user;
+    const renewed = { user, tokens: { access_token, refresh_token, expires_at } };
+    const isRead = isUnchanged(account);
+    store.write(store.read().map((other) => (isRead(other) ? { ...other, ...renewed } : other)));
   };
 
   const enter = async (session: AuthSession): Promise<AuthSession> => {
@@ -185,11 +179,10 @@ export function createAccounts({ client, passingClient, sessions, store, mirror,
     }
   };
 
-  const dropNewest = async (): Promise<void> => {
+  const dropNewest = (): void => {
     const [newest, ...others] = store.read();
     if (!newest) return;
     store.write(others);
-    await mirror.itemSet('talvomindra.backend.accounts', others);
     authTrace('Removed terminal remembered backend session', {
       accountId: newest.accountId,
       email: newest.user.email,
@@ -202,7 +195,7 @@ export function createAccounts({ client, passingClient, sessions, store, mirror,
     if (error && isTerminalRefreshError(error)) {
       pausedUntil = 0;
       sessions.setActive(null);
-      await dropNewest();
+      dropNewest();
       return { data: { session: null }, error };
     }
     if (data.session) {
@@ -247,14 +240,12 @@ export function createAccounts({ client, passingClient, sessions, store, mirror,
         continue;
       }
       const { session, error } = await renewed(account).catch((thrown: unknown) => ({ session: null, error: thrown }));
-      // The store may have changed meanwhile: only an entry with the tokens that were read is replaced or dropped.
-      const isRead = (other: RememberedAccount) =>
-        other.accountId === account.accountId && other.tokens.refresh_token === account.tokens.refresh_token;
       if (session && accountIdOfUser(session.user) === account.accountId) {
-        replaceTokens(account, session);
+        renewStored(account, session);
         const stored = store.find(account.accountId);
         if (stored) usable.push(stored);
       } else if (isTerminalRefreshError(error)) {
+        const isRead = isUnchanged(account);
         store.write(store.read().filter((other) => !isRead(other)));
       } else {
         authTrace('Remembered account left out of the list', {

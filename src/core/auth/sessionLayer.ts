@@ -23,7 +23,6 @@ export const accounts = createAccounts({
   passingClient: createPassingAuth,
   sessions,
   store,
-  mirror,
   startOAuth: (options) => signIn.signInWithOAuth(options),
 });
 

@@ -192,7 +192,7 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
   /** The account of a sign-out that the backend has finished and this device has not. */
   let unfinishedAccountId: string | null = null;
 
-  const signOut = singleFlight(async (): Promise<BackendResult<{ session: null; user: null } | null>> => {
+  const endSession = async (): ReturnType<BackendAuth['signOut']> => {
     markLogoutInProgress();
     const session = sessions.active() ?? sessions.stored();
     let accountId = accountIdOfUser(session?.user) ?? unfinishedAccountId;
@@ -226,8 +226,8 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
       }
       return { data: null, error: asBackendError(error) };
     }
-  });
-  let signOutUnderWay: ReturnType<typeof signOut> | null = null;
+  };
+  let signOutUnderWay: ReturnType<typeof endSession> | null = null;
 
   /** The client calls its listeners while it holds its lock, so a listener is told and never waited for. */
   function onAuthStateChange(listener: AuthEventListener): { data: { unsubscribe: () => void } } {
@@ -302,13 +302,12 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
     updateUser: ({ data = {} }: Parameters<BackendAuth['updateUser']>[0]) =>
       reported(() => client.updateUser({ data }), null),
 
-    signOut(): ReturnType<typeof signOut> {
-      signOutUnderWay ??= signOut().finally(() => {
+    /** One at a time: whoever asks meanwhile gets the same result. */
+    signOut(): ReturnType<typeof endSession> {
+      signOutUnderWay ??= endSession().finally(() => {
         signOutUnderWay = null;
       });
       return signOutUnderWay;
     },
   };
 }
-
-export type SignIn = ReturnType<typeof createSignIn>;
