@@ -17,7 +17,10 @@ interface StoredSession {
   refreshed_at: string;
 }
 
-const equal = (a: string, b: string) => a.length === b.length && timingSafeEqual(Buffer.from(a), Buffer.from(b));
+const equal = (given: string, expected: string) => {
+  const [one, other] = [Buffer.from(given), Buffer.from(expected)];
+  return one.length === other.length && timingSafeEqual(one, other);
+};
 const sha256 = (text: string) => createHash('sha256').update(text).digest('base64url');
 
 /** Nothing secret is stored: a refresh token is its session's id and its number, signed. */

@@ -4,6 +4,7 @@ import { clearLogoutInProgress } from '../auth/logoutFlag';
 import { dispatchAuthSessionUpdated } from '../auth/sessionEvents';
 import { getActiveSession, isCodeExchangeInProgress, loadStoredSession } from '../auth/sessionLayer';
 import { hasSessionTokens } from '../auth/sessionRules';
+import { asBackendError } from '../auth/sessions';
 import { BackendClient } from '../backend/BackendClient';
 import type { AuthSession, BackendError } from '../backend/types';
 import { errorText } from '../errorText';
@@ -74,7 +75,7 @@ export async function handleNativeAuthCallbackRoute(address: string): Promise<Re
   isRedeeming = true;
   try {
     if (currentPath() !== inlinePath) navigateHistory(inlinePath, { replace: true });
-    const result = await redeem(search);
+    const result = await redeem(search).catch((error: unknown) => ({ ...NOTHING, error: asBackendError(error) }));
     if (result.redeemed) consumeAuthCallbackRoute(address);
     if (result.redeemed || result.error) openAfter(result);
     else authTrace('Native auth callback route completed without session');
