@@ -3,7 +3,7 @@ import { useRef } from 'react';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem } from '../../kit/DropdownMenu';
 import { createPageAt, isPageFavorite, mayTrashPage, toggleFavorite, usePage } from '../pages';
 import styles from './RowMenu.module.css';
-import { openDialog, openRowMenu, useSidebar } from './sidebarStore';
+import { openDialog, openRowMenu, sidebarStore, useSidebar } from './sidebarStore';
 
 /** The menu of whichever line's button was pressed. */
 export function RowMenu() {
@@ -15,7 +15,10 @@ export function RowMenu() {
   const page = usePage(pageId);
   return (
     <DropdownMenu open={menu !== null} onOpenChange={(open) => !open && openRowMenu(null)}>
-      <DropdownMenuContent anchor={shown.current?.anchor} finalFocus={() => shown.current?.anchor}>
+      <DropdownMenuContent
+        anchor={shown.current?.anchor}
+        finalFocus={() => !sidebarStore.getState().dialog && shown.current?.anchor}
+      >
         <DropdownMenuItem className={styles.touchOnly} onClick={() => createPageAt({ parentId: pageId })}>
           <Plus aria-hidden /> Add sub-page
         </DropdownMenuItem>

@@ -1,5 +1,5 @@
 import { PanelLeftClose, Plus } from 'lucide-react';
-import { type FocusEvent, useEffect } from 'react';
+import { type FocusEvent, useEffect, useRef } from 'react';
 import { cx } from '../../kit/cx';
 import { setSidebarOpen, useFrame, useIsPhone } from '../frame/frameStore';
 import { createPageAt, usePageTree } from '../pages';
@@ -54,13 +54,15 @@ export function Sidebar() {
   const isOpen = useFrame((state) => state.isSidebarOpen);
   const isPhone = useIsPhone();
 
+  // It covers what opened it: the keys go with it, and back again.
+  const close = useRef<HTMLButtonElement>(null);
   useEffect(() => {
     if (!isPhone || !isOpen) return;
-    const closeOnEscape = (event: KeyboardEvent) => {
-      if (event.key === 'Escape' && !event.defaultPrevented) setSidebarOpen(false);
+    const opener = document.activeElement;
+    close.current?.focus({ preventScroll: true });
+    return () => {
+      if (opener instanceof HTMLElement && document.activeElement === document.body) opener.focus();
     };
-    document.addEventListener('keydown', closeOnEscape);
-    return () => document.removeEventListener('keydown', closeOnEscape);
   }, [isPhone, isOpen]);
 
   return (
@@ -69,13 +71,19 @@ export function Sidebar() {
         className={cx('sidebar', styles.sidebar, isOpen && 'open')}
         aria-label="Sidebar"
         hidden={!isOpen}
-        onKeyDown={handleRowKeys}
+        // A press between the lines keeps the keys here.
+        tabIndex={-1}
+        onKeyDown={(event) => {
+          if (event.key === 'Escape' && isPhone && !event.defaultPrevented) setSidebarOpen(false);
+          handleRowKeys(event);
+        }}
         onFocus={followFocus}
       >
         <div className={styles.brand}>
           <img src="/logo.svg" alt="" width={22} height={22} />
           <span className={styles.name}>TalvoMindra</span>
           <button
+            ref={close}
             type="button"
             className={styles.collapse}
             aria-label={isPhone ? 'Close Sidebar' : 'Collapse sidebar'}
