@@ -80,25 +80,46 @@ export async function createAccount(
   return accountById(sql, created.id);
 }
 
+/**
+ * Anybody can sign up with any address. When its real owner comes with a provider's word for it, whoever set a password
+ * before is out. Only the server's owner is sure to be nobody else: that account was the first. Tells whether it was so.
+ */
+async function dropUnprovenPassword(sql: Sql, userId: string): Promise<boolean> {
+  const dropped = await sql.query(
+    `update auth.users set encrypted_password = null, raw_user_meta_data = raw_user_meta_data - 'has_password'
+     where id = $1 and encrypted_password is not null
+       and not exists (select from shared.app_memberships where user_id = $1::text and role = 'owner')
+     returning id`,
+    [userId],
+  );
+  if (dropped.length === 0) return false;
+  await sql.query("delete from auth.identities where user_id = $1 and provider = 'email'", [userId]);
+  return true;
+}
+
 /** The account of somebody whom a provider vouches for: known by the provider's id, else by the confirmed address. */
-export async function accountOfProvider(sql: Sql, profile: ProviderProfile): Promise<Account | null> {
+export async function accountOfProvider(
+  sql: Sql,
+  profile: ProviderProfile,
+): Promise<{ userId: string; isTakenBack: boolean }> {
   const [known] = await sql.query<{ user_id: string }>(
     'select user_id from auth.identities where provider = $1 and provider_id = $2',
     [profile.provider, profile.providerId],
   );
-  let userId = known?.user_id;
-  if (!userId) {
-    const [account] = await sql.query<{ id: string }>(
-      `insert into auth.users (email, raw_user_meta_data) values ($1, $2)
-       on conflict (email) do update set raw_user_meta_data = excluded.raw_user_meta_data || auth.users.raw_user_meta_data
-       returning id`,
-      [normalEmail(profile.email), profile.data],
-    );
-    userId = account?.id;
+  if (known) {
+    await addIdentity(sql, known.user_id, profile);
+    return { userId: known.user_id, isTakenBack: false };
   }
-  if (!userId) return null;
-  await addIdentity(sql, userId, profile);
-  return accountById(sql, userId);
+  const [account] = await sql.query<{ id: string }>(
+    `insert into auth.users (email, raw_user_meta_data) values ($1, $2)
+     on conflict (email) do update set raw_user_meta_data = excluded.raw_user_meta_data || auth.users.raw_user_meta_data
+     returning id`,
+    [normalEmail(profile.email), profile.data],
+  );
+  if (!account) throw new Error('The account was not stored.');
+  const isTakenBack = await dropUnprovenPassword(sql, account.id);
+  await addIdentity(sql, account.id, profile);
+  return { userId: account.id, isTakenBack };
 }
 
 /** The account as its owner's client sees it. */

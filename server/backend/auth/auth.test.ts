@@ -150,33 +150,48 @@ test('a new password needs the current one; other data of the account does not',
   expect(data.user?.user_metadata).toMatchObject({ avatar_url: '/me.png' });
 });
 
+type Browser = ReturnType<typeof browser>;
+
+async function startGoogle(client: Browser, redirectTo: string): Promise<string> {
+  const options = { redirectTo, skipBrowserRedirect: true };
+  return (await client.auth.signInWithOAuth({ provider: 'google', options })).data.url ?? '';
+}
+
+/** Where a person lands who answers the provider's page. */
+async function comeBack(client: Browser, email: string, answer: 'accept' | 'refuse'): Promise<URL> {
+  const page = await redirectOf(await startGoogle(client, `${server.address}/login`));
+  const form = new URLSearchParams([...page.searchParams, ['email', email], ['answer', answer]]);
+  const back = await redirectOf(page.href, { method: 'POST', body: form });
+  return redirectOf(back.href);
+}
+
 test('Google sign-in goes to the provider and comes back with a code, or with the refusal', async () => {
   const client = browser();
-  const start = async (redirectTo: string) => {
-    const { data } = await client.auth.signInWithOAuth({
-      provider: 'google',
-      options: { redirectTo, skipBrowserRedirect: true, queryParams: { login_hint: 'eve@example.com' } },
-    });
-    return data.url ?? '';
-  };
-  const answer = async (answer: string) => {
-    const page = await redirectOf(await start(`${server.address}/login`));
-    const form = new URLSearchParams([...page.searchParams, ['email', 'eve@example.com'], ['answer', answer]]);
-    const back = await redirectOf(page.href, { method: 'POST', body: form });
-    return redirectOf(back.href);
-  };
-
-  const refused = await answer('refuse');
+  const refused = await comeBack(client, 'eve@example.com', 'refuse');
   expect(refused.pathname).toBe('/login');
   expect(refused.searchParams.get('error')).toBe('access_denied');
 
-  const accepted = await answer('accept');
+  const accepted = await comeBack(client, 'eve@example.com', 'accept');
   expect(accepted.searchParams.get('state')).toBeTruthy();
   const { data } = await client.auth.exchangeCodeForSession(accepted.searchParams.get('code') ?? '');
   expect(data.user).toMatchObject({ email: 'eve@example.com', user_metadata: { full_name: 'eve' } });
 
-  const elsewhere = await fetch(await start('https://example.com/login'), { redirect: 'manual' });
+  const elsewhere = await fetch(await startGoogle(client, 'https://example.com/login'), { redirect: 'manual' });
   expect(elsewhere.status).toBe(400);
+});
+
+test('whoever signed up with an address of somebody else is out when its owner comes with Google', async () => {
+  const email = 'victim@example.com';
+  const impostor = await server.signUp(email);
+  const client = browser();
+  const accepted = await comeBack(client, email, 'accept');
+  const { data } = await client.auth.exchangeCodeForSession(accepted.searchParams.get('code') ?? '');
+  expect(data.user?.email).toBe(email);
+  expect((await impostor.api('/v1/pages')).status).toBe(401);
+  const again = await browser().auth.signInWithPassword({ email, password: TEST_PASSWORD });
+  expect(again.error).toMatchObject({ code: 'invalid_credentials' });
+  // The owner has no password yet, and may set one.
+  expect((await client.auth.updateUser({ password: 'a password of my own' })).error).toBeNull();
 });
 
 test('without provider settings, the way back says that Google sign-in is not set up', async () => {

@@ -4,7 +4,7 @@ import type { ServerContext } from '../../context';
 import { accountOfProvider, type ProviderProfile } from './accounts';
 import { AuthFailure } from './failure';
 import { verifyIdToken } from './idToken';
-import { issueCode } from './openSessions';
+import { closeSessions, issueCode } from './openSessions';
 import { testProviderRoutes } from './testProvider';
 
 const STATE_SECONDS = 600;
@@ -112,12 +112,13 @@ export function providerRoutes(context: ServerContext, { returnAddress, challeng
     }
     try {
       const profile = await profileOf(c.req.query('code') ?? '', callbackOf(c), String(flow.nonce));
-      const code = await context.database.asService(async (sql) => {
+      const { userId, isTakenBack, code } = await context.database.asService(async (sql) => {
         const account = await accountOfProvider(sql, profile);
-        if (!account) throw new Error('The account was not stored.');
         const codeChallenge = String(flow.codeChallenge);
-        return issueCode(sql, { userId: account.id, beganWith: 'google', codeChallenge, now: context.now() });
+        const code = await issueCode(sql, { ...account, beganWith: 'google', codeChallenge, now: context.now() });
+        return { ...account, code };
       });
+      if (isTakenBack) await closeSessions(context, userId, null);
       return c.redirect(withQuery(redirectTo, { code, state }));
     } catch (error) {
       context.log.error('Google sign-in failed', error);
