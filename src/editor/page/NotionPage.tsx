@@ -202,7 +202,6 @@ function OpenNotionPage(props: OpenNotionPageProps) {
     return {
       changeTitle: (next: string) => {
         const { page: current, pageContext: context } = latest.current;
-        if (next === latestTitle) return;
         latestTitle = next;
         editor.forgetHistory();
         setTitle(next);

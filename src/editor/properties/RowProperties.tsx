@@ -76,6 +76,14 @@ export function RowProperties({ chrome, databaseId, schema, setPage }: RowProper
   const countOf = ({ property_id: propertyId }: SchemaProperty) =>
     counts[buildCellCommentBlockId({ databaseId, rowId: page.id, propertyId })] ?? 0;
 
+  const addButton = !isLocked && (
+    <button type="button" className={styles.add} onClick={() => setAdding(true)}>
+      <Plus aria-hidden /> Add property
+    </button>
+  );
+  // A page without properties looks like any other; the first one can be added from beside its description.
+  if (schema && properties.length === 0 && !isAdding) return <div className={styles.none}>{addButton}</div>;
+
   return (
     <section
       className={cx('database-row-properties-panel', isOpen ? 'is-expanded' : 'is-collapsed', styles.panel)}
@@ -116,15 +124,7 @@ export function RowProperties({ chrome, databaseId, schema, setPage }: RowProper
               ))}
             </dl>
           )}
-          {isAdding ? (
-            <NewPropertyForm onCreate={add} onCancel={() => setAdding(false)} />
-          ) : (
-            !isLocked && (
-              <button type="button" className={styles.add} onClick={() => setAdding(true)}>
-                <Plus aria-hidden /> Add property
-              </button>
-            )
-          )}
+          {isAdding ? <NewPropertyForm onCreate={add} onCancel={() => setAdding(false)} /> : addButton}
           {comments && (
             <aside
               className={cx('database-row-property-comments-panel', styles.comments)}

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
-import { isUntitledTitle } from '../../data/titles';
+import { extractTitle, isUntitledTitle } from '../../data/titles';
 import { cx } from '../../kit/cx';
 import type { PageChrome } from '../page/notionPageProps';
 import styles from './PageHeader.module.css';
@@ -21,11 +21,11 @@ export function PageHeader({
   showDescriptionControl = true,
   children,
 }: PageHeaderProps) {
-  const { icon, title, description, isLocked } = chrome;
+  const { icon, description, isLocked } = chrome;
   return (
     <header className={cx('page-header-container', styles.header)}>
       {icon && <PageIconView icon={icon} />}
-      <Title chrome={chrome} title={isUntitledTitle(title) ? '' : title} onChange={onTitleChange} />
+      <Title chrome={chrome} onChange={onTitleChange} />
       {children && <div className="page-header-metadata-slot">{children}</div>}
       {showDescriptionControl && (description || !isLocked) && (
         <Description
@@ -39,7 +39,12 @@ export function PageHeader({
   );
 }
 
-function Title({ chrome, title, onChange }: { chrome: PageChrome; title: string; onChange: (title: string) => void }) {
+const shownTitle = (title: string) => (isUntitledTitle(title) ? '' : title);
+
+/** The title follows the page, wherever it is renamed, except while it is written here. */
+function Title({ chrome, onChange }: { chrome: PageChrome; onChange: (title: string) => void }) {
+  const [typed, setTyped] = useState<string | null>(null);
+  const title = typed ?? shownTitle(extractTitle(chrome.page));
   const field = useRef<HTMLTextAreaElement>(null);
   const isNew = useRef(title === '' && !chrome.hasContent && !chrome.isLocked);
   useEffect(() => {
@@ -63,7 +68,13 @@ function Title({ chrome, title, onChange }: { chrome: PageChrome; title: string;
         rows={1}
         readOnly={chrome.isLocked}
         value={title}
-        onChange={(event) => onChange(event.target.value.replace(/\s*\n\s*/g, ' '))}
+        onFocus={() => setTyped(title)}
+        onBlur={() => setTyped(null)}
+        onChange={(event) => {
+          const next = event.target.value.replace(/\s*\n\s*/g, ' ');
+          setTyped(next);
+          onChange(next);
+        }}
         onKeyDown={onKeyDown}
       />
     </h1>
