@@ -1,9 +1,10 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { inspect } from 'node:util';
 import { PGlite } from '@electric-sql/pglite';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { type Database, DatabaseBusyError, openDatabase, type RowChange } from './database';
+import { type Database, DatabaseBusyError, databaseFault, openDatabase, type RowChange } from './database';
 import { ensureDatabaseFolder } from './databaseFolder';
 import { preparedDatabase } from './testing';
 import { upkeep } from './upkeep';
@@ -84,6 +85,14 @@ test("a user's transaction reads and changes only what the access rules allow", 
     sql.query("insert into talvo_mindra.notes values (2, $1, 'forged')", [ada.userId]),
   );
   await expect(stolen).rejects.toThrow('row-level security');
+});
+
+test('the error of a refused statement, which ends up in the log, holds none of its values', async () => {
+  const error: unknown = await write(1)
+    .then(() => write(1, 'my secret'))
+    .catch((refusal) => refusal);
+  expect(databaseFault(error)?.code).toBe('23505');
+  expect(inspect(error)).not.toContain('my secret');
 });
 
 test('a request that holds the database too long is undone, and the next one has its turn', async () => {

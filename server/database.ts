@@ -62,6 +62,9 @@ export function databaseFault(error: unknown): DatabaseFault | null {
   };
 }
 
+/** Whether a request held a value that cannot be stored, such as the zero character or a date that is none. */
+export const isUnstorable = (error: unknown) => databaseFault(error)?.code.startsWith('22') ?? false;
+
 /** The database had no time for a request within its limit; the request changed nothing. */
 export class DatabaseBusyError extends Error {
   override name = 'DatabaseBusyError';
@@ -186,6 +189,10 @@ class PgliteDatabase implements Database {
         running.add(query);
         try {
           return (await query).rows;
+        } catch (error) {
+          // The engine adds the values to its errors: passwords, keys and what people write have no place in a log.
+          if (error instanceof Error) Reflect.deleteProperty(error, 'params');
+          throw error;
         } finally {
           running.delete(query);
         }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type Context, Hono } from 'hono';
 import type { ServerContext } from '../../context';
-import { type Caller, DatabaseBusyError } from '../../database';
+import { type Caller, DatabaseBusyError, isUnstorable } from '../../database';
 import { accountByEmail, accountById, createAccount, describeAccount, normalEmail } from './accounts';
 import { AuthFailure } from './failure';
 import { closeSessions, exchangeCode, issueCode, openSession, refreshSession } from './openSessions';
@@ -73,6 +73,9 @@ export function authRoutes(context: ServerContext): Hono {
       return c.json({ code, error_code: code, msg: message, ...weak }, status);
     }
     if (error instanceof DatabaseBusyError) return c.json({ error_code: 'request_timeout', msg: error.message }, 503);
+    if (isUnstorable(error)) {
+      return c.json({ error_code: 'validation_failed', msg: 'The request holds a value that cannot be stored.' }, 400);
+    }
     context.log.error(`${c.req.method} ${c.req.path} failed`, error);
     return c.json({ error_code: 'unexpected_failure', msg: 'Something went wrong on the server.' }, 500);
   });

@@ -1,5 +1,6 @@
 import { type Context, Hono } from 'hono';
 import type { ServerContext } from '../../context';
+import { isUnstorable } from '../../database';
 import { analyticsIngest } from './analyticsIngest';
 import { FunctionFailure, type ServerFunction } from './serverFunction';
 
@@ -13,6 +14,7 @@ export function functionRoutes(context: ServerContext): Hono {
 
   routes.onError((error, c) => {
     if (error instanceof FunctionFailure) return c.json({ error: error.message }, error.status);
+    if (isUnstorable(error)) return c.json({ error: 'The request holds a value that cannot be stored.' }, 400);
     context.log.error(`${c.req.method} ${c.req.path} failed`, error);
     return c.json({ error: 'Something went wrong on the server.' }, 500);
   });

@@ -16,7 +16,9 @@ export async function readUpload(c: Context): Promise<Upload> {
   if (!type.startsWith('multipart/form-data')) {
     return { content, type, replace, cacheControl: c.req.header('Cache-Control') ?? 'no-cache' };
   }
+  if (!/boundary=/.test(type)) throw new StorageFailure(400, 'InvalidRequest', 'The upload names no boundary.');
   return new Promise((resolve, reject) => {
+    const refuse = () => reject(new StorageFailure(400, 'InvalidRequest', 'The upload holds no file.'));
     const form = busboy({ headers: { 'content-type': type }, limits: { files: 1 } });
     let seconds = '3600';
     form.on('field', (name, value) => {
@@ -27,8 +29,8 @@ export async function readUpload(c: Context): Promise<Upload> {
       content.on('error', (error) => file.destroy(error));
       resolve({ content: file, type: mimeType || DEFAULT_TYPE, replace, cacheControl: `max-age=${seconds}` });
     });
-    form.on('error', reject);
-    form.on('close', () => reject(new StorageFailure(400, 'InvalidRequest', 'The upload holds no file.')));
+    form.on('error', refuse);
+    form.on('close', refuse);
     content.on('error', reject);
     content.pipe(form);
   });

@@ -1,6 +1,6 @@
 import { type Context, Hono } from 'hono';
 import type { ServerContext } from '../../context';
-import { type Caller, DatabaseBusyError } from '../../database';
+import { type Caller, DatabaseBusyError, isUnstorable } from '../../database';
 import {
   findObject,
   findPublicObject,
@@ -19,14 +19,19 @@ import { sendObject } from './sendObject';
 export function storageRoutes(context: ServerContext): Hono {
   const routes = new Hono();
 
+  const failureFor = (error: unknown): StorageFailure | null => {
+    if (error instanceof StorageFailure) return error;
+    if (error instanceof DatabaseBusyError) return new StorageFailure(503, 'SlowDown', error.message);
+    return isUnstorable(error)
+      ? new StorageFailure(400, 'InvalidRequest', 'The request holds an invalid value.')
+      : null;
+  };
+
   routes.onError((error, c) => {
-    const failure =
-      error instanceof DatabaseBusyError ? new StorageFailure(503, 'SlowDown', error.message) : (error as unknown);
-    if (!(failure instanceof StorageFailure)) context.log.error(`${c.req.method} ${c.req.path} failed`, error);
+    const failure = failureFor(error);
+    if (!failure) context.log.error(`${c.req.method} ${c.req.path} failed`, error);
     const { status, code, message } =
-      failure instanceof StorageFailure
-        ? failure
-        : new StorageFailure(500, 'InternalError', 'Something went wrong on the server.');
+      failure ?? new StorageFailure(500, 'InternalError', 'Something went wrong on the server.');
     return c.json({ statusCode: String(status), error: code, message }, status);
   });
 
