@@ -48,7 +48,7 @@ export function watchCellComments({
     });
     if (question !== asked) return;
     const before = comments.getState().counts;
-    if (Object.entries(counts).some(([id, count]) => (before[id] ?? 0) !== count)) {
+    if (Object.entries(counts).some(([id, count]) => (before?.[id] ?? 0) !== count)) {
       comments.setState({ counts: { ...before, ...counts } });
     }
   }

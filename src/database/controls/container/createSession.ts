@@ -220,6 +220,12 @@ export function createSession(
     }
   };
 
+  const listeners = new Set<() => void>();
+  const tellAll = () => {
+    for (const listener of listeners) listener();
+  };
+  for (const store of [rows, schema, views, edit, selection, comments]) store.subscribe(tellAll);
+
   let stops: Array<() => void> = [];
 
   return {
@@ -237,6 +243,10 @@ export function createSession(
       panels,
       viewList,
       actions,
+      subscribe: (listener) => {
+        listeners.add(listener);
+        return () => listeners.delete(listener);
+      },
       editInputRef: { current: null },
     },
 

@@ -2,12 +2,12 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { CellCommentsRequest } from '../../views/table/cellProps';
 
 export interface CommentState {
-  /** Unresolved comments by comment block id (`buildCellCommentBlockId`). */
-  counts: Readonly<Record<string, number>>;
+  /** Unresolved comments by comment block id (`buildCellCommentBlockId`); null as long as there are none. */
+  counts: Readonly<Record<string, number>> | null;
   /** The cell whose comments are shown. */
   open: CellCommentsRequest | null;
 }
 
 export type CommentStore = StoreApi<CommentState>;
 
-export const createCommentStore = (): CommentStore => createStore<CommentState>(() => ({ counts: {}, open: null }));
+export const createCommentStore = (): CommentStore => createStore<CommentState>(() => ({ counts: null, open: null }));

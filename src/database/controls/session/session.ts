@@ -32,6 +32,8 @@ export interface DatabaseSession {
   panels: PanelStore;
   viewList: ViewList;
   actions: DatabaseActions;
+  /** Told of every change in any of the stores that a row or a cell is drawn from. */
+  subscribe: (listener: () => void) => () => void;
   /** The input of the cell being edited. */
   editInputRef: CellInputRef;
 }

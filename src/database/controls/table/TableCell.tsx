@@ -1,18 +1,13 @@
 import { RotateCw } from 'lucide-react';
 import { memo, useCallback } from 'react';
-import { useStore } from 'zustand';
 import { cx } from '../../../kit';
-import { buildCellCommentBlockId } from '../../engine/cellState';
 import { extractTextFromRichText } from '../../engine/text';
 import { DatabaseTableCell } from '../../views';
 import type { CellInputEvent } from '../../views/table/cellProps';
-import { isCell } from '../session/editStore';
-import { titlePropertyOf } from '../session/schemaStore';
 import { useDatabaseSession } from '../session/session';
-import { cellValue } from './cellValue';
 import { RowGutter } from './RowGutter';
 import styles from './table.module.css';
-import { useColorRules } from './useColorRules';
+import { useCellView } from './useCellView';
 
 interface TableCellProps {
   rowId: string;
@@ -22,21 +17,8 @@ interface TableCellProps {
 
 /** One cell: it is drawn anew when its own value, marks or editing change, whatever else happens in the table. */
 export const TableCell = memo(function TableCell({ rowId, propertyId, isTitle = false }: TableCellProps) {
-  const { rows, schema, edit, selection, comments, actions, databaseId, editInputRef } = useDatabaseSession();
-  const property = useStore(schema, (state) => state.byId.get(propertyId));
-  useStore(rows, (state) => cellValue(state.rows.get(rowId), property));
-  // Its labels and tooltips say which row it belongs to.
-  const titleProperty = useStore(schema, (state) => titlePropertyOf(state.properties));
-  useStore(rows, (state) => cellValue(state.rows.get(rowId), titleProperty));
-  const mark = useStore(rows, (state) => state.edits.get(rowId)?.[propertyId]);
-  const isEditing = useStore(edit, (state) => isCell(state.cell, rowId, propertyId));
-  const commentCount = useStore(
-    comments,
-    (state) => state.counts[buildCellCommentBlockId({ databaseId, rowId, propertyId })] ?? 0,
-  );
-  // Hundreds of buttons that nobody sees cost more than all the rest of a table.
-  const isPointedAt = useStore(selection, (state) => isCell(state.hoveredCell, rowId, propertyId));
-  const color = useColorRules(rowId, property);
+  const { rows, actions, databaseId, editInputRef } = useDatabaseSession();
+  const { property, mark, isEditing, isPointedAt, commentCount, color } = useCellView(rowId, propertyId);
   const type = useCallback(
     (event: CellInputEvent) => actions.typeInCell(event, rowId, propertyId),
     [actions, rowId, propertyId],
@@ -76,6 +58,7 @@ export const TableCell = memo(function TableCell({ rowId, propertyId, isTitle = 
           onPropertyConfigUpdate={actions.updatePropertyConfig}
           onCellEditComplete={actions.endEdit}
           commentCount={commentCount}
+          // Hundreds of buttons that nobody sees would cost more than all the rest of a table.
           onOpenCellComments={isPointedAt || commentCount > 0 ? actions.openCellComments : null}
         />
         {failure && (

@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import { useDatabaseSession } from '../session/session';
 import { TableCell } from './TableCell';
-import { useColorRules } from './useColorRules';
+import { useRowColor } from './useColorRules';
 
 interface TableRowProps {
   rowId: string;
@@ -20,7 +20,7 @@ interface TableRowProps {
 export const TableRow = memo(function TableRow({ rowId, columnIds, groupLevel, index, measure }: TableRowProps) {
   const { selection } = useDatabaseSession();
   const isSelected = useStore(selection, (state) => state.selectedIds.has(rowId));
-  const color = useColorRules(rowId);
+  const color = useRowColor(rowId);
   const indent: CSSProperties & Record<`--${string}`, string | number> =
     groupLevel === null ? color.style : { ...color.style, '--group-level': groupLevel + 1 };
   return (

@@ -1,4 +1,4 @@
-import { useStore } from 'zustand';
+import { useSyncExternalStore } from 'react';
 import {
   type ColorRuleStyle,
   getCellColorRuleStyle,
@@ -6,10 +6,12 @@ import {
   normalizeColorRules,
 } from '../../engine/colorRules';
 import type { ConditionalColorRule, DatabaseRow, SchemaProperty } from '../../engine/types';
-import { useDatabaseSession } from '../session/session';
+import { type DatabaseSession, useDatabaseSession } from '../session/session';
 import { currentViewOf } from '../session/viewStore';
 
 const NONE: ColorRuleStyle = { className: '', style: {} };
+/** One object for each colour, whatever row wears it. */
+const DRESSES = new Map([['', NONE]]);
 
 interface Rules {
   rules: readonly ConditionalColorRule[];
@@ -34,29 +36,36 @@ function rulesOf(stored: unknown, schema: readonly SchemaProperty[]): Rules | nu
   return rules;
 }
 
-/** How the view's colour rules dress a row, or one cell of it. */
-export function useColorRules(rowId: string, property?: SchemaProperty): ColorRuleStyle {
-  const { rows, schema, views } = useDatabaseSession();
-  const stored = useStore(views, (state) => currentViewOf(state)?.format?.conditional_color_rules);
-  return useStore(rows, () => {
-    if (!stored) return NONE;
-    const { properties } = schema.getState();
-    const found = rulesOf(stored, properties);
-    const row = rows.getRow(rowId);
-    if (!found || !row) return NONE;
-    let styles = found.styles.get(row);
-    if (!styles) {
-      styles = new Map();
-      found.styles.set(row, styles);
-    }
-    const key = property?.property_id ?? '';
-    let style = styles.get(key);
-    if (!style) {
-      style = property
-        ? getCellColorRuleStyle(row, property, found.rules, properties)
-        : getRowColorRuleStyle(row, found.rules, properties);
-      styles.set(key, style.className ? style : NONE);
-    }
-    return style.className ? style : NONE;
-  });
+/** How the view's colour rules dress a row, or one cell of it; the same object as long as that stays the same. */
+export function colorRuleStyle(
+  { rows, schema, views }: DatabaseSession,
+  rowId: string,
+  property?: SchemaProperty,
+): ColorRuleStyle {
+  const stored = currentViewOf(views.getState())?.format?.conditional_color_rules;
+  const { properties } = schema.getState();
+  const found = rulesOf(stored, properties);
+  const row = found && rows.getRow(rowId);
+  if (!row) return NONE;
+  let styles = found.styles.get(row);
+  if (!styles) {
+    styles = new Map();
+    found.styles.set(row, styles);
+  }
+  const key = property?.property_id ?? '';
+  let style = styles.get(key);
+  if (!style) {
+    const made = property
+      ? getCellColorRuleStyle(row, property, found.rules, properties)
+      : getRowColorRuleStyle(row, found.rules, properties);
+    style = DRESSES.get(made.className) ?? made;
+    DRESSES.set(made.className, style);
+    styles.set(key, style);
+  }
+  return style;
+}
+
+export function useRowColor(rowId: string): ColorRuleStyle {
+  const session = useDatabaseSession();
+  return useSyncExternalStore(session.subscribe, () => colorRuleStyle(session, rowId));
 }
