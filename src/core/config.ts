@@ -41,6 +41,11 @@ export const config = {
   productionWebOrigin: setting(env.VITE_PRODUCTION_WEB_ORIGIN),
   productionApiUrl: setting(env.VITE_PRODUCTION_API_URL),
   publicSiteUrl: setting(env.VITE_PUBLIC_SITE_URL),
+  /** What search engines read about the product; without real figures it shows no rating. */
+  makerName: setting(env.VITE_MAKER_NAME),
+  makerUrl: setting(env.VITE_MAKER_URL),
+  ratingValue: setting(env.VITE_RATING_VALUE),
+  ratingCount: setting(env.VITE_RATING_COUNT),
 } as const;
 
 /** The share of page loads that are traced: at most one in twenty. */

@@ -1,7 +1,7 @@
 import { deployment } from './deployment';
 
 export const QUICK_TASK_PATH = '/quick-task';
-export const OPEN_QUICK_TASK_EVENT = 'talvoMindraOpenQuickTask';
+const OPEN_QUICK_TASK_EVENT = 'talvoMindraOpenQuickTask';
 
 /** How the quick-task dialog starts. */
 export interface QuickTaskLaunch {

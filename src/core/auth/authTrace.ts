@@ -14,7 +14,7 @@ function redact(value: unknown): unknown {
 }
 
 /** A copy with every token, secret, password and verifier left out. */
-export function redactSecrets(detail: object): JsonRecord {
+function redactSecrets(detail: object): JsonRecord {
   return Object.fromEntries(
     Object.entries(detail).map(([key, value]) => [key, SECRET_KEY.test(key) ? '[redacted]' : redact(value)]),
   );

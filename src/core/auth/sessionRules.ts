@@ -21,7 +21,7 @@ function tokenPayload(token: string): JsonRecord | null {
 const positive = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : 0);
 
 /** When the access token ends, in epoch seconds; 0 when nothing tells. */
-export function sessionExpiry(session: Pick<AuthSession, 'access_token' | 'expires_at'>): number {
+function sessionExpiry(session: Pick<AuthSession, 'access_token' | 'expires_at'>): number {
   return positive(session.expires_at) || positive(tokenPayload(session.access_token)?.exp);
 }
 

@@ -36,14 +36,14 @@ export interface SignInParts {
 const inShell = () => isDesktopShell() || isMobileShell();
 
 /** Where the provider sends the user back to. */
-export function resolveAuthRedirectUrl(): string {
+function resolveAuthRedirectUrl(): string {
   if (isMobileShell()) return config.backendAndroidRedirectUri;
   if (isDesktopShell()) return config.backendDesktopCallbackUrl || config.backendDesktopRedirectUri;
   return `${window.location.origin}/login`;
 }
 
 /** What a trace may tell about an authorisation address. */
-export function describeOAuthUrl(address: string): object {
+function describeOAuthUrl(address: string): object {
   if (!URL.canParse(address)) return { parseable: false };
   const url = new URL(address);
   const query = url.searchParams;

@@ -1,24 +1,15 @@
+import { config } from '../config';
 import { deployment } from '../deployment';
 import type { JsonRecord } from '../json';
 
-const env = import.meta.env;
+const { makerName, makerUrl, ratingValue, ratingCount } = config;
 const SCHEMA = 'https://schema.org';
 
-/** Ratings appear only where the deployment names real ones. */
 const rating =
-  env.VITE_RATING_VALUE && env.VITE_RATING_COUNT
-    ? {
-        aggregateRating: {
-          '@type': 'AggregateRating',
-          ratingValue: String(env.VITE_RATING_VALUE),
-          reviewCount: String(env.VITE_RATING_COUNT),
-        },
-      }
+  ratingValue && ratingCount
+    ? { aggregateRating: { '@type': 'AggregateRating', ratingValue, reviewCount: ratingCount } }
     : {};
-
-const author = env.VITE_MAKER_NAME
-  ? { author: { '@type': 'Organization', name: env.VITE_MAKER_NAME, url: env.VITE_MAKER_URL } }
-  : {};
+const author = makerName ? { author: { '@type': 'Organization', name: makerName, url: makerUrl || undefined } } : {};
 
 /** What search engines read of the product. */
 export function StructuredData({ type = 'WebApplication', data }: { type?: string; data?: JsonRecord }) {

@@ -134,7 +134,7 @@ function textOf(detail: unknown): string {
   }
 }
 
-export function isConsoleNoise(detail: unknown): boolean {
+function isConsoleNoise(detail: unknown): boolean {
   if (!detail) return false;
   const text = textOf(detail);
   return (

@@ -9,7 +9,7 @@ const PROVIDER_NAMES: Readonly<Record<string, string>> = {
 };
 
 /** The present name of a provider that was stored under an older one; any other name as it came. */
-export function normalizeProviderName(name: string): string {
+function normalizeProviderName(name: string): string {
   return (
     PROVIDER_NAMES[
       name
