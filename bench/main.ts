@@ -2,6 +2,7 @@ import { benchEditor } from './editor';
 import { benchEngine } from './engine';
 import { benchEngineViews } from './engineViews';
 import { type Bench, type Figure, report } from './measure';
+import { benchOpenPages } from './openPages';
 import { benchRowQuery } from './rowQuery';
 import { benchTable } from './table';
 import { benchWorkspace } from './workspace';
@@ -11,6 +12,7 @@ const areas: Record<string, Bench> = {
   editor: benchEditor,
   engine: benchEngine,
   engineViews: benchEngineViews,
+  openPages: benchOpenPages,
   rowQuery: benchRowQuery,
   table: benchTable,
   workspace: benchWorkspace,
