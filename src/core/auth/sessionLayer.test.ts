@@ -209,6 +209,20 @@ describe('remembered accounts', () => {
   });
 });
 
+it('a tab that was signed out follows a sign-in in another tab', async () => {
+  const auth = await openPage();
+  await signIn(auth);
+  await auth.signOut();
+  const email = await storeSession({ secondsLeft: 3000 });
+  const updates: (string | undefined)[] = [];
+  window.addEventListener('talvoMindraAuthSessionUpdated', ({ detail }) => updates.push(detail.session?.user.email), {
+    once: true,
+  });
+  window.dispatchEvent(new StorageEvent('storage', { key: storedToken() }));
+  expect(updates).toEqual([email]);
+  expect((await auth.getSession()).data.session?.user.email).toBe(email);
+});
+
 describe('a password', () => {
   it('changes only for somebody who knows the current one', async () => {
     const auth = await openPage();

@@ -21,6 +21,7 @@ import { AUTH_TOKEN_KEY } from './keys';
 import { clearLogoutInProgress, isLogoutInProgress, markLogoutInProgress } from './logoutFlag';
 import type { AuthMirror } from './mirror';
 import { clearRecoverySession, isRecoverySession, markRecoverySession } from './recoverySession';
+import { dispatchAuthSessionUpdated } from './sessionEvents';
 import { accountIdOfUser, parseStoredSession } from './sessionRules';
 import { asBackendError, type Sessions } from './sessions';
 
@@ -228,6 +229,17 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
     }
   };
   let signOutUnderWay: ReturnType<typeof endSession> | null = null;
+
+  // Only other tabs cause this event. Whoever signs in there after a sign-out is signed in here as well: the events of
+  // the client cannot tell, as this tab still takes them for late ones.
+  window.addEventListener('storage', ({ key }) => {
+    if (key !== AUTH_TOKEN_KEY || signOutUnderWay || !isLogoutInProgress()) return;
+    const session = sessions.stored();
+    if (!session?.access_token) return;
+    clearLogoutInProgress();
+    sessions.setActive(session);
+    dispatchAuthSessionUpdated(session, 'signIn.otherTab');
+  });
 
   /** The client calls its listeners while it holds its lock, so a listener is told and never waited for. */
   function onAuthStateChange(listener: AuthEventListener): { data: { unsubscribe: () => void } } {
