@@ -10,7 +10,7 @@ import { updatePage } from '../pages/pageActions';
 import { useSelectedPage } from '../pages/usePages';
 import { Sidebar } from '../sidebar';
 import styles from './AppLayout.module.css';
-import { setSidebarOpen, useFrame, useIsPhone } from './frameStore';
+import { closeSidebarOnPhone, setSidebarOpen, useFrame, useIsPhone } from './frameStore';
 
 /** The open page for the menu above the editor and everything in it. */
 function OpenPageProvider({ children }: { children: ReactNode }) {
@@ -35,9 +35,10 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
   }, [isPhone]);
 
   const main = useRef<HTMLElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another screen begins at its top
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another screen begins at its top, and in view
   useLayoutEffect(() => {
     main.current?.scrollTo(0, 0);
+    closeSidebarOnPhone();
   }, [pathname]);
 
   return (
