@@ -4,6 +4,7 @@ import { createRoot } from 'react-dom/client';
 import { createPart } from './core/AppPart';
 import { AppRoot } from './core/AppRoot';
 import { signedOutApp } from './core/AppRouter';
+import { registerAccountCache } from './core/accountCaches';
 import { bootstrapNativeAuthStorage, readStoredSession } from './core/auth/sessionLayer';
 import { hasSessionTokens } from './core/auth/sessionRules';
 import { registerNativeDeepLinkRouter } from './core/deepLinks/deepLinkRouter';
@@ -27,6 +28,7 @@ configurePageLookup(async (pageId) => (await import('./data/PageService')).PageS
 startErrorReporting().catch((error: unknown) => logger.error('Error reporting could not start:', error));
 
 const queryClient = new QueryClient();
+registerAccountCache(() => queryClient.clear());
 const element = document.getElementById('root');
 if (!element) throw new Error('The page has no element for the application.');
 const root = createRoot(element);
