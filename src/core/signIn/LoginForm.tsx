@@ -2,11 +2,11 @@ import { useEffect, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { useStore } from 'zustand';
 import { useAuth } from '../auth/useAuth';
+import { followAddress } from './followAddress';
 import { DEFAULT_DESTINATION, takeStoredPostAuthRedirect } from './postAuthRedirect';
 import { SignInScreen } from './SignInScreen';
 import { createSignInFlow } from './signInFlow';
 import { createSignInServices } from './signInServices';
-import { startUp } from './startUp';
 
 const WORKSPACE_TIMEOUT_MS = 12_000;
 
@@ -28,7 +28,7 @@ export function LoginForm() {
   }, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new address is the reason to start over
   useEffect(() => {
-    startUp(flow);
+    followAddress(flow);
     return flow.stop;
   }, [flow, search, nativeRoutes]);
 

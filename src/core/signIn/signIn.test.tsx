@@ -3,11 +3,11 @@ import { act, cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { AuthSession, AuthUser, ListedAccount } from '../backend/types';
+import { followAddress } from './followAddress';
 import { readStoredPostAuthRedirect } from './postAuthRedirect';
 import { SignInScreen } from './SignInScreen';
 import { createSignInFlow, type SignInServices } from './signInFlow';
 import { RESET_LINK_INVALID_MESSAGE, SECURE_SIGN_IN_FAILED_MESSAGE } from './signInMessages';
-import { startUp } from './startUp';
 
 const sessionOf = (email: string): AuthSession => ({
   access_token: `access-${email}`,
@@ -70,7 +70,7 @@ async function openLogin(
   const services = fakeServices(search, changes, auth);
   const flow = createSignInFlow(services);
   render(<SignInScreen flow={flow} />);
-  await act(() => startUp(flow));
+  await act(() => followAddress(flow));
   return { services, flow };
 }
 
@@ -229,10 +229,10 @@ describe('returning from a provider', () => {
       },
     );
     const flow = createSignInFlow(services);
-    const first = startUp(flow);
+    const first = followAddress(flow);
     await vi.waitFor(() => expect(flow.lastExchangedCode).toBe('slow'));
     search = '?add_account=1';
-    await startUp(flow);
+    await followAddress(flow);
     answer({ data: null, error: { message: 'too late' } });
     await first;
     expect(flow.store.getState()).toMatchObject({ addsAccount: true, phase: 'form', error: null });

@@ -8,7 +8,7 @@ import { readSignInQuery, type SignInQuery } from './signInQuery';
 const START_FAILED = 'Unable to start secure sign-in.';
 
 /** Finds out what the address and the device ask for: runs when the screen appears and whenever the address changes. */
-export function startUp(flow: SignInFlow): Promise<void> {
+export function followAddress(flow: SignInFlow): Promise<void> {
   return flow.run(async (step) => {
     const { services } = flow;
     services.stashPendingAndroidShare();
