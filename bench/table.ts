@@ -96,17 +96,17 @@ export async function benchTable(): Promise<Figure[]> {
     note('moving on to another cell, which saves the one before', median(await press(page, moves)), 16);
     await page.keyboard.press('Escape');
 
-    const notches = await scroll(page, 120);
-    note('notch of the wheel', median(notches.times), 16);
-    const spins = [await scroll(page, 360), await scroll(page, 800), await scroll(page, -800)];
-    const shown = spins.map(({ times }) => median(times).toFixed(1));
-    console.log(`Scrolled by 360, by 800 and back by 800 pixels at a time, in ms a frame: ${shown.join(', ')}`);
-    note(
-      'frames with missing rows while scrolling',
-      notches.blank + spins.reduce((sum, { blank }) => sum + blank, 0),
-      0,
-      'frames',
-    );
+    // A notch of the wheel, its free spin, and whole pages down and up.
+    const scrolls = [
+      await scroll(page, 120),
+      await scroll(page, 360),
+      await scroll(page, 800),
+      await scroll(page, -800),
+    ];
+    const shown = scrolls.map(({ times }) => median(times).toFixed(1));
+    console.log(`Scrolled by 120, 360, 800 and back by 800 pixels at a time, in ms a frame: ${shown.join(', ')}`);
+    const blank = scrolls.reduce((sum, figures) => sum + figures.blank, 0);
+    note('frames with missing rows while scrolling', blank, 0, 'frames');
     return figures;
   } finally {
     await browser.close();

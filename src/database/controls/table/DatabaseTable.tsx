@@ -81,7 +81,8 @@ export function DatabaseTable() {
           )}
           aria-rowcount={rowCount + 1}
           onKeyDown={(event) => moveByKey(event, session, columnIds)}
-          onPointerOver={(event) => hoverRow(event, session)}
+          // Rows that scroll past below a resting pointer do not count.
+          onPointerMove={(event) => hoverRow(event, session)}
           onFocus={(event) => hoverRow(event, session)}
           onPointerLeave={() => leaveRows(session)}
           onContextMenu={(event) => {

@@ -34,6 +34,7 @@ export const TableCell = memo(function TableCell({ rowId, propertyId, isTitle = 
         'notion-db-cell',
         isTitle && 'notion-db-title-cell',
         color.className,
+        isEditing && 'is-editing',
         mark?.state === 'pending' && 'is-pending-save',
         failure && 'is-save-failed',
       )}

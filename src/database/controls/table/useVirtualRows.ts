@@ -5,7 +5,7 @@ import { type RefObject, useLayoutEffect, useState } from 'react';
 export const VIRTUAL_FROM = 150;
 
 /** Rows drawn beyond both edges of the window, so that a fast wheel finds them there. */
-const OVERSCAN = 24;
+const OVERSCAN = 16;
 
 function scrollParentOf(element: Element): HTMLElement {
   for (let parent = element.parentElement; parent; parent = parent.parentElement) {
