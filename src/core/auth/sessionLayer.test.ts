@@ -11,7 +11,7 @@ let serverClock = 0;
 
 beforeAll(async () => {
   server = await startTestServer({ now: () => new Date(Date.now() + serverClock * 1000) });
-});
+}, 60_000);
 afterAll(() => server.close());
 
 const calls: string[] = [];

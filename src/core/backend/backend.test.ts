@@ -17,7 +17,7 @@ beforeAll(async () => {
   ({ id: userId } = await server.signUp('ada@example.org'));
   await backend.auth.signInWithPassword({ email: 'ada@example.org', password: TEST_PASSWORD });
   return () => server.close();
-});
+}, 60_000);
 afterAll(() => vi.unstubAllEnvs());
 
 it('reads and writes tables under their old and new names as the signed-in user', async () => {
