@@ -1,38 +1,151 @@
-import { startTestServer, TEST_PASSWORD } from '../server/testing';
-import { type Figure, measure } from './measure';
+import { type Browser, chromium } from '@playwright/test';
+import { findChromium } from '../scripts/prepare.mjs';
+import { startTestServer, TEST_PASSWORD, type TestServer, type TestUser } from '../server/testing';
+import { type Figure, median } from './measure';
 
 const PAGES = 10_000;
 
-/** What the shell loads after sign-in, of a large workspace, through the client's own services. */
-export async function benchWorkspace(): Promise<Figure[]> {
-  const server = await startTestServer({ settings: {} });
-  try {
-    const user = await server.signUp('pages@example.com');
-    await server.context.database.asUser({ userId: user.id, email: null }, (sql) =>
-      sql.query(
-        `insert into talvo_mindra.blocks (type, position, properties, content)
-         select 'page', number,
-           jsonb_build_object('title', 'Page ' || number, 'metadata', jsonb_build_object('version_history', (
+declare global {
+  interface Window {
+    /** Notes how long it takes from the next event of this type to the end of the frame that shows what it asked for. */
+    watch: (type: string, isShown: () => boolean) => void;
+    watched: Promise<number>;
+    /** When the sidebar first showed a page. */
+    listedAt?: number;
+  }
+}
+
+function installWatch(): void {
+  window.watch = (type, isShown) => {
+    window.watched = new Promise((resolve) => {
+      const look = (start: number) => {
+        if (!isShown()) return requestAnimationFrame(() => look(start));
+        const channel = new MessageChannel();
+        channel.port1.onmessage = () => resolve(performance.now() - start);
+        channel.port2.postMessage(null);
+      };
+      const onEvent = ({ timeStamp }: Event) => requestAnimationFrame(() => look(timeStamp));
+      window.addEventListener(type, onEvent, { once: true, capture: true });
+    });
+  };
+  const lookForPages = () => {
+    if (document.querySelector('.sidebar [data-row]')) window.listedAt = performance.now();
+    else requestAnimationFrame(lookForPages);
+  };
+  requestAnimationFrame(lookForPages);
+}
+
+/** From the first question for the pages to the sidebar that shows them. */
+function listTime(): number {
+  const requests = performance.getEntriesByType('resource').filter(({ name }) => name.includes('/api/v1/pages?'));
+  return (window.listedAt ?? Number.NaN) - Math.min(...requests.map(({ startTime }) => startTime));
+}
+
+/** What somebody waits for in the sidebar and the search when their workspace is large. */
+async function benchNavigation(browser: Browser, address: string, email: string): Promise<Figure[]> {
+  const page = await browser.newPage({ viewport: { width: 1280, height: 900 } });
+  await page.addInitScript(installWatch);
+  await page.goto(`${address}/login`);
+  await page.getByLabel('Email').fill(email);
+  await page.getByLabel('Password').fill(TEST_PASSWORD);
+  await page.keyboard.press('Enter');
+  const sidebar = page.getByRole('complementary', { name: 'Sidebar' });
+  const showAll = sidebar.getByRole('button', { name: /^Show .* more/ });
+  const loads: number[] = [];
+  for (let load = 0; load < 4; load += 1) {
+    if (load > 0) await page.reload();
+    await showAll.waitFor();
+    await page.waitForTimeout(1000);
+    loads.push(await page.evaluate(listTime));
+  }
+
+  const timed = async (type: string, isShown: string, act: () => Promise<unknown>) => {
+    await page.evaluate(`watch('${type}', () => ${isShown})`);
+    await act();
+    return page.evaluate(() => window.watched);
+  };
+  const figure = (name: string, times: readonly number[], budget: number): Figure => ({
+    name: `${name}, ${PAGES.toLocaleString('en')} pages`,
+    value: median(times),
+    unit: 'ms',
+    budget,
+  });
+
+  const lists: number[] = [];
+  for (let turn = 0; turn < 5; turn += 1) {
+    if (turn > 0) await sidebar.getByRole('button', { name: 'Show less' }).click();
+    await page.waitForTimeout(300);
+    const isListed = "document.querySelectorAll('.sidebar [data-row]').length > 25";
+    lists.push(await timed('click', isListed, () => showAll.click()));
+  }
+  const clicks: number[] = [];
+  for (const name of ['Page 3', 'Page 5', 'Page 2', 'Page 7', 'Page 4']) {
+    const isMarked = `document.querySelector('.sidebar [aria-current=page]')?.title === '${name}'`;
+    const link = sidebar.getByRole('link', { name, exact: true }).last();
+    clicks.push(await timed('click', isMarked, () => link.click()));
+    await page.waitForTimeout(500);
+  }
+
+  const drags: number[] = [];
+  for (const name of ['Page 3', 'Page 5', 'Page 7']) {
+    const grip = await sidebar.getByRole('button', { name: `Move ${name}`, exact: true }).boundingBox();
+    if (!grip) throw new Error('The page has no grip.');
+    await page.mouse.move(grip.x + 5, grip.y + 5);
+    await page.mouse.down();
+    const isHanging = "document.querySelector('[data-dnd-overlay] > *') !== null";
+    drags.push(await timed('pointermove', isHanging, () => page.mouse.move(grip.x + 5, grip.y + 25)));
+    await page.keyboard.press('Escape');
+    await page.mouse.up();
+    await page.waitForTimeout(300);
+  }
+
+  const search = page.getByRole('searchbox');
+  await search.click();
+  const keys: number[] = [];
+  const text = 'planning 77';
+  for (const [at, key] of [...text].entries()) {
+    const isTyped = `document.activeElement.value === '${text.slice(0, at + 1)}'`;
+    keys.push(await timed('keydown', isTyped, () => page.keyboard.press(key)));
+  }
+  await page.close();
+  return [
+    figure('page list', loads, 1000),
+    figure('sidebar: all pages of a section', lists, 50),
+    figure('sidebar: click on a page', clicks, 50),
+    figure('sidebar: start of a drag', drags, 100),
+    figure('search: key press', keys, 50),
+  ];
+}
+
+async function fillWorkspace(server: TestServer, user: TestUser): Promise<void> {
+  await server.context.database.asUser({ userId: user.id, email: null }, (sql) =>
+    sql.query(
+      `insert into talvo_mindra.blocks (type, position, properties, content)
+       select 'page', number,
+         jsonb_build_object('title', 'Page ' || number, 'tags', 'planning ' || number,
+           'metadata', jsonb_build_object('version_history', (
              select jsonb_agg(jsonb_build_object('id', gen_random_uuid(), 'changed_fields', '["content"]'::jsonb,
                'edited_at', now(), 'edited_by', 'pages@example.com')) from generate_series(1, 10)))),
-           repeat('text ', 500)
-         from generate_series(1, $1) number`,
-        [PAGES],
-      ),
-    );
-    // The client reads its settings when it loads.
-    Object.assign(import.meta, { env: { VITE_BACKEND_URL: server.address, VITE_API_BASE_URL: server.address } });
-    const { BackendClient } = await import('../src/core/backend/BackendClient');
-    const { fetchWorkspaceData } = await import('../src/data/workspaceDataService');
-    const { error } = await BackendClient.auth.signInWithPassword({ email: user.email, password: TEST_PASSWORD });
-    if (error) throw error;
-    return [
-      await measure(`page list of ${PAGES.toLocaleString('en')} pages`, 1000, async () => {
-        const { pages, errors } = await fetchWorkspaceData({ force: true });
-        if (pages.length !== PAGES) throw new Error(`The list has ${pages.length} pages: ${JSON.stringify(errors)}`);
-      }),
-    ];
+         repeat('text ', 500)
+       from generate_series(1, $1) number`,
+      [PAGES],
+    ),
+  );
+}
+
+/** A workspace of 10,000 pages: loading it, and finding one's way in it. */
+export async function benchWorkspace(): Promise<Figure[]> {
+  const server = await startTestServer({ settings: {}, clientDir: 'dist/client' });
+  const browser = await chromium.launch({
+    executablePath: findChromium(),
+    args: ['--disable-frame-rate-limit', '--disable-gpu-vsync'],
+  });
+  try {
+    const user = await server.signUp('pages@example.com');
+    await fillWorkspace(server, user);
+    return await benchNavigation(browser, server.address, user.email);
   } finally {
+    await browser.close();
     await server.close();
   }
 }

@@ -112,3 +112,47 @@ test('delete and recover from the sidebar', async ({ page, person }) => {
   await page.getByRole('main').getByRole('button', { name: 'Restore' }).click();
   await expect(lineOf(page, 'Spring plans')).toBeVisible();
 });
+
+interface AxeResults {
+  violations: Array<{ id: string; impact: string; nodes: Array<{ html: string }> }>;
+}
+
+/** What the accessibility check finds serious, and what reaches over the edge of the window. */
+async function faultsOf(page: Page): Promise<string[]> {
+  return page.evaluate(async () => {
+    const { axe } = window as unknown as { axe: { run: () => Promise<AxeResults> } };
+    const { violations } = await axe.run();
+    const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
+    const wide = [...document.querySelectorAll('button, a, input')].filter((control) => {
+      const { right, width } = control.getBoundingClientRect();
+      return width > 0 && right > innerWidth + 1;
+    });
+    return [
+      ...serious.map(({ id, nodes }) => `${id}: ${nodes[0]?.html}`),
+      ...wide.map((control) => `outside: ${control.outerHTML.slice(0, 200)}`),
+    ];
+  });
+}
+
+for (const theme of ['Light', 'Dark', 'Brand']) {
+  test(`the workspace fits and reads well in the theme ${theme}`, async ({ page, person }) => {
+    const [plans] = await createPages(person, [`Plans ${'and more '.repeat(12)}`, 1000]);
+    await page.getByRole('button', { name: 'User menu' }).click();
+    await page.getByRole('menuitem', { name: /Appearance/ }).click();
+    await page.getByRole('menuitemradio', { name: theme }).click();
+    await expect(page.locator('html')).toHaveClass(theme === 'Brand' ? 'light brand' : theme.toLowerCase());
+    await page.addInitScript({ path: 'node_modules/axe-core/axe.min.js' });
+    await page.goto(`/files/editor/${plans?.id}`);
+    await expect(page.getByRole('button', { name: 'More options' })).toBeVisible();
+    for (const width of [1920, 1280, 769]) {
+      await page.setViewportSize({ width, height: 800 });
+      expect(await faultsOf(page), `${width} pixels wide`).toEqual([]);
+    }
+    await page.setViewportSize({ width: 360, height: 740 });
+    expect(await faultsOf(page)).toEqual([]);
+    await page.getByRole('button', { name: 'Open sidebar' }).click();
+    await page.getByRole('searchbox').fill('plans');
+    await expect(page.getByRole('option')).toHaveCount(1);
+    expect(await faultsOf(page)).toEqual([]);
+  });
+}
