@@ -1,4 +1,5 @@
 import { dequal } from 'dequal';
+import { registerAccountCache } from '../../../core/accountCaches';
 import { navigateInApp } from '../../../core/links/openLink';
 import { logger } from '../../../core/logger';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
@@ -7,6 +8,7 @@ import { isDesktopShell, mobilePlatform } from '../../../platform/shells';
 import { buildPagePath } from '../../engine/links';
 import { getRowPageSize } from '../../engine/pagination';
 import { applySchemaSyncEvent, DATABASE_ROW_SYNC_EVENT, databaseSnapshotCache } from '../../engine/rowSync';
+import { stripUiState } from '../../engine/rows';
 import type { RowSyncEvent, SchemaProperty } from '../../engine/types';
 import { getRowOpenMode } from '../../engine/viewFormats';
 import { toggleToolbarPanel } from '../../engine/visibility';
@@ -17,7 +19,7 @@ import { createEditStore } from '../session/editStore';
 import { createHostStore, type DatabaseProps } from '../session/hostStore';
 import { createPagingStore } from '../session/pagingStore';
 import { createPanelStore, PROPERTIES_ANCHOR } from '../session/panelStore';
-import { createRowStore } from '../session/rowStore';
+import { createRowStore, type RowStore } from '../session/rowStore';
 import { createSchemaStore } from '../session/schemaStore';
 import { createSelectionStore } from '../session/selectionStore';
 import type { DatabaseSession } from '../session/session';
@@ -44,6 +46,26 @@ import { createViewPatches } from './viewPatches';
 /** How often the rows of an open database are asked for again, for each page of them that is loaded. */
 const REFRESH_MS = { desktop: 5000, elsewhere: 15_000 };
 
+/**
+ * The rows of databases that nobody looks at, with the cells that are still being saved or could not be: whoever comes
+ * back finds them as they were left.
+ */
+const leftRows = new Map<string, RowStore>();
+registerAccountCache(() => leftRows.clear());
+
+function takeRows(databaseId: string): RowStore {
+  const left = leftRows.get(databaseId);
+  if (!left) return createRowStore(databaseSnapshotCache.get(databaseId)?.rows);
+  leftRows.delete(databaseId);
+  // A row that was new then does not ask for its name once more.
+  const marked = [...left.getState().rows.values()].filter(({ properties }) => properties._uiState);
+  left.change(
+    marked.map(({ id }) => id),
+    (row) => ({ ...row, properties: stripUiState(row.properties) }),
+  );
+  return left;
+}
+
 /** What a click in a row may mean besides opening it. */
 const NOT_THE_ROW = '.notion-row-checkbox, input[type="checkbox"], .notion-cell-content, .notion-cell-input';
 
@@ -59,7 +81,7 @@ export function createSession(
   const limit = getRowPageSize({ isNativeAndroid });
 
   const host = createHostStore(props);
-  const rows = createRowStore(snapshot?.rows);
+  const rows = takeRows(databaseId);
   const schema = createSchemaStore(snapshot?.properties);
   const paging = createPagingStore({ ...snapshot?.rowPage, limit });
   const known = lastShownViews(databaseId);
@@ -68,7 +90,7 @@ export function createSession(
   const selection = createSelectionStore();
   const comments = createCommentStore();
   const panels = createPanelStore();
-  const display = createDisplay({ rows, schema, views, host, isNativeAndroid });
+  const { display, follow } = createDisplay({ rows, schema, views, host, isNativeAndroid });
 
   const userId = () => host.getState().userId ?? null;
   const notifyPlainly: typeof notify = (notice) =>
@@ -172,7 +194,7 @@ export function createSession(
       saveFile: saveExport,
     }),
     ...createLinkActions(shared),
-    ...createEditActions({ edit, saveCell }),
+    ...createEditActions({ edit, schema, saveCell }),
     ...createPropertyActions({
       ...shared,
       patches,
@@ -224,7 +246,6 @@ export function createSession(
   const tellAll = () => {
     for (const listener of listeners) listener();
   };
-  for (const store of [rows, schema, views, edit, selection, comments]) store.subscribe(tellAll);
 
   let stops: Array<() => void> = [];
 
@@ -253,8 +274,19 @@ export function createSession(
     start() {
       const base = isDesktopShell() ? REFRESH_MS.desktop : REFRESH_MS.elsewhere;
       window.addEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync);
+      if (leftRows.get(databaseId) === rows) leftRows.delete(databaseId);
+      let isSameAccount = true;
+      const forget = registerAccountCache(() => {
+        isSameAccount = false;
+      });
       stops = [
+        () => {
+          forget();
+          if (isSameAccount) leftRows.set(databaseId, rows);
+        },
         () => window.removeEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync),
+        follow(),
+        ...[rows, schema, views, edit, selection, comments].map((store) => store.subscribe(tellAll)),
         views.subscribe(showFirstPage),
         keepRowsCurrent({
           intervalMs: () => base * Math.max(1, Math.ceil(rows.getState().order.length / limit)),

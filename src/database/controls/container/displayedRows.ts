@@ -47,7 +47,7 @@ export function createDisplay({
   views: ViewStore;
   host: HostStore;
   isNativeAndroid: boolean;
-}): DisplayStore {
+}): { display: DisplayStore; follow: () => () => void } {
   const store = createStore<DisplayState>(() => ({
     entries: [],
     accessibleIds: [],
@@ -97,6 +97,15 @@ export function createDisplay({
   }
 
   update();
-  for (const source of [rows, schema, views, host]) source.subscribe(update);
-  return store;
+  return {
+    display: store,
+    /** Keeps up with all that decides it until the returned function is called. */
+    follow() {
+      update();
+      const stops = [rows, schema, views, host].map((source) => source.subscribe(update));
+      return () => {
+        for (const stop of stops) stop();
+      };
+    },
+  };
 }

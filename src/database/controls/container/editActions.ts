@@ -1,15 +1,25 @@
 import type { EditActions } from '../session/actions';
 import { type EditStore, isCell } from '../session/editStore';
+import { type SchemaStore, titlePropertyOf } from '../session/schemaStore';
 import type { CellSaves } from './cellSave';
 
 /** The edit of one cell, from the first key to the saving. */
 export function createEditActions({
   edit,
+  schema,
   saveCell,
 }: {
   edit: EditStore;
+  schema: SchemaStore;
   saveCell: CellSaves['saveCell'];
 }): EditActions {
+  /** Views name the title "title" whatever its id is. */
+  const idOf = (propertyId: string): string => {
+    const { byId, properties } = schema.getState();
+    const isAlias = propertyId === 'title' && !byId.has(propertyId);
+    return (isAlias && titlePropertyOf(properties)?.property_id) || propertyId;
+  };
+
   const endEdit = (rowId: string, propertyId: string) => {
     const { cell, draft } = edit.getState();
     const isEdited = isCell(cell, rowId, propertyId);
@@ -29,7 +39,7 @@ export function createEditActions({
 
   return {
     endEdit,
-    editCell: (rowId, propertyId) => edit.setState({ cell: { rowId, propertyId } }),
+    editCell: (rowId, propertyId) => edit.setState({ cell: { rowId, propertyId: idOf(propertyId) } }),
     typeInCell: ({ target }, rowId, propertyId) => edit.setState({ draft: { rowId, propertyId, value: target.value } }),
     leaveCell: ({ target }, rowId, propertyId) => settle(rowId, propertyId, target.value),
 
@@ -51,7 +61,7 @@ export function createEditActions({
     moveTo(cell) {
       // An input saves when it is left; one that is taken away never is.
       blur(document.activeElement);
-      edit.setState({ cell });
+      edit.setState({ cell: cell && { ...cell, propertyId: idOf(cell.propertyId) } });
     },
   };
 }

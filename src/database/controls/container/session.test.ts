@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { resetAccountCaches } from '../../../core/accountCaches';
 import { logger } from '../../../core/logger';
 import { databaseSnapshotCache } from '../../engine/rowSync';
 import type { DatabaseRow } from '../../engine/types';
@@ -13,6 +14,7 @@ beforeEach(() => {
 const settled = () => new Promise((resolve) => setTimeout(resolve, 5));
 
 async function openDatabase(server = new FakeServer(makeRows(5))) {
+  resetAccountCaches();
   databaseSnapshotCache.clear();
   const { session, start, stop } = server.open();
   start();
@@ -105,6 +107,27 @@ describe('editing a cell', () => {
     await Promise.all(saves);
     expect([shown('row-4'), mark('row-4')]).toEqual([2, undefined]);
   });
+});
+
+it('finds unsaved cells again after the database was left, but not for another account', async () => {
+  const { server, actions, stop } = await openDatabase();
+  server.held = [];
+  const save = actions.saveCell('row-3', 'amount', 12);
+  stop();
+  const back = server.open().session;
+  expect(back.rows.getRow('row-3')?.properties.amount).toBe(12);
+  server.failure = new Error('refused');
+  server.held[0]?.();
+  server.held = null;
+  await save;
+  expect(back.rows.getState().edits.get('row-3')?.amount).toMatchObject({ state: 'failed', value: 12 });
+
+  server.failure = null;
+  const other = await openDatabase(server);
+  resetAccountCaches();
+  other.stop();
+  databaseSnapshotCache.clear();
+  expect(server.open().session.rows.getRows()).toEqual([]);
 });
 
 describe('the rows of a view', () => {
