@@ -11,6 +11,8 @@ interface AddPropertyMenuProps {
   showPropertyMenu: boolean;
   /** A ready-named property comes with its name. */
   addProperty: (type: PropertyType, name?: string) => unknown;
+  /** Only these groups of types; all when left out. */
+  groups?: readonly string[];
   onClose: () => void;
   anchorRef: RefObject<HTMLElement | null>;
 }
@@ -18,7 +20,7 @@ interface AddPropertyMenuProps {
 const PLACE = { margin: 10, gap: 4, align: 'end', maxHeight: 400 } as const;
 
 /** Under the "+" behind the last column: every type, and properties that many databases have. */
-export function AddPropertyMenu({ showPropertyMenu, addProperty, onClose, anchorRef }: AddPropertyMenuProps) {
+export function AddPropertyMenu({ showPropertyMenu, addProperty, groups, onClose, anchorRef }: AddPropertyMenuProps) {
   if (!showPropertyMenu) return null;
   return (
     <FloatingMenu
@@ -31,7 +33,7 @@ export function AddPropertyMenu({ showPropertyMenu, addProperty, onClose, anchor
       onClose={onClose}
     >
       <div className={styles.heading}>Property Types</div>
-      <TypeItems role="button" endsWithDivider onChoose={({ type }) => addProperty(type)} />
+      <TypeItems role="button" groups={groups} endsWithDivider onChoose={({ type }) => addProperty(type)} />
       <div className={styles.heading}>Popular Properties</div>
       {SUGGESTED_PROPERTIES.map(({ name, type }) => (
         <MenuItem

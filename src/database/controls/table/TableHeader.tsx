@@ -108,6 +108,9 @@ const HeaderCell = memo(function HeaderCell({ propertyId, isTitle, leftId, right
   );
 });
 
+/** Formulas, relations and rollups mean nothing without settings, and there is no place to make those yet. */
+const ADDABLE_TYPES = ['basic', 'select', 'people-files', 'system'];
+
 function AddPropertyCell() {
   const { panels, actions } = useDatabaseSession();
   const isOpen = useStore(panels, (state) => state.isAddPropertyMenuOpen);
@@ -129,6 +132,7 @@ function AddPropertyCell() {
       <AddPropertyMenu
         showPropertyMenu={isOpen}
         addProperty={actions.addPropertyFromMenu}
+        groups={ADDABLE_TYPES}
         onClose={() => panels.setState({ isAddPropertyMenuOpen: false })}
         anchorRef={button}
       />
