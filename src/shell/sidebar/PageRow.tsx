@@ -3,20 +3,10 @@ import { type MouseEvent, memo } from 'react';
 import { buildPagePath } from '../../database/engine/links';
 import { cx } from '../../kit/cx';
 import { closeSidebarOnPhone } from '../frame/frameStore';
-import {
-  createPageAt,
-  findPage,
-  isPageFavorite,
-  openPage,
-  type SectionId,
-  selectPage,
-  toggleFavorite,
-  useIsSelected,
-  usePage,
-} from '../pages';
+import { createPageAt, isPageFavorite, openPage, type SectionId, toggleFavorite, usePage } from '../pages';
 import styles from './PageRow.module.css';
 import { PageSymbol } from './PageSymbol';
-import { isSameRow, openRowMenu, useSidebar } from './sidebarStore';
+import { isSameRow, openRowMenu, sidebarStore, useSidebar } from './sidebarStore';
 import type { TreeRow } from './treeRows';
 
 interface PageRowProps extends TreeRow {
@@ -31,16 +21,17 @@ const isPlainClick = ({ button, ctrlKey, metaKey, shiftKey, altKey }: MouseEvent
 function followLink(event: MouseEvent, pageId: string): void {
   if (!isPlainClick(event)) return;
   event.preventDefault();
-  if (window.location.pathname === buildPagePath(pageId)) selectPage(findPage(pageId));
-  else openPage(pageId);
+  // The line answers at once; the page takes as long as it is heavy.
+  sidebarStore.setState({ markedPage: pageId });
   closeSidebarOnPhone();
+  requestAnimationFrame(() => setTimeout(() => openPage(pageId)));
 }
 
 /** One page in the sidebar. */
 export const PageRow = memo(function PageRow(row: PageRowProps) {
   const { pageId, sectionId, depth, hasChildren, isExpanded, onToggle } = row;
   const page = usePage(pageId);
-  const isSelected = useIsSelected(pageId);
+  const isSelected = useSidebar(({ markedPage }) => markedPage === pageId);
   const isDragged = useSidebar(({ dragged }) => isSameRow(dragged, pageId, sectionId));
   const dropPosition = useSidebar(({ dropPlace }) =>
     dropPlace?.pageId === pageId && dropPlace.sectionId === sectionId ? dropPlace.position : null,

@@ -11,7 +11,7 @@ import { handleRowKeys } from './rowKeys';
 import { Section, SectionAction } from './Section';
 import styles from './Sidebar.module.css';
 import { SidebarDialogs } from './SidebarDialogs';
-import { isSameRow, sidebarStore } from './sidebarStore';
+import { followOpenPage, isSameRow, sidebarStore } from './sidebarStore';
 import { Teamspaces } from './Teamspaces';
 
 /** Sections that are only there when they have pages. */
@@ -64,6 +64,8 @@ export function Sidebar() {
       if (opener instanceof HTMLElement && document.activeElement === document.body) opener.focus();
     };
   }, [isPhone, isOpen]);
+
+  useEffect(followOpenPage, []);
 
   return (
     <>

@@ -1,7 +1,8 @@
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import { registerAccountCache } from '../../core/accountCaches';
-import type { PageTree, SectionId } from '../pages';
+import type { PageRecord } from '../../data/records';
+import { type PageTree, pageStore, type SectionId } from '../pages';
 import type { DropPlace } from './dropPlaces';
 import { rowIdOf, withoutBranch } from './treeRows';
 
@@ -22,6 +23,8 @@ interface SidebarState {
   closedSections: ReadonlySet<SectionId>;
   fullSections: ReadonlySet<SectionId>;
   expandedRows: ReadonlySet<string>;
+  /** The open page, or the one that was just chosen and is about to open. */
+  markedPage: string | null;
   /** The line that the keys are on. */
   focused: RowPlace | null;
   /** `grip`: where on its line the page was taken. */
@@ -35,6 +38,7 @@ const EMPTY: SidebarState = {
   closedSections: new Set(),
   fullSections: new Set(),
   expandedRows: new Set(),
+  markedPage: null,
   focused: null,
   dragged: null,
   dropPlace: null,
@@ -51,6 +55,15 @@ export const isSameRow = (row: RowPlace | null, pageId: string, sectionId: Secti
   row?.pageId === pageId && row.sectionId === sectionId;
 
 export const useSidebar = <Value>(select: (state: SidebarState) => Value): Value => useStore(sidebarStore, select);
+
+/** Marks whatever page opens, until the returned function is called. */
+export function followOpenPage(): () => void {
+  const mark = (page: PageRecord | null) => sidebarStore.setState({ markedPage: page?.id ?? null });
+  mark(pageStore.getState().selectedPage);
+  return pageStore.subscribe(({ selectedPage }, before) => {
+    if (selectedPage?.id !== before.selectedPage?.id) mark(selectedPage);
+  });
+}
 
 function toggled<Item>(items: ReadonlySet<Item>, item: Item): ReadonlySet<Item> {
   const changed = new Set(items);
