@@ -4,6 +4,7 @@ import { logger } from '../../../core/logger';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
 import type { DatabaseService } from '../../../data/DatabaseService';
 import type { DatabaseOperations } from '../../../data/databaseOperations';
+import { inTurn } from '../../../data/inTurn';
 import { getDefaultOptions } from '../../engine/options';
 import { isSystemProperty } from '../../engine/rows';
 import type { PropertyType, SchemaProperty } from '../../engine/types';
@@ -107,7 +108,9 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
     // A further change may be on its way when the answer comes.
     const isCurrent = () => schema.getState().byId.get(propertyId) === shown;
     try {
-      const saved = await service.updateDatabaseProperty(databaseId, propertyId, draft);
+      const saved = await inTurn(`property ${databaseId} ${propertyId}`, () =>
+        service.updateDatabaseProperty(databaseId, propertyId, draft),
+      );
       if (isCurrent() && !dequal(withDraft(shown, saved), shown)) put(withDraft(shown, saved));
     } catch (error) {
       logger.error(failure, error);

@@ -1,3 +1,4 @@
+import { dequal } from 'dequal';
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { SchemaProperty } from '../../engine/types';
 
@@ -8,6 +9,7 @@ export interface SchemaState {
 }
 
 export interface SchemaStore extends StoreApi<SchemaState> {
+  /** Properties that say the same as before stay the same objects, so that their columns are not drawn anew. */
   setProperties(properties: readonly SchemaProperty[]): void;
 }
 
@@ -21,7 +23,13 @@ export function createSchemaStore(properties: readonly SchemaProperty[] = []): S
   return {
     ...store,
     setProperties(next) {
-      if (next !== store.getState().properties) store.setState(toState(next));
+      const { properties, byId } = store.getState();
+      if (next === properties) return;
+      const kept = next.map((property) => {
+        const held = byId.get(property.property_id);
+        return held && dequal(held, property) ? held : property;
+      });
+      store.setState(toState(kept));
     },
   };
 }
