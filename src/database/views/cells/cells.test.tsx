@@ -7,6 +7,7 @@ import { NotificationProvider } from '../../../core/notices/NotificationProvider
 import { MentionService } from '../../../data/MentionService';
 import { createEditActions } from '../../controls/container/editActions';
 import { createEditStore } from '../../controls/session/editStore';
+import { createSchemaStore } from '../../controls/session/schemaStore';
 import { property as propertyOf } from '../../engine/testing';
 import type { DatabaseRow, PropertyType, PropertyValue, SchemaProperty } from '../../engine/types';
 import type { CellInputEvent } from '../table/cellProps';
@@ -29,7 +30,7 @@ function Table({ property, start }: { property: SchemaProperty; start: PropertyV
       setValue(next);
       return true;
     };
-    return { ...createEditActions({ edit, saveCell }), saveCell };
+    return { ...createEditActions({ edit, schema: createSchemaStore(), saveCell }), saveCell };
   }, []);
   const type = useMemo(() => (event: CellInputEvent) => actions.typeInCell(event, 'row', id), [actions, id]);
   const row: DatabaseRow = { id: 'row', properties: { title: 'Trip', [id]: value } };
