@@ -232,7 +232,7 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
 
   // Only other tabs cause this event. Whoever signs in there after a sign-out is signed in here as well: the events of
   // the client cannot tell, as this tab still takes them for late ones.
-  window.addEventListener('storage', ({ key }) => {
+  globalThis.window?.addEventListener('storage', ({ key }) => {
     if (key !== AUTH_TOKEN_KEY || signOutUnderWay || !isLogoutInProgress()) return;
     const session = sessions.stored();
     if (!session?.access_token) return;
