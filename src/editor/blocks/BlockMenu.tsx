@@ -10,6 +10,7 @@ import {
 } from '../colours/colours';
 import { EditorColorPanel } from '../colours/EditorColorPanel';
 import { turnIntoItems } from '../model/slashCommands';
+import { canTurnInto } from '../page/blockOperations';
 import { useEditor } from '../page/EditorContext';
 import { CommandIcon } from './commandIcons';
 import { MenuItem, MenuPopup } from './MenuPopup';
@@ -101,7 +102,7 @@ export function BlockMenu({ block, isNested, appearance, backgroundHex, handle, 
       })}
       <Divider />
       {item('Delete block', <Trash2 size={16} />, () => operations.deleteBlock(block.id))}
-      {block.type !== 'database' && (
+      {canTurnInto(block) && (
         <>
           <Divider />
           <Label>Turn into</Label>

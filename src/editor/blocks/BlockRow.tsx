@@ -66,7 +66,7 @@ export const BlockRow = memo(function BlockRow({ id, nested }: BlockRowProps) {
       aria-selected={view.isSelected || undefined}
     >
       <div className="block-selection-hit-zone" data-block-selection-handle="true" aria-hidden />
-      {(view.hasControls || view.isActive) && !look.readOnly && (
+      {(view.hasControls || view.isActive) && !look.readOnly && block.type !== 'column' && (
         <BlockControls
           block={block}
           isNested={nested !== undefined}

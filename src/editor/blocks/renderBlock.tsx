@@ -7,6 +7,7 @@ import type { EditorContextValue } from '../page/EditorContext';
 import type { BlockComponentProps } from './blockProps';
 import { CalloutBlock } from './CalloutBlock';
 import { CodeBlock } from './CodeBlock';
+import { ColumnBlock, ColumnListBlock } from './ColumnBlocks';
 import { HeadingBlock } from './HeadingBlock';
 import { ListItemBlock } from './ListItemBlock';
 import { QuoteBlock } from './QuoteBlock';
@@ -98,6 +99,10 @@ export function renderBlock({ props, context, listIndex, renderNestedBlocks }: R
       return <SimpleTableBlock data={data} />;
     case 'table_of_contents':
       return <TableOfContentsBlock data={data} isActive={props.isActive} />;
+    case 'column_list':
+      return <ColumnListBlock data={data} renderNestedBlocks={renderNestedBlocks} />;
+    case 'column':
+      return <ColumnBlock {...props} renderNestedBlocks={renderNestedBlocks} />;
     case 'divider':
       return (
         <div className="notion-divider-block">

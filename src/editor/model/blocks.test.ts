@@ -135,6 +135,18 @@ describe('the blocks of a page', () => {
     expect(rest).toEqual([]);
   });
 
+  it('gives every column a block to write in and loses no text that stands beside the blocks', () => {
+    const bare = { id: 'list', type: 'column_list', children: [{ id: 'left', type: 'column' }, text('a', 'one')] };
+    const mixed = { id: 'right', type: 'column', children: [{ text: 'two' }, text('b', 'three')] };
+    const [list, column] = prepareBlocks([bare, mixed]);
+    expect(list?.children).toMatchObject([
+      { id: 'left', type: 'column', children: [{ type: 'paragraph', children: [{ text: '' }] }] },
+      { type: 'column', children: [text('a', 'one')] },
+    ]);
+    expect(getBlockPlainText(column as EditorBlock)).toBe('two\nthree');
+    expect(prepareBlocks([bare, mixed])).toEqual([list, column]);
+  });
+
   it('takes no address from a link below an image that has none yet', () => {
     const stored = [createBlockOfType('image'), text('b', 'https://a.example')];
     expect(prepareBlocks(stored)[0]?.url).toBeUndefined();

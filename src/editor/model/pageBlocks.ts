@@ -2,6 +2,7 @@ import { normalizeBlockContent } from '../../data/blockContent';
 import { asRecord, isPlainRecord } from '../../data/jsonRecord';
 import type { EditorBlock, PageRecord } from '../../data/records';
 import { createBlockOfType, generateBlockId, getTextRuns, isBlockLike, normalizeBlockType } from './blocks';
+import { withWholeColumns } from './columns';
 import { getRichTextPlainText } from './plainText';
 
 const OLD_TYPES: Readonly<Record<string, string>> = {
@@ -19,9 +20,9 @@ function prepareBlock(entry: EditorBlock, seen: Set<string>): EditorBlock {
   const type = OLD_TYPES[entry.type] ?? normalizeBlockType(entry.type);
   const hasStaleText = isPlainRecord(entry.properties) && 'children' in entry.properties && !!entry.children;
   const hasNested = Array.isArray(entry.children) && entry.children.some(isBlockLike);
-  if (id === entry.id && type === entry.type && !hasStaleText && !hasNested) return entry;
+  if (id === entry.id && type === entry.type && !hasStaleText && !hasNested) return withWholeColumns(entry);
   const { children: _stale, ...properties } = asRecord(entry.properties);
-  return {
+  return withWholeColumns({
     ...entry,
     id,
     type,
@@ -29,7 +30,7 @@ function prepareBlock(entry: EditorBlock, seen: Set<string>): EditorBlock {
     ...(hasNested && {
       children: entry.children?.map((child) => (isBlockLike(child) ? prepareBlock(child, seen) : child)),
     }),
-  };
+  });
 }
 
 /** Any stored or received block list in the editor's form. */

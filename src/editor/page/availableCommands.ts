@@ -15,10 +15,11 @@ export function commandActionOf({ action, type }: SlashCommandItem): string | nu
 /** The menu's entries that something stands behind. */
 export function availableCommands(slots: EditorSlots, isNested: boolean): SlashCommandItem[] {
   return slashCommandItems.filter((item) => {
+    // A database is a page of its own below this one, which a block inside another block cannot be.
+    if (item.type === 'database' && isNested) return false;
     const action = commandActionOf(item);
     if (action !== null) return slots.commands?.[action] !== undefined;
-    // A database is a page of its own below this one, which a block inside another block cannot be.
-    if (item.type === 'database') return slots.renderDatabase !== undefined && !isNested;
+    if (item.type === 'database') return slots.renderDatabase !== undefined;
     return BUILT_IN.has(item.type) || slots.renderBlock?.[item.type] !== undefined;
   });
 }

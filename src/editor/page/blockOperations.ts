@@ -21,6 +21,7 @@ import {
 } from '../model/blocks';
 import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../model/blockTree';
 import { moveImageIntoCallout } from '../model/clipboard';
+import { columnAround, isColumnFrame } from '../model/columns';
 import { adoptPastedBlock, pasteBlocksIntoText } from '../model/pasteBlocks';
 import { getBlockPlainText } from '../model/plainText';
 import { runsLength, sliceTextRuns } from '../model/splitMerge';
@@ -32,6 +33,9 @@ const plural = (count: number) => (count === 1 ? '' : 's');
 
 /** Blocks without a text to write in: after inserting one the writing goes on below it. */
 const WITHOUT_TEXT = new Set(['divider', 'table_of_contents']);
+
+/** A database is more than its block, and columns hold blocks that another type would not show. */
+export const canTurnInto = (block: EditorBlock): boolean => block.type !== 'database' && !isColumnFrame(block);
 
 export interface AddBlockOptions {
   placement?: Placement;
@@ -65,11 +69,13 @@ export function createBlockOperations(editor: PageEditor) {
     addBlock(type: string, anchor?: EditorBlock | null, { placement = 'below' }: AddBlockOptions = {}): void {
       if (!editor.mayEdit()) return;
       const block = createBlockOfType(type);
+      // What is added beside a column is another one.
+      const added = anchor?.type === 'column' ? columnAround(block) : block;
       const anchorId = anchor?.id ?? editor.store.get().slashMenu.blockId;
       const next =
         anchorId && editor.store.hasBlock(anchorId)
-          ? editSiblings(editor.blocks, anchorId, (siblings) => insertBlock(siblings, block, anchorId, placement))
-          : insertBlock(editor.blocks, block);
+          ? editSiblings(editor.blocks, anchorId, (siblings) => insertBlock(siblings, added, anchorId, placement))
+          : insertBlock(editor.blocks, added);
       editor.change(next, { selectionAfter: caretAt(block.id, 0) });
       editor.focusBlock(block.id);
     },
@@ -77,6 +83,10 @@ export function createBlockOperations(editor: PageEditor) {
     deleteBlock(blockId: string, { mergeWithPrevious = false }: DeleteBlockOptions = {}): void {
       const place = findBlockPlace(editor.blocks, blockId);
       if (!place || !editor.mayEdit()) return;
+      if (place.container?.type === 'column_list' && place.siblings.length === 1) {
+        operations.deleteBlock(place.container.id, { mergeWithPrevious });
+        return;
+      }
       const index = place.siblings.indexOf(place.block);
       const removed = editSiblings(editor.blocks, blockId, (siblings) => siblings.toSpliced(index, 1));
       const { blocks, contentOnly } = neverEmpty(removed);
@@ -118,7 +128,7 @@ export function createBlockOperations(editor: PageEditor) {
     },
 
     turnInto(block: EditorBlock, type: string): void {
-      if (block.type === 'database' || !editor.mayEdit()) return;
+      if (!canTurnInto(block) || !editor.mayEdit()) return;
       if (editor.change(replaceBlock(editor.blocks, block.id, turnBlockInto(block, type)))) {
         editor.focusBlock(block.id, 'end');
       }

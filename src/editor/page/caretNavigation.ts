@@ -9,21 +9,38 @@ function hasBox(element: HTMLElement): boolean {
   return element.getClientRects().length > 0;
 }
 
+/** Up and down lead through the nearest of several columns side by side; any of those one below the other is as near. */
+function isInNearestColumn(place: HTMLElement, x: number): boolean {
+  const column = place.closest('.column-block')?.closest('.block-container');
+  if (!column?.parentElement) return true;
+  const distanceTo = (other: Element) => {
+    const { left, right } = other.getBoundingClientRect();
+    return Math.max(left - x, x - right, 0);
+  };
+  return Math.min(...Array.from(column.parentElement.children, distanceTo)) === distanceTo(column);
+}
+
 /** The nearest text before or after an element that is a text itself, or a block without one. */
-function neighbourOf(element: HTMLElement, list: HTMLElement, step: 1 | -1): HTMLElement | null {
-  const wanted = step === 1 ? Node.DOCUMENT_POSITION_FOLLOWING : Node.DOCUMENT_POSITION_PRECEDING;
+function neighbourOf({ element, direction, x }: CaretMove, list: HTMLElement): HTMLElement | null {
+  const isBackwards = direction === 'up' || direction === 'left';
+  const isVertical = direction === 'up' || direction === 'down';
+  const wanted = isBackwards ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
   const places = Array.from(list.querySelectorAll<HTMLElement>(TEXT_PLACES));
-  const isBeyond = (place: HTMLElement) =>
-    !element.contains(place) && (element.compareDocumentPosition(place) & wanted) !== 0 && hasBox(place);
-  return (step === 1 ? places.find(isBeyond) : places.findLast(isBeyond)) ?? null;
+  const isNext = (place: HTMLElement) =>
+    !element.contains(place) &&
+    (element.compareDocumentPosition(place) & wanted) !== 0 &&
+    hasBox(place) &&
+    (!isVertical || isInNearestColumn(place, x));
+  return (isBackwards ? places.findLast(isNext) : places.find(isNext)) ?? null;
 }
 
 /** The arrow keys' way from one block's text into the next one's. */
 export function createCaretNavigator(editor: PageEditor): CaretNavigator {
-  return ({ element, direction, x }: CaretMove) => {
+  return (move) => {
+    const { element, direction, x } = move;
     const list = element.closest<HTMLElement>('.block-editor-container');
     if (!list || editor.isLocked) return false;
-    const neighbour = neighbourOf(element, list, direction === 'up' || direction === 'left' ? -1 : 1);
+    const neighbour = neighbourOf(move, list);
     const block = neighbour?.closest<HTMLElement>('[data-block-id]');
     if (!neighbour || !block?.dataset.blockId) return false;
     if (direction === 'right') leaveCaretHint(block, { offset: 0 });

@@ -186,12 +186,29 @@ describe('operations', () => {
     const { editor, operations } = open(PAGE);
     editor.split(caretAt('e11', 1));
     operations.replaceByType('e21', 'heading-1');
-    operations.addBlock('paragraph', editor.blocks[4]?.children?.[0] as EditorBlock);
-    const [left, between, right] = getNestedBlocks(editor.blocks[4] as EditorBlock);
+    const [left, right] = getNestedBlocks(editor.blocks[4] as EditorBlock);
     expect(getBlockPlainText(left as EditorBlock)).toBe('e\n11\nx');
-    expect(between?.type).toBe('paragraph');
     expect(getNestedBlocks(right as EditorBlock)).toMatchObject([{ id: 'e21', type: 'heading-1' }]);
     expect(editor.blocks).toHaveLength(PAGE.length);
+  });
+
+  it('adds a column beside another, and takes the columns away with their last one', () => {
+    const { editor, operations } = open(PAGE);
+    const columns = () => getNestedBlocks(editor.blocks[4] as EditorBlock);
+    operations.addBlock('paragraph', columns()[0]);
+    const added = columns()[1] as EditorBlock;
+    expect(added).toMatchObject({ type: 'column', children: [{ type: 'paragraph', children: [{ text: '' }] }] });
+    expect(editor.store.get().activeId).toBe(getNestedBlocks(added)[0]?.id);
+    operations.deleteBlock(added.id);
+    operations.deleteBlock('e2');
+    expect(editor.store.get().activeId).toBe('e11');
+    operations.turnInto(editor.blocks[4] as EditorBlock, 'paragraph');
+    expect(columns()).toHaveLength(1);
+    operations.deleteBlock('e1');
+    expect(editor.blocks.map(({ id }) => id)).toEqual(['a', 'b', 'c', 'd', 'f']);
+    editor.history('undo');
+    editor.history('undo');
+    expect(columns().map(({ id }) => id)).toEqual(['e1', 'e2']);
   });
 
   it('inserts a mention without losing the text and marks around it', () => {

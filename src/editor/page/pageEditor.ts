@@ -2,6 +2,7 @@ import type { EditorBlock } from '../../data/records';
 import { blockToJson } from '../model/blockIdentity';
 import { createBlockOfType, isListBlock } from '../model/blocks';
 import { editSiblings, findBlock, findBlockPlace, replaceBlock } from '../model/blockTree';
+import { blockForCaret } from '../model/columns';
 import {
   applyUndoRedo,
   createEditorHistory,
@@ -139,7 +140,9 @@ export class PageEditor implements BlockEditingController {
 
   /** Puts the caret into a block; "end" is after its last character. */
   focusBlock(blockId: string, offset: number | 'end' = 0): void {
-    this.requestFocus(caretAt(blockId, offset === 'end' ? Number.MAX_SAFE_INTEGER : offset));
+    const block = findBlock(this.blocks, blockId);
+    const { id } = block ? blockForCaret(block, offset === 'end') : { id: blockId };
+    this.requestFocus(caretAt(id, offset === 'end' ? Number.MAX_SAFE_INTEGER : offset));
   }
 
   requestFocus(selection: BlockTextSelection): void {
