@@ -13,7 +13,12 @@ export const DialogOverlay = dress(Primitive.Backdrop, styles.overlay);
 export const DialogTitle = dress(Primitive.Title, styles.title);
 export const DialogDescription = dress(Primitive.Description, styles.description);
 
-export function DialogContent({ className, children, ...props }: ComponentProps<typeof Primitive.Popup>) {
+interface DialogContentProps extends ComponentProps<typeof Primitive.Popup> {
+  /** The name of the button in the corner. */
+  closeLabel?: string;
+}
+
+export function DialogContent({ className, children, closeLabel = 'Close', ...props }: DialogContentProps) {
   return (
     <Primitive.Portal>
       <DialogOverlay />
@@ -21,7 +26,7 @@ export function DialogContent({ className, children, ...props }: ComponentProps<
         {children}
         <Primitive.Close className={styles.close}>
           <X aria-hidden />
-          <VisuallyHidden>Close</VisuallyHidden>
+          <VisuallyHidden>{closeLabel}</VisuallyHidden>
         </Primitive.Close>
       </Primitive.Popup>
     </Primitive.Portal>

@@ -6,6 +6,7 @@ import { createBlockOfType, isBlockLike } from '../model/blocks';
 import { replaceBlock } from '../model/blockTree';
 import type { EditorContextValue } from '../page/EditorContext';
 import type { EditorPageContext, PageSlots } from '../page/notionPageProps';
+import { PageLinkBlock } from '../pageLinks/PageLinkBlock';
 import { LinkedDatabase } from './LinkedDatabase';
 import { PageDatabase } from './PageDatabase';
 import { PageTop } from './PageTop';
@@ -26,6 +27,9 @@ const SLOTS: PageSlots = {
   renderMentionMenu: (props) => <MentionPopup {...props} />,
   renderBlock: {
     database_embed: LinkedDatabase,
+    page_link: PageLinkBlock,
+    bookmark: PageLinkBlock,
+    link_preview: PageLinkBlock,
     synced_block: ({ data, onChange, isActive, renderNestedBlocks }) => (
       <SyncedBlock
         data={data}

@@ -1,11 +1,12 @@
 import { Check, Database, FileText, House, type LucideIcon, Users } from 'lucide-react';
-import { type KeyboardEvent, useDeferredValue, useMemo, useState } from 'react';
+import { useDeferredValue, useMemo, useState } from 'react';
 import { errorText } from '../../core/errorText';
 import { logger } from '../../core/logger';
 import type { PageRecord } from '../../data/records';
 import { Button } from '../../kit/Button';
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../kit/Dialog';
 import { Input } from '../../kit/Input';
+import { stepFocus } from '../../kit/stepFocus';
 import { movePageTo, usePage, usePages, useTeamspaces } from '../pages';
 import { LazyRows } from './LazyRows';
 import styles from './MovePageDialog.module.css';
@@ -18,16 +19,6 @@ const SYMBOLS: Readonly<Record<MoveDestination['kind'], LucideIcon>> = {
   page: FileText,
 };
 const KINDS = { root: 'Top-level page list', teamspace: 'Teamspace', database: 'Database', page: 'Page' };
-
-/** Up and down lead from the search field through the list and back. */
-function moveFocus(event: KeyboardEvent<HTMLElement>): void {
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-  if (!step) return;
-  event.preventDefault();
-  const stops = [...event.currentTarget.querySelectorAll<HTMLElement>('input, [data-destination]:not(:disabled)')];
-  const at = stops.findIndex((stop) => stop.matches(':focus'));
-  stops[at + step]?.focus();
-}
 
 interface DestinationsProps {
   page: PageRecord;
@@ -63,7 +54,7 @@ function Destinations({ page, rootName, onMoved }: DestinationsProps) {
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys belong to the field and the buttons inside
-    <div className={styles.picker} onKeyDown={moveFocus}>
+    <div className={styles.picker} onKeyDown={(event) => stepFocus(event, 'input, [data-destination]:not(:disabled)')}>
       <Input
         autoFocus
         placeholder="Search destinations..."

@@ -1,0 +1,69 @@
+import { toSafeHttpUrl } from '../../core/links/safeUrl';
+import { asRecord, nonEmptyText } from '../../data/jsonRecord';
+import type { PageRecord } from '../../data/records';
+import { extractTitleFromProperty, UNTITLED } from '../../data/titles';
+import { prepareBlocks } from '../model/pageBlocks';
+import { getRichTextPlainText } from '../model/plainText';
+
+export type PageLinkVariant = 'simple' | 'preview';
+
+/** What a link shows of the page that it leads to. */
+export interface PageLinkPreview {
+  id: string;
+  title: string;
+  icon: string | null;
+  type: string;
+  updatedAt?: string;
+  contentPreview?: string;
+}
+
+export const PREVIEW_LENGTH = 100;
+
+type TitledPage = Pick<PageRecord, 'title' | 'properties'>;
+
+export function getPageLinkTitle({ title, properties }: TitledPage): string {
+  const own = extractTitleFromProperty(asRecord(properties).title);
+  return own === UNTITLED ? title?.trim() || UNTITLED : own;
+}
+
+/** The text of an icon in any of its stored forms: an emoji or a picture's address. */
+function iconText(icon: unknown): string | null {
+  if (typeof icon === 'string') return icon.trim() || null;
+  const { url, emoji } = asRecord(icon);
+  return nonEmptyText(url) ?? nonEmptyText(emoji);
+}
+
+export function getPageLinkIcon({ icon, properties }: Pick<PageRecord, 'icon' | 'properties'>): string | null {
+  return iconText(icon) ?? iconText(asRecord(properties).icon);
+}
+
+/** An icon where only a character has room: none for a picture. */
+export const characterIcon = (icon: string | null): string | null => (icon && toSafeHttpUrl(icon) ? null : icon);
+
+export const normalizePageLinkVariant = (value: unknown): PageLinkVariant =>
+  value === 'simple' ? 'simple' : 'preview';
+
+function firstText(content: unknown): string {
+  for (const { children } of prepareBlocks(content)) {
+    const text = getRichTextPlainText(children).trim();
+    if (text !== '') return text;
+  }
+  return '';
+}
+
+export function previewOfPage(page: PageRecord): PageLinkPreview {
+  return {
+    id: page.id,
+    title: page.title?.trim() || UNTITLED,
+    icon: getPageLinkIcon(page),
+    type: page.type || 'page',
+    updatedAt: page.updated_at,
+    contentPreview: firstText(page.content).slice(0, PREVIEW_LENGTH),
+  };
+}
+
+/** Pages without an id cannot be linked; a search keeps those whose title contains it. */
+export function findLinkablePages(pages: readonly PageRecord[], search: string): PageRecord[] {
+  const wanted = search.trim().toLowerCase();
+  return pages.filter((page) => page.id && getPageLinkTitle(page).toLowerCase().includes(wanted));
+}
