@@ -1,16 +1,20 @@
 import { useEffect, useState } from 'react';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { nonEmptyText } from '../../data/jsonRecord';
 import type { BlockRecord, EditorBlock } from '../../data/records';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
 import { type BlockSlotProps, useEditor } from '../page/EditorContext';
 import { PageDatabase } from './PageDatabase';
+
+/** The block names the database and holds nothing of it. */
+const keepAsRead = () => {};
 
 type Found = { of: string; database: EditorBlock | null };
 
 /** A database that lives elsewhere, shown in this page. */
 export function LinkedDatabase({ data, isActive, userId }: BlockSlotProps) {
   const { openRow } = useEditor();
-  const databaseId = data.database_id ?? '';
+  const databaseId = nonEmptyText(data.database_id) ?? nonEmptyText(data.properties?.database_id) ?? '';
   const [found, setFound] = useState<Found | null>(null);
   useEffect(() => {
     if (!databaseId) return;
@@ -35,7 +39,7 @@ export function LinkedDatabase({ data, isActive, userId }: BlockSlotProps) {
   return (
     <PageDatabase
       data={found.database}
-      onChange={() => {}}
+      onChange={keepAsRead}
       isActive={isActive}
       userId={userId}
       parentPageTitle=""

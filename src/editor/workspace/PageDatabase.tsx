@@ -1,9 +1,10 @@
+import { dequal } from 'dequal';
 import { memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { asRecord } from '../../data/jsonRecord';
 import type { EditorBlock } from '../../data/records';
 import { NotionDatabase } from '../../database/controls';
 import { toRichText } from '../../database/engine/text';
-import { replaceBlock } from '../model/blockTree';
+import { findBlock, replaceBlock } from '../model/blockTree';
 import { type DatabaseSlotProps, useEditor } from '../page/EditorContext';
 import styles from './PageDatabase.module.css';
 
@@ -24,6 +25,14 @@ function WhenNear({ children }: { children: ReactNode }) {
   return isNear ? children : <div ref={place} className={styles.place} />;
 }
 
+/** Everything that a database takes from its block; what else changes in the block does not draw it anew. */
+const inputsOf = ({ data: { id, type, properties }, ...props }: DatabaseSlotProps) => ({
+  ...props,
+  data: { id, type, properties },
+});
+const isSameDatabase = (before: DatabaseSlotProps, after: DatabaseSlotProps) =>
+  dequal(inputsOf(before), inputsOf(after));
+
 /** A database in a page, or the database that is the page. */
 export const PageDatabase = memo(function PageDatabase(props: DatabaseSlotProps) {
   const { data, isActive, userId, parentPageTitle, onRowClick } = props;
@@ -35,7 +44,10 @@ export const PageDatabase = memo(function PageDatabase(props: DatabaseSlotProps)
     [data, isPage, parentPageTitle],
   );
   // It has saved its changes itself: the page only takes note of them.
-  const onChange = (block: EditorBlock) => editor.store.setBlocks(replaceBlock(editor.blocks, block.id, block));
+  const onChange = ({ id, properties }: EditorBlock) => {
+    const block = findBlock(editor.blocks, id);
+    if (block) editor.store.setBlocks(replaceBlock(editor.blocks, id, { ...block, properties }));
+  };
   const database = (
     <NotionDatabase
       data={shown}
@@ -47,4 +59,4 @@ export const PageDatabase = memo(function PageDatabase(props: DatabaseSlotProps)
     />
   );
   return isPage ? database : <WhenNear>{database}</WhenNear>;
-});
+}, isSameDatabase);
