@@ -1,5 +1,6 @@
 import type { CsvRecord } from './csvText';
-import { compileValueReader, getWritableProperties, rememberTexts } from './formValues';
+import { compileValueReader, getWritableProperties } from './formValues';
+import { rememberTexts } from './records';
 import type { PropertyType, RowProperties, SchemaProperty, TimeContext } from './types';
 import { getPropertyOptions, normalizeSchemaProperty } from './values';
 
@@ -86,19 +87,17 @@ function compileRecordMaker(ids: readonly string[]): (values: readonly unknown[]
   };
 }
 
-function compileFieldReader(property: SchemaProperty, time?: TimeContext): (text: string | undefined) => unknown {
+function compileFieldReader(property: SchemaProperty, time?: TimeContext): (text: string) => unknown {
   const read = compileValueReader(property, time);
   switch (normalizeSchemaProperty(property).property_type) {
     case 'multi_select': {
-      const split = rememberTexts(compileSplitter(getPropertyOptions(property).map((option) => String(option.name))));
-      return (text = '') => read([...split(text)]);
+      const split = compileSplitter(getPropertyOptions(property).map((option) => String(option.name)));
+      return rememberTexts((text) => read(split(text)));
     }
-    case 'people': {
-      const split = rememberTexts(splitNames);
-      return (text = '') => read([...split(text)]);
-    }
+    case 'people':
+      return rememberTexts((text) => read(splitNames(text)));
     default:
-      return read;
+      return rememberTexts(read);
   }
 }
 

@@ -1,3 +1,5 @@
+import { rememberTexts } from './records';
+
 /** One line of a file: its texts by the names in the first line. */
 export type CsvRecord = Record<string, string>;
 
@@ -7,8 +9,8 @@ export interface CsvContent {
 }
 
 /**
- * Reads a CSV file with the names of its columns in the first line. Long files are read three times as fast as with a
- * general parser, because each line becomes a record at once. Empty lines are left out; a file that is damaged is refused.
+ * Reads a CSV file with the names of its columns in the first line. Long files are read twice as fast as with a general
+ * parser, because each line becomes a record at once. Empty lines are left out; a file that is damaged is refused.
  */
 export function parseCsvText(text: string): CsvContent {
   const records: CsvRecord[] = [];
@@ -19,7 +21,8 @@ export function parseCsvText(text: string): CsvContent {
     if (!headers || !create) {
       headers = [...fields];
       create = createRecordMaker(headers);
-      share = headers.map(() => shareTexts());
+      // Columns such as a status repeat a few texts: one copy of each is kept instead of one for every line.
+      share = headers.map(() => rememberTexts((text) => text));
       return;
     }
     if (fields.length !== headers.length) {
@@ -43,21 +46,6 @@ export function parseCsvText(text: string): CsvContent {
 function createRecordMaker(names: readonly string[]): () => CsvRecord {
   const first: CsvRecord = Object.fromEntries(names.map((name) => [name, '']));
   return () => ({ ...first });
-}
-
-const SHARED_TEXTS = 500;
-
-/** Columns such as a status repeat a few texts: one copy of each is kept instead of one for every line. */
-function shareTexts(): (text: string) => string {
-  let known: Map<string, string> | null = new Map();
-  return (text) => {
-    if (!known) return text;
-    const first = known.get(text);
-    if (first !== undefined) return first;
-    if (known.size === SHARED_TEXTS) known = null;
-    else known.set(text, text);
-    return text;
-  };
 }
 
 const QUOTE = 34;

@@ -1,7 +1,7 @@
 import { readInstant } from './calendar';
 import { fromDateInputValue } from './format';
 import { propertyTypeOf } from './propertyLists';
-import { isRecord, ownValue } from './records';
+import { isRecord, ownValue, rememberTexts } from './records';
 import { extractTextFromRichText, toRichText } from './text';
 import type { KnownPropertyType, PropertyValue, RowProperties, SchemaProperty, TimeContext, ViewFormat } from './types';
 import { normalizePlaceValue, normalizeSchemaProperty } from './values';
@@ -79,21 +79,6 @@ function valueReader({ property_type, property_config }: SchemaProperty, time?: 
     default:
       return (value: unknown) => value;
   }
-}
-
-const REMEMBERED_TEXTS = 1000;
-
-/** A reader that keeps its last answers: a long column mostly repeats the same few texts. */
-export function rememberTexts<Result>(read: (text: string) => Result): (text: string) => Result {
-  const known = new Map<string, { result: Result }>();
-  return (text) => {
-    const found = known.get(text);
-    if (found) return found.result;
-    const result = read(text);
-    if (known.size === REMEMBERED_TEXTS) known.clear();
-    known.set(text, { result });
-    return result;
-  };
 }
 
 /** An instant in the very form in which the product writes it. */

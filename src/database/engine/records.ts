@@ -25,3 +25,21 @@ export function isOneOf<Known extends string>(known: readonly Known[], value: un
 export function copyValue<Value>(value: Value): Value {
   return typeof value === 'object' && value !== null ? structuredClone(value) : value;
 }
+
+const REMEMBERED_TEXTS = 5000;
+
+/**
+ * A reader that keeps its answers, for long columns that repeat a few texts. It stops keeping them when there are too many
+ * different ones. Equal texts share one answer, which nobody may change in place.
+ */
+export function rememberTexts<Result>(read: (text: string) => Result): (text: string) => Result {
+  let known: Map<string, { result: Result }> | null = new Map();
+  return (text) => {
+    const found = known?.get(text);
+    if (found) return found.result;
+    const result = read(text);
+    if (known?.size === REMEMBERED_TEXTS) known = null;
+    known?.set(text, { result });
+    return result;
+  };
+}
