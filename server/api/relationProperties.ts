@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { asRecord, nonEmptyText } from '../../src/data/jsonRecord';
 import type { JsonRecord } from '../../src/data/records';
 import { extractTitleFromProperties } from '../../src/data/titles';
+import { freeName } from '../../src/database/engine/visibility';
 import type { Sql } from '../database';
 import { ApiFailure } from './frame';
 import { storedJson } from './storedJson';
@@ -153,9 +154,7 @@ async function createReverse(sql: Sql, property: StoredProperty, relation: Relat
     [relation.to_database_id],
   );
   const wanted = nonEmptyText(config.synced_property_name) ?? extractTitleFromProperties(source?.properties);
-  const names = new Set(taken.map((entry) => entry.property_name));
-  let name = wanted;
-  for (let number = 2; names.has(name); number++) name = `${wanted} ${number}`;
+  const name = freeName(wanted, new Set(taken.map((entry) => entry.property_name)));
 
   const reverseId = newPropertyId();
   const roles = Object.fromEntries(

@@ -16,8 +16,9 @@ import type {
   SchemaPropertyInput,
 } from '../database/engine/types';
 import { getDefaultPlaceConfig, normalizeSchemaProperty } from '../database/engine/values';
+import { freeName } from '../database/engine/visibility';
 import { DatabaseService, type SchemaInput } from './DatabaseService';
-import { freeName, loadProperties, storeProperties } from './databaseProperties';
+import { loadProperties, storeProperties } from './databaseProperties';
 import type { JsonRecord } from './records';
 
 export interface RowContext {

@@ -5,6 +5,7 @@ import { logger } from '../core/logger';
 import { buildMissingSystemProperties, withSystemProperties } from '../database/engine/rows';
 import type { SchemaProperty, SchemaPropertyInput } from '../database/engine/types';
 import { normalizeSchemaProperty } from '../database/engine/values';
+import { freeName } from '../database/engine/visibility';
 import { buildVisibilityFilter } from './databaseRows';
 import { invalidateSchemaCaches } from './databaseSchemas';
 import { asRecord } from './jsonRecord';
@@ -59,13 +60,6 @@ function inlineProperties(databaseId: string, schema: unknown): SchemaProperty[]
 
 const titleProperty = (databaseId: string, property_position: number) =>
   toProperty(databaseId, { property_id: 'title', property_name: 'Name', property_type: 'title', property_position });
-
-/** A name that is free, with a number behind it where it must have one. */
-export function freeName(wanted: string, taken: ReadonlySet<string>): string {
-  let name = wanted;
-  for (let number = 2; taken.has(name); number++) name = `${wanted} ${number}`;
-  return name;
-}
 
 /** One title, and a name of its own for each property. The same list when it needs no repair. */
 function repair(properties: SchemaProperty[]): SchemaProperty[] {

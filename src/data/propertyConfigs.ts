@@ -1,3 +1,4 @@
+import { BUTTON_ACTIONS, BUTTON_COLORS } from '../database/engine/buttons';
 import { DATE_FORMATS, REMINDER_OFFSETS, TIME_ZONE_MODES } from '../database/engine/dates';
 import { NUMBER_FORMATS } from '../database/engine/format';
 import { isPlainRecord } from './jsonRecord';
@@ -32,7 +33,6 @@ const isText = (value: unknown) => typeof value === 'string' && value.trim() !==
 const isOptionalBoolean = (value: unknown) => absent(value) || typeof value === 'boolean';
 const isOptionalCount = (value: unknown) => absent(value) || (Number.isInteger(value) && Number(value) > 0);
 
-const BUTTON_COLORS = COLORS.map(({ value }) => value).filter((value) => value !== 'default');
 const actionOf = (config: JsonRecord): JsonRecord => (isPlainRecord(config.action) ? config.action : {});
 
 const OPTIONS: Check[] = [['Options must be an array', ({ options }) => !options || Array.isArray(options)]];
@@ -68,7 +68,7 @@ const CHECKS: Readonly<Record<string, readonly Check[]>> = {
   button: [
     ['Button label is required', ({ label }) => isText(label)],
     ['Invalid button color', ({ color }) => oneOf(BUTTON_COLORS, color)],
-    ['Invalid button action', (config) => oneOf(['mark_clicked', 'set_property', 'open_page'], actionOf(config).type)],
+    ['Invalid button action', (config) => oneOf(Object.values(BUTTON_ACTIONS), actionOf(config).type)],
     [
       'Button set property action requires a target property',
       (config) => actionOf(config).type !== 'set_property' || Boolean(actionOf(config).target_property_id),

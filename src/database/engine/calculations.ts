@@ -93,7 +93,11 @@ function calculate(
     case 'earliest':
     case 'latest':
     case 'date_range': {
-      const { count, min, max } = totals(rows, read, compileDateReader(property, context));
+      const toInstant = compileDateReader(property, context);
+      // A number could be read as a time too, and is none.
+      const { count, min, max } = totals(rows, read, (value) =>
+        toNumberValue(value) === null ? toInstant(value) : Number.NaN,
+      );
       if (count === 0) return '';
       const format = compileDateFormat(
         { ...property.property_config, date_format: 'full', include_time: false },

@@ -18,7 +18,6 @@ import {
 export { CHART_GROUP_TYPES, getChartGroupProperties, getNumberProperties } from './propertyLists';
 
 export const CHART_AGGREGATIONS = { COUNT: 'count', SUM: 'sum', AVERAGE: 'average', MIN: 'min', MAX: 'max' } as const;
-export type ChartAggregation = (typeof CHART_AGGREGATIONS)[keyof typeof CHART_AGGREGATIONS];
 
 /** The colours of the groups, from the start again after the last. */
 export const CHART_COLORS: readonly string[] = [

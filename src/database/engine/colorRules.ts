@@ -53,6 +53,7 @@ interface CompiledRule {
 }
 
 const compiledRules = new WeakMap<ConditionalColorRule, CompiledRule>();
+
 export function rowMatchesColorRule(
   row: DatabaseRow | null | undefined,
   rule: ConditionalColorRule,

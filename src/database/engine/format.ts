@@ -52,20 +52,12 @@ function numberFormatter(precision: number, useGrouping: boolean): Intl.NumberFo
   return formatter;
 }
 
-/** `formatNumberValue` for many values of one property. */
-export function compileNumberFormat(config: unknown): (value: unknown) => string {
-  const { format, precision } = normalizeNumberConfig(config);
-  const formatter = numberFormatter(precision, format !== 'number');
-  const before = CURRENCY_SIGNS[format] ?? '';
-  const after = format === 'percent' ? '%' : '';
-  return (value) => {
-    const number = toNumberValue(value);
-    return number === null ? '' : `${before}${formatter.format(number)}${after}`;
-  };
-}
-
 export function formatNumberValue(value: unknown, config?: unknown): string {
-  return compileNumberFormat(config)(value);
+  const number = toNumberValue(value);
+  if (number === null) return '';
+  const { format, precision } = normalizeNumberConfig(config);
+  const text = numberFormatter(precision, format !== 'number').format(number);
+  return `${CURRENCY_SIGNS[format] ?? ''}${text}${format === 'percent' ? '%' : ''}`;
 }
 
 /** How full a progress bar or ring is, from 0 to 100. */

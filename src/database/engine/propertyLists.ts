@@ -25,7 +25,6 @@ export const CHART_GROUP_TYPES: readonly PropertyType[] = [
   'rich_text',
 ];
 
-export const getTitleProperties = ofTypes('title');
 export const getDateProperties = ofTypes('date', 'created_time', 'last_edited_time');
 export const getFilesProperties = ofTypes('files');
 export const getPlaceProperties = ofTypes('place');

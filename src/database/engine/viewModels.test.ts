@@ -70,6 +70,7 @@ describe('column totals', () => {
     ['text', [true], 'checked', ''],
     ['date', [{ start: '2024-03-05' }, '2024-01-02', 'soon'], 'earliest', 'January 2, 2024'],
     ['date', ['2024-01-02', '2024-01-02'], 'date_range', 'January 2, 2024'],
+    ['number', [5], 'earliest', ''],
     ['date', ['2024-01-02', '2024-01-09'], 'date_range', 'January 2, 2024 - January 9, 2024'],
   ])('%s %j: %s is %s', (type, values, id, result) => {
     expect(total(type, values, id)).toBe(result);

@@ -75,13 +75,16 @@ export function buildPropertyUpdate(property: Partial<SchemaProperty>, config?: 
   };
 }
 
+/** A name that is free, with a number behind it where it must have one. */
+export function freeName(wanted: string, taken: ReadonlySet<string>): string {
+  let name = wanted;
+  for (let number = 2; taken.has(name); number += 1) name = `${wanted} ${number}`;
+  return name;
+}
+
 export function getUniquePropertyName(name: string, schema: Schema): string {
   const taken = new Set(schema.map((property) => (property.property_name || property.name || 'Property').trim()));
-  const wanted = name.trim();
-  if (!taken.has(wanted)) return name;
-  let number = 2;
-  while (taken.has(`${wanted} ${number}`)) number += 1;
-  return `${wanted} ${number}`;
+  return taken.has(name.trim()) ? freeName(name.trim(), taken) : name;
 }
 
 export function buildDuplicatePropertyDraft(property: Partial<SchemaProperty>, schema: Schema): PropertyDraft {
