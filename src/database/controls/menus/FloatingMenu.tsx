@@ -26,6 +26,12 @@ const stop = (event: SyntheticEvent) => event.stopPropagation();
 
 const ITEMS = '[data-choice]:not(:disabled)';
 
+/** A menu that was opened from this one stands behind it in the document; what is pressed there is pressed here too. */
+function isInMenuOf(surface: Element | null, target: EventTarget | null): boolean {
+  const menu = target instanceof Element ? target.closest('[data-floating-menu]') : null;
+  return Boolean(menu && surface && surface.compareDocumentPosition(menu) & Node.DOCUMENT_POSITION_FOLLOWING);
+}
+
 /** A list of things to do or choose, at the end of the document beside what opened it. */
 export function FloatingMenu({
   label,
@@ -42,8 +48,9 @@ export function FloatingMenu({
 }: FloatingMenuProps) {
   const surface = useRef<HTMLDivElement | null>(null);
   const { ref, style } = useAnchoredPlacement(true, place, placement);
-  useOutsidePress(surface, (event) => {
-    if (!(event.target instanceof Node && anchor()?.contains(event.target))) onClose();
+  useOutsidePress(surface, ({ target }) => {
+    const isOwn = isInMenuOf(surface.current, target) || (target instanceof Node && anchor()?.contains(target));
+    if (!isOwn) onClose();
   });
 
   const isPlaced = style.visibility !== 'hidden';
@@ -54,18 +61,28 @@ export function FloatingMenu({
     (opensKeyboard ? surface.current : first)?.focus({ preventScroll: true });
   }, [isPlaced, focusFirst]);
 
+  // A button that takes itself away, or can do no more, would take the keyboard with it.
+  useLayoutEffect(() => {
+    const { activeElement } = document;
+    const isLost = activeElement === document.body || activeElement?.matches(':disabled');
+    if (isPlaced && isLost) surface.current?.focus({ preventScroll: true });
+  });
+
   const close = () => {
     onClose();
     anchor()?.focus({ preventScroll: true });
   };
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     event.stopPropagation();
+    const isChoosing = event.target instanceof HTMLSelectElement;
     const items = [...event.currentTarget.querySelectorAll<HTMLElement>(ITEMS)];
     const isTyping = event.target instanceof HTMLInputElement && event.target.type === 'text';
     const target = { Home: items[0], End: items.at(-1) }[event.key];
     if (event.key === 'Escape' || (role === 'menu' ? event.key === 'Tab' : leavesByTab(event))) {
       event.preventDefault();
       close();
+    } else if (isChoosing) {
+      return;
     } else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
       event.preventDefault();
       focusNeighbour(items, event.key === 'ArrowDown' ? 1 : -1, { wrap: true });
@@ -89,6 +106,7 @@ export function FloatingMenu({
         }}
         role={role}
         aria-label={label}
+        data-floating-menu
         tabIndex={-1}
         className={cx(styles.menu, className)}
         style={{ ...style, width }}

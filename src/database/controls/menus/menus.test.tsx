@@ -143,6 +143,8 @@ describe('the properties panel', () => {
     await userEvent.click(item('Rename Stage property'));
     await userEvent.keyboard('Phase{Enter}');
     expect(calls.onRenameProperty).toHaveBeenCalledWith(PROPERTIES[1], 'Phase');
+    // A press in the menu that the panel opened is none outside of the panel.
+    expect(calls.onClose).not.toHaveBeenCalled();
   });
 });
 

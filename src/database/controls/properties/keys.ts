@@ -25,8 +25,8 @@ export function tabStopsOf(surface: Element): HTMLElement[] {
 export function leavesByTab(event: KeyboardEvent<HTMLElement>): boolean {
   if (event.key !== 'Tab') return false;
   const stops = tabStopsOf(event.currentTarget);
-  const edge = event.shiftKey ? stops[0] : stops.at(-1);
-  return stops.length === 0 || event.target === edge || event.target === event.currentTarget;
+  const edges = event.shiftKey ? [stops[0], event.currentTarget] : [stops.at(-1)];
+  return stops.length === 0 || edges.some((edge) => edge === event.target);
 }
 
 /** Moves the focus along a list of elements; gives false at its ends unless it goes round. */

@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import { DATABASE_TOOLBAR_PANELS, getVisiblePropertyIds } from '../../engine/visibility';
 import { PropertiesPanel } from '../menus';
+import { FilterSortControls } from '../queries';
 import { NewPageButton } from '../rows/NewPageButton';
 import { useDatabaseSession } from '../session/session';
 import { currentViewOf } from '../session/viewStore';
@@ -125,6 +126,7 @@ export function DatabaseToolbar() {
     <div className={styles.toolbar}>
       <ViewTabs />
       <div className={styles.tools}>
+        <FilterSortControls />
         <PropertiesButton />
         <RowSearch />
         <NewPageButton />

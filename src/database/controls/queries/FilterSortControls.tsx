@@ -1,0 +1,77 @@
+import { ArrowDownUp, Rows3 } from 'lucide-react';
+import { type ReactNode, useRef } from 'react';
+import { useStore } from 'zustand';
+import { cx } from '../../../kit';
+import { DATABASE_TOOLBAR_PANELS, type DatabaseToolbarPanel } from '../../engine/visibility';
+import { useDatabaseSession } from '../session/session';
+import { currentViewOf } from '../session/viewStore';
+import { GroupPopover } from './GroupPopover';
+import styles from './queries.module.css';
+import { SortPopover } from './SortPopover';
+
+interface QueryButtonProps {
+  panel: DatabaseToolbarPanel;
+  label: string;
+  icon: ReactNode;
+  /** How many entries the view has. */
+  count: number;
+  /** The panel, which hangs under the button. */
+  children: (anchor: () => HTMLElement | null) => ReactNode;
+}
+
+function QueryButton({ panel, label, icon, count, children }: QueryButtonProps) {
+  const { panels, actions } = useDatabaseSession();
+  const isOpen = useStore(panels, (state) => state.toolbarPanel === panel);
+  const button = useRef<HTMLButtonElement>(null);
+  const noun = label.toLowerCase();
+  return (
+    <>
+      <button
+        ref={button}
+        type="button"
+        className={cx(styles.button, count > 0 && 'active')}
+        title={count > 0 ? `${count} ${noun}${count > 1 ? 's' : ''} applied` : `Add ${noun}`}
+        aria-haspopup="dialog"
+        aria-expanded={isOpen}
+        onClick={() => actions.togglePanel(panel)}
+      >
+        {icon}
+        <span>{label}</span>
+        {count > 0 && <span className={styles.count}>{count}</span>}
+      </button>
+      {isOpen && children(() => button.current)}
+    </>
+  );
+}
+
+/** The buttons for what orders and groups the rows of a view. */
+export function FilterSortControls() {
+  const { views, schema, actions } = useDatabaseSession();
+  const properties = useStore(schema, (state) => state.properties);
+  const { sorts, groups } = useStore(views, (state) => currentViewOf(state)?.query) ?? {};
+  const shared = { properties, onClose: actions.closePanels };
+  return (
+    <div className={cx('filter-sort-controls', styles.controls)}>
+      <QueryButton
+        panel={DATABASE_TOOLBAR_PANELS.SORT}
+        label="Sort"
+        icon={<ArrowDownUp aria-hidden />}
+        count={sorts?.length ?? 0}
+      >
+        {(anchor) => (
+          <SortPopover {...shared} anchor={anchor} sorts={sorts ?? []} onSortsChange={actions.changeSorts} />
+        )}
+      </QueryButton>
+      <QueryButton
+        panel={DATABASE_TOOLBAR_PANELS.GROUP}
+        label="Group"
+        icon={<Rows3 aria-hidden />}
+        count={groups?.length ?? 0}
+      >
+        {(anchor) => (
+          <GroupPopover {...shared} anchor={anchor} groups={groups ?? []} onGroupsChange={actions.changeGroups} />
+        )}
+      </QueryButton>
+    </div>
+  );
+}

@@ -1,0 +1,125 @@
+import { ArrowDown, ArrowUp, Plus, X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { FloatingMenu } from '../menus';
+import type { useOrderedList } from '../properties';
+import styles from './queries.module.css';
+
+interface QueryPanelProps {
+  title: string;
+  icon?: ReactNode;
+  anchor: () => HTMLElement | null;
+  closeText: string;
+  clear: { text: string; title?: string; run: () => void };
+  add: { text: string; isPossible: boolean; run: () => void };
+  /** What stands in place of an empty list. */
+  nothing: readonly [title: string, text: string];
+  /** Below the list. */
+  note?: string;
+  onClose: () => void;
+  /** The entries, each with its tools. */
+  children: ReactNode[];
+}
+
+const PLACE = { margin: 10, gap: 4, align: 'end' } as const;
+
+/** A list of entries under its toolbar button: what a view sorts or groups its rows by. */
+export function QueryPanel({
+  title,
+  icon,
+  anchor,
+  closeText,
+  clear,
+  add,
+  nothing,
+  note,
+  onClose,
+  children,
+}: QueryPanelProps) {
+  return (
+    <FloatingMenu
+      role="dialog"
+      label={title}
+      anchor={anchor}
+      placement={PLACE}
+      width="min(380px, 100vw - 20px)"
+      focusFirst="[data-entry] :is(select, button), [data-choice]:enabled"
+      onClose={onClose}
+    >
+      <header className={styles.head}>
+        {icon}
+        <h3>{title}</h3>
+        {children.length > 0 && (
+          <button type="button" className={styles.quiet} title={clear.title} onClick={clear.run}>
+            {clear.text}
+          </button>
+        )}
+        <button type="button" className={styles.tool} aria-label={closeText} title="Close" onClick={onClose}>
+          <X aria-hidden />
+        </button>
+      </header>
+      {children.length > 0 ? (
+        children
+      ) : (
+        <p className={styles.nothing}>
+          <strong>{nothing[0]}</strong>
+          {nothing[1]}
+        </p>
+      )}
+      <footer className={styles.foot}>
+        <button type="button" data-choice className={styles.quiet} disabled={!add.isPossible} onClick={add.run}>
+          <Plus aria-hidden />
+          {add.text}
+        </button>
+        {note && <span role="status">{note}</span>}
+      </footer>
+    </FloatingMenu>
+  );
+}
+
+interface EntryToolsProps {
+  kind: 'sort' | 'group';
+  /** Of the property. */
+  name: string;
+  index: number;
+  count: number;
+  list: Pick<ReturnType<typeof useOrderedList>, 'move' | 'remove'>;
+}
+
+/** Changes the place of an entry in its list, or takes it out. */
+export function EntryTools({ kind, name, index, count, list }: EntryToolsProps) {
+  const entry = `${kind} for ${name}`;
+  const what = kind === 'group' ? 'group ' : '';
+  return (
+    <span className={styles.tools}>
+      <button
+        type="button"
+        className={styles.tool}
+        title={`Move ${what}up`}
+        aria-label={`Move ${entry} up`}
+        disabled={index === 0}
+        onClick={() => list.move(index, 'up')}
+      >
+        <ArrowUp aria-hidden />
+      </button>
+      <button
+        type="button"
+        className={styles.tool}
+        title={`Move ${what}down`}
+        aria-label={`Move ${entry} down`}
+        disabled={index === count - 1}
+        onClick={() => list.move(index, 'down')}
+      >
+        <ArrowDown aria-hidden />
+      </button>
+      <button
+        type="button"
+        className={styles.tool}
+        title={`Remove ${kind}`}
+        aria-label={`Remove ${entry}`}
+        onClick={() => list.remove(index)}
+      >
+        <X aria-hidden />
+      </button>
+    </span>
+  );
+}

@@ -1,0 +1,1 @@
+export { FilterSortControls } from './FilterSortControls';
