@@ -9,5 +9,7 @@ export default defineConfig({
     environment: 'node',
     restoreMocks: true,
     testTimeout: 20_000,
+    // A workspace server of its own starts in some of them.
+    hookTimeout: 60_000,
   },
 });
