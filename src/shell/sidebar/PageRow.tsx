@@ -1,4 +1,3 @@
-import { ChevronRight, Ellipsis, GripVertical, Plus, Star } from 'lucide-react';
 import { type MouseEvent, memo } from 'react';
 import { buildPagePath } from '../../database/engine/links';
 import { cx } from '../../kit/cx';
@@ -6,7 +5,8 @@ import { closeSidebarOnPhone } from '../frame/frameStore';
 import { createPageAt, isPageFavorite, openPage, type SectionId, toggleFavorite, usePage } from '../pages';
 import styles from './PageRow.module.css';
 import { PageSymbol } from './PageSymbol';
-import { isSameRow, openRowMenu, sidebarStore, useSidebar } from './sidebarStore';
+import { addIcon, gripIcon, moreIcon, starIcon, toggleIcon } from './rowIcons';
+import { openRowMenu, sidebarStore, useRowState } from './sidebarStore';
 import type { TreeRow } from './treeRows';
 
 interface PageRowProps extends TreeRow {
@@ -31,14 +31,9 @@ function followLink(event: MouseEvent, pageId: string): void {
 export const PageRow = memo(function PageRow(row: PageRowProps) {
   const { pageId, sectionId, depth, hasChildren, isExpanded, onToggle } = row;
   const page = usePage(pageId);
-  const isSelected = useSidebar(({ markedPage }) => markedPage === pageId);
-  const isDragged = useSidebar(({ dragged }) => isSameRow(dragged, pageId, sectionId));
-  const dropPosition = useSidebar(({ dropPlace }) =>
-    dropPlace?.pageId === pageId && dropPlace.sectionId === sectionId ? dropPlace.position : null,
-  );
-  const hasMenu = useSidebar(({ menu }) => isSameRow(menu, pageId, sectionId));
+  const { isMarked, isDragged, dropPosition, hasMenu, hasFocus } = useRowState(sectionId, pageId);
   // Tab goes from page to page, and through the buttons of the page it is on only.
-  const tabIndex = useSidebar(({ focused }) => isSameRow(focused, pageId, sectionId)) ? 0 : -1;
+  const tabIndex = hasFocus ? 0 : -1;
 
   const title = page?.title || 'Untitled';
   const isFavorite = isPageFavorite(page);
@@ -46,7 +41,7 @@ export const PageRow = memo(function PageRow(row: PageRowProps) {
 
   return (
     <li
-      className={cx(styles.row, isSelected && styles.selected, isDragged && styles.dragged, hasMenu && styles.busy)}
+      className={cx(styles.row, isMarked && styles.marked, isDragged && styles.dragged, hasMenu && styles.busy)}
       style={{ paddingLeft: depth * 12 + 4 }}
       data-row={sectionId}
       data-page-id={pageId}
@@ -62,26 +57,27 @@ export const PageRow = memo(function PageRow(row: PageRowProps) {
           data-grip
           tabIndex={tabIndex}
         >
-          <GripVertical aria-hidden />
+          {gripIcon}
         </button>
       )}
-      <button
-        type="button"
-        className={cx(styles.button, styles.toggle)}
-        data-toggle
-        aria-label={isExpanded ? 'Collapse page children' : 'Expand page children'}
-        aria-expanded={isExpanded}
-        hidden={!hasChildren}
-        tabIndex={tabIndex}
-        onClick={() => onToggle(pageId, isExpanded)}
-      >
-        <ChevronRight aria-hidden />
-      </button>
+      {hasChildren && (
+        <button
+          type="button"
+          className={cx(styles.button, styles.toggle)}
+          data-toggle
+          aria-label={isExpanded ? 'Collapse page children' : 'Expand page children'}
+          aria-expanded={isExpanded}
+          tabIndex={tabIndex}
+          onClick={() => onToggle(pageId, isExpanded)}
+        >
+          {toggleIcon}
+        </button>
+      )}
       <a
         href={buildPagePath(pageId)}
         className={styles.link}
         title={title}
-        aria-current={isSelected ? 'page' : undefined}
+        aria-current={isMarked ? 'page' : undefined}
         data-row-link
         draggable={false}
         onClick={(event) => followLink(event, pageId)}
@@ -98,7 +94,7 @@ export const PageRow = memo(function PageRow(row: PageRowProps) {
           tabIndex={tabIndex}
           onClick={() => createPageAt({ parentId: pageId })}
         >
-          <Plus aria-hidden />
+          {addIcon}
         </button>
         <button
           type="button"
@@ -108,7 +104,7 @@ export const PageRow = memo(function PageRow(row: PageRowProps) {
           tabIndex={tabIndex}
           onClick={() => toggleFavorite(pageId)}
         >
-          <Star aria-hidden />
+          {starIcon}
         </button>
         <button
           type="button"
@@ -120,7 +116,7 @@ export const PageRow = memo(function PageRow(row: PageRowProps) {
           tabIndex={tabIndex}
           onClick={({ currentTarget }) => openRowMenu({ pageId, sectionId, anchor: currentTarget })}
         >
-          <Ellipsis aria-hidden />
+          {moreIcon}
         </button>
       </span>
     </li>

@@ -1,9 +1,11 @@
-import { Database, FileText, type LucideIcon, Mic } from 'lucide-react';
+import { Database, Mic } from 'lucide-react';
+import type { ReactElement } from 'react';
 import { asRecord } from '../../data/jsonRecord';
 import type { PageRecord } from '../../data/records';
 import styles from './PageSymbol.module.css';
+import { pageIcon } from './rowIcons';
 
-const TYPE_SYMBOLS: Readonly<Record<string, LucideIcon>> = { database: Database, transcription: Mic };
+const TYPE_ICONS: Readonly<Record<string, ReactElement>> = { database: <Database />, transcription: <Mic /> };
 
 function readIcon(icon: unknown): { emoji?: string; picture?: string } {
   if (typeof icon === 'string') return /^(https?:|\/)/.test(icon) ? { picture: icon } : { emoji: icon };
@@ -15,10 +17,9 @@ function readIcon(icon: unknown): { emoji?: string; picture?: string } {
 /** A page's own icon, else the symbol of its type. */
 export function PageSymbol({ page }: { page: Pick<PageRecord, 'icon' | 'type'> | null }) {
   const { emoji, picture } = readIcon(page?.icon);
-  const Icon = TYPE_SYMBOLS[page?.type ?? ''] ?? FileText;
   return (
     <span className={styles.symbol} aria-hidden>
-      {picture ? <img src={picture} alt="" /> : emoji || <Icon />}
+      {picture ? <img src={picture} alt="" /> : emoji || (TYPE_ICONS[page?.type ?? ''] ?? pageIcon)}
     </span>
   );
 }

@@ -15,7 +15,7 @@ export function handleRowKeys(event: KeyboardEvent<HTMLElement>): void {
     links[at + (key === 'ArrowDown' ? 1 : -1)]?.focus();
     return;
   }
-  const toggle = rowOf(target)?.querySelector<HTMLElement>('[data-toggle]:not([hidden])');
+  const toggle = rowOf(target)?.querySelector<HTMLElement>('[data-toggle]');
   const isExpanded = toggle?.getAttribute('aria-expanded') === 'true';
   if (toggle && isExpanded === (key === 'ArrowLeft')) toggle.click();
   else if (key === 'ArrowRight' && isExpanded) links[at + 1]?.focus();

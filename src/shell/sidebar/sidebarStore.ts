@@ -1,4 +1,5 @@
 import { useStore } from 'zustand';
+import { useShallow } from 'zustand/react/shallow';
 import { createStore } from 'zustand/vanilla';
 import { registerAccountCache } from '../../core/accountCaches';
 import type { PageRecord } from '../../data/records';
@@ -63,6 +64,20 @@ export function followOpenPage(): () => void {
   return pageStore.subscribe(({ selectedPage }, before) => {
     if (selectedPage?.id !== before.selectedPage?.id) mark(selectedPage);
   });
+}
+
+/** What one line shows of all this. */
+export function useRowState(sectionId: SectionId, pageId: string) {
+  return useStore(
+    sidebarStore,
+    useShallow(({ markedPage, dragged, dropPlace, menu, focused }: SidebarState) => ({
+      isMarked: markedPage === pageId,
+      isDragged: isSameRow(dragged, pageId, sectionId),
+      dropPosition: dropPlace?.pageId === pageId && dropPlace.sectionId === sectionId ? dropPlace.position : null,
+      hasMenu: isSameRow(menu, pageId, sectionId),
+      hasFocus: isSameRow(focused, pageId, sectionId),
+    })),
+  );
 }
 
 function toggled<Item>(items: ReadonlySet<Item>, item: Item): ReadonlySet<Item> {
