@@ -1,5 +1,14 @@
+import { asRecord, nonEmptyText } from '../../data/jsonRecord';
 import type { EditorBlock, RichTextSpan } from '../../data/records';
-import { cloneBlockWithFreshIds, createBlockOfType, getNestedBlocks, getTextRuns, isBlockLike } from './blocks';
+import {
+  type BlockChild,
+  cloneBlockWithFreshIds,
+  createBlockOfType,
+  getNestedBlocks,
+  getTextRuns,
+  isBlockLike,
+  isTextSpan,
+} from './blocks';
 import { filterBodyMarkup, filterCodeMarkup } from './markupFilter';
 import { runsLength, sliceTextRuns } from './splitMerge';
 
@@ -8,21 +17,29 @@ const JOINS_TEXT = new Set([
   ...['callout', 'toggle'],
 ]);
 
+/** A database stands below a page. Inside another block it is shown from where it is, not made once more. */
+function linkToDatabase({ id, properties }: EditorBlock): EditorBlock {
+  const database_id = nonEmptyText(asRecord(properties)._databaseReferenced) ?? id;
+  return { id, type: 'database_embed', database_id, children: [] };
+}
+
+function cleanBlock(block: EditorBlock, isNested: boolean): EditorBlock {
+  const { type, content, children } = block;
+  if (type === 'database' && isNested) return linkToDatabase(block);
+  const cleanChild = (child: BlockChild): BlockChild => {
+    if (isBlockLike(child)) return cleanBlock(child, true);
+    return type === 'code' && isTextSpan(child) ? { ...child, text: filterCodeMarkup(child.text) } : child;
+  };
+  return {
+    ...block,
+    ...(type === 'toggle' && typeof content === 'string' && { content: filterBodyMarkup(content) }),
+    ...(Array.isArray(children) && { children: children.map(cleanChild) }),
+  };
+}
+
 /** A block from outside, with new ids and without markup that could run. */
-export function adoptPastedBlock(block: EditorBlock): EditorBlock {
-  const clean = (entry: EditorBlock): EditorBlock => ({
-    ...entry,
-    ...(entry.type === 'toggle' && typeof entry.content === 'string' && { content: filterBodyMarkup(entry.content) }),
-    ...(Array.isArray(entry.children) && {
-      children: entry.children.map((child) => {
-        if (isBlockLike(child)) return clean(child);
-        return entry.type === 'code' && typeof child.text === 'string'
-          ? { ...child, text: filterCodeMarkup(child.text) }
-          : child;
-      }),
-    }),
-  });
-  return clean(cloneBlockWithFreshIds(block));
+export function adoptPastedBlock(block: EditorBlock, isNested = false): EditorBlock {
+  return cloneBlockWithFreshIds(cleanBlock(block, isNested));
 }
 
 function joinRuns(...parts: RichTextSpan[][]): RichTextSpan[] {

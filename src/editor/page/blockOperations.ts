@@ -158,10 +158,11 @@ export function createBlockOperations(editor: PageEditor) {
 
     /** Copied blocks pasted over a stretch of a block's text. */
     pasteBlocks(blockId: string, blocks: EditorBlock[], at: { start: number; end: number }): void {
-      const current = findBlock(editor.blocks, blockId);
-      if (!current || blocks.length === 0) return;
-      const placed = pasteBlocksIntoText(current, blocks.map(adoptPastedBlock), at.start, at.end);
-      operations.replaceByPasted(blockId, placed, runsLength(getTextRuns(current)) - at.end);
+      const place = findBlockPlace(editor.blocks, blockId);
+      if (!place || blocks.length === 0) return;
+      const adopted = blocks.map((block) => adoptPastedBlock(block, place.container !== null));
+      const placed = pasteBlocksIntoText(place.block, adopted, at.start, at.end);
+      operations.replaceByPasted(blockId, placed, runsLength(getTextRuns(place.block)) - at.end);
     },
 
     /** Puts blocks in place of one whose text they already hold; the last `behind` characters stood after the caret. */

@@ -237,6 +237,13 @@ describe('operations', () => {
     expect(server.log).toEqual([]);
   });
 
+  it('shows a database that is pasted into a column from where it is', () => {
+    const { editor, operations } = open(PAGE);
+    operations.pasteBlocks('e21', [{ ...createBlockOfType('database'), id: 'db' }], { start: 3, end: 3 });
+    const [, right] = getNestedBlocks(editor.blocks[4] as EditorBlock);
+    expect(right?.children).toMatchObject([{ id: 'e21' }, { type: 'database_embed', database_id: 'db' }]);
+  });
+
   it('leaves one empty paragraph, which is no row, when the last block goes', () => {
     const { editor, operations, server } = open([text('a')]);
     operations.deleteBlock('a');
