@@ -104,6 +104,24 @@ describe('Enter, Backspace and Tab', () => {
     }
   });
 
+  it('makes room above a text without touching it', () => {
+    const heading = block('a', 'Title', 'heading-1');
+    const result = splitTextBlock([heading], { blockId: 'a', start: 0, end: 0 }, fresh);
+    expect(result).toEqual({ blocks: [fresh, heading], selection: { blockId: 'a', start: 0, end: 0 } });
+  });
+
+  it.each([
+    ['quote', 'said', {}, true],
+    ['callout', 'note', { icon: '💡' }, true],
+    ['callout', '', { media: [{ id: 'i', type: 'image' }] }, false],
+    ['toggle', '', { content: 'inside' }, false],
+    ['code', '', {}, true],
+    ['code', 'x = 1', {}, false],
+  ])('takes the frame off a %s with the text "%s" and %o: %s', (type, text, properties, isTakenOff) => {
+    const result = mergeTextBlocks([block('a', text, type, properties)], 'a', 'backward');
+    expect(result?.blocks ?? null).toEqual(isTakenOff ? [block('a', text)] : null);
+  });
+
   it('joins two texts and puts the caret where they meet', () => {
     const item = block('i', 'item', 'bulleted-list');
     const result = mergeTextBlocks([item, bold], 'a', 'backward');

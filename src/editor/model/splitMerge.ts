@@ -1,7 +1,7 @@
 import { asRecord } from '../../data/jsonRecord';
 import type { EditorBlock, RichTextSpan } from '../../data/records';
 import { replaceAt } from './blockIdentity';
-import { getIndent, getNestedBlocks, getTextRuns, isListBlock, isSplittableTextBlock } from './blocks';
+import { getIndent, getNestedBlocks, getTextRuns, isListBlock, isSplittableTextBlock, turnBlockInto } from './blocks';
 import { type BlockTextSelection, caretAt } from './textSelection';
 
 export interface StructuralChange {
@@ -63,20 +63,31 @@ export function splitTextBlock(
 
   const start = clamp(selection.start, 0, length);
   const end = clamp(selection.end, start, length);
+  const indent = isListBlock(block) ? { indent: getIndent(block) } : null;
+  if (end === 0 && length > 0) {
+    // Making room above a heading, a checked to-do or an item with others in it leaves the block as it is.
+    const room = indent ? withProperties(newBlock, indent) : newBlock;
+    return { blocks: blocks.toSpliced(index, 0, room), selection: caretAt(block.id, 0) };
+  }
   const first = { ...block, children: [...sliceTextRuns(runs, 0, start), ...nested] };
   const second = { ...newBlock, children: sliceTextRuns(runs, end, length) };
   return {
-    blocks: blocks.toSpliced(
-      index,
-      1,
-      first,
-      isListBlock(block) ? withProperties(second, { indent: getIndent(block) }) : second,
-    ),
+    blocks: blocks.toSpliced(index, 1, first, indent ? withProperties(second, indent) : second),
     selection: caretAt(newBlock.id, 0),
   };
 }
 
 export type MergeDirection = 'backward' | 'forward';
+
+const FRAMED_TYPES = new Set(['quote', 'callout', 'toggle', 'code']);
+
+/** A frame around nothing but one text. Code loses its frame only with its last character. */
+function isBareFrame(block: EditorBlock): boolean {
+  if (!FRAMED_TYPES.has(block.type) || getNestedBlocks(block).length > 0) return false;
+  const { media, content } = asRecord(block.properties);
+  const holdsMore = block.content || content || (Array.isArray(media) && media.length > 0);
+  return !holdsMore && (block.type !== 'code' || runsLength(getTextRuns(block)) === 0);
+}
 
 /** Backspace at a block's start or Delete at its end: the two texts become one, or the block steps out. */
 export function mergeTextBlocks(
@@ -86,6 +97,9 @@ export function mergeTextBlocks(
 ): StructuralChange | null {
   const index = blocks.findIndex((block) => block.id === blockId);
   const block = blocks[index];
+  if (block && direction === 'backward' && isBareFrame(block)) {
+    return { blocks: replaceAt(blocks, index, turnBlockInto(block, 'paragraph')), selection: caretAt(blockId, 0) };
+  }
   if (!block || !isSplittableTextBlock(block)) return null;
 
   if (direction === 'backward' && block.type !== 'paragraph') {

@@ -1,3 +1,5 @@
+import { insertBlock } from '../model/blockLists';
+import { createBlockOfType, isSplittableTextBlock } from '../model/blocks';
 import { leaveCaretHint } from '../text/caretHints';
 import type { CaretMove, CaretNavigator } from '../text/editing';
 import type { PageEditor } from './pageEditor';
@@ -34,6 +36,16 @@ function neighbourOf({ element, direction, x }: CaretMove, list: HTMLElement): H
   return (isBackwards ? places.findLast(isNext) : places.find(isNext)) ?? null;
 }
 
+/** Enter stays inside a callout, a quote, a toggle or code. Where one ends the page, "down" begins a paragraph. */
+function beginBelow(editor: PageEditor): boolean {
+  const last = editor.blocks.at(-1);
+  if (!last || isSplittableTextBlock(last)) return false;
+  const paragraph = createBlockOfType('paragraph');
+  editor.change(insertBlock(editor.blocks, paragraph));
+  editor.focusBlock(paragraph.id);
+  return true;
+}
+
 /** The arrow keys' way from one block's text into the next one's. */
 export function createCaretNavigator(editor: PageEditor): CaretNavigator {
   return (move) => {
@@ -42,7 +54,7 @@ export function createCaretNavigator(editor: PageEditor): CaretNavigator {
     if (!list || editor.isLocked) return false;
     const neighbour = neighbourOf(move, list);
     const block = neighbour?.closest<HTMLElement>('[data-block-id]');
-    if (!neighbour || !block?.dataset.blockId) return false;
+    if (!neighbour || !block?.dataset.blockId) return direction === 'down' && beginBelow(editor);
     if (direction === 'right') leaveCaretHint(block, { offset: 0 });
     else if (direction === 'left') leaveCaretHint(block, { offset: Number.MAX_SAFE_INTEGER });
     else leaveCaretHint(block, { direction, x });
