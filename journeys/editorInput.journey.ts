@@ -69,6 +69,54 @@ test('writing a page: Enter, marks, "/" and a heading, undone and done again', a
   expect(await blocksOf(page)).toEqual(written);
 });
 
+test('undo leaves the caret where something was undone, in code and with blocks selected', async ({ page }) => {
+  await writeIntoEmptyPage(page);
+  await page.keyboard.type('Text');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('/code');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('one');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('two');
+  await page.keyboard.press('Control+z');
+  await page.keyboard.type('2');
+  expect(await blocksOf(page)).toEqual(['paragraph: Text', 'code: one2']);
+  // Nothing follows the code yet.
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.type('below');
+  const written = ['paragraph: Text', 'code: one2', 'paragraph: below'];
+  expect(await blocksOf(page)).toEqual(written);
+
+  const first = await page.locator('.block-container').first().boundingBox();
+  if (!first) throw new Error('The blocks are not on screen.');
+  await page.mouse.move(first.x - 10, first.y + 10);
+  await page.mouse.down();
+  await page.mouse.move(first.x - 10, first.y + 20, { steps: 4 });
+  await page.mouse.up();
+  await page.getByRole('button', { name: 'Move selected blocks down' }).click();
+  expect((await blocksOf(page))[1]).toBe('paragraph: Text');
+  await page.keyboard.press('Control+z');
+  expect(await blocksOf(page)).toEqual(written);
+});
+
+test('copied words keep their marks, in their own text and in another one', async ({ page, context }) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  await writeIntoEmptyPage(page);
+  await page.keyboard.press('Control+b');
+  await page.keyboard.type('bold');
+  await page.keyboard.press('Control+b');
+  await page.keyboard.type(' and plain');
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Control+c');
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.type('; ');
+  await page.keyboard.press('Control+v');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Control+v');
+  expect(await blocksOf(page)).toEqual(['paragraph: bold and plain; bold and plain', 'paragraph: bold and plain']);
+  await expect(page.locator('strong')).toHaveText(['bold', 'bold', 'bold']);
+});
+
 test('the caret crosses blocks and keeps its column', async ({ page }) => {
   await open(page);
   await page.locator('#block-block-1 [data-rich-text-display]').click({ position: { x: 200, y: 8 } });

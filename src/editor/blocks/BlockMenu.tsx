@@ -1,24 +1,13 @@
 import { ArrowDown, ArrowUp, Copy, CopyPlus, Link, Palette, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import type { EditorBlock } from '../../data/records';
-import {
-  type AppearanceKey,
-  type BlockAppearance,
-  type ColorRole,
-  isColorableBlock,
-  setBlockAppearanceColor,
-} from '../colours/colours';
+import { BLOCK_COLORS, type BlockAppearance, isColorableBlock, setBlockAppearanceColor } from '../colours/colours';
 import { EditorColorPanel } from '../colours/EditorColorPanel';
 import { turnIntoItems } from '../model/slashCommands';
 import { canTurnInto } from '../page/blockOperations';
 import { useEditor } from '../page/EditorContext';
 import { CommandIcon } from './commandIcons';
 import { MenuItem, MenuPopup } from './MenuPopup';
-
-const COLORS: ReadonlyArray<{ label: string; role: ColorRole; key: AppearanceKey }> = [
-  { label: 'Text', role: 'text', key: 'textColor' },
-  { label: 'Background', role: 'background', key: 'backgroundColor' },
-];
 
 const Divider = () => <hr className="block-handle-menu-divider" />;
 const Label = ({ children }: { children: string }) => <div className="block-handle-menu-label">{children}</div>;
@@ -73,7 +62,7 @@ export function BlockMenu({ block, isNested, appearance, backgroundHex, handle, 
           {isColorOpen && (
             // biome-ignore lint/a11y/useSemanticElements: a fieldset may not stand in a menu
             <div className="block-handle-color-controls" role="group" aria-label="Block color">
-              {COLORS.map(({ label, role, key }) => (
+              {BLOCK_COLORS.map(({ label, role, key }) => (
                 <EditorColorPanel
                   key={key}
                   label={label}

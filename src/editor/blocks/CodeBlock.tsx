@@ -1,9 +1,10 @@
-import { type ClipboardEvent, useEffect, useLayoutEffect, useRef } from 'react';
+import { type ClipboardEvent, use, useEffect, useLayoutEffect, useRef } from 'react';
 import { asRecord } from '../../data/jsonRecord';
 import type { EditorBlock } from '../../data/records';
 import { codeMarkupToText, textToCodeMarkup } from '../model/codeText';
 import { blockElementOf, takeCaretHint } from '../text/caretHints';
-import { placeFieldCaret, rewriteField } from '../text/fieldCaret';
+import { BlockEditingContext } from '../text/editing';
+import { fieldSelection, placeFieldCaret, rewriteField } from '../text/fieldCaret';
 import { useFieldKeys } from '../text/useFieldKeys';
 import type { BlockComponentProps } from './blockProps';
 
@@ -41,6 +42,7 @@ function readCode(block: EditorBlock): string {
 export function CodeBlock({ data, onChange, isActive, onFocus, readOnly }: BlockComponentProps) {
   const field = useRef<HTMLElement>(null);
   const takeKey = useFieldKeys();
+  const controller = use(BlockEditingContext);
   const language = data.language || 'javascript';
   const text = codeMarkupToText(readCode(data));
 
@@ -54,13 +56,31 @@ export function CodeBlock({ data, onChange, isActive, onFocus, readOnly }: Block
   }, [text]);
 
   useEffect(() => {
+    if (!isActive) return;
     const element = field.current;
-    if (!isActive || !element || element === document.activeElement) return;
-    const block = blockElementOf(element);
-    const cameFromBelow = block !== null && takeCaretHint(block).direction === 'up';
-    element.focus();
-    placeFieldCaret(element, cameFromBelow ? (element.textContent ?? '').length : 0);
-  }, [isActive]);
+    const block = element && blockElementOf(element);
+    if (!block) return;
+    const takeRequest = (): boolean => {
+      const request = controller?.takeFocusRequest(data.id);
+      if (!request) return false;
+      element.focus();
+      placeFieldCaret(element, request.start);
+      return true;
+    };
+    const { direction } = takeCaretHint(block);
+    if (!takeRequest() && element !== document.activeElement) {
+      element.focus();
+      placeFieldCaret(element, direction === 'up' ? Number.MAX_SAFE_INTEGER : 0);
+    }
+    // Text that came with the request is drawn first.
+    return controller?.subscribeFocus(() => queueMicrotask(takeRequest));
+  }, [isActive, controller, data.id]);
+
+  /** The page's history brings the caret back to where it was. */
+  const reportCaret = (element: HTMLElement, contentChanged: boolean) => {
+    const selection = fieldSelection(element);
+    if (selection) controller?.selectionChanged({ blockId: data.id, ...selection }, contentChanged);
+  };
 
   const onPaste = (event: ClipboardEvent) => {
     event.preventDefault();
@@ -103,11 +123,14 @@ export function CodeBlock({ data, onChange, isActive, onFocus, readOnly }: Block
           dir="ltr"
           onFocus={onFocus}
           onPaste={onPaste}
-          onInput={(event) =>
-            onChange({ children: [{ text: textToCodeMarkup(event.currentTarget.textContent ?? '') }], language })
-          }
+          onInput={(event) => {
+            onChange({ children: [{ text: textToCodeMarkup(event.currentTarget.textContent ?? '') }], language });
+            reportCaret(event.currentTarget, true);
+          }}
           onKeyDown={(event) => {
+            reportCaret(event.currentTarget, false);
             if (takeKey(event)) return;
+            if (event.key === 'Backspace' && controller?.merge(data.id, 'backward')) event.preventDefault();
             if (event.key !== 'Tab' || event.shiftKey || event.ctrlKey || event.metaKey || event.altKey) return;
             event.preventDefault();
             document.execCommand('insertText', false, '  ');

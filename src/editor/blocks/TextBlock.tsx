@@ -4,7 +4,9 @@ import { readBlockClipboard } from '../model/clipboard';
 import { getPastedPlainText, splitPastedTextIntoBlocks } from '../model/pastedText';
 import { detectSlashCommandTrigger } from '../model/slashCommands';
 import { useEditor, useRowView } from '../page/EditorContext';
+import type { PopupPosition } from '../page/editorStore';
 import type { PasteTarget, TextChange } from '../text/RichTextEditor';
+import { copiedSpans } from '../text/richTextValue';
 import { TextSurface } from '../text/TextSurface';
 import type { BlockComponentProps } from './blockProps';
 
@@ -31,12 +33,13 @@ export function TextBlock({
     mentionStart.current = null;
   };
 
-  const followMention = ({ text, previousText, cursorOffset }: TextChange, place: { top: number; left: number }) => {
+  const followMention = ({ text, previousText, cursorOffset }: TextChange, menuPlace: () => PopupPosition) => {
     const isOpen = store.rowView(data.id).isMentionMenuOpen;
     if (!isOpen) {
       const isTyped = text.length > previousText.length && text[cursorOffset - 1] === '@';
       if (!isTyped || !slots().renderMentionMenu) return;
       mentionStart.current = cursorOffset - 1;
+      const place = menuPlace();
       const position = { top: place.top + window.scrollY, left: place.left + window.scrollX };
       store.setMenu('mentionMenu', { isOpen: true, blockId: data.id, query: '', position });
       return;
@@ -47,9 +50,8 @@ export function TextBlock({
   };
 
   const onTextChange = (change: TextChange) => {
-    const box = change.editorElement?.getBoundingClientRect;
     const place = () => {
-      const rect = box?.call(change.editorElement);
+      const rect = change.editorElement?.getBoundingClientRect();
       return rect ? { top: rect.bottom + MENU_GAP, left: rect.left } : { top: 12, left: 12 };
     };
     const { isOpen, blockId } = store.get().slashMenu;
@@ -65,7 +67,7 @@ export function TextBlock({
     } else if (trigger?.type === 'close') {
       store.closeMenu('slashMenu');
     }
-    if (change.text.includes('@') || isMentionMenuOpen) followMention(change, place());
+    if (change.text.includes('@') || isMentionMenuOpen) followMention(change, place);
   };
 
   const onKeyDown = ({ key }: KeyboardEvent, { cursorOffset }: { cursorOffset: number }) => {
@@ -87,6 +89,7 @@ export function TextBlock({
       operations.pasteBlocks(data.id, blocks, { start: selectionStart, end: selectionEnd });
       return true;
     }
+    if (copiedSpans(event.clipboardData)) return false;
     const lines = splitPastedTextIntoBlocks({
       pastedText: getPastedPlainText(event.clipboardData),
       currentBlock: data,

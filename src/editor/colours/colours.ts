@@ -34,6 +34,12 @@ export const EDITOR_COLOR_PRESETS: Readonly<Record<EditorColorId, EditorColorPre
 export type ColorToken = { kind: 'preset'; id: EditorColorId } | { kind: 'custom'; hex: string };
 
 export type AppearanceKey = 'textColor' | 'backgroundColor';
+/** The two colours that a block may have, as the menus offer them. */
+export const BLOCK_COLORS: ReadonlyArray<{ label: string; role: ColorRole; key: AppearanceKey }> = [
+  { label: 'Text', role: 'text', key: 'textColor' },
+  { label: 'Background', role: 'background', key: 'backgroundColor' },
+];
+
 export type BlockAppearance = { textColor?: ColorToken; backgroundColor?: ColorToken };
 export type PageAppearance = { pageBackground?: ColorToken };
 

@@ -1,13 +1,14 @@
-import { type KeyboardEvent, type PointerEvent, use, useCallback, useRef, useSyncExternalStore } from 'react';
+import { type KeyboardEvent, type PointerEvent, use, useRef } from 'react';
 import { cx } from '../../kit/cx';
 import { findBlock } from '../model/blockTree';
 import { CaretNavigationContext } from '../text/editing';
 import { BlockList } from './BlockList';
 import { DatabaseArea } from './DatabaseArea';
-import { useEditor } from './EditorContext';
+import { useEditor, useEditorState } from './EditorContext';
 import { PageMenus } from './PageMenus';
 import { SelectionToolbar } from './SelectionToolbar';
 import { useBlockSelection } from './useBlockSelection';
+import { useHistoryKeys } from './useHistoryKeys';
 
 /** What a page holds: its blocks, or the database that it is. */
 export function BlockArea() {
@@ -22,12 +23,10 @@ function Blocks() {
   const navigate = use(CaretNavigationContext);
   const list = useRef<HTMLDivElement>(null);
   const { handlers, menuPosition, closeMenu } = useBlockSelection(list);
-
-  const subscribe = useCallback((listener: () => void) => store.subscribe('selection', listener), [store]);
-  const mode = useSyncExternalStore(subscribe, () => {
-    const { isDragging, isSelecting } = store.get().selection;
-    return cx(isDragging && 'block-selection-active', isSelecting && 'is-selecting-blocks');
-  });
+  useHistoryKeys(list);
+  const mode = useEditorState('selection', ({ selection: { isDragging, isSelecting } }) =>
+    cx(isDragging && 'block-selection-active', isSelecting && 'is-selecting-blocks'),
+  );
 
   const showControls = (event: PointerEvent) => {
     if (event.pointerType === 'touch' || event.buttons !== 0) return;

@@ -1,10 +1,10 @@
-import { memo, startTransition, useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { memo, startTransition, useEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { BlockRow } from '../blocks/BlockRow';
 import { type BlockChunk, CHUNK_SIZE, chunkBlocks } from '../model/blockChunks';
 import { findTopBlock } from '../model/blockTree';
 import { findHeadingAnchorElement } from '../model/headingAnchors';
-import { useEditor } from './EditorContext';
+import { useEditor, useEditorState } from './EditorContext';
 
 /** What a first screen holds at most; the rest follows in the pauses after it. */
 const FIRST_CHUNKS = 1;
@@ -31,8 +31,7 @@ function linkedBlockId(): string | null {
 /** The page's own blocks. Nothing is left out of the document: search, links and anchors reach every block. */
 export function BlockList() {
   const { store } = useEditor().editor;
-  const subscribe = useCallback((listener: () => void) => store.subscribe('order', listener), [store]);
-  const ids = useSyncExternalStore(subscribe, store.order);
+  const ids = useEditorState('order', store.order);
 
   const previous = useRef<BlockChunk[]>([]);
   const nextKey = useRef(0);

@@ -1,7 +1,7 @@
 import { createContext, type ReactNode, use, useCallback, useSyncExternalStore } from 'react';
 import type { EditorBlock, PageRecord } from '../../data/records';
 import type { BlockOperations, MentionItem } from './blockOperations';
-import type { PopupPosition, RowView } from './editorStore';
+import type { EditorState, PopupPosition, RowView, Slice } from './editorStore';
 import type { PageEditor } from './pageEditor';
 
 export interface RowOpenOptions {
@@ -88,6 +88,13 @@ export interface PageLook {
 }
 
 export const PageLookContext = createContext<PageLook>({ readOnly: false, isDarkMode: false, pageBackground: null });
+
+/** A value read from what the open page shows, looked at again whenever that part changes. */
+export function useEditorState<Value>(part: Slice, read: (state: EditorState) => Value): Value {
+  const { store } = useEditor().editor;
+  const subscribe = useCallback((listener: () => void) => store.subscribe(part, listener), [store, part]);
+  return useSyncExternalStore(subscribe, () => read(store.get()));
+}
 
 export function useRowView(id: string): RowView {
   const { store } = useEditor().editor;

@@ -3,13 +3,11 @@ import {
   memo,
   type ReactNode,
   use,
-  useCallback,
   useEffect,
   useLayoutEffect,
   useMemo,
   useRef,
   useState,
-  useSyncExternalStore,
 } from 'react';
 import { logger } from '../../core/logger';
 import { SettingsContext } from '../../core/settings/SettingsProvider';
@@ -33,7 +31,13 @@ import {
 import { isBlockContentEmpty } from '../model/pageBlocks';
 import { BlockEditingContext, CaretNavigationContext } from '../text/editing';
 import { BlockArea } from './BlockArea';
-import { EditorContext, type EditorContextValue, type PageLook, PageLookContext, useEditor } from './EditorContext';
+import {
+  EditorContext,
+  type EditorContextValue,
+  type PageLook,
+  PageLookContext,
+  useEditorState,
+} from './EditorContext';
 import { createLockGuard } from './lockGuard';
 import type { NotionPageProps, PageChrome } from './notionPageProps';
 import { OpenPage } from './openPage';
@@ -302,21 +306,12 @@ const BlockAreaOfPage = memo(BlockArea);
 
 /** Shown while a page has neither a title nor a text and nobody writes in it. */
 function Starter({ title, children }: { title: string; children: ReactNode }) {
-  const { store } = useEditor().editor;
-  const subscribe = useCallback(
-    (listener: () => void) => {
-      const stops = [store.subscribe('content', listener), store.subscribe('activeId', listener)];
-      return () => {
-        for (const stop of stops) stop();
-      };
-    },
-    [store],
+  const isUntouched = useEditorState(
+    'content',
+    ({ blocks }) => blocks.length <= 1 && isBlockContentEmpty(blocks) && blocks[0]?.type === 'paragraph',
   );
-  const isWaiting = useSyncExternalStore(subscribe, () => {
-    const { blocks, activeId } = store.get();
-    return activeId === null && blocks.length <= 1 && isBlockContentEmpty(blocks) && blocks[0]?.type === 'paragraph';
-  });
-  return isWaiting && isUntitledTitle(title) ? children : null;
+  const isWrittenIn = useEditorState('activeId', ({ activeId }) => activeId !== null);
+  return isUntouched && !isWrittenIn && isUntitledTitle(title) ? children : null;
 }
 
 function LeaveGuard() {

@@ -1,16 +1,10 @@
-import { useCallback, useSyncExternalStore } from 'react';
+import { useCallback } from 'react';
 import { findBlockPlace } from '../model/blockTree';
 import type { SlashCommandItem } from '../model/slashCommands';
 import { availableCommands, commandActionOf } from './availableCommands';
 import type { MentionItem } from './blockOperations';
-import { useEditor } from './EditorContext';
+import { useEditor, useEditorState } from './EditorContext';
 import { SlashMenu } from './SlashMenu';
-
-function useMenu(menu: 'slashMenu' | 'mentionMenu') {
-  const { store } = useEditor().editor;
-  const subscribe = useCallback((listener: () => void) => store.subscribe(menu, listener), [store, menu]);
-  return useSyncExternalStore(subscribe, () => store.get()[menu]);
-}
 
 /** The two menus that open while text is typed: "/" for blocks and "@" for mentions. */
 export function PageMenus() {
@@ -26,7 +20,7 @@ function OpenSlashMenu() {
   const context = useEditor();
   const { editor, operations, slots } = context;
   const { store } = editor;
-  const { isOpen, blockId, query, position } = useMenu('slashMenu');
+  const { isOpen, blockId, query, position } = useEditorState('slashMenu', ({ slashMenu }) => slashMenu);
   const registerChoice = useCallback(
     (choose: () => boolean) => {
       store.chooseInMenu = choose;
@@ -61,7 +55,7 @@ function OpenSlashMenu() {
 
 function OpenMentionMenu() {
   const { editor, operations, slots } = useEditor();
-  const { isOpen, blockId, query, position } = useMenu('mentionMenu');
+  const { isOpen, blockId, query, position } = useEditorState('mentionMenu', ({ mentionMenu }) => mentionMenu);
   const { renderMentionMenu, onMention } = slots();
   if (!isOpen || blockId === null || !renderMentionMenu) return null;
   const onClose = () => editor.store.closeMenu('mentionMenu');

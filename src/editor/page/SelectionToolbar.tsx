@@ -1,17 +1,12 @@
 import { ArrowDown, ArrowUp, Copy, CopyPlus, Palette, Trash2, X } from 'lucide-react';
-import { type ReactNode, use, useCallback, useRef, useState, useSyncExternalStore } from 'react';
+import { type ReactNode, use, useRef, useState } from 'react';
 import { useOutsidePress } from '../../kit/useOutsidePress';
 import { PAGE_HEX } from '../blocks/blockLook';
 import { MenuItem, MenuPopup } from '../blocks/MenuPopup';
-import { type AppearanceKey, type ColorRole, getSelectionColorState, resolveColorTokenHex } from '../colours/colours';
+import { BLOCK_COLORS, getSelectionColorState, resolveColorTokenHex } from '../colours/colours';
 import { EditorColorPanel } from '../colours/EditorColorPanel';
-import { PageLookContext, useEditor } from './EditorContext';
+import { PageLookContext, useEditor, useEditorState } from './EditorContext';
 import type { PopupPosition } from './editorStore';
-
-const COLORS: ReadonlyArray<{ label: string; role: ColorRole; key: AppearanceKey }> = [
-  { label: 'Text', role: 'text', key: 'textColor' },
-  { label: 'Background', role: 'background', key: 'backgroundColor' },
-];
 
 interface SelectionToolbarProps {
   menuPosition: PopupPosition | null;
@@ -20,9 +15,8 @@ interface SelectionToolbarProps {
 
 /** What can be done with several selected blocks at once: as a bar above them, and as a menu at the pointer. */
 export function SelectionToolbar(props: SelectionToolbarProps) {
-  const { editor, operations } = useEditor();
-  const subscribe = useCallback((listener: () => void) => editor.store.subscribe('selection', listener), [editor]);
-  const selection = useSyncExternalStore(subscribe, () => editor.store.get().selection);
+  const { operations } = useEditor();
+  const selection = useEditorState('selection', (state) => state.selection);
   const count = selection.selectedIds.length === 0 ? 0 : operations.selectedBlocks().length;
   return count === 0 ? null : <OpenSelectionToolbar count={count} {...props} />;
 }
@@ -36,7 +30,7 @@ function OpenSelectionToolbar({ count, menuPosition, onCloseMenu }: SelectionToo
 
   const countText = `${count} block${count === 1 ? '' : 's'} selected`;
   const { selectedIds } = editor.store.get().selection;
-  const colors = COLORS.map((entry) => ({
+  const colors = BLOCK_COLORS.map((entry) => ({
     ...entry,
     state: getSelectionColorState(editor.blocks, selectedIds, entry.key),
   }));

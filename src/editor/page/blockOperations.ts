@@ -252,16 +252,22 @@ export function createBlockOperations(editor: PageEditor) {
       editor.store.clearSelection();
     },
 
-    async copySelection(): Promise<void> {
+    async copySelection(): Promise<boolean> {
       const blocks = operations.selectedBlocks();
-      if (blocks.length === 0) return;
+      if (blocks.length === 0) return false;
       try {
         await copyBlocksToClipboard(blocks);
         editor.notify('success', `${blocks.length} block${plural(blocks.length)} copied`);
+        return true;
       } catch (error) {
         logger.warn('Failed to copy selected blocks:', error);
         editor.notify('error', 'Failed to copy selected blocks');
+        return false;
       }
+    },
+
+    async cutSelection(): Promise<void> {
+      if (editor.mayEdit() && (await operations.copySelection())) operations.deleteSelection();
     },
 
     duplicateSelection(): void {

@@ -45,7 +45,7 @@ export interface RowView {
 }
 
 type Listener = () => void;
-type Slice = 'content' | 'order' | 'selection' | 'slashMenu' | 'mentionMenu' | 'activeId';
+export type Slice = 'content' | 'order' | 'selection' | 'slashMenu' | 'mentionMenu' | 'activeId';
 
 class Listeners<Key> {
   private readonly byKey = new Map<Key, Set<Listener>>();

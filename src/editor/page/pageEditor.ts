@@ -197,11 +197,12 @@ export class PageEditor implements BlockEditingController {
     this.saving.queueBlockChanges(before, restored);
     const { activeId } = this.store.get();
     if (selection && this.store.hasBlock(selection.blockId)) this.requestFocus(selection);
-    else if (!activeId && restored[0]) this.focusBlock(restored[0].id);
+    else if (activeId) this.host.focusElement(activeId);
+    else if (restored[0]) this.focusBlock(restored[0].id);
     return true;
   };
 
-  selectionChanged = (selection: BlockTextSelection, contentChanged: boolean): void => {
+  selectionChanged = (selection: BlockTextSelection | null, contentChanged: boolean): void => {
     this.lastSelection = selection;
     const newest = this.editHistory.undo.at(-1);
     if (contentChanged && newest) newest.expectedSelection = selection;

@@ -43,8 +43,10 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
       const block = target instanceof Element ? target.closest<HTMLElement>('[data-block-id]') : null;
       const isOwn = block?.dataset.blockId !== undefined && selectedIds.includes(block.dataset.blockId);
       if ((isInside(target, EDITABLE) || isInside(target, INTERACTIVE)) && !isOwn) return;
+      const command = event.ctrlKey || event.metaKey ? event.key.toLowerCase() : null;
       if (event.key === 'Escape') operations.clearSelection();
-      else if (event.key.toLowerCase() === 'c' && (event.ctrlKey || event.metaKey)) void operations.copySelection();
+      else if (command === 'c') void operations.copySelection();
+      else if (command === 'x') void operations.cutSelection();
       else if (event.key === 'Delete' || event.key === 'Backspace') operations.deleteSelection();
       else return;
       event.preventDefault();

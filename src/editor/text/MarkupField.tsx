@@ -1,4 +1,5 @@
-import { type ClipboardEvent, type RefObject, useLayoutEffect, useRef } from 'react';
+import { type ClipboardEvent, type RefObject, use, useLayoutEffect, useRef } from 'react';
+import { BlockEditingContext } from './editing';
 import { rewriteField } from './fieldCaret';
 import { useFieldKeys } from './useFieldKeys';
 
@@ -19,6 +20,7 @@ export function MarkupField({ ref, markup, onChange, label, placeholder, readOnl
   const field = ref ?? own;
   const shown = useRef<string | null>(null);
   const takeKey = useFieldKeys();
+  const controller = use(BlockEditingContext);
 
   // Writing the markup back while someone types would move the caret.
   useLayoutEffect(() => {
@@ -57,6 +59,10 @@ export function MarkupField({ ref, markup, onChange, label, placeholder, readOnl
       data-placeholder={placeholder}
       contentEditable={!readOnly}
       suppressContentEditableWarning
+      onFocus={() => {
+        controller?.breakHistoryGroup();
+        controller?.selectionChanged(null, false);
+      }}
       onInput={onInput}
       onPaste={onPaste}
       onKeyDown={takeKey}

@@ -1,7 +1,7 @@
 import { memo, useMemo } from 'react';
 import type { EditorBlock } from '../../data/records';
 import { cx } from '../../kit/cx';
-import { getTextRuns } from '../model/blocks';
+import { getNestedBlocks, getTextRuns } from '../model/blocks';
 import { richTextToDisplayHtml } from '../model/displayMarkup';
 import { getRichTextDisplayProps } from './displayText';
 import { RichTextEditor, type RichTextEditorProps } from './RichTextEditor';
@@ -23,11 +23,21 @@ export function TextSurface({
   onActivate,
   displayPlaceholder = '',
   displayClassName,
+  onBackspaceEmpty,
   ...editorProps
 }: TextSurfaceProps) {
   const spans = useMemo(() => getTextRuns(block), [block]);
   if (isActive && !editorProps.readOnly) {
-    return <RichTextEditor {...editorProps} isActive spans={spans} onFocus={onActivate} />;
+    return (
+      <RichTextEditor
+        {...editorProps}
+        isActive
+        spans={spans}
+        onFocus={onActivate}
+        // The blocks inside would go with it.
+        onBackspaceEmpty={getNestedBlocks(block).length > 0 ? undefined : onBackspaceEmpty}
+      />
+    );
   }
   return (
     <DisplayText

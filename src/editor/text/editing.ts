@@ -1,4 +1,4 @@
-import { createContext } from 'react';
+import { createContext, type KeyboardEvent } from 'react';
 import type { HistoryDirection } from '../model/history';
 import type { MergeDirection } from '../model/splitMerge';
 import type { BlockTextSelection } from '../model/textSelection';
@@ -12,7 +12,8 @@ export interface BlockEditingController {
   merge(blockId: string, direction: MergeDirection): boolean;
   indent(blockId: string, delta: 1 | -1): boolean;
   history(direction: HistoryDirection): boolean;
-  selectionChanged(selection: BlockTextSelection, contentChanged: boolean): void;
+  /** Null while something else in a block is written in, such as the body of a toggle. */
+  selectionChanged(selection: BlockTextSelection | null, contentChanged: boolean): void;
   breakHistoryGroup(): void;
   /** The caret position waiting for this block, once. */
   takeFocusRequest(blockId: string): BlockTextSelection | null;
@@ -20,6 +21,21 @@ export interface BlockEditingController {
   readonly focusRevision: number;
   subscribeFocus(listener: () => void): () => void;
 }
+
+/** The way that a key leads through the page's history. */
+export function historyKey(
+  event: Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>,
+): HistoryDirection | null {
+  const letter = event.key.toLowerCase();
+  if (!(event.metaKey || event.ctrlKey) || event.altKey || (letter !== 'z' && letter !== 'y')) return null;
+  return letter === 'y' || event.shiftKey ? 'redo' : 'undo';
+}
+
+/** After these keys, what is typed next is undone by itself. */
+const GROUP_ENDING_KEYS = new Set(['ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight', 'Home', 'End', 'Enter', 'Tab']);
+
+export const endsHistoryGroup = ({ key, metaKey, ctrlKey }: Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey'>) =>
+  GROUP_ENDING_KEYS.has(key) || metaKey || ctrlKey;
 
 export type CaretDirection = 'up' | 'down' | 'left' | 'right';
 

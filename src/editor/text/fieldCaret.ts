@@ -1,18 +1,16 @@
 /* The caret of a field that is not the rich-text editor: code, and the body of a toggle. */
 
-function textBefore(field: HTMLElement, node: Node, offset: number): string {
-  const range = document.createRange();
-  range.setStart(field, 0);
-  range.setEnd(node, offset);
-  return range.toString();
-}
-
-/** The texts on both sides of the caret, or null when it stands elsewhere. */
-export function textAroundCaret(field: HTMLElement): { before: string; after: string } | null {
+/** The selected stretch of a field's text, or null when the selection lies elsewhere. */
+export function fieldSelection(field: HTMLElement): { start: number; end: number } | null {
   const selection = document.getSelection();
-  if (!selection?.focusNode || !selection.isCollapsed || !field.contains(selection.focusNode)) return null;
-  const before = textBefore(field, selection.focusNode, selection.focusOffset);
-  return { before, after: (field.textContent ?? '').slice(before.length) };
+  if (!selection?.rangeCount) return null;
+  const range = selection.getRangeAt(0);
+  if (!field.contains(range.commonAncestorContainer)) return null;
+  const before = document.createRange();
+  before.setStart(field, 0);
+  before.setEnd(range.startContainer, range.startOffset);
+  const start = before.toString().length;
+  return { start, end: start + range.toString().length };
 }
 
 export function placeFieldCaret(field: HTMLElement, offset: number): void {
@@ -31,7 +29,26 @@ export function placeFieldCaret(field: HTMLElement, offset: number): void {
 
 /** Writes other content into a field and leaves the caret where it stood, as far as the new text reaches. */
 export function rewriteField(field: HTMLElement, write: () => void): void {
-  const caret = document.activeElement === field ? textAroundCaret(field) : null;
+  const caret = document.activeElement === field ? fieldSelection(field) : null;
   write();
-  if (caret) placeFieldCaret(field, caret.before.length);
+  if (caret) placeFieldCaret(field, caret.start);
+}
+
+/** Whether no other line of the field's text stands above (or below) the caret. */
+export function isOnEdgeLine(field: HTMLElement, edge: 'first' | 'last'): boolean {
+  const selection = document.getSelection();
+  const at = fieldSelection(field);
+  if (!selection?.isCollapsed || !at) return false;
+  const caret = selection.getRangeAt(0).getClientRects()[0];
+  if (!caret) {
+    // An empty line has no place on the screen.
+    const text = field.textContent ?? '';
+    return !(edge === 'first' ? text.slice(0, at.start) : text.slice(at.start).trimEnd()).includes('\n');
+  }
+  const middle = (caret.top + caret.bottom) / 2;
+  const lines = document.createRange();
+  lines.selectNodeContents(field);
+  return !Array.from(lines.getClientRects()).some(({ top, bottom }) =>
+    edge === 'first' ? bottom <= middle : top >= middle,
+  );
 }

@@ -2,11 +2,10 @@ import type { KeyboardEvent } from 'react';
 import { Editor, Range } from 'slate';
 import { caretOnEdgeLine } from './caretGeometry';
 import { blockElementOf } from './caretHints';
-import type { BlockEditingController, CaretNavigator } from './editing';
+import { type BlockEditingController, type CaretNavigator, endsHistoryGroup, historyKey } from './editing';
 import { toggleRichTextMark } from './richTextMarks';
 
 const MARK_KEYS = { b: 'bold', i: 'italic', u: 'underline' } as const;
-const GROUP_ENDING_KEYS = new Set(['ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight', 'Home', 'End', 'Enter', 'Tab']);
 
 export interface RichTextKeyContext {
   editor: Editor;
@@ -50,15 +49,16 @@ export function handleRichTextKey(event: KeyboardEvent, context: RichTextKeyCont
   const isPlain = !hasModifier(event);
   const isCommand = (event.metaKey || event.ctrlKey) && !event.altKey;
 
-  if (GROUP_ENDING_KEYS.has(key) || event.metaKey || event.ctrlKey) controller?.breakHistoryGroup();
+  if (endsHistoryGroup(event)) controller?.breakHistoryGroup();
   const isVertical = key === 'ArrowUp' || key === 'ArrowDown';
   if (!isVertical || !isPlain) column.x = null;
 
-  const letter = key.toLowerCase();
-  if (isCommand && controller && (letter === 'z' || letter === 'y')) {
-    controller.history(letter === 'y' || event.shiftKey ? 'redo' : 'undo');
+  const direction = historyKey(event);
+  if (direction && controller) {
+    controller.history(direction);
     return true;
   }
+  const letter = key.toLowerCase();
   if (isCommand && !event.shiftKey && (letter === 'b' || letter === 'i' || letter === 'u')) {
     toggleRichTextMark(editor, MARK_KEYS[letter]);
     return true;

@@ -2,7 +2,7 @@ import { Editor, Range, Transforms } from 'slate';
 import { toSafeHttpUrl } from '../../core/links/safeUrl';
 import { splitTextIntoLinkSegments, textHasLink } from '../../core/links/textLinks';
 import { autolinkBeforeCaret } from './richTextMarks';
-import { selectedTextOffsets } from './richTextValue';
+import { copiedSpans, selectedTextOffsets } from './richTextValue';
 
 /** Where the text ends and the page begins. True means that the page took the key. */
 export interface RichTextBorders {
@@ -73,11 +73,17 @@ export function withRichText<Base extends Editor>(editor: Base, borders: RichTex
     const href = /\s/.test(trimmed) ? '' : toSafeHttpUrl(trimmed, { allowProtocolLess: true });
     if (Range.isExpanded(selection) && href) {
       Editor.addMark(editor, 'href', href);
+      return;
+    }
+    const spans = copiedSpans(data);
+    if (spans) {
+      if (Range.isExpanded(selection)) Editor.deleteFragment(editor);
+      Transforms.insertNodes(editor, spans);
+      Editor.removeMark(editor, 'href');
     } else if (!/[\r\n]/.test(text) && textHasLink(text)) {
       if (Range.isExpanded(selection)) Editor.deleteFragment(editor);
       insertLinkedText(editor, text);
     } else {
-      // Text only: a fragment of another editor would bring its elements and its marks' foreign values along.
       Editor.insertText(editor, text.replace(/\r\n?/g, '\n'));
     }
   };

@@ -4,6 +4,8 @@ import { linkifyRichText } from '../../core/links/textLinks';
 import { isPlainRecord } from '../../data/jsonRecord';
 import type { RichTextSpan } from '../../data/records';
 import { normalizeColorToken } from '../colours/colours';
+import { isTextSpan } from '../model/blocks';
+import type { PastedData } from '../model/pastedText';
 
 /** The editor's document: one line whose leaves are the block's spans. */
 export interface RichTextLine {
@@ -30,6 +32,25 @@ export function richTextValueFromSpans(spans: unknown): RichTextLine[] {
   const linked: unknown = linkifyRichText(spans);
   const leaves = Array.isArray(linked) ? linked.map(normalizeRichTextLeaf) : [];
   return [{ type: 'rich-text-line', children: leaves.length > 0 ? leaves : [{ text: '' }] }];
+}
+
+const MARKS = ['bold', 'italic', 'underline', 'strikethrough', 'code', 'textColor', 'href', 'page_id'] as const;
+
+/** Text copied in the editor of a block, with its marks; null for what comes from anywhere else. */
+export function copiedSpans(data: PastedData): RichTextSpan[] | null {
+  const fragment = data.getData('application/x-slate-fragment');
+  if (fragment === '') return null;
+  try {
+    const lines: unknown = JSON.parse(decodeURIComponent(atob(fragment)));
+    const line: unknown = Array.isArray(lines) && lines.length === 1 ? lines[0] : null;
+    if (!isPlainRecord(line) || line.type !== 'rich-text-line' || !Array.isArray(line.children)) return null;
+    return line.children.filter(isTextSpan).map((span) => {
+      const marks = MARKS.filter((mark) => span[mark]).map((mark) => [mark, span[mark]]);
+      return normalizeRichTextLeaf({ text: span.text, ...Object.fromEntries(marks) });
+    });
+  } catch {
+    return null;
+  }
 }
 
 /** A second line, as a foreign paste may leave one, comes back as a line break within the text. */

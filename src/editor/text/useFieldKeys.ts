@@ -1,7 +1,7 @@
 import { type KeyboardEvent, use } from 'react';
 import { blockElementOf } from './caretHints';
-import { BlockEditingContext, CaretNavigationContext } from './editing';
-import { textAroundCaret } from './fieldCaret';
+import { BlockEditingContext, CaretNavigationContext, endsHistoryGroup, historyKey } from './editing';
+import { isOnEdgeLine } from './fieldCaret';
 
 /** Undo, leaving by the arrow keys and Escape, for a field that is not the rich-text editor. True when taken. */
 export function useFieldKeys(): (event: KeyboardEvent<HTMLElement>) => boolean {
@@ -9,10 +9,12 @@ export function useFieldKeys(): (event: KeyboardEvent<HTMLElement>) => boolean {
   const navigate = use(CaretNavigationContext);
   return (event) => {
     const { key, currentTarget: field } = event;
-    const letter = key.toLowerCase();
+    if (event.nativeEvent.isComposing) return false;
+    if (endsHistoryGroup(event)) controller?.breakHistoryGroup();
     const isTaken = () => {
-      if ((event.metaKey || event.ctrlKey) && !event.altKey && (letter === 'z' || letter === 'y')) {
-        controller?.history(letter === 'y' || event.shiftKey ? 'redo' : 'undo');
+      const direction = historyKey(event);
+      if (direction) {
+        controller?.history(direction);
         return controller !== null;
       }
       if (event.metaKey || event.ctrlKey || event.altKey || event.shiftKey) return false;
@@ -23,10 +25,9 @@ export function useFieldKeys(): (event: KeyboardEvent<HTMLElement>) => boolean {
         return block !== null;
       }
       if (key !== 'ArrowUp' && key !== 'ArrowDown') return false;
-      const around = textAroundCaret(field);
-      const isEdge = around && !(key === 'ArrowUp' ? around.before : around.after.trimEnd()).includes('\n');
+      if (!isOnEdgeLine(field, key === 'ArrowUp' ? 'first' : 'last')) return false;
       const x = document.getSelection()?.getRangeAt(0).getBoundingClientRect().left ?? 0;
-      return Boolean(isEdge && navigate?.({ element: field, direction: key === 'ArrowUp' ? 'up' : 'down', x }));
+      return Boolean(navigate?.({ element: field, direction: key === 'ArrowUp' ? 'up' : 'down', x }));
     };
     if (!isTaken()) return false;
     event.preventDefault();
