@@ -78,7 +78,7 @@ export function startBlockDrag(
     block.classList.add('block-container-dragging');
     const line = createDropLine(list);
     const scroller = scrollParentOf(list);
-    const layer = createDragLayer(block, scroller, event);
+    const layer = createDragLayer(block, scroller, start);
     let place: DropPlace | null = null;
     let last = event;
     let frame = 0;

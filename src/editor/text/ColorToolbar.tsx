@@ -1,24 +1,20 @@
 import { ChevronDown } from 'lucide-react';
-import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import { type MouseEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { Range, Transforms } from 'slate';
 import { ReactEditor, useSlateSelector, useSlateStatic } from 'slate-react';
 import { cx } from '../../kit/cx';
+import type { AnchorBox } from '../../kit/placePopover';
+import { useAnchoredPlacement } from '../../kit/useAnchoredPlacement';
 import type { ColorToken } from '../colours/colours';
 import { EditorColorPanel } from '../colours/EditorColorPanel';
 import { getSelectionTextColor, setSelectionTextColor } from './richTextMarks';
 
 const TEXT = 'text';
-const EDGE = 8;
-const HEIGHT = 42;
-const WIDTH = 300;
-
-function placeAbove(rect: DOMRect): { top: number; left: number } {
-  return {
-    top: Math.max(EDGE, rect.top - HEIGHT),
-    left: Math.max(EDGE, Math.min(rect.left, window.innerWidth - WIDTH)),
-  };
-}
+const HEIGHT = 32;
+const GAP = 10;
+const ABOVE = { side: 'above', gap: GAP, enough: 0 } as const;
+const BELOW = { gap: 6 };
 
 interface ColorToolbarProps {
   surface: RefObject<HTMLElement | null>;
@@ -32,42 +28,45 @@ export function ColorToolbar(props: ColorToolbarProps) {
   return hasSelection ? <OpenColorToolbar {...props} /> : null;
 }
 
+/** The text keeps its selection, while the panel's own fields take the press. */
+function keepSelection(event: MouseEvent): void {
+  if (!(event.target instanceof HTMLInputElement)) event.preventDefault();
+}
+
 function OpenColorToolbar({ surface, readOnly, backgroundHex }: ColorToolbarProps) {
   const editor = useSlateStatic();
   const selection = useSlateSelector((current) => current.selection);
   const color = getSelectionTextColor(editor);
-  const [place, setPlace] = useState<{ top: number; left: number } | null>(null);
   const [isOpen, setOpen] = useState(false);
   const saved = useRef(selection);
-  const toolbar = useRef<HTMLDivElement>(null);
 
+  const selectedBox = (): AnchorBox | null => {
+    try {
+      const box = saved.current && ReactEditor.toDOMRange(editor, saved.current).getBoundingClientRect();
+      if (box && box.height > 0) return box;
+    } catch {
+      // No place on the screen for the selection: the whole text's place serves.
+    }
+    return surface.current?.getBoundingClientRect() ?? null;
+  };
+  const toolbar = useAnchoredPlacement(true, selectedBox, ABOVE);
+  // The picker covers neither the text that it colours nor its own button.
+  const picker = useAnchoredPlacement(
+    isOpen,
+    () => {
+      const box = selectedBox();
+      return box && { left: box.left, right: box.right, bottom: box.bottom, top: box.top - GAP - HEIGHT };
+    },
+    BELOW,
+  );
+
+  const { place } = toolbar;
   useLayoutEffect(() => {
     if (!selection || Range.isCollapsed(selection)) return;
     saved.current = selection;
-    const frame = requestAnimationFrame(() => {
-      const element = surface.current;
-      if (!element) return;
-      let rect = element.getBoundingClientRect();
-      try {
-        const selected = ReactEditor.toDOMRange(editor, selection).getBoundingClientRect();
-        if (selected.height > 0) rect = selected;
-      } catch {
-        // No place on the screen for the selection: the whole text's place serves.
-      }
-      setPlace(placeAbove(rect));
-    });
+    const frame = requestAnimationFrame(place);
     return () => cancelAnimationFrame(frame);
-  }, [editor, selection, surface]);
-
-  // The open picker may reach below the window.
-  useLayoutEffect(() => {
-    const element = toolbar.current;
-    if (!isOpen || !element) return;
-    const highest = Math.max(EDGE, window.innerHeight - element.offsetHeight - EDGE);
-    setPlace((now) => (now && now.top > highest ? { ...now, top: highest } : now));
-  }, [isOpen]);
-
-  if (!place) return null;
+  }, [selection, place]);
 
   const apply = (chosen: ColorToken | null) => {
     if (readOnly || !saved.current) return;
@@ -78,39 +77,41 @@ function OpenColorToolbar({ surface, readOnly, backgroundHex }: ColorToolbarProp
   };
 
   return createPortal(
-    <div
-      ref={toolbar}
-      className={cx('rich-text-color-toolbar', isOpen && 'is-picker-open')}
-      role="toolbar"
-      aria-label="Selected text formatting"
-      style={place}
-      onMouseDown={(event) => {
-        // The text keeps its selection, while the panel's own fields take the press.
-        if (!(event.target instanceof HTMLInputElement)) event.preventDefault();
-      }}
-    >
-      <button
-        type="button"
-        className="rich-text-color-toolbar-button"
-        aria-label="Text color"
-        aria-expanded={isOpen}
-        disabled={readOnly}
-        onClick={() => setOpen((open) => !open)}
+    <>
+      <div
+        ref={toolbar.ref}
+        className={cx('rich-text-color-toolbar', isOpen && 'is-picker-open')}
+        role="toolbar"
+        aria-label="Selected text formatting"
+        style={toolbar.style}
+        onMouseDown={keepSelection}
       >
-        {color.mixed ? 'Mixed' : 'Color'}
-        <ChevronDown aria-hidden size={14} />
-      </button>
-      {isOpen && (
-        <EditorColorPanel
-          label="Text"
-          role={TEXT}
-          value={color.value}
-          backgroundHex={backgroundHex}
+        <button
+          type="button"
+          className="rich-text-color-toolbar-button"
+          aria-label="Text color"
+          aria-expanded={isOpen}
           disabled={readOnly}
-          onChange={apply}
-        />
+          onClick={() => setOpen((open) => !open)}
+        >
+          {color.mixed ? 'Mixed' : 'Color'}
+          <ChevronDown aria-hidden size={14} />
+        </button>
+      </div>
+      {isOpen && (
+        // biome-ignore lint/a11y/noStaticElementInteractions: only keeps the selection; the panel inside has the controls
+        <div ref={picker.ref} className="rich-text-color-picker" style={picker.style} onMouseDown={keepSelection}>
+          <EditorColorPanel
+            label="Text"
+            role={TEXT}
+            value={color.value}
+            backgroundHex={backgroundHex}
+            disabled={readOnly}
+            onChange={apply}
+          />
+        </div>
       )}
-    </div>,
+    </>,
     document.body,
   );
 }

@@ -20,8 +20,10 @@ export function keepCaretInView(editor: ReactEditor, range: Range): void {
   }
   const isWindow = scroller === document.documentElement;
   const box = isWindow ? null : scroller.getBoundingClientRect();
-  const top = Math.max(0, box?.top ?? 0) + MARGIN;
-  const bottom = Math.min(window.innerHeight, box?.bottom ?? window.innerHeight) - MARGIN;
+  // A phone's keyboard covers a part of the window.
+  const { offsetTop: start, height } = window.visualViewport ?? { offsetTop: 0, height: window.innerHeight };
+  const top = Math.max(start, box?.top ?? start) + MARGIN;
+  const bottom = Math.min(start + height, box?.bottom ?? Number.POSITIVE_INFINITY) - MARGIN;
   if (caret.top < top) scroller.scrollBy(0, caret.top - top);
   else if (caret.bottom > bottom) scroller.scrollBy(0, caret.bottom - bottom);
 }
