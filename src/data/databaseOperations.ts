@@ -25,6 +25,8 @@ export interface RowContext {
   schema?: readonly SchemaPropertyInput[];
   /** The rows that the screen holds. */
   rows?: readonly DatabaseRow[];
+  /** The id of a new row that the screen shows already. */
+  rowId?: string;
 }
 
 export interface DatabaseOperations {
@@ -135,10 +137,11 @@ export function createDatabaseOperations(
   return {
     loadProperties: (databaseId) => loadProperties(databaseId, author),
 
-    async addNewRow(databaseId, titlePropertyId = 'title', initialProps = {}, { schema = [], rows = [] } = {}) {
+    async addNewRow(databaseId, titlePropertyId = 'title', initialProps = {}, context = {}) {
+      const { schema = [], rows = [], rowId = generateUuid() } = context;
       try {
         const row = await DatabaseService.createRow(databaseId, {
-          rowId: generateUuid(),
+          rowId,
           userId: author,
           titlePropertyId,
           initialProps,

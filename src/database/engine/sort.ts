@@ -191,32 +191,55 @@ export interface SortColumn {
   descending: boolean;
 }
 
+interface ComparedColumn {
+  keys: SortColumn['keys'];
+  compare: (a: number, b: number) => number;
+}
+
 /** The places of the keys in sorted order: the first column decides, each further one where those before it tie. */
 export function orderByKeys(columns: readonly SortColumn[]): Uint32Array {
-  const comparisons = columns.map(compareByPlace);
+  const compared = columns.map((column): ComparedColumn => ({ keys: column.keys, compare: compareByPlace(column) }));
   const order = new Uint32Array(columns[0]?.keys.length ?? 0).map((_, place) => place);
-  sortTies(order, comparisons, 0);
+  sortTies(order, compared, 0);
   return order;
 }
 
 /** Sorts by one column and then each run of ties by the next: one comparison at a time is fastest. */
-function sortTies(
-  order: Uint32Array,
-  comparisons: ReadonlyArray<(a: number, b: number) => number>,
-  level: number,
-): void {
-  const compare = comparisons[level];
-  if (!compare || order.length < 2) return;
-  if (level === comparisons.length - 1) {
+function sortTies(order: Uint32Array, columns: readonly ComparedColumn[], level: number): void {
+  const column = columns[level];
+  if (!column || order.length < 2) return;
+  const { compare } = column;
+  if (level === columns.length - 1) {
     order.sort((a, b) => compare(a, b) || a - b);
     return;
   }
-  order.sort(compare);
+  sortByColumn(order, column);
   let start = 0;
   for (let end = 1; end <= order.length; end += 1) {
     if (end < order.length && compare(order[start] ?? 0, order[end] ?? 0) === 0) continue;
-    if (end - start > 1) sortTies(order.subarray(start, end), comparisons, level + 1);
+    if (end - start > 1) sortTies(order.subarray(start, end), columns, level + 1);
     start = end;
+  }
+}
+
+const FEW = 1 / 8;
+
+/** Where few keys repeat, as those of options and days do, one of each is enough to compare. */
+function sortByColumn(order: Uint32Array, { keys, compare }: ComparedColumn): void {
+  const runs = new Map<SortKey | undefined, number[]>();
+  for (const place of order) {
+    const run = runs.get(keys[place]);
+    if (run) run.push(place);
+    else runs.set(keys[place], [place]);
+    if (runs.size > order.length * FEW) {
+      order.sort(compare);
+      return;
+    }
+  }
+  let end = 0;
+  for (const run of [...runs.values()].sort((one, other) => compare(one[0] ?? 0, other[0] ?? 0))) {
+    order.set(run, end);
+    end += run.length;
   }
 }
 

@@ -1,5 +1,4 @@
 import { dequal } from 'dequal';
-import { errorText } from '../../../core/errorText';
 import { logger } from '../../../core/logger';
 import type { DatabaseOperations } from '../../../data/databaseOperations';
 import { extractTextFromRichText, toRichText } from '../../engine/text';
@@ -7,7 +6,8 @@ import type { PropertyValue, SchemaProperty } from '../../engine/types';
 import { getRawPropertyValue } from '../../engine/values';
 import type { RowStore } from '../session/rowStore';
 import type { SchemaStore } from '../session/schemaStore';
-import { networkFailure, withoutNetworkError } from './networkFailure';
+import { failureMessage } from './networkFailure';
+import type { NewRows } from './newRows';
 
 export interface CellSaves {
   /** Shows a value at once and stores it; true when it is stored. */
@@ -20,23 +20,20 @@ const isNothing = (value: PropertyValue) =>
   value === undefined || value === null || value === '' || (Array.isArray(value) && value.length === 0);
 
 /** Whether a stored value already says what would be saved: an untouched text must not lose its formatting. */
-export function isSameCellValue(stored: PropertyValue, value: PropertyValue): boolean {
+function isSameCellValue(stored: PropertyValue, value: PropertyValue): boolean {
   if (isNothing(stored) && isNothing(value)) return true;
   if (typeof value === 'string' && typeof stored === 'object') return extractTextFromRichText(stored) === value;
   return dequal(stored, value);
 }
 
-function failureMessage(error: unknown): string {
-  const message = errorText(error, '');
-  return message ? withoutNetworkError(message) : networkFailure();
-}
-
 export function createCellSaves({
   rows,
+  newRows,
   schema,
   operations,
 }: {
   rows: RowStore;
+  newRows: NewRows;
   schema: SchemaStore;
   operations: () => Pick<DatabaseOperations, 'updateCell'>;
 }): CellSaves {
@@ -47,15 +44,15 @@ export function createCellSaves({
     property?.property_type === 'title' && !Array.isArray(value) ? toRichText(String(value ?? '')) : value;
 
   async function send(rowId: string, propertyId: string, value: PropertyValue): Promise<boolean> {
-    const row = rows.getState().rows.get(rowId);
-    if (!row) return false;
     const edit = { state: 'pending', value } as const;
     rows.setEdit(rowId, propertyId, edit);
     /** Whether the cell was changed again meanwhile; then the later save decides what it shows. */
     const isOvertaken = () => rows.getState().edits.get(rowId)?.[propertyId] !== edit;
     try {
+      if (newRows.isWaiting(rowId)) await newRows.stored(rowId);
+      const row = rows.getState().rows.get(rowId);
       const { properties } = schema.getState();
-      const stored = await operations().updateCell(rowId, propertyId, value, [row], properties);
+      const stored = row && (await operations().updateCell(rowId, propertyId, value, [row], properties));
       if (!stored) throw new Error('Unable to save change');
       rows.confirm(rowId, isOvertaken() ? [] : [propertyId], stored);
       return true;
@@ -77,7 +74,10 @@ export function createCellSaves({
     const known = running.get(key);
     if (known) {
       if (dequal(known.value, value)) return known.result;
-    } else if (isSameCellValue(getRawPropertyValue(row, property ?? { property_id: propertyId }), given)) {
+    } else if (
+      !newRows.isWaiting(rowId) &&
+      isSameCellValue(getRawPropertyValue(row, property ?? { property_id: propertyId }), given)
+    ) {
       // Typing the stored value again also settles an edit that failed.
       rows.setEdit(rowId, propertyId, null);
       return Promise.resolve(true);

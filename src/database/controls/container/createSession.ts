@@ -31,6 +31,7 @@ import { databaseIdOf } from './databaseBlock';
 import { createDisplay } from './displayedRows';
 import { createEditActions } from './editActions';
 import { withoutNetworkError } from './networkFailure';
+import { createNewRows, type NewRows } from './newRows';
 import { createPropertyActions } from './propertyActions';
 import { createRowActions } from './rowActions';
 import { createRowQueries, keepSnapshot } from './rowQuery';
@@ -50,16 +51,19 @@ const REFRESH_MS = { desktop: 5000, elsewhere: 15_000 };
  * The rows of databases that nobody looks at, with the cells that are still being saved or could not be: whoever comes
  * back finds them as they were left.
  */
-const leftRows = new Map<string, RowStore>();
+const leftRows = new Map<string, { rows: RowStore; newRows: NewRows }>();
 registerAccountCache(() => leftRows.clear());
 
-function takeRows(databaseId: string): RowStore {
+function takeRows(databaseId: string): { rows: RowStore; newRows: NewRows } {
   const left = leftRows.get(databaseId);
-  if (!left) return createRowStore(databaseSnapshotCache.get(databaseId)?.rows);
+  if (!left) {
+    const rows = createRowStore(databaseSnapshotCache.get(databaseId)?.rows);
+    return { rows, newRows: createNewRows(rows) };
+  }
   leftRows.delete(databaseId);
   // A row that was new then does not ask for its name once more.
-  const marked = [...left.getState().rows.values()].filter(({ properties }) => properties._uiState);
-  left.change(
+  const marked = [...left.rows.getState().rows.values()].filter(({ properties }) => properties._uiState);
+  left.rows.change(
     marked.map(({ id }) => id),
     (row) => ({ ...row, properties: stripUiState(row.properties) }),
   );
@@ -81,7 +85,7 @@ export function createSession(
   const limit = getRowPageSize({ isNativeAndroid });
 
   const host = createHostStore(props);
-  const rows = takeRows(databaseId);
+  const { rows, newRows } = takeRows(databaseId);
   const schema = createSchemaStore(snapshot?.properties);
   const paging = createPagingStore({ ...snapshot?.rowPage, limit });
   const known = lastShownViews(databaseId);
@@ -103,6 +107,12 @@ export function createSession(
     return operationsOf.operations;
   };
 
+  let firstProperties: Promise<unknown> | undefined;
+  const loadedSchema = async () => {
+    await firstProperties;
+    return schema.getState().properties;
+  };
+
   const patches = createViewPatches({ store: views, updateView: services.views.updateView, notify });
   const viewList = createViewList({
     databaseId,
@@ -111,10 +121,7 @@ export function createSession(
     patches,
     databaseExists: () => services.databaseExists(databaseId),
     schema: () => schema.getState().properties,
-    loadedSchema: async () => {
-      await firstProperties;
-      return schema.getState().properties;
-    },
+    loadedSchema,
     notify,
   });
   const queries = createRowQueries({
@@ -128,9 +135,8 @@ export function createSession(
     queryRows: services.rows.queryRows,
     notify,
   });
-  const { saveCell, retryCell } = createCellSaves({ rows, schema, operations });
+  const { saveCell, retryCell } = createCellSaves({ rows, newRows, schema, operations });
 
-  let firstProperties: Promise<unknown> | undefined;
   async function reloadProperties(): Promise<readonly SchemaProperty[] | undefined> {
     const before = schema.getState().properties;
     try {
@@ -146,11 +152,11 @@ export function createSession(
     }
   }
 
-  function focusRow(rowId: string, propertyId: string | undefined): void {
+  function focusRow(rowId: string, propertyId: string): void {
     const { accessibleIds, paging: pages } = display.getState();
     const place = accessibleIds.indexOf(rowId);
     if (pages.enabled && place >= 0) views.setState({ pageIndex: Math.floor(place / pages.pageSize) });
-    if (propertyId) actions.moveTo({ rowId, propertyId });
+    actions.moveTo({ rowId, propertyId });
   }
 
   const openRow: OpenRow = (event, row) => {
@@ -159,8 +165,13 @@ export function createSession(
     if (event && 'stopPropagation' in event && typeof event.stopPropagation === 'function') event.stopPropagation();
     const view = currentViewOf(views.getState());
     const { onRowClick } = host.getState();
-    if (onRowClick) onRowClick(event, row, { openMode: getRowOpenMode(view?.format), viewId: view?.id });
-    else navigateInApp(buildPagePath(row.id));
+    const open = () => {
+      if (onRowClick) onRowClick(event, row, { openMode: getRowOpenMode(view?.format), viewId: view?.id });
+      else navigateInApp(buildPagePath(row.id));
+    };
+    // A row that was just made has no page yet. When there will be none, the row says so itself.
+    if (newRows.isWaiting(row.id)) newRows.stored(row.id).then(open, () => {});
+    else open();
   };
 
   const screen: ScreenActions = {
@@ -178,7 +189,16 @@ export function createSession(
   };
 
   const shared = { databaseId, rows, schema, views, panels, userId, operations, notify };
-  const rowActions = createRowActions({ ...shared, selection, display, service: services.rows, focusRow });
+  const rowActions = createRowActions({
+    ...shared,
+    newRows,
+    loadedSchema,
+    edit,
+    selection,
+    display,
+    service: services.rows,
+    focusRow,
+  });
   const actions: DatabaseActions = {
     ...rowActions,
     ...createScheduleActions({
@@ -274,7 +294,7 @@ export function createSession(
     start() {
       const base = isDesktopShell() ? REFRESH_MS.desktop : REFRESH_MS.elsewhere;
       window.addEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync);
-      if (leftRows.get(databaseId) === rows) leftRows.delete(databaseId);
+      if (leftRows.get(databaseId)?.rows === rows) leftRows.delete(databaseId);
       let isSameAccount = true;
       const forget = registerAccountCache(() => {
         isSameAccount = false;
@@ -282,7 +302,7 @@ export function createSession(
       stops = [
         () => {
           forget();
-          if (isSameAccount) leftRows.set(databaseId, rows);
+          if (isSameAccount) leftRows.set(databaseId, { rows, newRows });
         },
         () => window.removeEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync),
         follow(),

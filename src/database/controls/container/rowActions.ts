@@ -5,30 +5,37 @@ import type { DuplicateRowOptions } from '../../../data/databaseRows';
 import type { RowPosition } from '../../../data/rowPositions';
 import { buildAbsolutePageUrl } from '../../engine/links';
 import { generateUuid, getDefaultsFromFilter } from '../../engine/rows';
-import { getNewRowFocus, getRowSelectionState } from '../../engine/selection';
+import { getRowSelectionState } from '../../engine/selection';
 import { extractTextFromRichText } from '../../engine/text';
-import type { DatabaseRow, RowProperties } from '../../engine/types';
+import type { DatabaseRow, RowProperties, SchemaProperty } from '../../engine/types';
 import { getPropertyOptions } from '../../engine/values';
 import { computeRowReorder, mergeRowPositions } from '../../views/table/rowOrder';
 import type { RowActions, SelectionActions } from '../session/actions';
 import type { DisplayStore } from '../session/displayStore';
+import type { EditStore } from '../session/editStore';
 import type { PanelStore } from '../session/panelStore';
 import type { RowStore } from '../session/rowStore';
 import { type SchemaStore, titlePropertyOf } from '../session/schemaStore';
 import type { SelectionStore } from '../session/selectionStore';
 import { currentViewOf, type ViewStore } from '../session/viewStore';
+import { failureMessage } from './networkFailure';
+import type { NewRows } from './newRows';
 
-export interface RowService {
+interface RowService {
   duplicateRow(options: DuplicateRowOptions): Promise<DatabaseRow>;
   trashRows(rowIds: readonly string[], author: { userId?: string | null }): Promise<void>;
   updateRowPositions(positions: readonly RowPosition[], author: { userId?: string | null }): Promise<void>;
 }
 
-export interface RowActionContext {
+interface RowActionContext {
   databaseId: string;
   rows: RowStore;
+  newRows: NewRows;
   schema: SchemaStore;
+  /** The properties once they have been loaded. */
+  loadedSchema: () => Promise<readonly SchemaProperty[]>;
   views: ViewStore;
+  edit: EditStore;
   selection: SelectionStore;
   panels: PanelStore;
   display: DisplayStore;
@@ -37,7 +44,7 @@ export interface RowActionContext {
   service: RowService;
   notify: Notifications['showNotification'];
   /** Shows a new row and puts the cursor into its name. */
-  focusRow: (rowId: string, propertyId: string | undefined) => void;
+  focusRow: (rowId: string, propertyId: string) => void;
 }
 
 /** The title as links to a row name it. */
@@ -49,8 +56,11 @@ function linkTitle({ properties, title }: DatabaseRow): string {
 type Actions = Pick<RowActions, 'addDatabaseRow' | 'duplicateRow' | 'deleteRow' | 'reorderRows'> & SelectionActions;
 
 export function createRowActions(context: RowActionContext): Actions {
-  const { databaseId, rows, schema, views, selection, panels, display, operations, service, notify } = context;
+  const { databaseId, rows, newRows, schema, views, selection, panels, display, operations, service, notify } = context;
   const properties = () => schema.getState().properties;
+  const titleId = () => titlePropertyOf(properties())?.property_id ?? 'title';
+  /** What others need to know to make a row. */
+  const known = () => ({ schema: [...properties()], rows: rows.getRows() });
 
   /** What a new row holds so that the view shows it; a status starts with its first option. */
   function newRowDefaults(values: RowProperties = {}): RowProperties {
@@ -66,8 +76,7 @@ export function createRowActions(context: RowActionContext): Actions {
 
   function showNewRow(row: DatabaseRow): void {
     rows.add([row]);
-    const { editingCell } = getNewRowFocus({ row, properties: properties() });
-    context.focusRow(row.id, editingCell?.propertyId);
+    context.focusRow(row.id, titleId());
   }
 
   function removeRows(rowIds: readonly string[]): void {
@@ -78,6 +87,29 @@ export function createRowActions(context: RowActionContext): Actions {
     }
   }
 
+  /** A new row that could not be stored goes again, unless somebody has written in it: that can be sent later. */
+  function keepWrittenRow(rowId: string, error: unknown): void {
+    const { edits } = rows.getState();
+    if (edits.has(rowId)) return;
+    if (context.edit.getState().draft?.rowId === rowId) {
+      const value = rows.getRow(rowId)?.properties[titleId()];
+      rows.setEdit(rowId, titleId(), { state: 'failed', value, message: failureMessage(error) });
+    } else {
+      newRows.discard(rowId);
+      removeRows([rowId]);
+    }
+  }
+
+  /** Waits for a new row; one that the server cannot get is given up. */
+  const isStored = (rowId: string): Promise<boolean> =>
+    newRows.stored(rowId).then(
+      () => true,
+      () => {
+        newRows.discard(rowId);
+        return false;
+      },
+    );
+
   const selectedRows = (): DatabaseRow[] =>
     [...selection.getState().selectedIds].flatMap((id) => rows.getRow(id) ?? []);
 
@@ -86,25 +118,36 @@ export function createRowActions(context: RowActionContext): Actions {
   };
 
   return {
-    async addDatabaseRow(values, { isQuiet = false } = {}) {
+    async addDatabaseRow(given, { isQuiet = false } = {}) {
+      // A database that was just opened may not know yet which values a new row starts with.
+      if (properties().length === 0) await context.loadedSchema();
+      const id = generateUuid();
+      const values = newRowDefaults(given);
+      const facts = { ...known(), rowId: id };
+      const store = () => operations().addNewRow(databaseId, titleId(), values, facts);
       try {
-        const titleId = titlePropertyOf(properties())?.property_id ?? 'title';
-        const known = { schema: [...properties()], rows: rows.getRows() };
-        const row = await operations().addNewRow(databaseId, titleId, newRowDefaults(values), known);
-        if (isQuiet) rows.add([row]);
-        else showNewRow(row);
-        return row;
+        if (isQuiet) {
+          const row = await store();
+          rows.add([row]);
+          return row;
+        }
+        const row = { id, type: 'database_row', database_id: databaseId };
+        newRows.add({ ...row, properties: { ...values, _uiState: { isNew: true } } }, store);
+        context.focusRow(id, titleId());
+        await newRows.stored(id);
+        return rows.getRow(id);
       } catch (error) {
         logger.error('Failed to add a row:', error);
         notify({ message: 'Failed to add new row', type: 'error' });
+        if (!isQuiet) keepWrittenRow(id, error);
         return undefined;
       }
     },
 
     async duplicateRow(row) {
       try {
-        const known = { schema: [...properties()], rows: rows.getRows() };
-        showNewRow(await operations().duplicateRow(row, databaseId, known));
+        await newRows.stored(row.id);
+        showNewRow(await operations().duplicateRow(row, databaseId, known()));
         panels.setState({ rowMenu: null });
       } catch {
         // The operation has told the user.
@@ -113,7 +156,7 @@ export function createRowActions(context: RowActionContext): Actions {
 
     async deleteRow(rowId) {
       try {
-        await operations().deleteRow(rowId);
+        if (await isStored(rowId)) await operations().deleteRow(rowId);
         removeRows([rowId]);
         panels.setState({ rowMenu: null });
       } catch {
@@ -167,9 +210,10 @@ export function createRowActions(context: RowActionContext): Actions {
       try {
         const copies: DatabaseRow[] = [];
         for (const sourceRow of selectedRows()) {
+          await newRows.stored(sourceRow.id);
           const options = { sourceRow, databaseId, rowId: generateUuid(), userId: context.userId() };
-          const known = { schema: [...properties()], rows: [...rows.getRows(), ...copies] };
-          copies.push(await service.duplicateRow({ ...options, ...known }));
+          const facts = { ...known(), rows: [...rows.getRows(), ...copies] };
+          copies.push(await service.duplicateRow({ ...options, ...facts }));
         }
         rows.add(copies);
         clearSelection();
@@ -183,6 +227,7 @@ export function createRowActions(context: RowActionContext): Actions {
     async deleteSelectedRows() {
       const ids = [...selection.getState().selectedIds];
       try {
+        await Promise.all(ids.map(isStored));
         await service.trashRows(ids, { userId: context.userId() });
         removeRows(ids);
         clearSelection();

@@ -3,9 +3,10 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../../core/accountCaches';
 import { logger } from '../../../core/logger';
 import { databaseSnapshotCache } from '../../engine/rowSync';
+import { extractTextFromRichText } from '../../engine/text';
 import type { DatabaseRow } from '../../engine/types';
 import { currentViewOf } from '../session/viewStore';
-import { FakeServer, makeRows } from '../testing/fakeDatabase';
+import { FakeServer, makeRows, property } from '../testing/fakeDatabase';
 
 beforeEach(() => {
   vi.spyOn(logger, 'error').mockImplementation(() => {});
@@ -106,6 +107,57 @@ describe('editing a cell', () => {
     server.held[1]?.();
     await Promise.all(saves);
     expect([shown('row-4'), mark('row-4')]).toEqual([2, undefined]);
+  });
+});
+
+describe('a new row', () => {
+  const titles = (server: FakeServer) => server.rows.map(({ properties }) => extractTextFromRichText(properties.title));
+
+  it('is there to be written in before the server has it, and stays through a refresh', async () => {
+    const { server, session, actions, shown } = await openDatabase();
+    server.held = [];
+    const adding = actions.addDatabaseRow({ amount: 3 });
+    const [create] = server.held;
+    const id = session.rows.getState().order.at(-1) ?? '';
+    expect(shown(id)).toBe(3);
+    expect(session.edit.getState().cell).toEqual({ rowId: id, propertyId: 'title' });
+    server.held = null;
+    const saving = actions.saveCell(id, 'title', 'Milk');
+    await actions.refreshLoadedRows();
+    expect(session.rows.getState().order).toHaveLength(6);
+    expect(server.saves).toEqual([]);
+    create?.();
+    expect(await saving).toBe(true);
+    expect(await adding).toMatchObject({ id });
+    expect(titles(server).at(-1)).toBe('Milk');
+  });
+
+  it('goes again when it cannot be stored; one that was written in is kept until it can', async () => {
+    const { server, session, actions, mark } = await openDatabase();
+    server.failure = new Error('refused');
+    expect(await actions.addDatabaseRow()).toBeUndefined();
+    expect(server.notices).toContain('Failed to add new row');
+    expect(session.rows.getState().order).toHaveLength(5);
+
+    const adding = actions.addDatabaseRow();
+    const id = session.rows.getState().order.at(-1) ?? '';
+    expect(await actions.saveCell(id, 'title', 'Bread')).toBe(false);
+    await adding;
+    expect(mark(id, 'title')).toMatchObject({ state: 'failed', message: 'refused' });
+    server.failure = null;
+    expect(await actions.retryCell(id, 'title')).toBe(true);
+    expect(titles(server).at(-1)).toBe('Bread');
+  });
+
+  it('starts with the first status, also right after its database was opened', async () => {
+    const status = property('status', 'status', 1, { options: [{ id: 'open', name: 'Open' }] });
+    const server = new FakeServer([], [property('title', 'title'), status]);
+    databaseSnapshotCache.clear();
+    const { session, start, stop } = server.open();
+    start();
+    await session.actions.addDatabaseRow();
+    expect(server.rows).toMatchObject([{ properties: { status: 'open' } }]);
+    stop();
   });
 });
 

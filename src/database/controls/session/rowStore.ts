@@ -40,6 +40,8 @@ export interface RowStore extends StoreApi<RowState> {
   change(rowIds: Iterable<string>, change: (row: DatabaseRow) => DatabaseRow): void;
   /** Adds rows at the end; known ones stay as they are. */
   add(rows: readonly DatabaseRow[]): void;
+  /** Keeps a row that the server does not have yet, whatever it answers, until the returned function is called. */
+  hold(rowId: string): () => void;
   remove(rowIds: Iterable<string>): void;
   reorder(order: readonly string[]): void;
   /** Marks a cell, or takes its mark away. */
@@ -91,6 +93,7 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
   /** When a row was last saved, added or removed here, and when the order was changed. */
   const touchedAt = new Map<string, number>();
   let reorderedAt = 0;
+  const heldIds = new Set<string>();
   const touch = (rowIds: Iterable<string>) => {
     clock += 1;
     for (const id of rowIds) touchedAt.set(id, clock);
@@ -158,7 +161,7 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
       }
       for (const id of order) {
         const row = held.get(id);
-        if (!row || next.has(id) || (!isNewer(id) && id !== keepId)) continue;
+        if (!row || next.has(id) || (!isNewer(id) && !heldIds.has(id) && id !== keepId)) continue;
         next.set(id, row);
         nextOrder.push(id);
       }
@@ -186,6 +189,11 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
         ...order,
         ...fresh.map((row) => row.id),
       ]);
+    },
+
+    hold(rowId) {
+      heldIds.add(rowId);
+      return () => heldIds.delete(rowId);
     },
 
     remove(rowIds) {

@@ -1,5 +1,6 @@
 import type { RowUpdate } from '../../../data/DatabaseService';
 import type { ViewPatch, ViewRecord } from '../../../data/DatabaseViewService';
+import type { RowContext } from '../../../data/databaseOperations';
 import type { DatabaseQuery, DatabaseQueryResult } from '../../../data/databaseRows';
 import { filterRows } from '../../engine/filter';
 import { toRichText } from '../../engine/text';
@@ -114,9 +115,9 @@ export class FakeServer {
       },
       createOperations: (...args: Parameters<typeof databaseServices.createOperations>) => ({
         ...databaseServices.createOperations(...args),
-        addNewRow: (_id: string, _title: string | undefined, values: RowProperties = {}) =>
+        addNewRow: (_id: string, _title: string | undefined, values: RowProperties = {}, context: RowContext = {}) =>
           this.answer(() => {
-            const row = { id: `new-${this.rows.length}`, database_id: 'db', properties: values };
+            const row = { id: context.rowId ?? '', database_id: 'db', properties: values };
             this.rows = [...this.rows, row];
             return row;
           }),

@@ -106,6 +106,7 @@ function DatabaseTableCellView(props: DatabaseTableCellProps) {
         isEditing={isEditing}
         editInputRef={isEditing ? props.editInputRef : undefined}
         onUpdateName={(name) => void props.onUpdateCell?.(row.id, propertyId, name)}
+        onTypeName={(name) => props.onCellChange?.({ target: { value: name } })}
         onStartEdit={() => props.onCellClick?.(row.id, propertyId)}
         onFinishEdit={() => props.onCellEditComplete?.(row.id, propertyId)}
         onRowClick={(event, opened) => props.onRowClick?.(event, opened)}

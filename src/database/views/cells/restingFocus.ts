@@ -1,7 +1,7 @@
 const CELL = '.notion-db-cell';
 
-/** What takes the keys of a cell that is not being edited. */
-const RESTING = 'textarea, [role="button"], button, input, a[href]';
+/** What takes the keys of a cell that is not being edited. A name has its row's checkbox before it. */
+const RESTING = ':is(textarea, [role="button"], button, input, a[href]):not(.notion-row-checkbox)';
 
 function cellBelow(cell: HTMLElement): HTMLElement | null {
   const { propertyId } = cell.dataset;
@@ -11,6 +11,10 @@ function cellBelow(cell: HTMLElement): HTMLElement | null {
   return cells.find((candidate) => candidate.dataset.propertyId === propertyId) ?? null;
 }
 
+/** Below the last name, the next row is made. */
+const newRowBelow = (cell: HTMLElement): HTMLElement | null | undefined =>
+  cell.matches('.notion-db-title-cell') ? cell.closest('table')?.querySelector('.notion-db-new-row') : null;
+
 /**
  * Where the keys go after one of them ended an edit: on the next row after Enter, as in a spreadsheet, and on the same
  * cell after Escape. Gives what to call once the cell is drawn without its editor.
@@ -18,7 +22,7 @@ function cellBelow(cell: HTMLElement): HTMLElement | null {
 export function restAfterKey(target: EventTarget, key: string): () => void {
   const cell = target instanceof Element ? target.closest<HTMLElement>(CELL) : null;
   return () => {
-    const next = cell && ((key === 'Enter' && cellBelow(cell)) || cell);
+    const next = cell && ((key === 'Enter' && (cellBelow(cell) ?? newRowBelow(cell))) || cell);
     const resting = next?.querySelector<HTMLElement>(RESTING);
     resting?.focus({ preventScroll: true });
     resting?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });

@@ -3,6 +3,7 @@ import { Maximize2, Pencil } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { cx } from '../../../kit';
 import type { DatabaseRow } from '../../engine/types';
+import { restAfterKey } from '../cells/restingFocus';
 import type { CellInputRef, OpenRow } from './cellProps';
 import styles from './TitleCell.module.css';
 
@@ -10,6 +11,8 @@ export interface TitleCellProps {
   row: DatabaseRow;
   value: string;
   onUpdateName: (name: string) => void;
+  /** What is typed, before it is saved. */
+  onTypeName?: (name: string) => void;
   onRowClick: OpenRow;
   /** The row was just made here. */
   isNew?: boolean;
@@ -30,6 +33,7 @@ function TitleCellView({
   row,
   value,
   onUpdateName,
+  onTypeName,
   onRowClick,
   isNew = false,
   isEditing,
@@ -59,9 +63,9 @@ function TitleCellView({
 
   const opensByItself = isNew && row.id !== '' && UNTITLED.has(value) && !isOpen;
   useEffect(() => {
-    if (!opensByItself || startedFor.current === row.id) return;
-    startedFor.current = row.id;
-    start();
+    const wasOpen = startedFor.current === row.id;
+    if (isOpen || opensByItself) startedFor.current = row.id;
+    if (opensByItself && !wasOpen) start();
   });
 
   useLayoutEffect(() => {
@@ -90,21 +94,23 @@ function TitleCellView({
         onChange={(event) => {
           event.stopPropagation();
           setText(event.target.value);
+          onTypeName?.(event.target.value);
         }}
         onClick={(event) => event.stopPropagation()}
         onBlur={commit}
         onKeyDown={(event) => {
           // Tab goes on to the next cell like in every other column.
           if (event.key !== 'Tab') event.stopPropagation();
-          if (event.nativeEvent.isComposing) return;
+          if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+          event.preventDefault();
+          const rest = restAfterKey(event.target, event.key);
           if (event.key === 'Enter') {
-            event.preventDefault();
             event.currentTarget.blur();
-          } else if (event.key === 'Escape') {
-            event.preventDefault();
+          } else {
             setText(value);
             finish();
           }
+          queueMicrotask(rest);
         }}
       />
     );
