@@ -53,4 +53,17 @@ it('lets later sorts decide where earlier ones tie, and keeps the order of equal
   const sorts = [{ property_id: 's' }, { property_id: 'gone' }, { property_id: 'n', direction: 'desc' }];
   expect(sortRows(rows, sorts, schema).map((held) => held.id)).toEqual(['2', '4', '3', '1']);
   expect(sortRows(rows, undefined, schema)).toBe(rows);
+
+  // Many rows share a few values, and one option is stored in several forms.
+  const status = ['high', { name: 'Low' }, null, { id: 'high' }, 'Low'];
+  const many = Array.from({ length: 60 }, (_, index) =>
+    row(String(index), { s: status[(index * 7) % 5], n: (index * 3) % 4 }),
+  );
+  const bySteps = [...many].sort((a, b) => {
+    const [first, second] = schema.map((one) =>
+      comparePropertyValues(one, a.properties[one.property_id], b.properties[one.property_id]),
+    );
+    return first || -(second ?? 0);
+  });
+  expect(sortRows(many, sorts, schema)).toEqual(bySteps);
 });
