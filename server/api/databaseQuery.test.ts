@@ -64,6 +64,24 @@ it('filters by the names of options, searches, sorts and groups', async () => {
   ]);
 });
 
+it('finds what a row shows, and nothing that only the storage knows', async () => {
+  await addRow({ title: 'Write', due: { start: '2026-03-09T10:30:00.000Z', reminder: 'none' }, number: 12 });
+  await addRow({
+    title: 'Ship',
+    files: [{ id: 'f1', name: 'Plan.pdf', url: 'https://example.com/media/77.pdf', mime_type: 'application/pdf' }],
+  });
+  await send('PUT', `/database-schema/${database}/reorder`, {
+    properties: [{ property_id: 'files', property_type: 'files', property_position: 9 }],
+  });
+  const find = async (search: string) => titles(await ask({ search }));
+  expect(await find('plan')).toEqual(['Ship']);
+  expect(await find('12')).toEqual(['Write']);
+  expect(await find('march 9')).toEqual(['Write']);
+  expect(await find('2026-03-09')).toEqual(['Write']);
+  // Times and ids of the row itself, reminders, addresses of files.
+  for (const hidden of [anna.id, '10:30', 'none', 'application', '77']) expect(await find(hidden), hidden).toEqual([]);
+});
+
 it('knows which day it is for the caller', async () => {
   await addRow({ title: 'Monday', due: { start: '2026-03-09' } });
   await addRow({ title: 'Tuesday', due: { start: '2026-03-10' } });

@@ -1,6 +1,7 @@
 import { Hono } from 'hono';
 import { asRecord, nonEmptyText } from '../../src/data/jsonRecord';
 import type { BlockRecord, JsonRecord, PageRecord } from '../../src/data/records';
+import { withSystemProperties } from '../../src/database/engine/rows';
 import type { DatabaseRow, SchemaProperty } from '../../src/database/engine/types';
 import { normalizeSchemaProperty } from '../../src/database/engine/values';
 import type { ServerContext } from '../context';
@@ -97,16 +98,10 @@ async function readDatabase(sql: Sql, id: string): Promise<{ schema: SchemaPrope
       ? stored.map((property) => normalizeSchemaProperty(property))
       : Object.entries(asRecord(inline)).map(([key, entry]) => normalizeSchemaProperty(asRecord(entry), key));
   return {
-    schema: [...schema, ...missingSystemProperties(schema)],
+    // Times and authors can be filtered and sorted by, whether or not somebody has shown them as properties yet.
+    schema: withSystemProperties(id, schema),
     access: asRecord(metadata).database_access ?? database_access,
   };
-}
-
-/** Times and authors can be filtered and sorted by, whether or not somebody has shown them as properties yet. */
-function missingSystemProperties(schema: SchemaProperty[]): SchemaProperty[] {
-  return ['created_time', 'created_by', 'last_edited_time', 'last_edited_by']
-    .filter((id) => !schema.some((property) => property.property_id === id))
-    .map((id) => normalizeSchemaProperty({ property_id: id, property_type: id }));
 }
 
 /** Pages, databases and rows that hold the text, those with it in their title first. */

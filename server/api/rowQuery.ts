@@ -47,7 +47,7 @@ export function compileQuestion(
   const tests = [
     compileAccess(access, schema, userId),
     compileFilter(filters, schema, time),
-    compileRowSearch(search, schema),
+    compileRowSearch(search, schema, time),
   ].filter((test) => test !== null);
   return (row) => tests.every((test) => test(row));
 }

@@ -1,28 +1,45 @@
-import type { DatabaseRow, SchemaProperty } from '../../src/database/engine/types';
-import { compileAccessor } from '../../src/database/engine/values';
+import { compileDateFormat } from '../../src/database/engine/format';
+import { isRecord } from '../../src/database/engine/records';
+import { SYSTEM_PROPERTY_TYPES } from '../../src/database/engine/rows';
+import type { DatabaseRow, PropertyValue, SchemaProperty, TimeContext } from '../../src/database/engine/types';
+import { compileAccessor, formatUniqueIdValue } from '../../src/database/engine/values';
 
-/** All text in a value: of options and people their names, of dates their days, of runs what they say. */
-function textOf(value: unknown): string {
-  if (typeof value === 'string') return value;
-  if (typeof value === 'number') return String(value);
-  if (Array.isArray(value)) return value.map(textOf).join(' ');
-  if (typeof value !== 'object' || value === null) return '';
-  const record: { plain_text?: unknown; text?: unknown; name?: unknown } = value;
-  if (typeof record.plain_text === 'string') return record.plain_text;
-  return Object.entries(value)
-    .filter(([key]) => key !== 'id' && key !== 'color' && key !== 'type')
-    .map(([, entry]) => textOf(entry))
-    .join(' ');
+/** By these a record shows itself; its ids, addresses and settings are nothing that people look for. */
+const SHOWN_KEYS = ['plain_text', 'name', 'email', 'address', 'title'];
+
+function shownText(value: PropertyValue): string {
+  if (Array.isArray(value)) return value.map(shownText).join(' ');
+  if (!isRecord(value)) return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
+  if (value.type === 'unique_id') return formatUniqueIdValue(value);
+  return SHOWN_KEYS.map((key) => shownText(value[key])).join(' ');
+}
+
+/** The text of one property; null for those that say nothing, or the same in every row. */
+function compileText(property: SchemaProperty, time: TimeContext): ((row: DatabaseRow) => string) | null {
+  const type = property.property_type;
+  if (type === 'checkbox' || type === 'button' || SYSTEM_PROPERTY_TYPES.has(type)) return null;
+  const read = compileAccessor(property);
+  if (type !== 'date') return (row) => shownText(read(row));
+  const formats = ['full', 'year_month_day'].map((date_format) =>
+    compileDateFormat({ ...property.property_config, date_format, include_time: false }, time),
+  );
+  return (row) => {
+    const value = read(row);
+    const ends = isRecord(value) ? [value.start, value.end] : [value];
+    return ends.flatMap((end) => formats.map((format) => format(end))).join(' ');
+  };
 }
 
 /** Whether a row shows the searched text in any of its properties, in any letter case. */
-export function compileRowSearch(search: string, schema: SchemaProperty[]): ((row: DatabaseRow) => boolean) | null {
+export function compileRowSearch(
+  search: string,
+  schema: SchemaProperty[],
+  time: TimeContext,
+): ((row: DatabaseRow) => boolean) | null {
   const wanted = search.trim().toLowerCase();
   if (wanted === '') return null;
-  const readers = schema
-    .filter((property) => property.property_type !== 'checkbox' && !property.property_type.startsWith('created_by'))
-    .map(compileAccessor);
-  return (row) => readers.some((read) => textOf(read(row)).toLowerCase().includes(wanted));
+  const texts = schema.map((property) => compileText(property, time)).filter((text) => text !== null);
+  return (row) => texts.some((text) => text(row).toLowerCase().includes(wanted));
 }
 
 /** Whether any text below a JSON value holds the searched one; keys, ids and type names do not count. */
