@@ -127,6 +127,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
         const focusId = topBlockAtHeight(list.current, event.clientY)?.dataset.blockId;
         if (!focusId) return;
         current.isActive = true;
+        editor.store.setActive(null);
         event.preventDefault();
         window.getSelection()?.removeAllRanges();
         const { selection } = editor.store.get();

@@ -1,11 +1,12 @@
 import { ChevronDown } from 'lucide-react';
-import { type MouseEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import { type MouseEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { Range, Transforms } from 'slate';
-import { ReactEditor, useSlateSelector, useSlateStatic } from 'slate-react';
+import { ReactEditor, useFocused, useSlateSelector, useSlateStatic } from 'slate-react';
 import { cx } from '../../kit/cx';
 import type { AnchorBox } from '../../kit/placePopover';
 import { useAnchoredPlacement } from '../../kit/useAnchoredPlacement';
+import { useOutsidePress } from '../../kit/useOutsidePress';
 import type { ColorToken } from '../colours/colours';
 import { EditorColorPanel } from '../colours/EditorColorPanel';
 import { getSelectionTextColor, setSelectionTextColor } from './richTextMarks';
@@ -38,7 +39,25 @@ function OpenColorToolbar({ surface, readOnly, backgroundHex }: ColorToolbarProp
   const selection = useSlateSelector((current) => current.selection);
   const color = getSelectionTextColor(editor);
   const [isOpen, setOpen] = useState(false);
+  const isFocused = useFocused();
+  const isShown = isFocused || isOpen;
   const saved = useRef(selection);
+  const button = useRef<HTMLButtonElement>(null);
+  const panel = useRef<HTMLDivElement>(null);
+  useOutsidePress([button, panel], () => setOpen(false), isOpen);
+  useEffect(() => {
+    if (!isOpen) return;
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape') return;
+      // The next one leaves the text.
+      event.preventDefault();
+      event.stopPropagation();
+      setOpen(false);
+      ReactEditor.focus(editor);
+    };
+    document.addEventListener('keydown', onKeyDown, true);
+    return () => document.removeEventListener('keydown', onKeyDown, true);
+  }, [isOpen, editor]);
 
   const selectedBox = (): AnchorBox | null => {
     try {
@@ -49,7 +68,7 @@ function OpenColorToolbar({ surface, readOnly, backgroundHex }: ColorToolbarProp
     }
     return surface.current?.getBoundingClientRect() ?? null;
   };
-  const toolbar = useAnchoredPlacement(true, selectedBox, ABOVE);
+  const toolbar = useAnchoredPlacement(isShown, selectedBox, ABOVE);
   // The picker covers neither the text that it colours nor its own button.
   const picker = useAnchoredPlacement(
     isOpen,
@@ -76,6 +95,7 @@ function OpenColorToolbar({ surface, readOnly, backgroundHex }: ColorToolbarProp
     ReactEditor.focus(editor);
   };
 
+  if (!isShown) return null;
   return createPortal(
     <>
       <div
@@ -87,6 +107,7 @@ function OpenColorToolbar({ surface, readOnly, backgroundHex }: ColorToolbarProp
         onMouseDown={keepSelection}
       >
         <button
+          ref={button}
           type="button"
           className="rich-text-color-toolbar-button"
           aria-label="Text color"
@@ -101,14 +122,16 @@ function OpenColorToolbar({ surface, readOnly, backgroundHex }: ColorToolbarProp
       {isOpen && (
         // biome-ignore lint/a11y/noStaticElementInteractions: only keeps the selection; the panel inside has the controls
         <div ref={picker.ref} className="rich-text-color-picker" style={picker.style} onMouseDown={keepSelection}>
-          <EditorColorPanel
-            label="Text"
-            role={TEXT}
-            value={color.value}
-            backgroundHex={backgroundHex}
-            disabled={readOnly}
-            onChange={apply}
-          />
+          <div ref={panel}>
+            <EditorColorPanel
+              label="Text"
+              role={TEXT}
+              value={color.value}
+              backgroundHex={backgroundHex}
+              disabled={readOnly}
+              onChange={apply}
+            />
+          </div>
         </div>
       )}
     </>,
