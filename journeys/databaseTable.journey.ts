@@ -1,4 +1,4 @@
-import type { Browser, BrowserContext, Page } from '@playwright/test';
+import type { Page } from '@playwright/test';
 import type { ViewRecord } from '../src/data/DatabaseViewService';
 import type { JsonRecord, PageRecord } from '../src/data/records';
 import type { DatabaseRow, SchemaProperty } from '../src/database/engine/types';
@@ -173,110 +173,107 @@ test('a day is set by hand and stored as a day', async ({ page, person }) => {
   await expect.poll(stored).toContain('2026-05-09');
 });
 
-interface Colleague {
-  person: Person;
-  page: Page;
-  context: BrowserContext;
+interface SharedDatabase {
+  databaseId: string;
+  colleague: { person: Person; page: Page };
 }
 
 /** Two accounts with a database that belongs to nobody, which is how they both see and change it. */
-async function shareDatabase(
-  { browser, baseURL = '', signUp }: { browser: Browser; baseURL?: string; signUp: (name: string) => Promise<Person> },
-  owner: Person,
-): Promise<{ databaseId: string; colleague: Colleague }> {
-  const databaseId = await makeDatabase(owner, ['Rent', 'Food']);
-  const headers = { 'Content-Type': 'application/json' };
-  const reply = await fetch(`${baseURL}/auth/v1/token?grant_type=password`, {
-    method: 'POST',
-    headers,
-    body: JSON.stringify({ email: owner.email, password: PASSWORD }),
-  });
-  const { access_token } = await reply.json();
-  for (const filter of [`id=eq.${databaseId}`, `database_id=eq.${databaseId}`]) {
-    await fetch(`${baseURL}/rest/v1/blocks?${filter}`, {
-      method: 'PATCH',
-      headers: { ...headers, Authorization: `Bearer ${access_token}`, 'Content-Profile': 'talvo_mindra' },
-      body: JSON.stringify({ created_by: null }),
+const testShared = test.extend<{ shared: SharedDatabase }>({
+  shared: async ({ person: owner, browser, baseURL, server }, use) => {
+    const databaseId = await makeDatabase(owner, ['Rent', 'Food']);
+    const headers = { 'Content-Type': 'application/json' };
+    const reply = await fetch(`${baseURL}/auth/v1/token?grant_type=password`, {
+      method: 'POST',
+      headers,
+      body: JSON.stringify({ email: owner.email, password: PASSWORD }),
     });
-  }
-  const person = await signUp('colleague');
-  const context = await browser.newContext({ baseURL });
-  const page = await context.newPage();
-  await signIn(page, person);
-  return { databaseId, colleague: { person, page, context } };
-}
-
-test('two people change cells of one row at once, on slow and failing connections', async ({
-  page,
-  person,
-  browser,
-  baseURL,
-  server,
-}) => {
-  const { databaseId, colleague } = await shareDatabase({ browser, baseURL, signUp: server.signUp }, person);
-  for (const one of [page, colleague.page]) {
-    await one.goto(`/files/editor/${databaseId}`);
-    await expect(line(one, 'Rent')).toBeVisible();
-  }
-  let failures = 1;
-  await page.route('**/rest/v1/blocks*', async (route) => {
-    await new Promise((resolve) => setTimeout(resolve, 700));
-    await route.continue();
-  });
-  await colleague.page.route('**/rest/v1/blocks*', async (route) => {
-    await new Promise((resolve) => setTimeout(resolve, 200));
-    const isLost = route.request().method() === 'PATCH' && failures > 0;
-    if (isLost) failures -= 1;
-    await (isLost ? route.abort('connectionreset') : route.continue());
-  });
-
-  await Promise.all([write(page, 'Rent', 'Amount', '900'), write(colleague.page, 'Rent', 'Note', 'till June')]);
-  const note = await cell(colleague.page, 'Rent', 'Note');
-  await expect(note).toHaveClass(/is-save-failed/);
-  await expect(note).toHaveAttribute('title', 'Unable to save change');
-  await note.getByRole('button', { name: /Save "till June" again/ }).click();
-  await expect(note).not.toHaveClass(/is-save-failed|is-pending-save/);
-  await expect(await cell(page, 'Rent', 'Amount')).not.toHaveClass(/is-pending-save/);
-
-  const rent = (await storedRows(person, databaseId)).find(({ properties }) => properties.note === 'till June');
-  expect(rent?.properties).toMatchObject({ amount: 900, note: 'till June', kept: 'by nobody here' });
-  expect((await person.api<PageRecord>(`/v1/pages/${rent?.id}`)).content).toContain('About Rent');
-
-  // Each sees the other's change without reloading.
-  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
-  await expect(await cell(page, 'Rent', 'Note')).toContainText('till June');
-  await colleague.context.close();
+    const { access_token } = await reply.json();
+    for (const filter of [`id=eq.${databaseId}`, `database_id=eq.${databaseId}`]) {
+      await fetch(`${baseURL}/rest/v1/blocks?${filter}`, {
+        method: 'PATCH',
+        headers: { ...headers, Authorization: `Bearer ${access_token}`, 'Content-Profile': 'talvo_mindra' },
+        body: JSON.stringify({ created_by: null }),
+      });
+    }
+    const person = await server.signUp('colleague');
+    const context = await browser.newContext({ baseURL });
+    const page = await context.newPage();
+    await signIn(page, person);
+    await use({ databaseId, colleague: { person, page } });
+    await context.close();
+    // Everybody on this server would go on seeing it.
+    await owner.api(`/v1/pages/${databaseId}?permanent=true`, undefined, 'DELETE');
+  },
 });
 
-test('somebody who only looks at a table changes nothing in it', async ({ page, person, browser, baseURL, server }) => {
-  const { databaseId, colleague } = await shareDatabase({ browser, baseURL, signUp: server.signUp }, person);
-  await page.goto(`/files/editor/${databaseId}`);
-  await expect(line(page, 'Rent')).toBeVisible();
-  await page.goto('/dashboard');
-  const everything = async () => ({
-    database: await person.api<PageRecord>(`/v1/pages/${databaseId}`),
-    rows: await storedRows(person, databaseId),
-    view: await storedView(person, databaseId),
-    schema: await person.api(`/database-schema/${databaseId}`),
-  });
-  const before = await everything();
+testShared(
+  'two people change cells of one row at once, on slow and failing connections',
+  async ({ page, person, shared: { databaseId, colleague } }) => {
+    for (const one of [page, colleague.page]) {
+      await one.goto(`/files/editor/${databaseId}`);
+      await expect(line(one, 'Rent')).toBeVisible();
+    }
+    let failures = 1;
+    await page.route('**/rest/v1/blocks*', async (route) => {
+      await new Promise((resolve) => setTimeout(resolve, 700));
+      await route.continue();
+    });
+    await colleague.page.route('**/rest/v1/blocks*', async (route) => {
+      await new Promise((resolve) => setTimeout(resolve, 200));
+      const isLost = route.request().method() === 'PATCH' && failures > 0;
+      if (isLost) failures -= 1;
+      await (isLost ? route.abort('connectionreset') : route.continue());
+    });
 
-  const writes: string[] = [];
-  colleague.page.on('request', (request) => {
-    const isQuery = /database-query|\/auth\/|user_settings|realtime/.test(request.url());
-    if (request.method() !== 'GET' && !isQuery) writes.push(`${request.method()} ${request.url()}`);
-  });
-  await colleague.page.goto(`/files/editor/${databaseId}`);
-  await expect(line(colleague.page, 'Rent')).toBeVisible();
-  for (const column of ['Note', 'Amount']) {
-    await (await cell(colleague.page, 'Rent', column)).click();
-    await colleague.page.keyboard.press('Tab');
-  }
-  await colleague.page.keyboard.press('Escape');
-  await colleague.page.getByRole('heading').first().click();
-  await colleague.page.evaluate(() => window.dispatchEvent(new Event('focus')));
-  await colleague.page.waitForTimeout(1000);
-  expect(writes).toEqual([]);
-  expect(await everything()).toEqual(before);
-  await colleague.context.close();
-});
+    await Promise.all([write(page, 'Rent', 'Amount', '900'), write(colleague.page, 'Rent', 'Note', 'till June')]);
+    const note = await cell(colleague.page, 'Rent', 'Note');
+    await expect(note).toHaveClass(/is-save-failed/);
+    await expect(note).toHaveAttribute('title', 'Unable to save change');
+    await note.getByRole('button', { name: /Save "till June" again/ }).click();
+    await expect(note).not.toHaveClass(/is-save-failed|is-pending-save/);
+    await expect(await cell(page, 'Rent', 'Amount')).not.toHaveClass(/is-pending-save/);
+
+    const rent = (await storedRows(person, databaseId)).find(({ properties }) => properties.note === 'till June');
+    expect(rent?.properties).toMatchObject({ amount: 900, note: 'till June', kept: 'by nobody here' });
+    expect((await person.api<PageRecord>(`/v1/pages/${rent?.id}`)).content).toContain('About Rent');
+
+    // Each sees the other's change without reloading.
+    await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+    await expect(await cell(page, 'Rent', 'Note')).toContainText('till June');
+  },
+);
+
+testShared(
+  'somebody who only looks at a table changes nothing in it',
+  async ({ page, person, shared: { databaseId, colleague } }) => {
+    await page.goto(`/files/editor/${databaseId}`);
+    await expect(line(page, 'Rent')).toBeVisible();
+    await page.goto('/dashboard');
+    const everything = async () => ({
+      database: await person.api<PageRecord>(`/v1/pages/${databaseId}`),
+      rows: await storedRows(person, databaseId),
+      view: await storedView(person, databaseId),
+      schema: await person.api(`/database-schema/${databaseId}`),
+    });
+    const before = await everything();
+
+    const writes: string[] = [];
+    colleague.page.on('request', (request) => {
+      const isQuery = /database-query|\/auth\/|user_settings|realtime/.test(request.url());
+      if (request.method() !== 'GET' && !isQuery) writes.push(`${request.method()} ${request.url()}`);
+    });
+    await colleague.page.goto(`/files/editor/${databaseId}`);
+    await expect(line(colleague.page, 'Rent')).toBeVisible();
+    for (const column of ['Note', 'Amount']) {
+      await (await cell(colleague.page, 'Rent', column)).click();
+      await colleague.page.keyboard.press('Tab');
+    }
+    await colleague.page.keyboard.press('Escape');
+    await colleague.page.getByRole('heading').first().click();
+    await colleague.page.evaluate(() => window.dispatchEvent(new Event('focus')));
+    await colleague.page.waitForTimeout(1000);
+    expect(writes).toEqual([]);
+    expect(await everything()).toEqual(before);
+  },
+);
