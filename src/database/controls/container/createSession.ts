@@ -18,7 +18,7 @@ import { createCommentStore } from '../session/commentStore';
 import { createEditStore } from '../session/editStore';
 import { createHostStore, type DatabaseProps } from '../session/hostStore';
 import { createPagingStore } from '../session/pagingStore';
-import { createPanelStore, PROPERTIES_ANCHOR } from '../session/panelStore';
+import { createPanelStore } from '../session/panelStore';
 import { createRowStore, type RowStore } from '../session/rowStore';
 import { createSchemaStore } from '../session/schemaStore';
 import { createSelectionStore } from '../session/selectionStore';
@@ -180,11 +180,8 @@ export function createSession(
     loadMoreRows: queries.loadMoreRows,
     loadAllRows: queries.loadAllRows,
     refreshLoadedRows: queries.refreshLoadedRows,
-    togglePanel: (panel, propertiesAnchor = PROPERTIES_ANCHOR) =>
-      panels.setState(({ toolbarPanel }) => ({
-        toolbarPanel: toggleToolbarPanel(toolbarPanel, panel),
-        propertiesAnchor,
-      })),
+    togglePanel: (panel) =>
+      panels.setState(({ toolbarPanel }) => ({ toolbarPanel: toggleToolbarPanel(toolbarPanel, panel) })),
     closePanels: () => panels.setState({ toolbarPanel: null }),
   };
 

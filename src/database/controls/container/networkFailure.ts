@@ -1,7 +1,4 @@
-import { errorText } from '../../../core/errorText';
-
-/** What browsers say of a request that found no server; it tells nobody anything. */
-const NETWORK_ERROR = /(TypeError: )?(Failed to fetch|NetworkError when attempting to fetch resource\.?|Load failed)/;
+import { errorMessage, NETWORK_ERROR } from '../../../core/errorText';
 
 const networkFailure = (): string =>
   typeof navigator !== 'undefined' && navigator.onLine === false ? 'Offline' : 'Unable to save change';
@@ -11,6 +8,6 @@ export const withoutNetworkError = (message: string): string => message.replace(
 
 /** Why something was not saved, in a few words. */
 export function failureMessage(error: unknown): string {
-  const message = errorText(error, '');
+  const message = errorMessage(error);
   return message ? withoutNetworkError(message) : networkFailure();
 }

@@ -122,7 +122,6 @@ export function createRowQueries({
       await runRowQuery();
     } catch (error) {
       logger.error('Error querying database rows:', error);
-      paging.setState({ hasAnswer: true });
       notify({ message: errorText(error, 'Failed to query database rows.'), type: 'error' });
     }
   }

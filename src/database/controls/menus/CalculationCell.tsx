@@ -31,13 +31,14 @@ export function CalculationCell({
   const id = property.property_id;
   if (!id) return null;
   const name = property.property_name || property.name || 'property';
+  const action = `${selectedCalculation === 'none' ? 'Add' : 'Change'} calculation for ${name}`;
   return (
     <>
       <button
         ref={trigger}
         type="button"
         className={cx(styles.calculation, !summary && styles.noCalculation)}
-        aria-label={`${selectedCalculation === 'none' ? 'Add' : 'Change'} calculation for ${name}`}
+        aria-label={`${action}: ${summary ? `${summary.label} ${summary.value}` : 'Calculate'}`}
         aria-haspopup="menu"
         aria-expanded={isOpen}
         onClick={() => onToggle(id)}

@@ -22,8 +22,8 @@ export interface PropertyListActions {
 interface PropertiesPanelProps extends PropertyListActions {
   isOpen: boolean;
   onClose: () => void;
-  /** Finds the button that it hangs under. */
-  anchorSelector?: string;
+  /** The button that it hangs under. */
+  anchor: () => HTMLElement | null;
   properties: readonly SchemaProperty[];
   visiblePropertyIds: readonly string[];
   /** Puts one property at the place of another. */
@@ -35,7 +35,6 @@ interface PropertiesPanelProps extends PropertyListActions {
 }
 
 const PLACE = { margin: 10, gap: 4, align: 'end' } as const;
-const FALLBACK_ANCHOR = '.notion-db-ellipsis-btn';
 
 /** All properties of a database: which of them the view shows, their order, and what can be done to each. */
 export function PropertiesPanel({ isOpen, ...props }: PropertiesPanelProps) {
@@ -44,7 +43,7 @@ export function PropertiesPanel({ isOpen, ...props }: PropertiesPanelProps) {
 
 function OpenPanel({
   onClose,
-  anchorSelector = FALLBACK_ANCHOR,
+  anchor,
   properties,
   visiblePropertyIds,
   onReorderProperty,
@@ -70,9 +69,7 @@ function OpenPanel({
     <FloatingMenu
       role="dialog"
       label="Properties"
-      anchor={() =>
-        document.querySelector<HTMLElement>(anchorSelector) ?? document.querySelector<HTMLElement>(FALLBACK_ANCHOR)
-      }
+      anchor={anchor}
       placement={PLACE}
       width="min(320px, 100vw - 20px)"
       className="notion-db-property-menu-dropdown"

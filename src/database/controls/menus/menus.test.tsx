@@ -110,7 +110,7 @@ describe('the properties panel', () => {
         <PropertiesPanel
           {...calls}
           isOpen
-          anchorSelector=".opener"
+          anchor={() => document.querySelector('.opener')}
           properties={PROPERTIES}
           visiblePropertyIds={visiblePropertyIds}
         />

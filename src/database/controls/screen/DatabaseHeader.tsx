@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useRef, useState } from 'react';
 import { useParams } from 'react-router';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
@@ -6,22 +6,27 @@ import { databaseDescriptionOf, databaseNameOf } from '../container/databaseBloc
 import { useDatabaseSession } from '../session/session';
 import styles from './screen.module.css';
 
-/** A text that turns into a field when pressed, and is saved once when the field is left. */
-function EditableLine({
-  value,
-  placeholder,
-  editLabel,
-  fieldLabel,
-  className,
-  onSave,
-}: {
+interface EditableTextProps {
   value: string;
   placeholder?: string;
   editLabel: string;
   fieldLabel: string;
+  /** Enter begins a new line instead of saving. */
+  hasLines?: boolean;
   className: string | undefined;
   onSave: (text: string) => void;
-}) {
+}
+
+/** A text that turns into a field when pressed, and is saved once when the field is left. */
+function EditableText({
+  value,
+  placeholder,
+  editLabel,
+  fieldLabel,
+  hasLines = false,
+  className,
+  onSave,
+}: EditableTextProps) {
   const [draft, setDraft] = useState<string | null>(null);
   const isCancelled = useRef(false);
   if (draft === null) {
@@ -36,23 +41,25 @@ function EditableLine({
       </button>
     );
   }
+  const Field = hasLines ? 'textarea' : 'input';
   return (
-    <input
+    <Field
       className={cx(styles.line, styles.lineField, className)}
       aria-label={fieldLabel}
       placeholder={placeholder}
-      // biome-ignore lint/a11y/noAutofocus: it takes the place of what was just pressed
+      rows={hasLines ? 1 : undefined}
       autoFocus
       value={draft}
-      onFocus={(event) => event.target.select()}
-      onChange={(event) => setDraft(event.target.value)}
+      onFocus={(event: FocusEvent<HTMLInputElement | HTMLTextAreaElement>) => event.target.select()}
+      onChange={(event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => setDraft(event.target.value)}
       onBlur={() => {
         if (!isCancelled.current && draft !== value) onSave(draft);
         isCancelled.current = false;
         setDraft(null);
       }}
-      onKeyDown={(event) => {
-        if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+      onKeyDown={(event: KeyboardEvent<HTMLElement>) => {
+        const isDone = event.key === 'Escape' || (event.key === 'Enter' && !hasLines);
+        if (event.nativeEvent.isComposing || !isDone) return;
         event.preventDefault();
         isCancelled.current = event.key === 'Escape';
         event.currentTarget.blur();
@@ -72,27 +79,28 @@ export function DatabaseHeader() {
   const isOtherName = pageTitle !== '' && pageTitle.toLowerCase() !== name.toLowerCase();
   return (
     <header className={cx(styles.header, isOwnPage && styles.ownPage)}>
-      {isOtherName && (
-        <p className={styles.identity} role="note" aria-label="Database identity">
-          <span title="Page name">{pageTitle}</span>
-          <span aria-hidden>/</span>
-          <span title="Database name">{name}</span>
-        </p>
-      )}
-      <h2 className={styles.name}>
-        <EditableLine
-          value={name}
-          editLabel={`Edit database name: ${name}`}
-          fieldLabel="Database name"
-          className={styles.nameLine}
-          onSave={(text) => void actions.saveDatabaseTitle(text)}
-        />
-      </h2>
-      <EditableLine
+      <hgroup aria-label="Database identity">
+        {isOtherName && (
+          <p className={styles.pageName} title="Page name">
+            {pageTitle}
+          </p>
+        )}
+        <h2 className={styles.name} title="Database name">
+          <EditableText
+            value={name}
+            editLabel={`Edit database name: ${name}`}
+            fieldLabel="Database name"
+            className={styles.nameLine}
+            onSave={(text) => void actions.saveDatabaseTitle(text)}
+          />
+        </h2>
+      </hgroup>
+      <EditableText
         value={description}
         placeholder="Add description"
         editLabel={description || 'Add description'}
         fieldLabel="Description"
+        hasLines
         className={styles.descriptionLine}
         onSave={(text) => void actions.saveDatabaseDescription(text)}
       />

@@ -1,4 +1,5 @@
 import { Search, SlidersHorizontal, X } from 'lucide-react';
+import { useRef } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import { DATABASE_TOOLBAR_PANELS, getVisiblePropertyIds } from '../../engine/visibility';
@@ -62,6 +63,7 @@ function RowSearch() {
       <input
         // biome-ignore lint/a11y/noAutofocus: it takes the place of the button that was just pressed
         autoFocus
+        type="search"
         placeholder="Search"
         aria-label="Search database rows"
         value={search}
@@ -85,12 +87,13 @@ function RowSearch() {
 function PropertiesButton() {
   const { panels, schema, views, actions } = useDatabaseSession();
   const isOpen = useStore(panels, (state) => state.toolbarPanel === DATABASE_TOOLBAR_PANELS.PROPERTIES);
-  const anchorSelector = useStore(panels, (state) => state.propertiesAnchor);
+  const button = useRef<HTMLButtonElement>(null);
   const properties = useStore(schema, (state) => state.properties);
   const view = useStore(views, currentViewOf);
   return (
     <>
       <button
+        ref={button}
         type="button"
         className={cx('notion-db-properties-trigger', styles.tool)}
         title="Show or hide properties"
@@ -103,7 +106,7 @@ function PropertiesButton() {
       {isOpen && (
         <PropertiesPanel
           isOpen
-          anchorSelector={anchorSelector}
+          anchor={() => button.current}
           properties={properties}
           visiblePropertyIds={getVisiblePropertyIds(properties, view)}
           onClose={actions.closePanels}

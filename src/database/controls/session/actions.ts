@@ -99,7 +99,7 @@ export interface ScreenActions {
   /** Asks again for the rows that are loaded. */
   refreshLoadedRows(): Promise<void>;
   /** Opens a panel of the toolbar, or closes it when it is the open one. */
-  togglePanel(panel: DatabaseToolbarPanel, propertiesAnchor?: string): void;
+  togglePanel(panel: DatabaseToolbarPanel): void;
   closePanels(): void;
 }
 

@@ -5,11 +5,9 @@ import type { DatabaseToolbarPanel } from '../../engine/visibility';
 /** What the property dialog was opened with: an existing property, a new one of a type, or a new one of any type. */
 export type EditedProperty = SchemaProperty | { property_id?: undefined; property_type: PropertyType } | null;
 
-export interface PanelState {
+interface PanelState {
   /** At most one of the toolbar's panels is open. */
   toolbarPanel: DatabaseToolbarPanel | null;
-  /** Finds the element that the properties panel hangs under. */
-  propertiesAnchor: string;
   isAddPropertyMenuOpen: boolean;
   /** The property whose header menu is open. */
   columnMenuId: string | null;
@@ -24,12 +22,9 @@ export interface PanelState {
 
 export type PanelStore = StoreApi<PanelState>;
 
-export const PROPERTIES_ANCHOR = '.notion-db-properties-trigger';
-
 export const createPanelStore = (): PanelStore =>
   createStore<PanelState>(() => ({
     toolbarPanel: null,
-    propertiesAnchor: PROPERTIES_ANCHOR,
     isAddPropertyMenuOpen: false,
     columnMenuId: null,
     calculationMenuId: null,

@@ -17,7 +17,7 @@ interface TableCellProps {
 
 /** One cell: it is drawn anew when its own value, marks or editing change, whatever else happens in the table. */
 export const TableCell = memo(function TableCell({ rowId, propertyId, isTitle = false }: TableCellProps) {
-  const { rows, actions, databaseId, editInputRef } = useDatabaseSession();
+  const { rows, schema, actions, databaseId, editInputRef } = useDatabaseSession();
   const { property, mark, isEditing, isPointedAt, commentCount, color } = useCellView(rowId, propertyId);
   const type = useCallback(
     (event: CellInputEvent) => actions.typeInCell(event, rowId, propertyId),
@@ -50,6 +50,7 @@ export const TableCell = memo(function TableCell({ rowId, propertyId, isTitle = 
           isEditing={isEditing}
           editInputRef={editInputRef}
           databaseId={databaseId}
+          schema={() => schema.getState().properties}
           onCellClick={actions.editCell}
           onCellChange={type}
           onCellBlur={actions.leaveCell}

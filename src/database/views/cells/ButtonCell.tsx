@@ -4,7 +4,7 @@ import { propertyConfigOf } from '../values/valueTexts';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 
-export function ButtonCell({ row, property, onUpdateCell, onRowClick }: CellProps) {
+export function ButtonCell({ row, property, schema, onUpdateCell, onRowClick }: CellProps) {
   const { label, color } = normalizeButtonConfig(propertyConfigOf(property));
   return (
     <button
@@ -13,7 +13,13 @@ export function ButtonCell({ row, property, onUpdateCell, onRowClick }: CellProp
       style={{ background: `var(--color-${color})` }}
       onClick={(event) => {
         event.stopPropagation();
-        handleButtonClick({ row, property, onUpdateCell, onRowClick: () => onRowClick?.(event, row) });
+        handleButtonClick({
+          row,
+          property,
+          properties: schema?.(),
+          onUpdateCell,
+          onRowClick: () => onRowClick?.(event, row),
+        });
       }}
     >
       {label}

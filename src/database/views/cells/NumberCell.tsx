@@ -31,25 +31,25 @@ function NumberField(props: CellProps) {
 function NumberValue(props: CellProps) {
   const { property, value } = props;
   const config = normalizeNumberConfig(propertyConfigOf(property));
-  const name = propertyNameOf(property);
-  const editName = `Edit ${name || 'number'}`;
+  const name = propertyNameOf(property, 'number');
   if (config.format !== 'progress_bar' && config.format !== 'progress_ring') {
     const text = formatNumberValue(value, config);
     return (
-      <RestingCell {...props} name={editName} title={text || undefined} className={styles.number}>
+      <RestingCell {...props} name={name} title={text || undefined} className={styles.number}>
         {text}
       </RestingCell>
     );
   }
   const percent = Math.round(getNumberProgressPercent(value, config));
-  const share: CSSProperties & Record<'--progress-percent', string> = { '--progress-percent': `${percent}%` };
+  const text = `${percent}%`;
+  const share: CSSProperties & Record<'--progress-percent', string> = { '--progress-percent': text };
   const isBar = config.format === 'progress_bar';
   return (
-    <RestingCell {...props} name={editName} className={styles.progress}>
+    <RestingCell {...props} name={name} title={text} className={styles.progress}>
       <span className={isBar ? styles.bar : styles.ring} style={share}>
-        <meter min={0} max={100} value={percent} aria-label={`${name || 'Progress'}: ${percent}%`} />
+        <meter min={0} max={100} value={percent} aria-label={`${propertyNameOf(property, 'Progress')}: ${text}`} />
       </span>
-      {percent}%
+      {text}
     </RestingCell>
   );
 }

@@ -6,7 +6,7 @@ import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 
 interface RestingCellProps extends Pick<CellProps, 'row' | 'property' | 'label' | 'onCellClick'> {
-  /** Instead of "Edit" and the cell's label. */
+  /** What is edited; the cell's label when left out. The value follows it. */
   name?: string;
   title?: string;
   className?: string;
@@ -23,7 +23,7 @@ export function RestingCell({ row, property, label, onCellClick, name, title, cl
   };
   return (
     <Pressable
-      label={name ?? `Edit ${label}: ${title ?? EMPTY}`}
+      label={`Edit ${name ?? label}: ${title ?? EMPTY}`}
       title={title ?? (children ? undefined : EMPTY)}
       className={cx(styles.resting, className)}
       onPress={edit}

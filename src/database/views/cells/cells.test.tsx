@@ -120,7 +120,7 @@ describe('typing', () => {
     await userEvent.tab();
     await userEvent.keyboard('42{Enter}');
     expect(save.mock.calls).toEqual([[42]]);
-    expect(screen.getByRole('button', { name: 'Edit Price' }).textContent).toBe('42');
+    expect(screen.getByRole('button', { name: 'Edit Price: 42' })).toBeTruthy();
   });
 
   it('keeps what is typed while another value arrives', async () => {
@@ -254,5 +254,20 @@ describe('values that are no text', () => {
     show('button', { click_count: 2 });
     await userEvent.click(screen.getByRole('button', { name: 'Button' }));
     expect(save).toHaveBeenLastCalledWith(expect.objectContaining({ clicked: true, click_count: 3 }));
+  });
+
+  it('sets another property by a button, in the form in which that one is stored', async () => {
+    const hours = propertyOf('Hours', 'number');
+    const action = { type: 'set_property', target_property_id: 'Hours', value: '8' };
+    render(
+      <DatabaseTableCell
+        row={{ id: 'row', properties: {} }}
+        property={propertyOf('Full day', 'button', { action })}
+        schema={() => [hours]}
+        onUpdateCell={save}
+      />,
+    );
+    await userEvent.click(screen.getByRole('button', { name: 'Button' }));
+    expect(save).toHaveBeenCalledWith('row', 'Hours', 8);
   });
 });

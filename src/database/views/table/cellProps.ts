@@ -59,6 +59,8 @@ export interface DatabaseTableCellProps {
   onUpdateCell?: (rowId: string, propertyId: string, value: PropertyValue) => Promise<boolean>;
   onRowClick?: OpenRow;
   databaseId?: string | null;
+  /** The properties as they are when it is called: a button sets those of its row. */
+  schema?: () => readonly SchemaProperty[];
   /** Stores a property's settings, such as a new option. */
   onPropertyConfigUpdate?: ((propertyId: string, config: JsonRecord) => Promise<void>) | null;
   commentCount?: number;
