@@ -56,6 +56,10 @@ export function EmptyPageLink({ blockId, savedVariant, isActive, readOnly, onCho
           close();
         }}
         onClose={close}
+        onHistory={(direction) => {
+          close();
+          editor.history(direction);
+        }}
       />
     </>
   );

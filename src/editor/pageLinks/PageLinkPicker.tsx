@@ -1,5 +1,5 @@
 import { Database, FileText } from 'lucide-react';
-import { useEffect, useId, useRef, useState } from 'react';
+import { type KeyboardEvent, type RefObject, useEffect, useId, useRef, useState } from 'react';
 import { errorText } from '../../core/errorText';
 import { IconOrImage } from '../../data/IconOrImage';
 import { PageService } from '../../data/PageService';
@@ -8,6 +8,8 @@ import { cx } from '../../kit/cx';
 import { Dialog, DialogContent } from '../../kit/Dialog';
 import { Input } from '../../kit/Input';
 import { stepFocus } from '../../kit/stepFocus';
+import type { HistoryDirection } from '../model/history';
+import { historyKey } from '../text/editing';
 import styles from './PageLinkPicker.module.css';
 import { characterIcon, findLinkablePages, getPageLinkIcon, getPageLinkTitle, type PageLinkVariant } from './pageLinks';
 
@@ -22,6 +24,8 @@ interface PageLinkPickerProps {
   onVariantChange: (variant: PageLinkVariant) => void;
   onChoose: (page: PageRecord) => void;
   onClose: () => void;
+  /** Undo and redo, as long as nothing was typed here. */
+  onHistory: (direction: HistoryDirection) => void;
 }
 
 /** Where a link leads to, and how it looks. */
@@ -42,16 +46,25 @@ export function PageLinkPicker({ isOpen, onClose, ...choice }: PageLinkPickerPro
   );
 }
 
-type ChoiceProps = Pick<PageLinkPickerProps, 'variant' | 'onVariantChange' | 'onChoose'> & {
-  search: React.RefObject<HTMLInputElement | null>;
+type ChoiceProps = Omit<PageLinkPickerProps, 'isOpen' | 'onClose'> & {
+  search: RefObject<HTMLInputElement | null>;
 };
 
-function Choice({ variant, onVariantChange, onChoose, search }: ChoiceProps) {
+function Choice({ variant, onVariantChange, onChoose, onHistory, search }: ChoiceProps) {
   const [wanted, setWanted] = useState('');
   const groupId = useId();
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const direction = wanted === '' ? historyKey(event) : null;
+    if (!direction) {
+      stepFocus(event, 'input, [data-page]');
+      return;
+    }
+    event.preventDefault();
+    onHistory(direction);
+  };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys belong to the field and the buttons inside
-    <div className={styles.choice} onKeyDown={(event) => stepFocus(event, 'input, [data-page]')}>
+    <div className={styles.choice} onKeyDown={onKeyDown}>
       <header className={styles.header}>
         <p className={styles.kicker}>Link page</p>
         <h2>Link to a page</h2>

@@ -26,7 +26,8 @@ export function LinkedDatabase({ data, isActive, userId }: BlockSlotProps) {
     };
     const row = BackendClient.from<BlockRecord>('blocks').select('*').eq('id', databaseId).eq('type', 'database');
     row.single().then(
-      ({ data: read }) => show(read),
+      // Like any page, a database in the trash is gone for those who refer to it.
+      ({ data: read }) => show(read?.in_trash ? null : read),
       () => show(null),
     );
     return () => {
