@@ -1,5 +1,16 @@
+/** What browsers say of a request that found no server; it tells nobody anything. */
+export const NETWORK_ERROR =
+  /(TypeError: )?(Failed to fetch|NetworkError when attempting to fetch resource\.?|Load failed)/;
+
+/** The text that an error carries, empty when it has none. */
+export function errorMessage(error: unknown): string {
+  const message = typeof error === 'object' && error !== null && 'message' in error ? error.message : error;
+  return typeof message === 'string' && message.trim() !== '' ? message : '';
+}
+
 /** The sentence that an error carries for the user, else the fallback. */
 export function errorText(error: unknown, fallback: string): string {
-  const message = typeof error === 'object' && error !== null && 'message' in error ? error.message : error;
-  return typeof message === 'string' && message.trim() !== '' ? message : fallback;
+  const message = errorMessage(error);
+  if (NETWORK_ERROR.test(message)) return 'The server cannot be reached. Check your connection and try again.';
+  return message || fallback;
 }
