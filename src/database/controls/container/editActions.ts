@@ -39,7 +39,7 @@ export function createEditActions({
 
   return {
     endEdit,
-    editCell: (rowId, propertyId) => edit.setState({ cell: { rowId, propertyId: idOf(propertyId) } }),
+    editCell: (rowId, propertyId) => edit.setState({ cell: { rowId, propertyId: idOf(propertyId) }, isPassing: false }),
     typeInCell: ({ target }, rowId, propertyId) => edit.setState({ draft: { rowId, propertyId, value: target.value } }),
     leaveCell: ({ target }, rowId, propertyId) => settle(rowId, propertyId, target.value),
 
@@ -61,7 +61,7 @@ export function createEditActions({
     moveTo(cell) {
       // An input saves when it is left; one that is taken away never is.
       blur(document.activeElement);
-      edit.setState({ cell: cell && { ...cell, propertyId: idOf(cell.propertyId) } });
+      edit.setState({ cell: cell && { ...cell, propertyId: idOf(cell.propertyId) }, isPassing: true });
     },
   };
 }

@@ -37,7 +37,7 @@ describe('editing a cell', () => {
     const key = { key: 'Escape', target: document.body, preventDefault() {}, stopPropagation() {} };
     actions.pressKeyInCell(key, 'row-1', 'note');
     actions.leaveCell({ target: { value: 'half a sen' } }, 'row-1', 'note');
-    expect(session.edit.getState()).toEqual({ cell: null, draft: null });
+    expect(session.edit.getState()).toMatchObject({ cell: null, draft: null });
 
     actions.editCell('row-1', 'title');
     actions.leaveCell({ target: { value: 'Task 1' } }, 'row-1', 'title');

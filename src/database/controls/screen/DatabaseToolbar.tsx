@@ -63,7 +63,7 @@ function RowSearch() {
       <input
         // biome-ignore lint/a11y/noAutofocus: it takes the place of the button that was just pressed
         autoFocus
-        type="search"
+        data-row-search
         placeholder="Search"
         aria-label="Search database rows"
         value={search}

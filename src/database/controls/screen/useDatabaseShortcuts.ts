@@ -37,7 +37,7 @@ export function useDatabaseShortcuts(screen: RefObject<HTMLElement | null>): voi
       } else if (key.toLowerCase() === 'f') {
         event.preventDefault();
         panels.setState({ isSearchOpen: true });
-        requestAnimationFrame(() => element.querySelector<HTMLInputElement>('input[type="search"]')?.focus());
+        requestAnimationFrame(() => element.querySelector<HTMLInputElement>('[data-row-search]')?.focus());
       }
     };
     document.addEventListener('pointerdown', use, { signal, capture: true });

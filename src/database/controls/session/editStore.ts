@@ -6,16 +6,19 @@ export interface CellId {
   propertyId: string;
 }
 
-export interface EditState {
+interface EditState {
   /** The cell being edited. */
   cell: CellId | null;
+  /** The cell was come to by keys, which pass through many on their way. */
+  isPassing: boolean;
   /** What was typed into a cell and is not saved yet; it never enters the rows. */
   draft: (CellId & { value: PropertyValue }) | null;
 }
 
 export type EditStore = StoreApi<EditState>;
 
-export const createEditStore = (): EditStore => createStore<EditState>(() => ({ cell: null, draft: null }));
+export const createEditStore = (): EditStore =>
+  createStore<EditState>(() => ({ cell: null, isPassing: false, draft: null }));
 
 export const isSameCell = (one: CellId | null, other: CellId | null): boolean =>
   one === other || (one?.rowId === other?.rowId && one?.propertyId === other?.propertyId);

@@ -1,5 +1,6 @@
 import type { KeyboardEvent, SyntheticEvent } from 'react';
 import { nextCell } from '../../views/table/cellNavigation';
+import { isTypedKey } from '../properties';
 import { type CellId, isSameCell } from '../session/editStore';
 import type { DatabaseSession } from '../session/session';
 
@@ -16,13 +17,18 @@ function cellOf(target: EventTarget): CellId | null {
 const isField = (target: EventTarget): target is HTMLInputElement | HTMLTextAreaElement =>
   target instanceof HTMLTextAreaElement || (target instanceof HTMLInputElement && target.type !== 'checkbox');
 
-/** Where the caret stands; things without a text let every arrow key pass. */
-function caretOf(target: EventTarget): { isAtStart: boolean; isAtEnd: boolean } {
-  if (!isField(target)) return { isAtStart: true, isAtEnd: true };
-  const { selectionStart, selectionEnd, value } = target;
+/**
+ * Whether an arrow key has no more to do in a field: its caret stands at that end of the text. A text that was reached by
+ * keys is selected as a whole; as long as nothing is typed, the keys lead on from there.
+ */
+function leavesField(target: EventTarget, key: string, isUntouched: boolean): boolean {
+  if (!isField(target)) return true;
+  const { selectionStart: start, selectionEnd: end, value } = target;
   // Number and address fields keep their caret to themselves.
-  if (selectionStart === null) return { isAtStart: value === '', isAtEnd: value === '' };
-  return { isAtStart: selectionStart === 0 && selectionEnd === 0, isAtEnd: selectionStart === value.length };
+  if (start === null || end === null || (start === 0 && end === value.length)) return isUntouched || value === '';
+  const isBackwards = key === 'ArrowLeft' || key === 'ArrowUp';
+  const rest = isBackwards ? value.slice(0, end) : value.slice(start);
+  return key === 'ArrowUp' || key === 'ArrowDown' ? !rest.includes('\n') : rest === '';
 }
 
 /** Tab and the arrow keys lead from cell to cell, through the rows and columns that are shown. */
@@ -31,16 +37,25 @@ export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSe
   if (event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey || event.nativeEvent.isComposing) return;
   // Editors that a cell opens beside the table report their keys here as well.
   if (!(target instanceof Element) || !currentTarget.contains(target)) return;
-  if (!(key === 'Tab' || (key.startsWith('Arrow') && !shiftKey))) return;
   const from = cellOf(target);
   if (!from) return;
   const { display, actions, edit } = session;
+  if (target.matches('td') && (key === 'Enter' || isTypedKey(event))) {
+    // A character is written into the field that takes the focus here.
+    if (key === 'Enter') event.preventDefault();
+    actions.moveTo(from);
+    return;
+  }
+
+  const { cell, draft } = edit.getState();
+  const isArrow = key.startsWith('Arrow') && !shiftKey;
+  if (isArrow ? !leavesField(target, key, !isSameCell(draft, from)) : key !== 'Tab') return;
   // A name that is not edited is a button: there the keys move the page, and Tab the focus. From a value at rest the
   // arrow keys lead on, and Tab goes through what its cell offers.
-  const isEditing = edit.getState().cell !== null || isField(target);
-  if (!isEditing && (!key.startsWith('Arrow') || target.closest('.notion-db-title-cell'))) return;
+  const isEditing = cell !== null || isField(target);
+  if (!isEditing && (!isArrow || target.closest('.notion-db-title-cell'))) return;
   const rowIds = display.getState().entries.flatMap((entry) => (entry.kind === 'row' ? [entry.id] : []));
-  const next = nextCell(rowIds, columnIds, from, { key, shiftKey, ...caretOf(target) });
+  const next = nextCell(rowIds, columnIds, from, { key, shiftKey });
   if (!next) return;
   event.preventDefault();
   if (next === 'new-row') {

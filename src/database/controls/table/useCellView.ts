@@ -25,6 +25,7 @@ interface CellView {
 function readCell(session: DatabaseSession, rowId: string, propertyId: string): CellView {
   const { rows, edits } = session.rows.getState();
   const { byId, properties } = session.schema.getState();
+  const { cell, isPassing } = session.edit.getState();
   const { counts } = session.comments.getState();
   const property = byId.get(propertyId);
   const row = rows.get(rowId);
@@ -34,7 +35,8 @@ function readCell(session: DatabaseSession, rowId: string, propertyId: string): 
     value: cellValue(row, property),
     title: cellValue(row, titlePropertyOf(properties)),
     mark: edits.get(rowId)?.[propertyId],
-    isEditing: isCell(session.edit.getState().cell, rowId, propertyId),
+    // A calendar that opened on the way would keep the keys.
+    isEditing: isCell(cell, rowId, propertyId) && !(isPassing && property?.property_type === 'date'),
     isPointedAt: isCell(session.selection.getState().hoveredCell, rowId, propertyId),
     commentCount: counts ? (counts[commentId()] ?? 0) : 0,
     color: colorRuleStyle(session, rowId, property),

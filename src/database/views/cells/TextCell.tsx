@@ -1,4 +1,3 @@
-import type { KeyboardEvent } from 'react';
 import { LinkifiedText } from '../../../core/links/LinkifiedText';
 import { openLink } from '../../../core/links/openLink';
 import { textHasLink } from '../../../core/links/textLinks';
@@ -7,14 +6,6 @@ import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { RestingCell } from './RestingCell';
 import { useCellInput } from './useCellInput';
-
-/** Arrow keys move the caret until it is at an end of the text; then the table moves on. */
-function keepCaretKeys(event: KeyboardEvent<HTMLTextAreaElement>): void {
-  const { selectionStart, selectionEnd, value } = event.currentTarget;
-  const isMoving =
-    (event.key === 'ArrowLeft' && selectionEnd > 0) || (event.key === 'ArrowRight' && selectionStart < value.length);
-  if (isMoving) event.stopPropagation();
-}
 
 /** A text is a live field, ready to type into. One with links shows them until it is edited. */
 export function TextCell(props: CellProps) {
@@ -46,10 +37,6 @@ function LiveText({ text, ...props }: CellProps & { text: string }) {
           // A long text shows its beginning again.
           event.currentTarget.scrollTo?.(0, 0);
           inputProps.onBlur(event);
-        }}
-        onKeyDown={(event) => {
-          keepCaretKeys(event);
-          inputProps.onKeyDown(event);
         }}
       />
     </label>

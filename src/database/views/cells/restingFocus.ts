@@ -1,7 +1,7 @@
 const CELL = '.notion-db-cell';
 
-/** What takes the keys of a cell that is not being edited. A name has its row's checkbox before it. */
-const RESTING = ':is(textarea, [role="button"], button, input, a[href]):not(.notion-row-checkbox)';
+/** What takes the keys of a cell that is not being edited. */
+const RESTING = 'textarea, [role="button"], button, input, a[href]';
 
 function cellBelow(cell: HTMLElement): HTMLElement | null {
   const { propertyId } = cell.dataset;
@@ -17,15 +17,19 @@ const newRowBelow = (cell: HTMLElement): HTMLElement | null | undefined =>
 
 /**
  * Where the keys go after one of them ended an edit: on the next row after Enter, as in a spreadsheet, and on the same
- * cell after Escape. Gives what to call once the cell is drawn without its editor.
+ * cell after Escape; a text is always ready to type into, so one that was not changed is left for the cell around it.
+ * Gives what to call once the cell is drawn without its editor.
  */
-export function restAfterKey(target: EventTarget, key: string): () => void {
+export function restAfterKey(target: EventTarget, key: string, isUnchanged = false): () => void {
   const cell = target instanceof Element ? target.closest<HTMLElement>(CELL) : null;
   return () => {
     const next = cell && ((key === 'Enter' && (cellBelow(cell) ?? newRowBelow(cell))) || cell);
-    const resting = next?.querySelector<HTMLElement>(RESTING);
-    resting?.focus({ preventScroll: true });
-    resting?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
-    if (resting instanceof HTMLTextAreaElement) resting.select();
+    // Before a name stand its row's handle and checkbox.
+    const resting = next?.querySelector<HTMLElement>('.title-cell-name') ?? next?.querySelector<HTMLElement>(RESTING);
+    const isText = resting instanceof HTMLTextAreaElement;
+    const place = isText && key === 'Escape' && isUnchanged ? cell : resting;
+    place?.focus({ preventScroll: true });
+    place?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
+    if (isText && place === resting) resting.select();
   };
 }

@@ -52,10 +52,9 @@ export function useCellInput<Element extends Field>(
     onKeyDown: (event: KeyboardEvent<Element>) => {
       // Enter that ends a composition belongs to the input method.
       if (event.nativeEvent.isComposing) return;
-      const isLeaving = event.key === 'Escape' && (typed === null || typed === text);
-      const rest = restAfterKey(event.target, event.key);
+      const rest = restAfterKey(event.target, event.key, typed === null || typed === text);
       onCellKeyDown?.(event, rowId, propertyId);
-      if (event.key === 'Enter' || (event.key === 'Escape' && !isLeaving)) queueMicrotask(rest);
+      if (event.key === 'Enter' || event.key === 'Escape') queueMicrotask(rest);
     },
   };
   return { inputProps, shownText: typed ?? text };

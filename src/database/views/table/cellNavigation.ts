@@ -1,14 +1,6 @@
-export interface TableCellId {
+interface TableCellId {
   rowId: string;
   propertyId: string;
-}
-
-export interface NavigationKey {
-  key: string;
-  shiftKey?: boolean;
-  /** Whether the caret stands at the start or the end of its text; both for a cell without a text. */
-  isAtStart: boolean;
-  isAtEnd: boolean;
 }
 
 /**
@@ -19,7 +11,7 @@ export function nextCell(
   rowIds: readonly string[],
   propertyIds: readonly string[],
   { rowId, propertyId }: TableCellId,
-  { key, shiftKey = false, isAtStart, isAtEnd }: NavigationKey,
+  { key, shiftKey }: { key: string; shiftKey: boolean },
 ): TableCellId | 'new-row' | 'stay' | null {
   const row = rowIds.indexOf(rowId);
   const column = propertyIds.indexOf(propertyId);
@@ -37,9 +29,9 @@ export function nextCell(
     case 'ArrowDown':
       return cellAt(row + 1, column) ?? 'new-row';
     case 'ArrowLeft':
-      return isAtStart ? cellAt(row, column - 1) : null;
+      return cellAt(row, column - 1);
     case 'ArrowRight':
-      return isAtEnd ? cellAt(row, column + 1) : null;
+      return cellAt(row, column + 1);
     default:
       return null;
   }
