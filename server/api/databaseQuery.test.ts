@@ -185,13 +185,22 @@ it('searches the whole workspace: titles first, then values and page text', asyn
   await send('DELETE', `/v1/pages/${gone.id}`);
   await addRow({ title: 'Animal', note: 'zebra' });
 
-  const find = async (search: string, user = anna) => {
-    const { rows } = await send<Answer>('POST', '/v1/database-query', { scope: 'workspace', search, limit: 100 }, user);
+  const find = async (search: string, user = anna, limit = 100) => {
+    const { rows } = await send<Answer>('POST', '/v1/database-query', { scope: 'workspace', search, limit }, user);
     return rows.map((row) => row.title);
   };
   expect(await find('zebra')).toEqual(['Zebra', 'Animal', 'Notes']);
   expect(await find('"crossing"')).toEqual(['Notes']);
   expect(await find('paragraph')).toEqual([]);
+
+  // What the storage adds to a page is no text of it, and takes no place among the answers.
+  const text = '[{"id":"2","type":"paragraph","children":[{"text":"This content counts."}]}]';
+  await page({ title: 'Older', content: text });
+  const edited = await page({ title: 'Newer' });
+  await send('PUT', `/v1/pages/${edited.id}`, { content: text.replace('content counts', 'text matters') });
+  await addRow({ title: [{ type: 'text', text: { content: 'Runs' }, plain_text: 'Runs' }] });
+  expect(await find('content', anna, 1)).toEqual(['Older']);
+  expect(await find('anna@example.com')).toEqual([]);
   expect(await find('%')).toEqual([]);
   expect(await find('zebra', ben)).toEqual([]);
 });

@@ -1,9 +1,10 @@
 import { Hono } from 'hono';
+import { chunksOf } from '../../src/data/chunks';
 import { asRecord, nonEmptyText } from '../../src/data/jsonRecord';
 import type { BlockRecord, JsonRecord, PageRecord } from '../../src/data/records';
 import { withSystemProperties } from '../../src/database/engine/rows';
 import type { DatabaseRow, SchemaProperty } from '../../src/database/engine/types';
-import { normalizeSchemaProperty } from '../../src/database/engine/values';
+import { normalizeSchemaProperty, RESERVED_ROW_KEYS } from '../../src/database/engine/values';
 import type { ServerContext } from '../context';
 import type { Caller, Sql } from '../database';
 import { BELOW_TRASH, PAGE_COLUMNS, toListedPage, toPage } from './blockRecords';
@@ -104,30 +105,48 @@ async function readDatabase(sql: Sql, id: string): Promise<{ schema: SchemaPrope
   };
 }
 
+/** Keys of a page's properties that hold its settings and files, in which nobody searches. */
+const UNSEARCHED_KEYS = [...RESERVED_ROW_KEYS, 'audioFilePath', 'mimeType', 'recordedAt'];
+
+/** How many pages are looked into for a search: words of the storage format, such as "text", stand in all of them. */
+const MOST_CANDIDATES = 2000;
+const CANDIDATES_AT_ONCE = 200;
+
 /** Pages, databases and rows that hold the text, those with it in their title first. */
 async function searchWorkspace(sql: Sql, search: string, limit: number): Promise<RowPage['rows']> {
   const inJson = JSON.stringify(search).slice(1, -1);
   const pattern = (text: string) => `%${text.replace(/[\\%_]/g, '\\$&')}%`;
-  const found = await sql.query<BlockRecord & { in_title: boolean; in_properties: boolean }>(
+  const candidates = await sql.query<{ id: string; in_title: boolean }>(
     `${BELOW_TRASH}, pages as (
-       select *, coalesce(talvo_mindra.title_text(coalesce(properties -> 'title', properties -> 'Name')), '') ilike $1 as in_title,
-         properties::text ilike $2 as in_properties
+       select id, content, updated_at, (properties - $4::text[])::text ilike $2 as in_properties,
+         coalesce(talvo_mindra.title_text(coalesce(properties -> 'title', properties -> 'Name')), '') ilike $1 as in_title
        from talvo_mindra.blocks
        where type in ('page', 'database', 'database_row') and not in_trash and not archived
          and id not in (select id from gone) and coalesce(properties #>> '{metadata,is_template}', '') <> 'true'
      )
-     select ${PAGE_COLUMNS}, in_title, in_properties from pages
-     where in_title or in_properties or content ilike $2
+     select id, in_title from pages where in_title or in_properties or content ilike $2
      order by in_title desc, in_properties desc, updated_at desc limit $3`,
-    [pattern(search), pattern(inJson), limit],
+    [pattern(search), pattern(inJson), MOST_CANDIDATES, UNSEARCHED_KEYS],
   );
   const wanted = search.toLowerCase();
-  return found.flatMap((row) => {
-    if (row.in_title || holdsText(row.properties, wanted)) return [toListedPage(row)];
-    // The text of a page travels along only where it is what was found.
-    const page = toPage(row);
-    return holdsText(parse(page.content ?? ''), wanted) ? [page] : [];
-  });
+  const found: RowPage['rows'] = [];
+  for (const chunk of chunksOf(candidates, CANDIDATES_AT_ONCE)) {
+    const rows = await sql.query<BlockRecord>(
+      `select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = any($1::text[]) order by array_position($1::text[], id)`,
+      [chunk.map(({ id }) => id)],
+    );
+    for (const [index, row] of rows.entries()) {
+      const values = Object.entries(row.properties).filter(([key]) => !UNSEARCHED_KEYS.includes(key));
+      if (chunk[index]?.in_title || holdsText(Object.fromEntries(values), wanted)) found.push(toListedPage(row));
+      else {
+        // The text of a page travels along only where it is what was found.
+        const page = toPage(row);
+        if (holdsText(parse(page.content ?? ''), wanted)) found.push(page);
+      }
+      if (found.length === limit) return found;
+    }
+  }
+  return found;
 }
 
 function parse(text: string): unknown {
