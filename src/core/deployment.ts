@@ -1,3 +1,4 @@
+import { configureSite } from '../database/engine/links';
 import { config, resolveApiBaseUrl } from './config';
 
 const pageOrigin =
@@ -16,3 +17,5 @@ export const deployment = {
   /** The web site with the legal pages. */
   publicSiteUrl: (config.publicSiteUrl || webOrigin).replace(/\/+$/, ''),
 } as const;
+
+configureSite(deployment.webOrigin);

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { buildAbsolutePageUrl } from '../../database/engine/links';
 import { deployment } from '../deployment';
 import { installConsoleNoiseFilter } from './consoleNoiseFilter';
 import { scrubErrorReport } from './errorReportScrubber';
@@ -145,4 +146,8 @@ it('model choices of older versions are renamed, everything else is left alone',
   localStorage.setItem('favoriteModels', '{broken');
   migrateStoredModelSettings();
   expect(localStorage.getItem('favoriteModels')).toBe('{broken');
+});
+
+it('lets copied links to pages begin with the address of the deployment', () => {
+  expect(buildAbsolutePageUrl('', 'p1')).toBe(`${deployment.webOrigin}/files/editor/p1`);
 });
