@@ -1,4 +1,4 @@
-import { registerAccountCache } from './accountCaches';
+import { ExpiringCache } from './expiringCache';
 
 export interface SharedRequestOptions<Args extends unknown[], Result> {
   load: (...args: Args) => Promise<Result>;
@@ -29,61 +29,16 @@ export function createSharedRequest<Args extends unknown[], Result>({
   lifetime,
   keyOf = (...args) => JSON.stringify(args),
 }: SharedRequestOptions<Args, Result>): SharedRequest<Args, Result> {
-  const results = new Map<string, { result: Result; until: number }>();
-  const flights = new Map<string, Promise<Result>>();
-
-  const store = (key: string, result: Result) => results.set(key, { result, until: Date.now() + lifetime });
-
-  const refresh = (...args: Args) => {
-    const key = keyOf(...args);
-    const flight = load(...args).then(
-      (result) => {
-        if (flights.get(key) === flight) {
-          flights.delete(key);
-          store(key, result);
-        }
-        return result;
-      },
-      (error: unknown) => {
-        if (flights.get(key) === flight) flights.delete(key);
-        throw error;
-      },
-    );
-    flights.set(key, flight);
-    return flight;
-  };
-
-  const peek = (...args: Args) => {
-    const entry = results.get(keyOf(...args));
-    return entry && entry.until > Date.now() ? entry.result : undefined;
-  };
-
-  const forgetKey = (key: string) => {
-    results.delete(key);
-    flights.delete(key);
-  };
-
-  const clear = () => {
-    results.clear();
-    flights.clear();
-  };
-  registerAccountCache(clear);
-
+  const cache = new ExpiringCache<Result>(lifetime);
   return {
-    get: (...args) => {
-      const key = keyOf(...args);
-      const entry = results.get(key);
-      if (entry && entry.until > Date.now()) return Promise.resolve(entry.result);
-      return flights.get(key) ?? refresh(...args);
-    },
-    refresh,
-    peek,
+    get: (...args) => cache.getOrLoad(keyOf(...args), () => load(...args)),
+    refresh: (...args) => cache.reload(keyOf(...args), () => load(...args)),
+    peek: (...args) => cache.get(keyOf(...args)),
     set: (result, ...args) => {
-      const key = keyOf(...args);
-      forgetKey(key);
-      store(key, result);
+      cache.delete(keyOf(...args));
+      cache.set(keyOf(...args), result);
     },
-    forget: (...args) => forgetKey(keyOf(...args)),
-    clear,
+    forget: (...args) => cache.delete(keyOf(...args)),
+    clear: () => cache.clear(),
   };
 }

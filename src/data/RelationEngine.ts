@@ -1,10 +1,10 @@
 import { apiRequest } from '../core/apiRequest';
 import { BackendClient } from '../core/backend/BackendClient';
+import { ExpiringCache } from '../core/expiringCache';
 import { logger } from '../core/logger';
 import { batched } from './batched';
 import { chunksOf, IDS_PER_REQUEST } from './chunks';
 import { onDatabaseSchemaChanged } from './databaseSchemas';
-import { ExpiringCache } from './expiringCache';
 import type { BlockRecord } from './records';
 import {
   EMPTY_LIST,

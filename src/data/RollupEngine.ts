@@ -1,11 +1,11 @@
 import { BackendClient } from '../core/backend/BackendClient';
+import { ExpiringCache } from '../core/expiringCache';
 import { logger } from '../core/logger';
 import { withTimeout } from '../core/withTimeout';
 import * as functions from '../database/engine/rollup/functions';
 import type { RollupConfig, RollupFunctionId, RollupResult } from '../database/engine/types';
 import { batched } from './batched';
 import { chunksOf } from './chunks';
-import { ExpiringCache } from './expiringCache';
 import { onLinksChanged, RelationEngine } from './RelationEngine';
 
 export interface ComputeRollupOptions {

@@ -3,7 +3,7 @@ import { BackendClient } from '../core/backend/BackendClient';
 import { type AutosaveClock, AutosaveQueue, type AutosaveServices } from './autosaveQueue';
 import { blockWriter } from './blockWriter';
 import { registerPageSave, removePageSave } from './openSaves';
-import { updatePage } from './pageWrites';
+import { type OpenText, PageText } from './pageText';
 
 /** A page that was left with edits that could not be saved. */
 export interface UnsavedPage {
@@ -22,10 +22,12 @@ const queues = new Map<AutosaveQueue, Holding>();
 const listeners = new Set<() => void>();
 let unsavedPages: readonly UnsavedPage[] = [];
 
-function servicesFor(userId: string): AutosaveServices {
+const texts = new WeakMap<AutosaveQueue, PageText>();
+
+function servicesFor(userId: string, text: PageText): AutosaveServices {
   return {
     ...blockWriter,
-    savePage: updatePage,
+    savePage: (_pageId, patch) => text.save(patch),
     async authorize() {
       const { data } = await BackendClient.auth.ensureFreshSession();
       const current = data.session?.user.id;
@@ -41,20 +43,30 @@ export function openAutosaveQueue(pageId: string, userId = '', clock?: AutosaveC
   for (const [queue, holding] of queues) {
     if (queue.pageId === pageId && holding.userId === userId) return queue;
   }
-  const queue = new AutosaveQueue(pageId, servicesFor(userId), clock);
+  const text = new PageText(pageId);
+  const queue = new AutosaveQueue(pageId, servicesFor(userId, text), clock);
+  texts.set(queue, text);
   queue.subscribe(() => settle(queue));
   return queue;
 }
 
-/** Keeps a queue for a screen that edits the page. The result gives it back and saves what is left. */
-export function holdAutosaveQueue(queue: AutosaveQueue, userId = ''): () => void {
+/** The text of the page as the queue saves it. */
+export const pageTextOf = (queue: AutosaveQueue): PageText | undefined => texts.get(queue);
+
+/**
+ * Keeps a queue for a screen that edits the page. The result gives it back and saves what is left. A screen that edits
+ * the page's text names it, so that nothing is saved over what other windows write.
+ */
+export function holdAutosaveQueue(queue: AutosaveQueue, userId = '', text?: OpenText): () => void {
   const holding = queues.get(queue) ?? { userId, holders: 0 };
   holding.holders += 1;
   queues.set(queue, holding);
   registerPageSave(queue.pageId, queue);
   watchWindow();
+  const close = text && texts.get(queue)?.open(text, queue.getState().pendingCount > 0);
   settle(queue);
   return () => {
+    close?.();
     holding.holders -= 1;
     if (holding.holders === 0 && queue.getState().pendingCount > 0) {
       queue.freeze();

@@ -2,7 +2,7 @@ import { apiFetch } from '../core/apiRequest';
 import { asRecord, isPlainRecord, nonEmptyText } from './jsonRecord';
 import { findUnsavedEdits } from './openSaves';
 import { getPage, pagePath, readRefusal } from './pageApi';
-import { updatePage } from './pageWrites';
+import { isUpdateConflict, updatePage } from './pageWrites';
 import type { EditorBlock, JsonRecord, PageRecord } from './records';
 
 const CAPABILITIES_TIMEOUT_MS = 15_000;
@@ -63,11 +63,6 @@ function readBlocks(page: PageRecord): unknown[] | null {
 
 const idOf = (block: unknown) => (isPlainRecord(block) ? block.id : undefined);
 
-function isConflict(error: unknown): boolean {
-  const { status, code } = Object(error);
-  return status === 409 && code === 'block_update_conflict';
-}
-
 /** Adds shared blocks to the end of a page, each at most once and only on top of the revision that was read. */
 export async function appendNativeShareContent(pageId: string, blocks: readonly EditorBlock[]): Promise<PageRecord> {
   const ids = new Set(blocks.map(({ id }) => (typeof id === 'string' ? id.trim() : '')));
@@ -96,7 +91,7 @@ export async function appendNativeShareContent(pageId: string, blocks: readonly 
         expected_updated_at: page.updated_at,
       });
     } catch (error) {
-      if (!isConflict(error)) throw error;
+      if (!isUpdateConflict(error)) throw error;
     }
   }
   throw new Error(KEEPS_CHANGING);

@@ -9,12 +9,18 @@ import { transformBlockToPage } from './pageRecords';
 import type { BlockRecord, JsonRecord, PageRecord } from './records';
 import { extractTitleFromProperties } from './titles';
 
+/** Whether a save was refused because the page has changed since the revision that it named. */
+export function isUpdateConflict(error: unknown): boolean {
+  return error instanceof ApiError && error.status === 409 && error.code === 'block_update_conflict';
+}
+
 /** Logs a refusal with what the server said; the caller shows the message. */
 async function logged<T>(message: string, work: () => Promise<T>): Promise<T> {
   try {
     return await work();
   } catch (error) {
-    if (error instanceof ApiError) logger.error(message, error, 'status:', error.status, 'body:', error.body);
+    if (isUpdateConflict(error)) logger.info(message, 'the page has changed meanwhile');
+    else if (error instanceof ApiError) logger.error(message, error, 'status:', error.status, 'body:', error.body);
     else logger.error(message, error);
     throw error;
   }

@@ -1,7 +1,7 @@
 import { BackendClient } from '../core/backend/BackendClient';
 import type { RowQuery } from '../core/backend/types';
+import { ExpiringCache } from '../core/expiringCache';
 import { logger } from '../core/logger';
-import { ExpiringCache } from './expiringCache';
 import { isPlainRecord } from './jsonRecord';
 import type { JsonRecord } from './records';
 import { containsPattern, containsText, quoteValue, titleContains } from './textSearch';

@@ -1,4 +1,4 @@
-import { registerAccountCache } from '../core/accountCaches';
+import { registerAccountCache } from './accountCaches';
 
 interface Entry<Value> {
   value: Value;
@@ -15,7 +15,7 @@ export class ExpiringCache<Value> {
 
   constructor(
     readonly lifetime: number,
-    readonly limit: number,
+    readonly limit = Number.POSITIVE_INFINITY,
   ) {
     registerAccountCache(() => this.clear());
   }
@@ -68,8 +68,14 @@ export class ExpiringCache<Value> {
     return loading;
   }
 
+  /** Forgets one answer; what is on its way is not kept either. */
+  delete(key: string): void {
+    this.#entries.delete(key);
+    this.#loading.delete(key);
+  }
+
   deleteWhere(matches: (key: string) => boolean): void {
-    for (const map of [this.#entries, this.#loading]) for (const key of map.keys()) if (matches(key)) map.delete(key);
+    for (const key of [...this.#entries.keys(), ...this.#loading.keys()]) if (matches(key)) this.delete(key);
   }
 
   clear(): void {
