@@ -8,6 +8,7 @@ import {
   isMissingHasChildrenColumnError,
   RETRYABLE_UNKNOWN_COLUMNS,
 } from './blockErrors';
+import { chunksOf, IDS_PER_REQUEST } from './chunks';
 import { requireUserId } from './currentUser';
 import { isPlainRecord } from './jsonRecord';
 import type { BlockRecord, JsonRecord } from './records';
@@ -25,8 +26,6 @@ export interface BlockInput {
 /** What identifies a block and what an edit changes. */
 export type StoredBlock = Pick<BlockRecord, 'id' | 'type' | 'parent_id' | 'database_id' | 'properties' | 'created_by'>;
 
-/** Ids in one address stay below what servers accept. */
-const IDS_PER_REQUEST = 100;
 const ROWS_PER_REQUEST = 200;
 
 let hasChildrenUnsupported = false;
@@ -36,12 +35,6 @@ const flaggedParents = new Set<string>();
 registerAccountCache(() => flaggedParents.clear());
 
 const blocks = () => BackendClient.from<BlockRecord>('blocks');
-
-function chunksOf<T>(items: readonly T[], size: number): T[][] {
-  const chunks: T[][] = [];
-  for (let start = 0; start < items.length; start += size) chunks.push(items.slice(start, start + size));
-  return chunks;
-}
 
 async function logged<T>(message: string, work: () => Promise<T>): Promise<T> {
   try {

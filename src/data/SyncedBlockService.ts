@@ -2,6 +2,7 @@ import { registerAccountCache } from '../core/accountCaches';
 import { BackendClient } from '../core/backend/BackendClient';
 import { logger } from '../core/logger';
 import { createBlockId } from './blockContent';
+import { chunksOf, IDS_PER_REQUEST } from './chunks';
 import { requireUserId } from './currentUser';
 import { asRecord } from './jsonRecord';
 import type { BlockRecord, JsonRecord } from './records';
@@ -20,7 +21,6 @@ export interface SyncedBlockLink {
 
 /** For so long a block without copies is not asked about again: the question comes after every saved edit. */
 const NO_COPIES_LIFETIME_MS = 60_000;
-const IDS_PER_REQUEST = 100;
 
 const withoutCopiesUntil = new Map<string, number>();
 registerAccountCache(() => withoutCopiesUntil.clear());
@@ -46,10 +46,10 @@ async function findSources(blockIds: readonly string[]): Promise<Set<string>> {
   const now = Date.now();
   const asked = blockIds.filter((id) => (withoutCopiesUntil.get(id) ?? 0) <= now);
   const sources = new Set<string>();
-  for (let start = 0; start < asked.length; start += IDS_PER_REQUEST) {
+  for (const ids of chunksOf(asked, IDS_PER_REQUEST)) {
     const { data, error } = await BackendClient.from<{ source_block_id: string }>('synced_blocks')
       .select('source_block_id')
-      .in('source_block_id', asked.slice(start, start + IDS_PER_REQUEST))
+      .in('source_block_id', ids)
       .eq('is_original', false);
     if (error) throw error;
     for (const { source_block_id } of data ?? []) sources.add(source_block_id);

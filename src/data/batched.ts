@@ -18,10 +18,9 @@ export function batched<Key, Result>(
     waiting = [];
     try {
       const results = await runAll(group.map(({ key }) => key));
-      group.forEach(({ resolve, reject }, index) => {
-        if (index < results.length) resolve(results[index] as Result);
-        else reject(new Error('A request in a group was not answered.'));
-      });
+      for (const [index, result] of results.entries()) group[index]?.resolve(result);
+      const unanswered = new Error('A request in a group was not answered.');
+      for (const { reject } of group.slice(results.length)) reject(unanswered);
     } catch (error) {
       for (const { reject } of group) reject(error);
     }

@@ -33,8 +33,10 @@ export async function failedReply(reply: Response, fallback: string): Promise<Ap
   return new ApiError(text, reply.status, nonEmptyText(code), body);
 }
 
-const toPage = (record: PageRecord | BlockRecord): PageRecord =>
-  'title' in record && record.title ? record : transformBlockToPage(record as BlockRecord);
+/** What the page API sends: a page, or from older servers its stored row, which has no title of its own. */
+export function toPage(record: PageRecord | BlockRecord): PageRecord {
+  return 'title' in record && record.title ? record : transformBlockToPage(record as BlockRecord);
+}
 
 const databases = createSharedRequest({
   lifetime: Number.POSITIVE_INFINITY,

@@ -3,7 +3,7 @@ import { BackendClient } from '../core/backend/BackendClient';
 import { logger } from '../core/logger';
 import { createSharedRequest } from '../core/sharedRequest';
 import { requireUserId } from './currentUser';
-import { failedReply, getNativeDatabaseParentViaApi } from './pageApi';
+import { failedReply, getNativeDatabaseParentViaApi, toPage } from './pageApi';
 import {
   canUsePageListApi,
   filterPages,
@@ -64,10 +64,6 @@ async function collect<Item extends { id: string }>(
   }
 }
 
-function toPage(item: PageRecord | BlockRecord): PageRecord {
-  return 'title' in item && item.title ? item : transformBlockToPage(item as BlockRecord);
-}
-
 function listAddress(options: PageListOptions, size: number): string {
   const { pageType, parentId, favoritesOnly, includeDatabaseRowsInGlobalList, excludeTemplates } = options;
   const sort = resolvePageSort(options.sortBy, options.sortOrder);
@@ -102,9 +98,7 @@ export async function hydrateMissingDatabaseParentsFromRows(
   const databases = await Promise.all(
     [...missing].slice(0, MAX_MISSING_DATABASES).map((id) => getNativeDatabaseParentViaApi(id)),
   );
-  return [...pages, ...databases.filter((database) => database !== null && !listed.has(database.id))].filter(
-    (page) => page !== null,
-  );
+  return [...pages, ...databases.filter((database) => database !== null)];
 }
 
 export async function getAllPagesViaApi(options: PageListOptions = {}): Promise<PageRecord[]> {

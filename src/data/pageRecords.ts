@@ -1,3 +1,4 @@
+import { RESERVED_ROW_KEYS } from '../database/engine/values';
 import { serializeBlockContent } from './blockContent';
 import { asRecord, isPlainRecord } from './jsonRecord';
 import type { BlockRecord, EditorBlock, JsonRecord, PageCover, PageIcon, PageRecord } from './records';
@@ -5,16 +6,7 @@ import { extractTitleFromProperty, UNTITLED } from './titles';
 
 /** Property keys that carry settings, files or page text: never a title. */
 const NO_TITLE_KEYS = new Set([
-  'content',
-  'icon',
-  'cover',
-  'metadata',
-  'is_favorite',
-  'is_locked',
-  'position',
-  'schema',
-  'columns',
-  'synced_from',
+  ...RESERVED_ROW_KEYS,
   'audioFilePath',
   'audioFileName',
   'duration',
@@ -26,7 +18,6 @@ const NO_TITLE_KEYS = new Set([
   'last_opened_at',
   'editor_page_width',
   'appearance',
-  '_uiState',
 ]);
 
 function firstTextAmong(properties: JsonRecord): string {
