@@ -133,8 +133,13 @@ function evaluateForRow(expression: string, row: DatabaseRow, schema: SchemaProp
   }
 }
 
+interface Computation {
+  expression: string;
+  result: Promise<FormulaValue>;
+}
+
 /** The newest computation of each cell that is still running. */
-const running = new Map<string, Promise<FormulaValue>>();
+const running = new Map<string, Computation>();
 registerAccountCache(() => running.clear());
 
 /**
@@ -147,9 +152,9 @@ function computeFormula(
   expression: string,
   { useCache = true }: { useCache?: boolean } = {},
 ): Promise<FormulaValue> {
-  const key = JSON.stringify([rowId, propertyId, expression]);
-  const shared = running.get(key);
-  if (shared && useCache) return shared;
+  const cell = cellKey({ page_id: rowId, property_id: propertyId });
+  const shared = running.get(cell);
+  if (shared && useCache && shared.expression === expression) return shared.result;
 
   const compute = async (): Promise<FormulaValue> => {
     const cached = useCache ? await getCachedFormula(rowId, propertyId) : null;
@@ -157,19 +162,20 @@ function computeFormula(
     const { row, schema } = await readRowWithSchema(rowId);
     const result = evaluateForRow(expression, row, schema);
     // One that was overtaken must not put an older result in place of the newer one.
-    if (running.get(key) === flight) await cacheFormulaResult(rowId, propertyId, result);
+    if (running.get(cell) === own) await cacheFormulaResult(rowId, propertyId, result);
     return result;
   };
-  const flight = compute()
+  const result = compute()
     .catch((error: unknown) => {
       logger.error('Error computing formula:', error);
       throw new Error(`Formula error: ${errorText(error, 'Unknown error')}`, { cause: error });
     })
     .finally(() => {
-      if (running.get(key) === flight) running.delete(key);
+      if (running.get(cell) === own) running.delete(cell);
     });
-  running.set(key, flight);
-  return flight;
+  const own: Computation = { expression, result };
+  running.set(cell, own);
+  return result;
 }
 
 /** Computes formula properties and keeps their results for a while. */

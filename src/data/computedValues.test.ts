@@ -85,6 +85,20 @@ describe('formulas', () => {
     expect(data).toContainEqual({ value: { value: 5 } });
   });
 
+  it('keep the result of the newest text when an older one takes longer', async () => {
+    const [, , row = ''] = rows;
+    const connection = globalThis.fetch;
+    vi.spyOn(globalThis, 'fetch').mockImplementationOnce(async (...request) => {
+      const reply = await connection(...request);
+      await new Promise((resolve) => setTimeout(resolve, 300));
+      return reply;
+    });
+    const older = compute(row, 'Qty + 100', { useCache: false });
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    await Promise.all([older, compute(row, 'Qty + 200', { useCache: false })]);
+    expect(await compute(row, 'Qty + 200')).toBe(202);
+  });
+
   it('say what is wrong with them', async () => {
     vi.spyOn(services.logger, 'error').mockImplementation(() => {});
     const [row = ''] = rows;
