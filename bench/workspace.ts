@@ -75,7 +75,7 @@ async function benchNavigation(browser: Browser, address: string, email: string)
   for (let turn = 0; turn < 5; turn += 1) {
     if (turn > 0) await sidebar.getByRole('button', { name: 'Show less' }).click();
     await page.waitForTimeout(300);
-    const isListed = "document.querySelectorAll('.sidebar [data-row]').length > 25";
+    const isListed = "document.querySelectorAll('.sidebar section:last-child [data-row]').length > 10";
     lists.push(await timed('click', isListed, () => showAll.click()));
   }
   const clicks: number[] = [];

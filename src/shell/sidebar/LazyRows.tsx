@@ -3,7 +3,8 @@ import styles from './LazyRows.module.css';
 
 /** Lines are drawn in blocks, and blocks only near what the list shows. */
 const BLOCK_SIZE = 10;
-const FIRST_BLOCKS = { from: 0, to: 3 };
+/** Fills what is in sight of a section in most windows; the others follow in the next frame. */
+const FIRST_BLOCKS = { from: 0, to: 2 };
 
 /** The blocks that reach into the scrolled element, and one more at each end. */
 function blocksInSight(box: Element, scroller: Element, rowCount: number): typeof FIRST_BLOCKS {
