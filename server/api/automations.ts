@@ -1,10 +1,10 @@
 import { Hono } from 'hono';
 import { asRecord, nonEmptyText } from '../../src/data/jsonRecord';
 import type { JsonRecord } from '../../src/data/records';
+import { storedJson } from '../../src/data/storableJson';
 import type { ServerContext } from '../context';
 import { requireDatabase } from './databaseSchemas';
 import { type ApiEnv, ApiFailure, readBody } from './frame';
-import { storedJson } from './storedJson';
 
 interface StoredAutomation extends JsonRecord {
   further: JsonRecord;

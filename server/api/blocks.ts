@@ -1,12 +1,12 @@
 import { Hono } from 'hono';
 import { asRecord, nonEmptyText } from '../../src/data/jsonRecord';
 import type { BlockRecord, JsonRecord } from '../../src/data/records';
+import { storableText, storedJson } from '../../src/data/storableJson';
 import type { ServerContext } from '../context';
 import type { Sql } from '../database';
 import { PAGE_COLUMNS } from './blockRecords';
 import { createOnce } from './createOnce';
 import { type ApiEnv, ApiFailure, readBody } from './frame';
-import { storableText, storedJson } from './storedJson';
 import { withFreeUniqueIds } from './uniqueIds';
 
 export function blocks(context: ServerContext): Hono<ApiEnv> {

@@ -1,6 +1,7 @@
 import { Hono } from 'hono';
 import { asRecord, nonEmptyText } from '../../src/data/jsonRecord';
 import type { JsonRecord } from '../../src/data/records';
+import { storedJson } from '../../src/data/storableJson';
 import type { ServerContext } from '../context';
 import type { Sql } from '../database';
 import { type ApiEnv, ApiFailure, readBody } from './frame';
@@ -13,7 +14,6 @@ import {
   readPairs,
   type StoredProperty,
 } from './relationProperties';
-import { storedJson } from './storedJson';
 
 export function databaseSchemas(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();

@@ -1,10 +1,10 @@
 import { Hono } from 'hono';
 import type { BlockRecord } from '../../src/data/records';
+import { storedJson } from '../../src/data/storableJson';
 import type { ServerContext } from '../context';
 import type { Sql } from '../database';
 import { PAGE_COLUMNS, toPage } from './blockRecords';
 import { type ApiEnv, readBody } from './frame';
-import { storedJson } from './storedJson';
 
 const HOME = {
   title: 'TalvoDocs',

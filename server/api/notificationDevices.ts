@@ -1,8 +1,8 @@
 import { Hono } from 'hono';
 import { asRecord, nonEmptyText } from '../../src/data/jsonRecord';
+import { storedJson } from '../../src/data/storableJson';
 import type { ServerContext } from '../context';
 import { type ApiEnv, ApiFailure, readBody } from './frame';
-import { storedJson } from './storedJson';
 
 /** The devices on which a user is reminded. */
 export function notificationDevices(context: ServerContext): Hono<ApiEnv> {

@@ -1,34 +1,19 @@
 import { randomUUID } from 'node:crypto';
 import { normalizeBlockContent } from '../../src/data/blockContent';
-import { asRecord, isPlainRecord } from '../../src/data/jsonRecord';
+import { asRecord } from '../../src/data/jsonRecord';
 import { mergePageChildrenIntoContent } from '../../src/data/pageRecords';
-import type { BlockRecord, EditorBlock, JsonRecord, RichTextSpan } from '../../src/data/records';
+import type { BlockRecord, EditorBlock, JsonRecord } from '../../src/data/records';
+import { storedJson } from '../../src/data/storableJson';
 import type { Sql } from '../database';
 import { toPage } from './blockRecords';
 import { listProperties } from './databaseSchemas';
 import { findChildren } from './pages';
 import { PROPERTY_COLUMNS } from './relationProperties';
-import { storedJson } from './storedJson';
 
 /** What a page says now: its stored text with the blocks that are rows of their own laid over it. */
 export async function readBlocks(sql: Sql, page: BlockRecord): Promise<EditorBlock[]> {
   const { content } = mergePageChildrenIntoContent(toPage(page), await findChildren(sql, page.id));
   return normalizeBlockContent(content, { recoverImages: false });
-}
-
-const isBlock = (value: unknown): value is EditorBlock =>
-  isPlainRecord(value) && typeof value.id === 'string' && typeof value.type === 'string';
-
-/** The same blocks under new ids. `renamed` learns which became which. */
-export function withNewIds(blocks: EditorBlock[], renamed = new Map<string, string>()): EditorBlock[] {
-  return blocks.filter(isBlock).map((block) => {
-    const id = randomUUID();
-    renamed.set(block.id, id);
-    const children = block.children?.flatMap<EditorBlock | RichTextSpan>((child) =>
-      isBlock(child) ? withNewIds([child], renamed) : [child],
-    );
-    return { ...block, id, ...(children ? { children } : {}) };
-  });
 }
 
 /** Marks that belong to one page and not to what is made from it. */

@@ -2,13 +2,13 @@ import { Hono } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
 import { asRecord, nonEmptyText } from '../../src/data/jsonRecord';
 import type { BlockRecord, JsonRecord } from '../../src/data/records';
+import { storableText, storedJson } from '../../src/data/storableJson';
 import type { ServerContext } from '../context';
 import type { Caller, Sql } from '../database';
 import { BELOW_TRASH, BLOCK_COLUMNS, LISTED_COLUMNS, PAGE_COLUMNS, toListedPage, toPage } from './blockRecords';
 import { createOnce } from './createOnce';
 import { type ApiEnv, ApiFailure, readBody } from './frame';
 import { applyPageChange } from './pageChanges';
-import { storableText, storedJson } from './storedJson';
 
 const MAX_BODY_BYTES = 16 * 1024 * 1024;
 const LIST_LIMIT = 500;

@@ -1,11 +1,11 @@
 import { randomBytes } from 'node:crypto';
 import { asRecord, nonEmptyText } from '../../src/data/jsonRecord';
 import type { JsonRecord } from '../../src/data/records';
+import { storedJson } from '../../src/data/storableJson';
 import { extractTitleFromProperties } from '../../src/data/titles';
 import { freeName } from '../../src/database/engine/visibility';
 import type { Sql } from '../database';
 import { ApiFailure } from './frame';
-import { storedJson } from './storedJson';
 
 export interface StoredProperty {
   database_id: string;

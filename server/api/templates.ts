@@ -1,6 +1,8 @@
 import { Hono } from 'hono';
+import { withNewIds } from '../../src/data/copyBlocks';
 import { asRecord, nonEmptyText } from '../../src/data/jsonRecord';
 import type { BlockRecord, EditorBlock, JsonRecord } from '../../src/data/records';
+import { storedJson } from '../../src/data/storableJson';
 import { extractTitleFromProperties, UNTITLED } from '../../src/data/titles';
 import type { ServerContext } from '../context';
 import type { Sql } from '../database';
@@ -8,9 +10,8 @@ import { PAGE_COLUMNS, toListedPage, toPage } from './blockRecords';
 import { BUILT_IN_TEMPLATES, builtInBlocks } from './builtInTemplates';
 import { type ApiEnv, ApiFailure, readBody } from './frame';
 import { toRuns } from './pageChanges';
-import { copiedProperties, copyDatabaseSetup, copyInlineDatabases, readBlocks, withNewIds } from './pageCopies';
+import { copiedProperties, copyDatabaseSetup, copyInlineDatabases, readBlocks } from './pageCopies';
 import { findPage } from './pages';
-import { storedJson } from './storedJson';
 import { withoutUniqueIds } from './uniqueIds';
 
 const IS_TEMPLATE = `properties #>> '{metadata,is_template}' = 'true' and not in_trash and not archived`;

@@ -132,16 +132,12 @@ export async function getActualDatabaseSchemaForPanel(databaseId: string): Promi
   const schema = await getDatabaseSchema(databaseId);
   let keyed = keyedSchemas.get(schema);
   if (!keyed) {
-    keyed = {};
-    for (const property of schema) {
-      keyed[property.property_id] = {
-        ...property,
-        name: property.property_name,
-        type: property.property_type,
-        config: property.property_config,
-        position: property.property_position,
-      };
-    }
+    const entries = schema.map((property): [string, KeyedProperty] => {
+      const { property_id, property_name, property_type, property_config, property_position } = property;
+      const short = { name: property_name, type: property_type, config: property_config, position: property_position };
+      return [property_id, { ...property, ...short }];
+    });
+    keyed = Object.fromEntries(entries);
     keyedSchemas.set(schema, keyed);
   }
   return keyed;

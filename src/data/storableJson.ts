@@ -1,7 +1,7 @@
 /** Text that JSON can carry and the database cannot: the character 0, and halves of characters cut in two. */
 const UNSTORABLE = /\\u0000|\\ud[89a-f][0-9a-f]{2}/i;
 
-const storableText = (text: string) => text.replaceAll('\0', '').replace(/\p{Surrogate}/gu, '\ufffd');
+export const storableText = (text: string): string => text.replaceAll('\0', '').replace(/\p{Surrogate}/gu, '\ufffd');
 
 function clean(value: unknown): unknown {
   if (typeof value === 'string') return storableText(value);
@@ -13,4 +13,10 @@ function clean(value: unknown): unknown {
 /** The value as it is, or without what the database would refuse: one such character must not stop all saving. */
 export function storableJson(value: unknown): unknown {
   return UNSTORABLE.test(JSON.stringify(value) ?? '') ? clean(value) : value;
+}
+
+/** The same as JSON text. */
+export function storedJson(value: unknown): string {
+  const text = JSON.stringify(value ?? null);
+  return UNSTORABLE.test(text) ? JSON.stringify(clean(value)) : text;
 }
