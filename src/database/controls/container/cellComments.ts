@@ -9,7 +9,7 @@ import { currentViewOf, type ViewStore } from '../session/viewStore';
 import { inGroups } from './inGroups';
 
 /** Each row is a request of its own. */
-export const COMMENT_COUNT_ROW_LIMIT = 25;
+const COMMENT_COUNT_ROW_LIMIT = 25;
 /** They come after the rows, which people wait for. */
 const DELAY_MS = 400;
 

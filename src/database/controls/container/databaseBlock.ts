@@ -13,7 +13,7 @@ export function databaseIdOf({ id, properties }: HostState['data']): string {
 
 const propertiesOf = ({ data, saved }: HostState): JsonRecord => ({ ...asRecord(data.properties), ...saved });
 
-export const DEFAULT_DATABASE_NAME = 'New table';
+const DEFAULT_DATABASE_NAME = 'New table';
 
 export const databaseNameOf = (host: HostState): string =>
   extractTextFromRichText(propertiesOf(host).title).trim() || DEFAULT_DATABASE_NAME;

@@ -45,7 +45,7 @@ const takesOptions = (type: PropertyType) => type === 'select' || type === 'mult
 /** Types whose settings have to be chosen before a property means anything. */
 const NEEDS_DIALOG = new Set<PropertyType>(['relation', 'rollup', 'formula']);
 
-export interface PropertyActionContext {
+interface PropertyActionContext {
   databaseId: string;
   rows: RowStore;
   schema: SchemaStore;

@@ -114,7 +114,7 @@ export function createRowActions(context: RowActionContext): Actions {
     [...selection.getState().selectedIds].flatMap((id) => rows.getRow(id) ?? []);
 
   const clearSelection = () => {
-    if (selection.getState().selectedIds.size > 0) selection.setState({ selectedIds: new Set(), lastToggledId: null });
+    if (selection.getState().selectedIds.size > 0) selection.setState({ selectedIds: new Set() });
   };
 
   return {
@@ -192,7 +192,7 @@ export function createRowActions(context: RowActionContext): Actions {
       const selectedIds = new Set(selection.getState().selectedIds);
       if (isSelected) selectedIds.add(rowId);
       else selectedIds.delete(rowId);
-      selection.setState({ selectedIds, lastToggledId: rowId });
+      selection.setState({ selectedIds });
     },
 
     selectAllRows() {

@@ -13,9 +13,9 @@ import type { RowStore } from '../session/rowStore';
 import { currentViewOf, type ViewStore } from '../session/viewStore';
 import { databaseSetting, isHomeDatabase } from './databaseBlock';
 
-export const QUERY_DELAY_MS = 150;
+const QUERY_DELAY_MS = 150;
 
-export interface RowQueries {
+interface RowQueries {
   /** From now on the rows follow the view: its filter, sorts and groups, and the search. */
   start(): void;
   stop(): void;
@@ -28,7 +28,7 @@ export interface RowQueries {
 
 type Question = Omit<DatabaseQuery, 'cursor' | 'timezoneOffsetMinutes'>;
 
-export function mergedFilter(host: HostStore, views: ViewStore): FilterTree {
+function mergedFilter(host: HostStore, views: ViewStore): FilterTree {
   return normalizeFilterTree(
     mergeViewFilters({
       viewFilter: currentViewOf(views.getState())?.query?.filter,

@@ -1,6 +1,6 @@
 import { logger } from '../../../core/logger';
 
-export type RefreshReason = 'window-focus' | 'visibility-visible' | 'periodic';
+type RefreshReason = 'window-focus' | 'visibility-visible' | 'periodic';
 
 /**
  * Refreshes the rows of an open database now and then, and at once when someone comes back to the window: one refresh

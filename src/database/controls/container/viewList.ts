@@ -23,7 +23,7 @@ import {
 import { changeView, type ViewStore } from '../session/viewStore';
 import type { ViewPatches } from './viewPatches';
 
-export interface ViewService {
+interface ViewService {
   getDatabaseViews(databaseId: string): Promise<ViewRecord[]>;
   createView(databaseId: string, view: ViewPatch): Promise<ViewRecord>;
   updateView(viewId: string, patch: ViewPatch): Promise<ViewPatch>;

@@ -6,7 +6,7 @@ import { mergeViewPatch } from '../../views/viewList/viewRules';
 import { changeView, type ViewStore } from '../session/viewStore';
 
 /** Changed keys of a view's settings. */
-export interface ViewSettings {
+interface ViewSettings {
   format?: ViewFormat;
   query?: Partial<ViewQuery>;
   visible_properties?: string[];

@@ -21,7 +21,7 @@ import styles from './dates.module.css';
 import { useDateDraft } from './useDateDraft';
 
 /** What the editor knows of an event that ended an edit: enough for a caller that tests where the focus went. */
-export type LeaveEvent = Pick<FocusEvent, 'target' | 'relatedTarget'> | PointerEvent;
+type LeaveEvent = Pick<FocusEvent, 'target' | 'relatedTarget'> | PointerEvent;
 
 export interface DatabaseDateEditorProps {
   /** A date value, a start text, or empty. */

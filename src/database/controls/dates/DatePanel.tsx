@@ -18,7 +18,7 @@ import { ReminderSection } from './ReminderSection';
 import { type RepeatMenu, RepeatSection } from './RepeatSection';
 import { TimePicker } from './TimePicker';
 
-export interface DatePanelProps {
+interface DatePanelProps {
   /** The other fields' ids begin with it. */
   id: string;
   inputId: string;

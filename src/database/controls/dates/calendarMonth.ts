@@ -6,7 +6,7 @@ import { MONTHS } from './dateNames';
  * no change of clocks makes a day shorter.
  */
 
-export interface CalendarDay {
+interface CalendarDay {
   wallDay: number;
   key: string;
   date: number;

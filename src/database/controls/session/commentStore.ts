@@ -1,7 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { CellCommentsRequest } from '../../views/table/cellProps';
 
-export interface CommentState {
+interface CommentState {
   /** Unresolved comments by comment block id (`buildCellCommentBlockId`); null as long as there are none. */
   counts: Readonly<Record<string, number>> | null;
   /** The cell whose comments are shown. */

@@ -1,7 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 
 /** How many of a view's rows are loaded. */
-export interface PagingState {
+interface PagingState {
   hasMore: boolean;
   endCursor: string | null;
   /** All matching rows, when the server counts them. */

@@ -9,9 +9,9 @@ export type CellEdit =
   /** The value that could not be saved is kept, so that it can be sent again. */
   | { state: 'failed'; value: PropertyValue; message: string };
 
-export type RowEdits = Readonly<Record<string, CellEdit>>;
+type RowEdits = Readonly<Record<string, CellEdit>>;
 
-export interface RowState {
+interface RowState {
   /** As the server has them. */
   rows: ReadonlyMap<string, DatabaseRow>;
   order: readonly string[];

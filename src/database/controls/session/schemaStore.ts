@@ -2,7 +2,7 @@ import { dequal } from 'dequal';
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { SchemaProperty } from '../../engine/types';
 
-export interface SchemaState {
+interface SchemaState {
   /** In their order. */
   properties: readonly SchemaProperty[];
   byId: ReadonlyMap<string, SchemaProperty>;

@@ -1,14 +1,13 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { CellId } from './editStore';
 
-export interface SelectionState {
+interface SelectionState {
   /** In the order in which the rows were ticked. */
   selectedIds: ReadonlySet<string>;
   /** The row under the pointer, or the one that holds the focus. */
   hoveredRowId: string | null;
   /** The same for the cell. */
   hoveredCell: CellId | null;
-  lastToggledId: string | null;
   draggedRowId: string | null;
 }
 
@@ -19,6 +18,5 @@ export const createSelectionStore = (): SelectionStore =>
     selectedIds: new Set(),
     hoveredRowId: null,
     hoveredCell: null,
-    lastToggledId: null,
     draggedRowId: null,
   }));

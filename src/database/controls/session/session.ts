@@ -1,5 +1,4 @@
 import { createContext, use } from 'react';
-import { type StoreApi, useStore } from 'zustand';
 import type { CellInputRef } from '../../views/table/cellProps';
 import type { ViewList } from '../container/viewList';
 import type { DatabaseActions } from './actions';
@@ -44,12 +43,4 @@ export function useDatabaseSession(): DatabaseSession {
   const session = use(DatabaseSessionContext);
   if (!session) throw new Error('This part of a database needs the database around it.');
   return session;
-}
-
-/** The slice of one store that a component draws. */
-export function useSlice<State, Slice>(
-  choose: (session: DatabaseSession) => Pick<StoreApi<State>, 'getState' | 'getInitialState' | 'subscribe'>,
-  select: (state: State) => Slice,
-): Slice {
-  return useStore(choose(useDatabaseSession()), select);
 }

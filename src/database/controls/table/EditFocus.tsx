@@ -6,7 +6,7 @@ import { useDatabaseSession } from '../session/session';
 
 const FOCUSABLE = '.title-cell-name, input, textarea, select, button, a[href], [tabindex="0"]';
 
-export function findCell(table: Element | null, { rowId, propertyId }: CellId): HTMLElement | null {
+function findCell(table: Element | null, { rowId, propertyId }: CellId): HTMLElement | null {
   for (const cell of table?.querySelector(getRowSelector(rowId))?.children ?? []) {
     if (cell instanceof HTMLElement && cell.dataset.propertyId === propertyId) return cell;
   }

@@ -32,7 +32,7 @@ const KINDS = {
   },
 } as const;
 
-export type LinkKind = keyof typeof KINDS;
+type LinkKind = keyof typeof KINDS;
 
 /** Web, mail and telephone addresses: links, with a way to edit them beside. */
 export function LinkCell({ kind, ...props }: CellProps & { kind: LinkKind }) {

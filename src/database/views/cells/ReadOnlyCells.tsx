@@ -15,7 +15,7 @@ const READERS = {
   rollup: plainValueText,
 } as const;
 
-export type ReadOnlyKind = keyof typeof READERS;
+type ReadOnlyKind = keyof typeof READERS;
 export const isReadOnlyKind = (type: string): type is ReadOnlyKind => Object.hasOwn(READERS, type);
 
 /** Values that nobody types: the system or other cells make them. */

@@ -13,7 +13,7 @@ export function cellValueOf(row: DatabaseRow, property: SchemaProperty): Propert
 }
 
 /** What a row is called in the names of its cells. */
-export function rowNameOf({ id, title, properties }: DatabaseRow): string {
+function rowNameOf({ id, title, properties }: DatabaseRow): string {
   const name = properties.title ?? properties.Name ?? properties.name;
   return toIdentifierText(name) || toIdentifierText(title) || id || 'Untitled';
 }

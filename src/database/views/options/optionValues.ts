@@ -3,7 +3,7 @@ import { isRecord } from '../../engine/records';
 import type { JsonRecord, PropertyValue, SchemaProperty, SelectOption } from '../../engine/types';
 
 /** An option as a value holds it: one of the property's, or what is left of one that the property no longer has. */
-export type ChosenOption = JsonRecord & { name?: unknown; color?: unknown };
+type ChosenOption = JsonRecord & { name?: unknown; color?: unknown };
 
 /** The options as they are stored, wherever the property keeps them. */
 export function storedOptionsOf(property: SchemaProperty): unknown {

@@ -14,14 +14,14 @@ export interface DatabaseRecord extends JsonRecord {
   metadata?: JsonRecord;
 }
 
-export interface SetupState {
+interface SetupState {
   database: DatabaseRecord | null;
   isLoading: boolean;
   /** Why the database cannot be shown. */
   error: string | null;
 }
 
-export interface SetupRequest {
+interface SetupRequest {
   /** The block as the page holds it; a new one says that it still needs its setup. */
   block: EditorBlock;
   /** The block only refers to a database: it is never created. */
@@ -38,7 +38,7 @@ interface Setup {
 }
 
 /** How soon after the last one another attempt may start. */
-export const SETUP_COOLDOWN_MS = 5000;
+const SETUP_COOLDOWN_MS = 5000;
 
 const IDLE: SetupState = { database: null, isLoading: true, error: null };
 

@@ -7,7 +7,7 @@ import { restAfterKey } from '../cells/restingFocus';
 import type { CellInputRef, OpenRow } from './cellProps';
 import styles from './TitleCell.module.css';
 
-export interface TitleCellProps {
+interface TitleCellProps {
   row: DatabaseRow;
   value: string;
   onUpdateName: (name: string) => void;

@@ -2,7 +2,7 @@ import { moveItem } from '../../engine/options';
 import type { DatabaseRow } from '../../engine/types';
 
 /** The distance between neighbours after a move. */
-export const ROW_POSITION_STEP = 10;
+const ROW_POSITION_STEP = 10;
 
 const DRAG_PREFIX = 'database-table-row:';
 
@@ -27,7 +27,7 @@ export const isViewQueryEmpty = ({
   searchQuery?: string;
 }): boolean => filters.length + sorts.length + groups.length === 0 && searchQuery.trim() === '';
 
-export interface RowPositionUpdate {
+interface RowPositionUpdate {
   id: string;
   position: number;
 }

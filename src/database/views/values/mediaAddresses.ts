@@ -5,7 +5,7 @@ import { getSignedMediaUrl, resolveStoredMediaLocation, toSafeStorageFileName } 
 import { isDesktopShell, isMobileShell } from '../../../platform/shells';
 import type { MediaItem } from '../../engine/types';
 
-export type MediaAddress = { state: 'ready'; address: string } | { state: 'waiting' } | { state: 'failed' };
+type MediaAddress = { state: 'ready'; address: string } | { state: 'waiting' } | { state: 'failed' };
 
 /** The address at which a media element finds a stored file; null for none. */
 export function useMediaAddress(stored: string | null): MediaAddress | null {
@@ -29,7 +29,7 @@ export function useMediaAddress(stored: string | null): MediaAddress | null {
   return found?.stored === stored ? found.address : { state: 'waiting' };
 }
 
-export interface SafeFrame {
+interface SafeFrame {
   src: string;
   /** Left out for a page of another site that needs none of ours. */
   sandbox?: string;
