@@ -41,10 +41,11 @@ function toRun(span: RichTextSpan, links: Links): Run {
   return { text, bold, italic, underline, strikethrough, code, ...(address ? { href: address } : {}) };
 }
 
-/** Where a block's file lies; nothing that could run as a script counts. */
+/** Where a block's file lies; nothing that could run as a script counts, nor half an address like "https://". */
 function fileAddress(block: EditorBlock, properties: JsonRecord): string | null {
   const address = (nonEmptyText(block.url) ?? nonEmptyText(properties.url) ?? '').trim();
-  return /^(https?:|data:image\/|\/(?!\/))/i.test(address) ? address : null;
+  const isFile = /^(https?:|data:image\/|\/(?!\/))/i.test(address) && URL.canParse(address, 'http://workspace.invalid');
+  return isFile ? address : null;
 }
 
 const isSpan = (value: unknown): value is RichTextSpan => isPlainRecord(value) && typeof value.text === 'string';

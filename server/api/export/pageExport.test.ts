@@ -77,6 +77,7 @@ const BLOCKS = [
     ],
   },
   block('file', '', { url: 'javascript:alert(1)', name: 'Trap' }),
+  block('image', '', { url: 'https://' }),
 ];
 
 it('writes a page as Markdown and as HTML that stands alone', async () => {
