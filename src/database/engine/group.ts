@@ -184,14 +184,24 @@ function optionToStore(value: unknown, ...keys: string[]): unknown {
 }
 
 /** One group while rows are being sorted into it: it holds rows, or the groups of the next level. */
-export interface RowGroup {
+interface RowGroup {
   info: GroupInfo;
   rows: DatabaseRow[];
   groups?: GroupMap;
 }
 
 /** The groups of one level by key. */
-export type GroupMap = Map<GroupKey, RowGroup>;
+type GroupMap = Map<GroupKey, RowGroup>;
+
+/** How the groups of one level are made and ordered. */
+interface GroupLevel {
+  property: SchemaProperty;
+  read: (row: DatabaseRow) => PropertyValue;
+  keyOf: KeyReader;
+  labelOf: (value: PropertyValue) => string;
+  toSortKey: ReturnType<typeof compileSortKey>;
+  descending: boolean;
+}
 
 /** Headers and rows of all groups as one list; the rows unchanged when nothing groups them. */
 export function groupRows(
@@ -201,16 +211,19 @@ export function groupRows(
   context?: TimeContext,
 ): GroupedRowEntry[] {
   const properties = schema.map((input) => normalizeSchemaProperty(input));
-  const entries = (groups ?? []).filter((group) => properties.some((one) => one.property_id === group.property_id));
-  const levels = entries.flatMap((entry) => {
+  const levels = (groups ?? []).flatMap((entry): GroupLevel[] => {
     const property = properties.find((one) => one.property_id === entry.property_id);
     if (!property) return [];
-    return {
-      property,
-      read: compileOrderedAccessor(property),
-      keyOf: compileGroupKey(property, context),
-      labelOf: compileGroupLabel(property, context),
-    };
+    return [
+      {
+        property,
+        read: compileOrderedAccessor(property),
+        keyOf: compileGroupKey(property, context),
+        labelOf: compileGroupLabel(property, context),
+        toSortKey: compileSortKey(property, context),
+        descending: isDescending(entry.direction),
+      },
+    ];
   });
   if (levels.length === 0) return rows;
 
@@ -231,7 +244,7 @@ export function groupRows(
     }
     group?.rows.push(row);
   }
-  return flattenGroups(top, entries, context);
+  return flattenGroups(top, levels);
 }
 
 function openGroup(
@@ -259,22 +272,16 @@ function openGroup(
 }
 
 /** Groups in the order of their values, the empty one last: each header, then its rows or the groups inside it. */
-export function flattenGroups(
-  groups: GroupMap,
-  entries: readonly GroupEntry[],
-  context?: TimeContext,
-): GroupedRowEntry[] {
+function flattenGroups(groups: GroupMap, levels: readonly GroupLevel[]): GroupedRowEntry[] {
   const result: GroupedRowEntry[] = [];
-  addGroups(groups, 0);
+  addGroups(groups, levels);
   return result;
 
-  function addGroups(siblings: GroupMap, level: number): number {
-    const [first] = siblings.values();
-    if (!first) return 0;
-    const toKey = compileSortKey(first.info.property, context);
-    const descending = isDescending(entries[level]?.direction);
+  function addGroups(siblings: GroupMap, [level, ...deeper]: readonly GroupLevel[]): number {
+    if (!level) return 0;
+    const { toSortKey, descending } = level;
     const unordered = [...siblings.values()];
-    const keys = unordered.map(({ info }) => (info.isEmpty ? null : toKey(info.sortValue)));
+    const keys = unordered.map(({ info }) => (info.isEmpty ? null : toSortKey(info.sortValue)));
 
     let total = 0;
     for (const place of orderByKeys([{ keys, descending }])) {
@@ -285,7 +292,7 @@ export function flattenGroups(
       result.push(header);
       const meta = { path: info.path, level: info.level, isEmptyGroup: info.isEmpty };
       for (const row of rows) result.push(placeInGroup(row, meta));
-      header.rowCount = rows.length + (group.groups ? addGroups(group.groups, level + 1) : 0);
+      header.rowCount = rows.length + (group.groups ? addGroups(group.groups, deeper) : 0);
       total += header.rowCount;
     }
     return total;
