@@ -1,7 +1,7 @@
 import { BackendClient } from './backend/BackendClient';
 import type { AuthSession, SessionOptions } from './backend/types';
 import { buildApiUrl } from './config';
-import type { JsonRecord } from './json';
+import { isPlainRecord, type JsonRecord } from './json';
 
 /** A REST reply outside 2xx, or no session to ask with. */
 export class ApiError extends Error {
@@ -83,8 +83,6 @@ export async function apiFetch(path: string, options: ApiFetchOptions = {}): Pro
   return renewed.user.id === session.user.id ? send(renewed) : response;
 }
 
-const isRecord = (value: unknown): value is JsonRecord =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 const textOrNull = (value: unknown) => (typeof value === 'string' && value !== '' ? value : null);
 
 /** The error that a failed reply stands for. */
@@ -96,9 +94,9 @@ export async function readApiError(
   }: Pick<ApiRequestOptions, 'errorKeys' | 'fallbackMessage'> = {},
 ): Promise<ApiError> {
   const parsed: unknown = await response.json().catch(() => null);
-  const body = isRecord(parsed) ? parsed : {};
+  const body = isPlainRecord(parsed) ? parsed : {};
   const message = errorKeys.map((key) => textOrNull(body[key])).find(Boolean);
-  const code = textOrNull(body.code) ?? (isRecord(body.error) ? textOrNull(body.error.code) : null);
+  const code = textOrNull(body.code) ?? (isPlainRecord(body.error) ? textOrNull(body.error.code) : null);
   const fallback = typeof fallbackMessage === 'string' ? fallbackMessage : fallbackMessage(response.status);
   return new ApiError(message ?? fallback, response.status, code, body);
 }

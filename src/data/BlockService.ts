@@ -11,6 +11,7 @@ import {
 import { chunksOf, IDS_PER_REQUEST } from './chunks';
 import { requireUserId } from './currentUser';
 import { isPlainRecord } from './jsonRecord';
+import { logged } from './logged';
 import type { BlockRecord, JsonRecord } from './records';
 import { storableJson } from './storableJson';
 
@@ -35,15 +36,6 @@ const flaggedParents = new Set<string>();
 registerAccountCache(() => flaggedParents.clear());
 
 const blocks = () => BackendClient.from<BlockRecord>('blocks');
-
-async function logged<T>(message: string, work: () => Promise<T>): Promise<T> {
-  try {
-    return await work();
-  } catch (error) {
-    logger.error(message, error);
-    throw error;
-  }
-}
 
 function newRow({ id, type, properties, parentId, databaseId }: BlockInput, userId: string) {
   return {

@@ -37,7 +37,7 @@ it('works with views of its own while the server refuses, and asks again later',
 it('sends the shown properties inside the settings and gives them in both places', async () => {
   const config = { icon: 'x', visible_properties: ['a', 'b'] };
   server.mockResolvedValueOnce({ view: { id: 'v', config } });
-  const view = await updateView('v', { visible_properties: ['a', 'b'] });
+  const view = await updateView('v', { visible_properties: ['a', 'b'], is_local_only: true });
   expect(server.mock.calls[0]?.[1]?.body).toEqual({ config: { visible_properties: ['a', 'b'] } });
   expect(view).toEqual({ id: 'v', config, visible_properties: ['a', 'b'] });
 });

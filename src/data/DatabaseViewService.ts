@@ -118,11 +118,9 @@ function normalizeViewRecord<View extends ViewPatch & { id: string }>(view: View
   return withVisibleProperties(override ? mergeView(view, override) : view);
 }
 
-/** The server keeps the list of shown properties in `config` alone. */
-function toStored(view: ViewPatch): ViewPatch {
-  if (!view.visible_properties) return view;
-  const { visible_properties, ...rest } = view;
-  return { ...rest, config: { ...view.config, visible_properties } };
+/** The server keeps the list of shown properties in `config` alone, and learns nothing of what only this device has. */
+function toStored({ visible_properties, is_local_only: _, ...view }: ViewPatch): ViewPatch {
+  return visible_properties ? { ...view, config: { ...view.config, visible_properties } } : view;
 }
 
 /** Asks the server; while it refuses this database's views, gives the local answer and leaves it alone for a while. */

@@ -4,6 +4,7 @@ import { logger } from '../core/logger';
 import type { CommentAuthor } from './CommentService';
 import { requireUserId } from './currentUser';
 import { nonEmptyText } from './jsonRecord';
+import { logged as loggedAs } from './logged';
 import type { BlockRecord, JsonRecord } from './records';
 import { containsPattern, containsText, titleContains } from './textSearch';
 import { extractTitleFromProperties } from './titles';
@@ -48,14 +49,8 @@ export interface BlockMention {
   position_end?: number | null;
 }
 
-async function logged<Result>(doing: string, work: () => Promise<Result>): Promise<Result> {
-  try {
-    return await work();
-  } catch (error) {
-    logger.error(`[MentionService] Error ${doing}:`, error);
-    throw error;
-  }
-}
+const logged = <Result>(doing: string, work: () => Promise<Result>) =>
+  loggedAs(`[MentionService] Error ${doing}:`, work);
 
 const orNone = <Item>(work: Promise<Item[]>): Promise<Item[]> => work.catch(() => []);
 

@@ -5,6 +5,7 @@ import { logger } from '../core/logger';
 import { batched } from './batched';
 import { chunksOf, IDS_PER_REQUEST } from './chunks';
 import { onDatabaseSchemaChanged } from './databaseSchemas';
+import { logged } from './logged';
 import type { BlockRecord } from './records';
 import {
   EMPTY_LIST,
@@ -80,15 +81,6 @@ function clearRelationCache(): void {
   for (const cache of caches) cache.clear();
 }
 onDatabaseSchemaChanged(clearRelationCache);
-
-async function logged<Result>(message: string, work: () => Promise<Result>): Promise<Result> {
-  try {
-    return await work();
-  } catch (error) {
-    logger.error(message, error);
-    throw error;
-  }
-}
 
 const toList = (ids: Ids): string[] => [...new Set(typeof ids === 'string' ? [ids] : ids)];
 

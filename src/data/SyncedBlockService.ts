@@ -5,6 +5,7 @@ import { createBlockId } from './blockContent';
 import { chunksOf, IDS_PER_REQUEST } from './chunks';
 import { requireUserId } from './currentUser';
 import { asRecord } from './jsonRecord';
+import { logged } from './logged';
 import type { BlockRecord, JsonRecord } from './records';
 import { storableJson } from './storableJson';
 import { subscribeToTable } from './tableChanges';
@@ -94,58 +95,60 @@ async function addLink(link: Omit<SyncedBlockLink, 'id'>): Promise<SyncedBlockLi
 }
 
 /** Puts a block on another page that follows the source from now on. */
-async function createSyncedCopy(
+function createSyncedCopy(
   sourceBlockId: string,
   targetPageId: string,
   position?: number | null,
 ): Promise<SyncedBlockLink> {
-  const userId = await requireUserId();
-  const { data: source, error } = await blocks().select('*').eq('id', sourceBlockId).maybeSingle();
-  if (error) throw error;
-  if (!source) throw new Error('Source block not found');
+  return logged('[SyncedBlockService] Error creating synced copy:', async () => {
+    const userId = await requireUserId();
+    const { data: source, error } = await blocks().select('*').eq('id', sourceBlockId).maybeSingle();
+    if (error) throw error;
+    if (!source) throw new Error('Source block not found');
 
-  const copyId = createBlockId();
-  const copied = await blocks()
-    .insert({
-      id: copyId,
-      type: 'synced_block',
-      parent_id: targetPageId,
-      properties: { ...asRecord(source.properties), synced_from: sourceBlockId },
-      content: source.content ?? null,
-      children: source.children ?? null,
-      position: position ?? 0,
-      created_by: userId,
-      last_edited_by: userId,
-    })
-    .select('id')
-    .single();
-  if (copied.error) throw copied.error;
+    const copyId = createBlockId();
+    const copied = await blocks()
+      .insert({
+        id: copyId,
+        type: 'synced_block',
+        parent_id: targetPageId,
+        properties: { ...asRecord(source.properties), synced_from: sourceBlockId },
+        content: source.content ?? null,
+        children: source.children ?? null,
+        position: position ?? 0,
+        created_by: userId,
+        last_edited_by: userId,
+      })
+      .select('id')
+      .single();
+    if (copied.error) throw copied.error;
 
-  const original = await links().select('id').eq('source_block_id', sourceBlockId).eq('is_original', true).limit(1);
-  if (original.error) throw original.error;
-  const common = { source_block_id: sourceBlockId, created_by: userId };
-  if ((original.data ?? []).length === 0) {
-    await addLink({
+    const original = await links().select('id').eq('source_block_id', sourceBlockId).eq('is_original', true).limit(1);
+    if (original.error) throw original.error;
+    const common = { source_block_id: sourceBlockId, created_by: userId };
+    if ((original.data ?? []).length === 0) {
+      await addLink({
+        ...common,
+        instance_block_id: sourceBlockId,
+        instance_page_id: source.parent_id,
+        is_original: true,
+      });
+    }
+    const link = await addLink({
       ...common,
-      instance_block_id: sourceBlockId,
-      instance_page_id: source.parent_id,
-      is_original: true,
+      instance_block_id: copyId,
+      instance_page_id: targetPageId,
+      is_original: false,
     });
-  }
-  const link = await addLink({
-    ...common,
-    instance_block_id: copyId,
-    instance_page_id: targetPageId,
-    is_original: false,
+    withoutCopiesUntil.delete(sourceBlockId);
+    logger.debug('[SyncedBlockService] Created synced copy:', copyId, 'from:', sourceBlockId);
+    return link;
   });
-  withoutCopiesUntil.delete(sourceBlockId);
-  logger.debug('[SyncedBlockService] Created synced copy:', copyId, 'from:', sourceBlockId);
-  return link;
 }
 
 /** Makes a copy an ordinary block. The block changes first: without its link it could never be unlinked again. */
-async function unlinkInstance(blockId: string): Promise<true> {
-  try {
+function unlinkInstance(blockId: string): Promise<true> {
+  return logged('[SyncedBlockService] Error unlinking instance:', async () => {
     const info = await getSyncInfo(blockId);
     if (!info) throw new Error('Block is not a synced instance');
     if (info.is_original) throw new Error('Cannot unlink the original block');
@@ -161,11 +164,8 @@ async function unlinkInstance(blockId: string): Promise<true> {
     const { error } = await links().delete().eq('instance_block_id', blockId);
     if (error) throw error;
     logger.debug('[SyncedBlockService] Unlinked instance:', blockId);
-    return true;
-  } catch (error) {
-    logger.error('[SyncedBlockService] Error unlinking instance:', error);
-    throw error;
-  }
+    return true as const;
+  });
 }
 
 function subscribeToSyncChanges(blockId: string, onChange: (changed: true) => void): () => void {

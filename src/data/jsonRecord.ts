@@ -1,9 +1,6 @@
-import type { JsonRecord } from './records';
+import { isPlainRecord, type JsonRecord } from '../core/json';
 
-/** A value that is an object, not null and not a list. */
-export function isPlainRecord(value: unknown): value is JsonRecord {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
+export { isPlainRecord };
 
 /** The value as a record, or an empty record when it is none. */
 export function asRecord(value: unknown): JsonRecord {

@@ -1,5 +1,5 @@
 import { type ApiRequestOptions, apiRequest } from '../apiRequest';
-import type { JsonRecord } from '../json';
+import { isPlainRecord, type JsonRecord } from '../json';
 
 /** A reminder as the server keeps it; further keys stay as they came. */
 export interface TaskReminder extends JsonRecord {
@@ -24,14 +24,12 @@ export interface TaskReminder extends JsonRecord {
 /** What a reminder is created or replaced with. */
 export type ReminderPayload = Partial<TaskReminder>;
 
-const isRecord = (value: unknown): value is JsonRecord =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 const textOf = (...values: unknown[]) =>
   values.find((value): value is string => typeof value === 'string' && value !== '');
 
 /** A received reminder with the defaults for what it lacks. */
 export function normalizeTaskReminder(received: unknown): TaskReminder {
-  const reminder = isRecord(received) ? received : {};
+  const reminder = isPlainRecord(received) ? received : {};
   return {
     ...reminder,
     id: String(reminder.id ?? ''),
@@ -40,7 +38,7 @@ export function normalizeTaskReminder(received: unknown): TaskReminder {
     timezone: textOf(reminder.timezone) ?? 'UTC',
     channel: textOf(reminder.channel) ?? 'in_app',
     status: textOf(reminder.status) ?? 'scheduled',
-    metadata: { version: 1, ...(isRecord(reminder.metadata) ? reminder.metadata : {}) },
+    metadata: { version: 1, ...(isPlainRecord(reminder.metadata) ? reminder.metadata : {}) },
   };
 }
 
