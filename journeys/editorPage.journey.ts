@@ -142,6 +142,50 @@ test('many blocks at once: copied to another page, coloured, deleted', async ({ 
   expect(blocks.some(({ id }) => String(content).includes(id))).toBe(false);
 });
 
+test('a page open in two windows: both see what the other writes, and neither overwrites it', async ({
+  page,
+  person,
+  context,
+}) => {
+  const pageId = await newPage(
+    person,
+    'Shared',
+    ['a', 'b', 'c'].map((text) => paragraph(crypto.randomUUID(), text)),
+  );
+  const other = await context.newPage();
+  const write = async (window: Page, at: number, text: string) => {
+    await blockAt(window, at).locator('[data-rich-text-display], .rich-text-editor').click();
+    await window.keyboard.press('End');
+    await window.keyboard.type(text);
+  };
+  const texts = async (window: Page) => (await shownBlocks(window)).map(({ text }) => text);
+  for (const window of [page, other]) {
+    await window.goto(`/files/editor/${pageId}`);
+    await blockAt(window, 2).waitFor();
+  }
+  await write(page, 0, '1');
+  await expect.poll(() => texts(other)).toEqual(['a1', 'b', 'c']);
+
+  // One window hears nothing for a while, and both go on.
+  await other.route(/.*/, (route) => route.abort());
+  await other.evaluate(() => window.dispatchEvent(new Event('offline')));
+  await write(other, 2, '3');
+  await other.keyboard.press('Enter');
+  await other.keyboard.type('d');
+  await write(page, 1, '2');
+  await page.keyboard.press('Control+Home');
+  await page.keyboard.press('Enter');
+  await expect.poll(async () => (await storedBlocks(person, pageId)).length).toBe(4);
+  await other.unroute(/.*/);
+  await other.evaluate(() => window.dispatchEvent(new Event('online')));
+
+  const whole = ['a1', '', 'b2', 'c3', 'd'];
+  await expect
+    .poll(async () => (await storedBlocks(person, pageId)).map(({ text }) => text).sort())
+    .toEqual(whole.sort());
+  await expect.poll(() => texts(page)).toEqual(await texts(other));
+});
+
 test('a long page and a bad network: nothing is lost and nothing moves', async ({ page, person, context }) => {
   test.slow();
   const blocks = Array.from({ length: 2000 }, (_, at) =>

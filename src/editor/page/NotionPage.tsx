@@ -71,7 +71,6 @@ function OpenNotionPage(props: OpenNotionPageProps) {
   });
 
   const queue = useMemo(() => services.openQueue(page.id, userId), [services, page.id, userId]);
-  useEffect(() => queue.hold(), [queue]);
   const queueRef = useRef(queue);
   queueRef.current = queue;
 
@@ -88,6 +87,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
         const { pendingCount, isSaving } = queueRef.current.getState();
         return pendingCount > 0 || isSaving;
       },
+      onTextLoaded: () => queueRef.current.agreeOnText(),
       isLocked: () => latest.current.isLocked,
       notify,
       onPageChanged: (changed) => latest.current.onSaveSuccess?.(changed),
@@ -122,6 +122,8 @@ function OpenNotionPage(props: OpenNotionPageProps) {
     return { page: opened, context, lockGuard: createLockGuard(notify) };
   });
   const { editor, saving, operations, navigate } = open.page;
+  const isDatabase = page.type === 'database';
+  useEffect(() => queue.hold(isDatabase ? undefined : open.page.text), [queue, open, isDatabase]);
 
   // Title and icon as they are typed and chosen here; newer ones from outside replace them.
   const [title, setTitle] = useState(() => extractTitle(page));

@@ -34,6 +34,7 @@ function open(page: PageRecord) {
     }),
     databases: () => ({ moveToTrash: async () => {}, restoreFromTrash: async () => {} }),
     isBusy: () => state.isBusy,
+    onTextLoaded: () => {},
     isLocked: () => false,
     notify: () => {},
     focusElement: () => {},

@@ -1,7 +1,9 @@
 import { isFreshLocalSyncTimestamp } from '../../data/localStamps';
+import type { OpenText } from '../../data/pageText';
 import type { PageRecord } from '../../data/records';
 import { blocksToJson } from '../model/blockIdentity';
-import { blocksOfPage, isBlockContentEmpty } from '../model/pageBlocks';
+import { mergeBlocks, withKnownIds } from '../model/mergeBlocks';
+import { blocksOfPage, isBlockContentEmpty, prepareBlocks } from '../model/pageBlocks';
 import type { CaretNavigator } from '../text/editing';
 import { type BlockOperations, createBlockOperations } from './blockOperations';
 import { createCaretNavigator } from './caretNavigation';
@@ -12,6 +14,8 @@ import { PageSaving, type PageSavingOptions, storedBlockIds } from './pageSaving
 export interface OpenPageHost extends PageEditorHost, Omit<PageSavingOptions, 'blocks' | 'onDatabaseError'> {
   /** Whether the save queue holds or writes something. */
   isBusy(): boolean;
+  /** The shown text is the one that the server holds. */
+  onTextLoaded(): void;
 }
 
 /** One page while it is open: its blocks, what can be done to them, and how newer copies of the page come in. */
@@ -25,6 +29,7 @@ export class OpenPage {
 
   private seenContent: unknown;
   private seenRouteStamp: unknown;
+  private textRevision: string | null;
 
   constructor(
     page: LoadedPage,
@@ -40,6 +45,7 @@ export class OpenPage {
     this.navigate = createCaretNavigator(this.editor);
     this.seenContent = page.content;
     this.seenRouteStamp = page._routeHydratedAt;
+    this.textRevision = page._textRevision ?? null;
     this.addStoredIds(page);
   }
 
@@ -74,9 +80,28 @@ export class OpenPage {
     return false;
   }
 
-  private adopt(page: PageRecord): void {
+  /** Its text as several windows write it. */
+  readonly text: OpenText = {
+    blocks: () => this.editor.blocks,
+    loadedRevision: () => this.textRevision,
+    toContent: blocksToJson,
+    takeIn: (page, common) => {
+      const stored = withKnownIds(prepareBlocks(page.content), common);
+      this.addStoredIds(page);
+      const merged = mergeBlocks(common, this.editor.blocks, stored);
+      if (merged.length > 0 && blocksToJson(merged) !== blocksToJson(this.editor.blocks)) {
+        this.editor.takeIn(merged);
+        this.saving.handOverSoon();
+      }
+      return stored;
+    },
+  };
+
+  private adopt(page: LoadedPage): void {
     const blocks = blocksOfPage(page);
     if (blocksToJson(blocks) !== blocksToJson(this.editor.blocks)) this.editor.adopt(blocks);
+    this.textRevision = page._textRevision ?? null;
+    this.host.onTextLoaded();
   }
 
   private addStoredIds(page: PageRecord): void {

@@ -5,6 +5,8 @@ import { isBlockContentEmpty, prepareBlocks } from '../model/pageBlocks';
 export interface LoadedPage extends PageRecord {
   _routeHydratedAt?: number;
   _routeRequestStartedAt?: number;
+  /** The server's revision that the text came with. Other fields may be newer, the text is never older. */
+  _textRevision?: string;
 }
 
 const hasContent = (page: PageRecord) => !isBlockContentEmpty(prepareBlocks(page.content));

@@ -122,6 +122,11 @@ export class PageEditor implements BlockEditingController {
     this.show(blocks);
   }
 
+  /** What others wrote, laid together with what is written here. Steps that still fit the page can be undone. */
+  takeIn(blocks: EditorBlock[]): void {
+    this.show(blocks);
+  }
+
   forgetHistory(): void {
     this.editHistory = createEditorHistory();
   }

@@ -113,6 +113,12 @@ export class PageSaving {
     else this.createRow(block, pageId);
   }
 
+  /** Others have changed the text: the owner gets it as it is now, and nothing is saved. */
+  handOverSoon(): void {
+    this.contentEdited = true;
+    this.scheduleHandOver({ content: true });
+  }
+
   /** Gives the owner the page as it is now, without waiting for a pause. */
   handOver = (): void => {
     clearTimeout(this.timer);

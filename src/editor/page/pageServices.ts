@@ -1,6 +1,7 @@
 import type { AutosaveState } from '../../data/autosaveQueue';
-import { holdAutosaveQueue, openAutosaveQueue } from '../../data/autosaveQueues';
+import { holdAutosaveQueue, openAutosaveQueue, pageTextOf } from '../../data/autosaveQueues';
 import { getDatabaseSchema } from '../../data/databaseSchemas';
+import type { OpenText } from '../../data/pageText';
 import { moveToTrash, restoreFromTrash } from '../../data/pageWrites';
 import type { DatabaseKeeper } from './pageSaving';
 import type { SaveQueue } from './saveQueue';
@@ -10,7 +11,9 @@ export interface PageQueue extends SaveQueue {
   getState(): AutosaveState;
   subscribe(listener: () => void): () => void;
   /** Called while the page is open; the result gives the queue back, and what is left in it is saved. */
-  hold(): () => void;
+  hold(text?: OpenText): () => void;
+  /** The editor shows a text that was just loaded. */
+  agreeOnText(): void;
 }
 
 /** What an open page needs of the world outside this screen. */
@@ -32,7 +35,8 @@ export const pageServices: PageServices = {
       flushQueue,
       getState: queue.getState,
       subscribe: queue.subscribe,
-      hold: () => holdAutosaveQueue(queue, userId),
+      hold: (text) => holdAutosaveQueue(queue, userId, text),
+      agreeOnText: () => pageTextOf(queue)?.agree(),
     };
   },
   databases: { moveToTrash, restoreFromTrash },

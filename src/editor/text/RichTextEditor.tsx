@@ -222,9 +222,16 @@ export function RichTextEditor(props: RichTextEditorProps) {
     const json = jsonOf(own);
     if (json === committed.current.json) return;
     committed.current = { children: value, json, text: own.map((run) => run.text).join('') };
+    const caret = ReactEditor.isFocused(editor) ? selectedTextOffsets(editor) : null;
     editor.selection = null;
     editor.marks = null;
     editor.children = value;
+    if (caret) {
+      editor.selection = {
+        anchor: textOffsetToPoint(editor, caret.start),
+        focus: textOffsetToPoint(editor, caret.end),
+      };
+    }
     editor.onChange();
   }, [spans, editor]);
 

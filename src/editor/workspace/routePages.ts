@@ -38,5 +38,7 @@ export function hydrateRoutePage(
   requestStartedAt: number,
 ): LoadedPage {
   const isEdited = shown?.id === loaded.id && isFreshLocalSyncTimestamp(shown._localSyncTimestamp, requestStartedAt);
-  return isEdited ? shown : { ...loaded, _routeHydratedAt: now, _routeRequestStartedAt: requestStartedAt };
+  if (isEdited) return shown;
+  const { updated_at: _textRevision } = loaded;
+  return { ...loaded, _routeHydratedAt: now, _routeRequestStartedAt: requestStartedAt, _textRevision };
 }

@@ -1,0 +1,52 @@
+import { describe, expect, it } from 'vitest';
+import type { EditorBlock } from '../../data/records';
+import { mergeBlocks, withKnownIds } from './mergeBlocks';
+
+/** "a b:new" stands for two paragraphs, the second with another text than its id. */
+const read = (page: string): EditorBlock[] =>
+  page
+    .split(' ')
+    .filter((entry) => entry !== '')
+    .map((entry) => {
+      const [id = '', text = id] = entry.split(':');
+      return { id, type: 'paragraph', children: [{ text }] };
+    });
+const write = (blocks: EditorBlock[]) =>
+  blocks
+    .map(({ id, children }) => {
+      const text = children?.map((run) => run.text).join('');
+      return text === id ? id : `${id}:${text}`;
+    })
+    .join(' ');
+
+describe('two versions of a page', () => {
+  it.each([
+    ['nothing happened here', 'a b c', 'a b c', 'a b:2 new c', 'a b:2 new c'],
+    ['nothing happened there', 'a b c', 'c a:1 new', 'a b c', 'c a:1 new'],
+    ['different blocks were written in', 'a b c', 'a:1 b c', 'a b c:3', 'a:1 b c:3'],
+    ['the same block was written in', 'a b', 'a:ours b', 'a:theirs b', 'a:ours b'],
+    ['both added blocks', 'a b', 'a x b', 'a b y', 'a x b y'],
+    ['both added blocks at the same place', 'a b', 'x a b', 'y a b', 'x y a b'],
+    ['blocks were removed on both sides', 'a b c d', 'a c d', 'a b d', 'a d'],
+    ['a changed block was removed there', 'a b c', 'a b:2 c', 'a c', 'a b:2 c'],
+    ['a changed block was removed here', 'a b c', 'a c', 'a b:2 c', 'a b:2 c'],
+    ['blocks were moved here, and added there', 'a b c', 'c a b', 'a x b c', 'c a x b'],
+    ['blocks were moved there, and added here', 'a b c', 'a b x c', 'c a b', 'c a b x'],
+    // The rows of new blocks are stored before the page that says where they stand.
+    ['our own new block comes back at the end', 'a b', 'a x b', 'a b x', 'a x b'],
+    ['everything was replaced there', 'a', 'a', 'b c', 'b c'],
+  ])('are laid together when %s', (_when, common, ours, theirs, merged) => {
+    expect(write(mergeBlocks(read(common), read(ours), read(theirs)))).toBe(merged);
+  });
+
+  it('keeps the very same blocks where nothing is new', () => {
+    const ours = read('a b');
+    const theirs = read('a b').map((block) => ({ ...block, properties: {} }));
+    expect(mergeBlocks(read('a b'), ours, theirs).every((block, at) => block === ours[at])).toBe(true);
+  });
+
+  it('knows blocks again that are stored without ids', () => {
+    const known = read('a:same b:same c:other');
+    expect(write(withKnownIds(read('1:same 2:same 3:new c:other'), known))).toBe('a:same b:same 3:new c:other');
+  });
+});

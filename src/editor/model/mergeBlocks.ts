@@ -1,0 +1,72 @@
+import { dequal } from 'dequal';
+import type { EditorBlock } from '../../data/records';
+import { blockToJson, sameIds } from './blockIdentity';
+import { getBlockPlainText } from './plainText';
+
+type Blocks = readonly EditorBlock[];
+
+const byId = (blocks: Blocks) => new Map(blocks.map((block) => [block.id, block]));
+
+/** A row of a block gives it properties where it had none. */
+const withProperties = (block: EditorBlock) => ({ ...block, properties: block.properties ?? {} });
+
+const isSame = (one: EditorBlock, other: EditorBlock) =>
+  one === other || blockToJson(one) === blockToJson(other) || dequal(withProperties(one), withProperties(other));
+
+/**
+ * Two versions of a page that were made from a common one: what either side changed, added, moved or removed. Where both
+ * changed the same block, ours stays. A changed block outlives its removal by the other side.
+ */
+export function mergeBlocks(common: Blocks, ours: Blocks, theirs: Blocks): EditorBlock[] {
+  const [base, mine, other] = [byId(common), byId(ours), byId(theirs)];
+
+  const pick = (id: string): EditorBlock | null => {
+    const [was, own, stored] = [base.get(id), mine.get(id), other.get(id)];
+    if (own && stored) return was && !isSame(own, stored) && isSame(own, was) ? stored : own;
+    if (own) return was && isSame(own, was) ? null : own;
+    return stored && (!was || getBlockPlainText(stored) !== getBlockPlainText(was)) ? stored : null;
+  };
+
+  const isShared = ({ id }: EditorBlock) => base.has(id) && mine.has(id) && other.has(id);
+  const sharedIds = (blocks: Blocks) => blocks.filter(isShared).map(({ id }) => id);
+  const areMovedHere = !sameIds(sharedIds(common), sharedIds(ours));
+  // One side gives the order; the blocks that only the other one has stand there after the one before them.
+  const [first, second] = areMovedHere
+    ? [ours, theirs]
+    : [theirs.filter(({ id }) => base.has(id) || !mine.has(id)), ours];
+
+  const kept = first.flatMap(({ id }) => pick(id) ?? []);
+  const placed = new Set(kept.map(({ id }) => id));
+  const following = new Map<string | null, EditorBlock[]>();
+  let before: string | null = null;
+  for (const { id } of second) {
+    if (placed.has(id)) {
+      before = id;
+      continue;
+    }
+    const block = pick(id);
+    if (block) following.set(before, [...(following.get(before) ?? []), block]);
+  }
+  return [...(following.get(null) ?? []), ...kept.flatMap((block) => [block, ...(following.get(block.id) ?? [])])];
+}
+
+const withoutIds = (block: EditorBlock) => JSON.stringify(block, (key, value) => (key === 'id' ? undefined : value));
+
+/** Blocks that are stored without ids get new ones each time they are read: here the ones by which they are known. */
+export function withKnownIds(blocks: EditorBlock[], known: Blocks): EditorBlock[] {
+  const ids = new Set(blocks.map(({ id }) => id));
+  const missing = known.filter(({ id }) => !ids.has(id));
+  if (missing.length === 0) return blocks;
+  const knownIds = new Set(known.map(({ id }) => id));
+  const idsByText = new Map<string, string[]>();
+  for (const block of missing) {
+    const text = withoutIds(block);
+    const sameText = idsByText.get(text);
+    if (sameText) sameText.push(block.id);
+    else idsByText.set(text, [block.id]);
+  }
+  return blocks.map((block) => {
+    const id = knownIds.has(block.id) ? undefined : idsByText.get(withoutIds(block))?.shift();
+    return id ? { ...block, id } : block;
+  });
+}
