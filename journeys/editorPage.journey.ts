@@ -74,6 +74,21 @@ test('write and return: the page is as it was left', async ({ page, person }) =>
   expect(await storedRows(person, pageId)).toHaveLength(2);
 });
 
+test('a new page has what was typed before it was there', async ({ page, person }) => {
+  await page.route('**/api/v1/pages', async (route) => {
+    await page.waitForTimeout(300);
+    await route.continue();
+  });
+  await page.getByRole('button', { name: 'New page', exact: true }).click();
+  await page.keyboard.type('Shopping');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Milk');
+  await expect(page.getByLabel('Page title')).toHaveValue('Shopping');
+  await page.keyboard.type(' and bread');
+  const pageId = page.url().split('/').at(-1) ?? '';
+  await expect.poll(() => storedBlocks(person, pageId)).toEqual([{ type: 'paragraph', text: 'Milk and bread' }]);
+});
+
 test('structure and undo: rows and order follow every change', async ({ page, person }) => {
   const pageId = await newPage(person, 'Steps', [
     paragraph(crypto.randomUUID(), 'onetwo'),

@@ -28,6 +28,7 @@ import {
   readPageAppearance,
   resolveColorTokenHex,
 } from '../colours/colours';
+import { createBlockOfType } from '../model/blocks';
 import { isBlockContentEmpty } from '../model/pageBlocks';
 import { BlockEditingContext, CaretNavigationContext } from '../text/editing';
 import { BlockArea } from './BlockArea';
@@ -238,8 +239,17 @@ function OpenNotionPage(props: OpenNotionPageProps) {
           if (first) editor.focusBlock(first.id);
         });
       },
+      beginWith: (lines: readonly string[]) => {
+        const [first] = editor.blocks;
+        if (!first) return;
+        const blocks = lines.map((text, at) => ({
+          ...(at === 0 ? first : createBlockOfType('paragraph')),
+          children: [{ text }],
+        }));
+        operations.replaceByPasted(first.id, blocks, 0);
+      },
     };
-  }, [editor, saving, services]);
+  }, [editor, operations, saving, services]);
 
   const chrome: PageChrome = {
     ...actions,

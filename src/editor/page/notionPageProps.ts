@@ -45,6 +45,8 @@ export interface PageChrome {
   queuePageUpdate: (changes: PageChanges) => void;
   flushQueue: () => Promise<boolean>;
   focusFirstBlock: () => void;
+  /** Puts text that was typed before the page was there into it, and the caret behind it. */
+  beginWith: (lines: readonly string[]) => void;
 }
 
 export interface PageSlots extends EditorSlots {

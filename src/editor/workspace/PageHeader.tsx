@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { takeTypedAhead } from '../../core/typedAhead';
 import { extractTitle, isUntitledTitle } from '../../data/titles';
 import { cx } from '../../kit/cx';
 import type { PageChrome } from '../page/notionPageProps';
@@ -46,9 +47,24 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: (title: str
   const [typed, setTyped] = useState<string | null>(null);
   const title = typed ?? shownTitle(extractTitle(chrome.page));
   const field = useRef<HTMLTextAreaElement>(null);
+  const write = (next: string) => {
+    setTyped(next);
+    onChange(next);
+  };
+
   const isNew = useRef(title === '' && !chrome.hasContent && !chrome.isLocked);
+  const begin = useRef(() => {
+    const [line = '', ...below] = takeTypedAhead().split('\n');
+    if (below.length > 0) {
+      onChange(line);
+      chrome.beginWith(below);
+    } else {
+      field.current?.focus({ preventScroll: true });
+      if (line !== '') write(line);
+    }
+  });
   useEffect(() => {
-    if (isNew.current) setTimeout(() => field.current?.focus({ preventScroll: true }));
+    if (isNew.current) setTimeout(begin.current);
     isNew.current = false;
   }, []);
 
@@ -71,9 +87,7 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: (title: str
         onFocus={() => setTyped(title)}
         onBlur={() => setTyped(null)}
         onChange={(event) => {
-          const next = event.target.value.replace(/\s*\n\s*/g, ' ');
-          setTyped(next);
-          onChange(next);
+          write(event.target.value.replace(/\s*\n\s*/g, ' '));
         }}
         onKeyDown={onKeyDown}
       />

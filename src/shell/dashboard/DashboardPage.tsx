@@ -9,7 +9,7 @@ import type { PageRecord } from '../../data/records';
 import { buildPagePath } from '../../database/engine/links';
 import { Button, buttonVariants } from '../../kit/Button';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../kit/DropdownMenu';
-import { createPage, duplicatePage, openPage, trashPage } from '../pages/pageActions';
+import { createAndOpenPage, duplicatePage, openPage, trashPage } from '../pages/pageActions';
 import { getLastOpenedAt } from '../pages/pageMarks';
 import { usePage, usePagesStatus, usePageTree } from '../pages/usePages';
 import { notify } from '../pages/workspaceNotices';
@@ -79,9 +79,8 @@ export function DashboardPage() {
 
   const create = async () => {
     setIsCreating(true);
-    const page = await createPage({ title: 'New Page', type: 'page' });
+    await createAndOpenPage({ title: 'New Page', type: 'page' });
     setIsCreating(false);
-    if (page) openPage(page.id);
   };
 
   return (

@@ -1,6 +1,7 @@
 import { errorText } from '../../core/errorText';
 import { navigateInApp } from '../../core/links/openLink';
 import { logger } from '../../core/logger';
+import { catchTyping, takeTypedAhead } from '../../core/typedAhead';
 import { PageService } from '../../data/PageService';
 import type { JsonRecord, PageRecord } from '../../data/records';
 import { TalvoDocsHomeService } from '../../data/TalvoDocsHomeService';
@@ -93,6 +94,20 @@ export async function createPage(fields: JsonRecord): Promise<PageRecord | null>
   }
 }
 
+/** Creates a page and opens it; what is typed meanwhile begins it. Call it from the press that asks for the page. */
+export async function createAndOpenPage(fields: JsonRecord | Promise<JsonRecord | null>): Promise<PageRecord | null> {
+  catchTyping();
+  const known = await fields;
+  const page = known && (await createPage(known));
+  if (page) {
+    selectPage(page);
+    openPage(page.id);
+  } else {
+    takeTypedAhead();
+  }
+  return page;
+}
+
 export interface NewPagePlace {
   parentId?: string | null;
   /** Left out, a page joins the teamspace of its parent. */
@@ -100,24 +115,20 @@ export interface NewPagePlace {
 }
 
 /** Creates an empty page where the person asked for it and opens it. With no other place it joins the home database. */
-export async function createPageAt({ parentId = null, teamspaceId }: NewPagePlace = {}): Promise<PageRecord | null> {
+export function createPageAt({ parentId = null, teamspaceId }: NewPagePlace = {}): Promise<PageRecord | null> {
   const team = teamspaceId === undefined ? (findPage(parentId)?.teamspace_id ?? null) : teamspaceId;
   const fields: JsonRecord = { title: 'New Page', type: 'page', parentId, teamspaceId: team };
-  if (!parentId && !team) {
-    try {
-      const homeId = await TalvoDocsHomeService.resolveTalvoDocsHomeDatabaseId({ migrate: true });
-      if (homeId) Object.assign(fields, { type: 'database_row', database_id: homeId, parentId: homeId });
-    } catch (error) {
-      notify(errorText(error, 'Failed to create page. Please try again.'));
-      return null;
-    }
+  return createAndOpenPage(parentId || team ? fields : inHomeDatabase(fields));
+}
+
+async function inHomeDatabase(fields: JsonRecord): Promise<JsonRecord | null> {
+  try {
+    const homeId = await TalvoDocsHomeService.resolveTalvoDocsHomeDatabaseId({ migrate: true });
+    return homeId ? { ...fields, type: 'database_row', database_id: homeId, parentId: homeId } : fields;
+  } catch (error) {
+    notify(errorText(error, 'Failed to create page. Please try again.'));
+    return null;
   }
-  const page = await createPage(fields);
-  if (page) {
-    selectPage(page);
-    openPage(page.id);
-  }
-  return page;
 }
 
 /** Puts a copy of a page, with its text, beside it. Rejects with the reason. */
