@@ -21,7 +21,7 @@ export function createApp(context: ServerContext, catalogue: Catalogue, client: 
         'X-TalvoMindra-Comments-Available',
         'Content-Range',
         'Content-Disposition',
-        'X-Total-Count',
+        'X-TalvoMindra-List-End',
       ],
       maxAge: 600,
     }),

@@ -11,6 +11,10 @@ export const LISTED_COLUMNS = BLOCK_COLUMNS.replace(
   "properties #- '{metadata,version_history}' as properties,",
 );
 
+/** What a list shows of a page. */
+export const SUMMARY_COLUMNS = `id, type, parent_id, database_id, teamspace_id, position,
+  properties #- '{metadata,version_history}' as properties, icon, created_at, updated_at`;
+
 export const PAGE_COLUMNS = `${BLOCK_COLUMNS}, content`;
 
 /** Pages whose parent, or its parent, lies in the trash went there with it. */
@@ -20,11 +24,5 @@ export const BELOW_TRASH = `with recursive gone as (
     select child.id from talvo_mindra.blocks child join gone on child.parent_id = gone.id
       where child.type in ('page', 'database', 'database_row')
   )`;
-
-/** A page as an entry of a list: without its body, which is loaded when the page is opened. */
-export function toListedPage(row: BlockRecord): Omit<PageRecord, 'content'> {
-  const { content: _content, ...page } = transformBlockToPage(row);
-  return page;
-}
 
 export const toPage = (row: BlockRecord): PageRecord => transformBlockToPage(row);

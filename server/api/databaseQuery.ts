@@ -1,13 +1,14 @@
 import { Hono } from 'hono';
 import { chunksOf } from '../../src/data/chunks';
 import { asRecord, nonEmptyText } from '../../src/data/jsonRecord';
+import { toListedPage } from '../../src/data/pageRecords';
 import type { BlockRecord, JsonRecord, PageRecord } from '../../src/data/records';
 import { withSystemProperties } from '../../src/database/engine/rows';
 import type { DatabaseRow, SchemaProperty } from '../../src/database/engine/types';
 import { normalizeSchemaProperty, RESERVED_ROW_KEYS } from '../../src/database/engine/values';
 import type { ServerContext } from '../context';
 import type { Caller, Sql } from '../database';
-import { BELOW_TRASH, PAGE_COLUMNS, toListedPage, toPage } from './blockRecords';
+import { BELOW_TRASH, PAGE_COLUMNS, toPage } from './blockRecords';
 import { listProperties } from './databaseSchemas';
 import { type ApiEnv, ApiFailure, readBody } from './frame';
 import { wholeNumber } from './pages';

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { toListedPage } from '../../src/data/pageRecords';
 import type { PageRecord } from '../../src/data/records';
 import { startTestServer, type TestServer, type TestUser } from '../testing';
 
@@ -140,6 +141,21 @@ describe('the page list', () => {
     expect(new Set(seen).size).toBe(12);
     expect(seen[0]).toBe('Page 10');
     expect(await list('favoritesOnly=true', user)).toEqual([]);
+  });
+
+  it('gives the same as stored rows, of which a client makes its pages, and says when there are no more', async () => {
+    const user = await server.signUp('summaries@example.com');
+    await create({ title: 'Plan', icon: '🌱', properties: { is_favorite: true, due: null } }, user);
+    await create({ title: 'Base', type: 'database', metadata: { cover: { type: 'color', value: '#fff' } } }, user);
+    const ask = async (query: string) => {
+      const reply = await user.api(`/v1/pages?${query}`);
+      return { entries: await reply.json(), isEnd: reply.headers.has('X-TalvoMindra-List-End') };
+    };
+    const { entries: pages } = await ask('');
+    const { entries: rows, isEnd } = await ask('form=rows');
+    expect(pages).toMatchObject(rows.map(toListedPage));
+    expect([rows.length, isEnd]).toEqual([2, true]);
+    expect((await ask('form=rows&limit=1')).isEnd).toBe(false);
   });
 
   it('finds children, roots and favourites, rows among them when asked', async () => {

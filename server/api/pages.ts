@@ -1,18 +1,19 @@
 import { Hono } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
 import { asRecord, nonEmptyText } from '../../src/data/jsonRecord';
+import { toListedPage } from '../../src/data/pageRecords';
 import type { BlockRecord, JsonRecord } from '../../src/data/records';
 import { storableText, storedJson } from '../../src/data/storableJson';
 import type { ServerContext } from '../context';
 import type { Caller, Sql } from '../database';
-import { BELOW_TRASH, BLOCK_COLUMNS, LISTED_COLUMNS, PAGE_COLUMNS, toListedPage, toPage } from './blockRecords';
+import { BELOW_TRASH, BLOCK_COLUMNS, LISTED_COLUMNS, PAGE_COLUMNS, SUMMARY_COLUMNS, toPage } from './blockRecords';
 import { createOnce } from './createOnce';
 import { type ApiEnv, ApiFailure, readBody } from './frame';
 import { applyPageChange } from './pageChanges';
 
 const MAX_BODY_BYTES = 16 * 1024 * 1024;
 const LIST_LIMIT = 500;
-const MAX_LIST_LIMIT = 5000;
+const MAX_LIST_LIMIT = 20_000;
 
 export function pages(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
@@ -22,9 +23,15 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
   api.use('/v1/pages/*', bodyLimit({ maxSize: 3 * MAX_BODY_BYTES, onError: () => refuseLongPage() }));
 
   api.get('/v1/pages', async (c) => {
-    const query = listQuery(c.req.query());
-    const rows = await database.asUser(c.get('caller'), (sql) => sql.query<BlockRecord>(query.text, query.values));
-    return c.json(rows.map(toListedPage));
+    const { text, values, limit, asRows } = listQuery(c.req.query());
+    const [found] = await database.asUser(c.get('caller'), (sql) =>
+      sql.query<{ count: number; rows: string }>(text, values),
+    );
+    const { count, rows } = found ?? { count: 0, rows: '[]' };
+    // Spares the question whether there are more.
+    if (count < limit) c.header('X-TalvoMindra-List-End', 'true');
+    if (asRows) return c.body(rows, 200, { 'Content-Type': 'application/json' });
+    return c.json((JSON.parse(rows) as BlockRecord[]).map(toListedPage));
   });
 
   api.get('/v1/pages/share-capabilities', (c) =>
@@ -102,7 +109,15 @@ const SORT_COLUMNS: Readonly<Record<string, string>> = {
   created_at: 'created_at',
 };
 
-function listQuery(options: Record<string, string>): { text: string; values: unknown[] } {
+interface ListQuery {
+  text: string;
+  values: unknown[];
+  limit: number;
+  /** Stored rows with what lists need, for clients that make pages of them: half as much to send. */
+  asRows: boolean;
+}
+
+function listQuery(options: Record<string, string>): ListQuery {
   const types = (options.pageType ?? options.types ?? 'page,database').split(',').filter((type) => type !== '');
   const withRows = options.includeDatabaseRowsInGlobalList === 'true';
   if (withRows && !options.pageType && !types.includes('database_row')) types.push('database_row');
@@ -128,11 +143,17 @@ function listQuery(options: Record<string, string>): { text: string; values: unk
     ...(column === 'updated_at' ? [] : ['updated_at desc']),
     'id',
   ];
-  values.push(wholeNumber(options.limit, LIST_LIMIT, 1, MAX_LIST_LIMIT), wholeNumber(options.offset, 0, 0));
+  const limit = wholeNumber(options.limit, LIST_LIMIT, 1, MAX_LIST_LIMIT);
+  values.push(limit, wholeNumber(options.offset, 0, 0));
+  const asRows = options.form === 'rows';
   return {
-    text: `${BELOW_TRASH} select ${LISTED_COLUMNS} from talvo_mindra.blocks where ${conditions.join(' and ')}
-      order by ${order.join(', ')} limit $${values.length - 1} offset $${values.length}`,
+    // One text of thousands of rows is read in a third of the time that their columns take.
+    text: `${BELOW_TRASH} select count(*)::int, coalesce(json_agg(listed), '[]')::text as rows from (
+      select ${asRows ? SUMMARY_COLUMNS : LISTED_COLUMNS} from talvo_mindra.blocks where ${conditions.join(' and ')}
+      order by ${order.join(', ')} limit $${values.length - 1} offset $${values.length}) listed`,
     values,
+    limit,
+    asRows,
   };
 }
 

@@ -1,12 +1,13 @@
 import { Hono } from 'hono';
 import { withNewIds } from '../../src/data/copyBlocks';
 import { asRecord, nonEmptyText } from '../../src/data/jsonRecord';
+import { toListedPage } from '../../src/data/pageRecords';
 import type { BlockRecord, EditorBlock, JsonRecord } from '../../src/data/records';
 import { storedJson } from '../../src/data/storableJson';
 import { extractTitleFromProperties, UNTITLED } from '../../src/data/titles';
 import type { ServerContext } from '../context';
 import type { Sql } from '../database';
-import { PAGE_COLUMNS, toListedPage, toPage } from './blockRecords';
+import { PAGE_COLUMNS, toPage } from './blockRecords';
 import { BUILT_IN_TEMPLATES, builtInBlocks } from './builtInTemplates';
 import { type ApiEnv, ApiFailure, readBody } from './frame';
 import { toRuns } from './pageChanges';

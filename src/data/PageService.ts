@@ -17,7 +17,6 @@ import {
 } from './pageApi';
 import {
   clearNativePageListCache,
-  fetchNativePageListViaApi,
   getAllPages,
   getAllPagesViaApi,
   hydrateMissingDatabaseParentsFromRows,
@@ -52,7 +51,6 @@ export const PageService = {
 
   getAllPages,
   getAllPagesViaApi,
-  fetchNativePageListViaApi,
   clearNativePageListCache,
   hydrateMissingDatabaseParentsFromRows,
   getNativeDatabaseParentViaApi,

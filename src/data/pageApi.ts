@@ -34,7 +34,7 @@ export async function failedReply(reply: Response, fallback: string): Promise<Ap
 }
 
 /** What the page API sends: a page, or from older servers its stored row, which has no title of its own. */
-export function toPage(record: PageRecord | BlockRecord): PageRecord {
+function toPage(record: PageRecord | BlockRecord): PageRecord {
   return 'title' in record && record.title ? record : transformBlockToPage(record as BlockRecord);
 }
 

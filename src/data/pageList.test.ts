@@ -75,6 +75,12 @@ describe('page list', () => {
     expect(await getAllPagesViaApi({ fetchAll: true })).toHaveLength(1003);
   });
 
+  it('asks no further when the server says that this was all', async () => {
+    serve(() => pages(500), { 'X-TalvoMindra-List-End': 'true' });
+    expect(await getAllPagesViaApi({ fetchAll: true })).toHaveLength(500);
+    expect(listRequests()).toHaveLength(1);
+  });
+
   it.each([
     ['a partial list', () => pages(1), { 'X-Partial-Results': '1' }, 'The page list is incomplete.'],
     ['a reply that is no list', () => ({ pages: [] }), {}, 'Invalid page list response.'],

@@ -3,7 +3,7 @@ import { BackendClient } from '../core/backend/BackendClient';
 import { logger } from '../core/logger';
 import { createSharedRequest } from '../core/sharedRequest';
 import { requireUserId } from './currentUser';
-import { failedReply, getNativeDatabaseParentViaApi, toPage } from './pageApi';
+import { failedReply, getNativeDatabaseParentViaApi } from './pageApi';
 import {
   canUsePageListApi,
   filterPages,
@@ -14,7 +14,7 @@ import {
   sortPagesStable,
   WHOLE_LIST_PAGE_SIZE,
 } from './pageListRules';
-import { transformBlockToPage } from './pageRecords';
+import { toListedPage } from './pageRecords';
 import type { BlockRecord, PageRecord } from './records';
 import { isTemplatePage } from './titles';
 
@@ -22,46 +22,53 @@ const LIST_LIFETIME_MS = 10_000;
 const MAX_MISSING_DATABASES = 25;
 const NO_PROGRESS = 'Page pagination made no progress. Retry loading your workspace.';
 
+/** A part of a list. Without an end, its length tells whether there are more items. */
+interface Piece<Item> {
+  items: Item[];
+  isEnd?: boolean;
+}
+
 const pageLists = createSharedRequest({
   lifetime: LIST_LIFETIME_MS,
-  load: async (address: string): Promise<(PageRecord | BlockRecord)[]> => {
+  load: async (address: string): Promise<Piece<PageRecord | BlockRecord>> => {
     const reply = await apiFetch(address, { retryAfterRefresh: true });
     if (!reply.ok) throw await failedReply(reply, 'Failed to fetch pages');
     if (reply.headers.has('X-Partial-Results')) {
       throw new Error('The page list is incomplete. Retry loading your workspace.');
     }
-    const body: unknown = await reply.json().catch(() => null);
-    if (!Array.isArray(body)) throw new Error('Invalid page list response. Retry loading your workspace.');
-    return body;
+    const items: unknown = await reply.json().catch(() => null);
+    if (!Array.isArray(items)) throw new Error('Invalid page list response. Retry loading your workspace.');
+    return { items, isEnd: reply.headers.has('X-TalvoMindra-List-End') };
   },
 });
-
-/** One request of the page list: its address below `/api`. */
-export function fetchNativePageListViaApi(address: string, force = false): Promise<(PageRecord | BlockRecord)[]> {
-  return force ? pageLists.refresh(address) : pageLists.get(address);
-}
 
 /** Every write of a page makes the stored lists old. */
 export const clearNativePageListCache = (): void => pageLists.clear();
 
 /**
- * Collects pages of results until one is not full; the same items again would go on for ever. A server may give fewer
- * items at once than were asked for, but never fewer than 500 while there are more.
+ * Collects the pieces of a list; the same items again would go on for ever. A server may give fewer items at once than
+ * were asked for, but never fewer than 500 while there are more.
  */
 async function collect<Item extends { id: string }>(
   size: number,
   fetchAll: boolean,
-  load: (offset: number) => Promise<Item[]>,
+  load: (offset: number) => Promise<Piece<Item>>,
 ): Promise<Item[]> {
   const items = new Map<string, Item>();
   for (let offset = 0; ; ) {
-    const found = await load(offset);
+    const piece = await load(offset);
     const known = items.size;
-    for (const item of found) if (!items.has(item.id)) items.set(item.id, item);
-    if (!fetchAll || found.length < Math.min(size, PAGE_SIZE)) return [...items.values()];
+    for (const item of piece.items) if (!items.has(item.id)) items.set(item.id, item);
+    const isEnd = piece.isEnd || piece.items.length < Math.min(size, PAGE_SIZE);
+    if (!fetchAll || isEnd) return [...items.values()];
     if (items.size === known) throw new Error(NO_PROGRESS);
-    offset += found.length;
+    offset += piece.items.length;
   }
+}
+
+/** Servers answer with stored rows when they can, which are half as long as the pages made of them. */
+function toEntry(item: PageRecord | BlockRecord): PageRecord {
+  return 'title' in item && item.title ? item : toListedPage(item as BlockRecord);
 }
 
 function listAddress(options: PageListOptions, size: number): string {
@@ -78,6 +85,7 @@ function listAddress(options: PageListOptions, size: number): string {
   if (parentId) query.set('parentId', parentId);
   if (favoritesOnly) query.set('favoritesOnly', 'true');
   if (includeDatabaseRowsInGlobalList) query.set('includeDatabaseRowsInGlobalList', 'true');
+  query.set('form', 'rows');
   return `/v1/pages?${query}`;
 }
 
@@ -106,10 +114,9 @@ export async function getAllPagesViaApi(options: PageListOptions = {}): Promise<
   const usualSize = fetchAll ? WHOLE_LIST_PAGE_SIZE : PAGE_SIZE;
   const size = parentId === 'root' ? Math.max(limit ?? usualSize, PAGE_SIZE) : limit || usualSize;
   const address = listAddress(options, size);
-  const items = await collect(size, fetchAll, (offset) =>
-    fetchNativePageListViaApi(offset === 0 ? address : `${address}&offset=${offset}`, force),
-  );
-  const pages = items.map(toPage).filter((page) => !favoritesOnly || page.properties?.is_favorite === true);
+  const ask = force ? pageLists.refresh : pageLists.get;
+  const items = await collect(size, fetchAll, (offset) => ask(offset === 0 ? address : `${address}&offset=${offset}`));
+  const pages = items.map(toEntry).filter((page) => !favoritesOnly || page.properties?.is_favorite === true);
   const complete = filterPages(await hydrateMissingDatabaseParentsFromRows(pages, options), options);
   const sorted = sortPagesStable(complete, resolvePageSort(options.sortBy, options.sortOrder));
   return fetchAll || !limit ? sorted : sorted.slice(0, limit);
@@ -144,7 +151,7 @@ async function getAllPagesFromTable(options: PageListOptions): Promise<PageRecor
     if (sort.column !== 'updated_at') query = query.order('updated_at', { ascending: false });
     const { data, error } = await query.order('id', { ascending: true }).range(offset, offset + size - 1);
     if (error) throw error;
-    return data ?? [];
+    return { items: data ?? [] };
   };
 
   const archivedStates = options.includeArchived ? [undefined] : [false, null];
@@ -158,7 +165,7 @@ async function getAllPagesFromTable(options: PageListOptions): Promise<PageRecor
   return sortPagesStable(rows, sort)
     .filter((row) => !withRowsAtRoot || row.type !== 'page' || !row.parent_id)
     .filter((row) => !excludeTemplates || !isTemplatePage(row))
-    .map((row) => transformBlockToPage(row));
+    .map(toListedPage);
 }
 
 /** The pages, databases or rows of the signed-in user. Listed pages come without their text. */

@@ -33,7 +33,7 @@ export interface PageListOptions {
 
 export const PAGE_SIZE = 500;
 /** Whole lists come in large pieces: each piece costs the server as much as the whole. */
-export const WHOLE_LIST_PAGE_SIZE = 5000;
+export const WHOLE_LIST_PAGE_SIZE = 20_000;
 
 export function resolvePageTypes({ pageType, types, includeDatabaseRowsInGlobalList }: PageListOptions): string[] {
   if (pageType) return [pageType];

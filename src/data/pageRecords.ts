@@ -44,8 +44,8 @@ function resolveTitle(type: string, properties: JsonRecord): string {
   return title === UNTITLED ? firstTextAmong(properties) : title;
 }
 
-function resolveContent(record: BlockRecord, properties: JsonRecord): string {
-  const content = record.content ?? properties.content;
+function resolveContent({ content: own, properties }: BlockRecord): string {
+  const content = own ?? asRecord(properties).content;
   return typeof content === 'string' ? content : serializeBlockContent(content);
 }
 
@@ -58,39 +58,43 @@ function isStoredCover(value: unknown): value is PageCover {
   return Boolean(value);
 }
 
-/** A stored row of `blocks` as the page, database or database row that the client holds. */
-export function transformBlockToPage(record: BlockRecord): PageRecord;
-export function transformBlockToPage(record: BlockRecord | null | undefined): PageRecord | null;
-export function transformBlockToPage(record: BlockRecord | null | undefined): PageRecord | null {
-  if (!record) return null;
-  const properties = asRecord(record.properties);
+/** A stored row of `blocks`, or what a list gives of it. */
+type ListedRow = Omit<BlockRecord, 'created_by' | 'last_edited_by' | 'archived' | 'in_trash'> & Partial<BlockRecord>;
+
+/** A stored row as a listed page: without its text, which is loaded when the page is opened. */
+export function toListedPage(row: ListedRow): PageRecord {
+  const properties = asRecord(row.properties);
   const storedMetadata = asRecord(properties.metadata);
-  const icon = [record.icon, properties.icon, storedMetadata.icon].find(isStoredIcon) ?? null;
-  const cover = [asRecord(record).cover, properties.cover, storedMetadata.cover].find(isStoredCover) ?? null;
+  const icon = [row.icon, properties.icon, storedMetadata.icon].find(isStoredIcon) ?? null;
+  const cover = [asRecord(row).cover, properties.cover, storedMetadata.cover].find(isStoredCover) ?? null;
   const { title: _title, content: _content, icon: _icon, cover: _cover, metadata: _metadata, ...settings } = properties;
   const metadata: JsonRecord = { ...settings, ...storedMetadata };
   if (icon) metadata.icon = icon;
   if (cover) metadata.cover = cover;
+  const { created_by, last_edited_by, archived, in_trash } = row;
   return {
-    id: record.id,
-    type: record.type,
-    parent_id: record.parent_id,
-    database_id: record.database_id,
-    teamspace_id: record.teamspace_id ?? null,
-    position: record.position ?? (typeof properties.position === 'number' ? properties.position : 0),
-    title: resolveTitle(record.type, properties),
-    content: resolveContent(record, properties),
+    id: row.id,
+    type: row.type,
+    parent_id: row.parent_id,
+    database_id: row.database_id,
+    teamspace_id: row.teamspace_id ?? null,
+    position: row.position ?? (typeof properties.position === 'number' ? properties.position : 0),
+    title: resolveTitle(row.type, properties),
     metadata,
     icon,
     cover,
     properties: { ...properties, icon, cover },
-    created_at: record.created_at,
-    updated_at: record.updated_at,
-    created_by: record.created_by,
-    last_edited_by: record.last_edited_by,
-    archived: record.archived,
-    in_trash: record.in_trash,
+    created_at: row.created_at,
+    updated_at: row.updated_at,
+    ...('created_by' in row && { created_by, last_edited_by, archived, in_trash }),
   };
+}
+
+/** A stored row of `blocks` as the page, database or database row that the client holds. */
+export function transformBlockToPage(record: BlockRecord): PageRecord;
+export function transformBlockToPage(record: BlockRecord | null | undefined): PageRecord | null;
+export function transformBlockToPage(record: BlockRecord | null | undefined): PageRecord | null {
+  return record ? { ...toListedPage(record), content: resolveContent(record) } : null;
 }
 
 function parseStoredBlocks(content: unknown): unknown[] {

@@ -94,10 +94,11 @@ export interface PageRecord {
   properties: JsonRecord;
   created_at: string;
   updated_at: string;
-  created_by: string | null;
-  last_edited_by: string | null;
-  archived: boolean | null;
-  in_trash: boolean | null;
+  /** Absent in lists, as are the next three. */
+  created_by?: string | null;
+  last_edited_by?: string | null;
+  archived?: boolean | null;
+  in_trash?: boolean | null;
   children?: BlockRecord[];
   /** The client's own stamp of a copy with unsaved or just saved edits; never sent. */
   _localSyncTimestamp?: number;

@@ -3,7 +3,7 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { resolveApiBaseUrl } from '../../core/config';
 import { logger } from '../../core/logger';
 import { asRecord, nonEmptyText } from '../../data/jsonRecord';
-import { transformBlockToPage } from '../../data/pageRecords';
+import { toListedPage } from '../../data/pageRecords';
 import type { BlockRecord, JsonRecord, PageRecord } from '../../data/records';
 import { isTemplatePage } from '../../data/titles';
 import {
@@ -98,8 +98,7 @@ function toPage(row: JsonRecord): PageRecord {
   const { version_history, ...metadata } = asRecord(properties.metadata);
   const listed = version_history ? { ...row, properties: { ...properties, metadata } } : row;
   // The feed sends whole rows of the table.
-  const { content: _content, ...page } = transformBlockToPage(listed as unknown as BlockRecord);
-  return page;
+  return toListedPage(listed as unknown as BlockRecord);
 }
 
 /** Changed pages as they are now; null for one that is gone. */
