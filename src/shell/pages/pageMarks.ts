@@ -19,19 +19,20 @@ export function withFavorite(page: PageRecord, isFavorite: boolean): PageRecord 
   };
 }
 
-const openedTimes = new WeakMap<PageRecord, number>();
+function openedTime(place: unknown): number {
+  const { last_opened_at } = asRecord(place);
+  return typeof last_opened_at === 'string' ? Date.parse(last_opened_at) || 0 : 0;
+}
 
 /** When the page was last opened, in milliseconds; 0 when it never was. */
 export function getLastOpenedAt(page: PageRecord): number {
-  const known = openedTimes.get(page);
-  if (known !== undefined) return known;
-  const times = [page, page.metadata, page.properties, asRecord(page.properties).metadata].map((place) => {
-    const { last_opened_at } = asRecord(place);
-    return typeof last_opened_at === 'string' ? Date.parse(last_opened_at) || 0 : 0;
-  });
-  const latest = Math.max(...times);
-  openedTimes.set(page, latest);
-  return latest;
+  const { metadata, properties } = page;
+  return Math.max(
+    openedTime(page),
+    openedTime(metadata),
+    openedTime(properties),
+    openedTime(asRecord(properties).metadata),
+  );
 }
 
 export function markPageOpenedLocally(page: PageRecord, openedAt?: string | null): PageRecord {
@@ -66,7 +67,9 @@ export function isSamePlace(one: PageRecord, other: PageRecord): boolean {
 /** The pages opened last, newest first. */
 export function getRecentPages(pages: readonly PageRecord[], count = 5): PageRecord[] {
   return pages
-    .filter((page) => page.id && getLastOpenedAt(page) > 0 && !isPageGone(page))
-    .sort((a, b) => getLastOpenedAt(b) - getLastOpenedAt(a))
-    .slice(0, count);
+    .map((page) => ({ page, openedAt: getLastOpenedAt(page) }))
+    .filter(({ page, openedAt }) => page.id && openedAt > 0 && !isPageGone(page))
+    .sort((a, b) => b.openedAt - a.openedAt)
+    .slice(0, count)
+    .map(({ page }) => page);
 }
