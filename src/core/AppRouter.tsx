@@ -40,6 +40,13 @@ export function AppRouter({ signedInApp }: { signedInApp: LoadablePart }) {
 
   useEffect(installDesktopLinks, []);
   useEffect(() => {
+    if (isSignedIn) return;
+    // Whoever fills in the sign-in form wants to see the workspace next.
+    const prepare = () => void signedInApp.load().catch(() => {});
+    window.addEventListener('input', prepare, { once: true });
+    return () => window.removeEventListener('input', prepare);
+  }, [isSignedIn, signedInApp]);
+  useEffect(() => {
     const path = window.location.pathname;
     authTrace('AppRouter shell state', { loading, hasAuthenticatedShell: isSignedIn, activeShellKey: shellKey, path });
   }, [loading, isSignedIn, shellKey]);
