@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import type { ViewRecord } from '../src/data/DatabaseViewService';
 import type { JsonRecord, PageRecord } from '../src/data/records';
+import { extractTextFromRichText } from '../src/database/engine/text';
 import type { DatabaseRow, SchemaProperty } from '../src/database/engine/types';
 import { findOption, getPropertyOptions } from '../src/database/engine/values';
 import { expect, PASSWORD, type Person, signIn, test } from './fixtures';
@@ -171,6 +172,60 @@ test('a day is set by hand and stored as a day', async ({ page, person }) => {
   const dateId = (await header(page, 'Date').getAttribute('data-property-id')) ?? '';
   const stored = async () => JSON.stringify((await storedRows(person, databaseId))[0]?.properties[dateId]);
   await expect.poll(stored).toContain('2026-05-09');
+});
+
+test('a sort made in a column is seen, changed and taken away; groups stay after a reload', async ({
+  page,
+  person,
+}) => {
+  const databaseId = await makeDatabase(person, ['Rent', 'Food', 'Books']);
+  await page.goto(`/files/editor/${databaseId}`);
+  const names = page.locator('.title-cell-name');
+  await expect(names).toHaveText(['Rent', 'Food', 'Books']);
+  await header(page, 'Amount').hover();
+  await page.getByRole('button', { name: 'Open column actions for Amount' }).click();
+  await page.getByRole('menuitem', { name: 'Sort Amount descending' }).click();
+  await expect(names).toHaveText(['Books', 'Food', 'Rent']);
+
+  await page.getByTitle('1 sort applied').click();
+  await page.getByRole('combobox', { name: 'Sort property for Amount' }).selectOption('Name');
+  await page.getByRole('combobox', { name: 'Sort direction for Name' }).selectOption('Ascending');
+  await expect(names).toHaveText(['Books', 'Food', 'Rent']);
+  await page.getByRole('button', { name: 'Remove sort for Name' }).click();
+  await expect(names).toHaveText(['Rent', 'Food', 'Books']);
+
+  await page.getByTitle('Add group').click();
+  await page.getByRole('button', { name: 'Add a group' }).click();
+  await page.getByRole('button', { name: 'Change group property for Name' }).click();
+  await page.getByRole('menuitemradio', { name: 'Group by Note' }).click();
+  const group = page.getByRole('button', { name: 'Collapse Note: first group' });
+  await expect(group).toBeVisible();
+  const stored = async () => (await storedView(person, databaseId))?.query;
+  await expect.poll(stored).toMatchObject({ sorts: [], groups: [{ property_id: 'note', direction: 'asc' }] });
+  await page.reload();
+  await expect(page.getByTitle('1 group applied')).toBeVisible();
+  await expect(group).toBeVisible();
+});
+
+test('rows are added one after the other by keys alone, without waiting for the server', async ({ page, person }) => {
+  const databaseId = await makeDatabase(person, ['Rent']);
+  await page.route('**/api/v1/blocks', async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 400));
+    await route.continue();
+  });
+  await page.goto(`/files/editor/${databaseId}`);
+  await expect(line(page, 'Rent')).toBeVisible();
+  await page.getByRole('button', { name: 'New page' }).last().focus();
+  for (const name of ['Food', 'Books', 'Trips']) {
+    await page.keyboard.press('Enter');
+    await page.keyboard.type(name);
+    await page.keyboard.press('Enter');
+  }
+  const names = ['Rent', 'Food', 'Books', 'Trips'];
+  await expect(page.locator('.title-cell-name')).toHaveText(names);
+  const stored = async () =>
+    (await storedRows(person, databaseId)).map(({ properties }) => extractTextFromRichText(properties.title));
+  await expect.poll(stored).toEqual(names);
 });
 
 interface SharedDatabase {

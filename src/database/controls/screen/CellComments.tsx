@@ -1,27 +1,49 @@
+import { useLayoutEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { useStore } from 'zustand';
 import { CommentThread } from '../../../data/CommentThread';
+import type { CellCommentsRequest } from '../../views/table/cellProps';
+import { isTouchFirst } from '../properties';
 import { useDatabaseSession } from '../session/session';
 import styles from './screen.module.css';
 
 /** The comments on one cell, beside the page. */
 export function CellComments() {
-  const { comments, actions } = useDatabaseSession();
+  const { comments } = useDatabaseSession();
   const open = useStore(comments, (state) => state.open);
-  if (!open) return null;
-  const { blockId, pageId, label } = open;
-  return createPortal(
-    <aside className={styles.comments} aria-label={`${label} comments`}>
+  return open && createPortal(<OpenComments key={open.blockId} {...open} />, document.body);
+}
+
+function OpenComments({ blockId, pageId, label }: CellCommentsRequest) {
+  const { comments, actions } = useDatabaseSession();
+  const panel = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    const opener = document.activeElement;
+    if (!isTouchFirst()) panel.current?.querySelector('textarea')?.focus();
+    return () => {
+      if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+    };
+  }, []);
+  const close = () => comments.setState({ open: null });
+  return (
+    <aside
+      ref={panel}
+      className={styles.comments}
+      aria-label={`${label} comments`}
+      onKeyDown={(event) => {
+        // The dialogs that it opens have their own Escape.
+        const isOwn = event.target instanceof Node && event.currentTarget.contains(event.target);
+        if (event.key === 'Escape' && isOwn) close();
+      }}
+    >
       <CommentThread
-        key={blockId}
         isOpen
         blockId={blockId}
         pageId={pageId}
         contextLabel={label}
-        onClose={() => comments.setState({ open: null })}
+        onClose={close}
         onCommentCountChange={(count) => actions.setCellCommentCount(blockId, count)}
       />
-    </aside>,
-    document.body,
+    </aside>
   );
 }
