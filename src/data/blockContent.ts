@@ -144,6 +144,28 @@ export function normalizeBlockContent(value: unknown, { recoverImages = true }: 
   return blocks as EditorBlock[];
 }
 
+const ADDRESS_TYPES = new Set(['image', 'video', 'audio', 'embed']);
+
+function runText(run: unknown): string {
+  const { text, plain_text } = asRecord(run);
+  const found = asRecord(text).content ?? plain_text ?? text;
+  return typeof found === 'string' ? found : '';
+}
+
+/** Whether a block holds something that a person put there. */
+function isMeaningfulBlock(block: unknown): boolean {
+  if (!isPlainRecord(block)) return false;
+  const properties = asRecord(block.properties);
+  const holds = (...keys: string[]) => keys.some((key) => Boolean(block[key] || properties[key]));
+  if (ADDRESS_TYPES.has(String(block.type))) return holds('url', 'src');
+  if (block.type === 'database' || block.type === 'database_embed') return holds('database_id');
+  return Array.isArray(block.children) && block.children.map(runText).join('').trim() !== '';
+}
+
+export function isBlockContentEmpty(blocks: unknown): boolean {
+  return !Array.isArray(blocks) || !blocks.some(isMeaningfulBlock);
+}
+
 export function serializeBlockContent(value: unknown, options?: NormalizeOptions): string {
   return JSON.stringify(normalizeBlockContent(value, options));
 }

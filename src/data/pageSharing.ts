@@ -2,6 +2,7 @@ import { apiFetch } from '../core/apiRequest';
 import { asRecord, isPlainRecord, nonEmptyText } from './jsonRecord';
 import { findUnsavedEdits } from './openSaves';
 import { getPage, pagePath, readRefusal } from './pageApi';
+import { isPageLocked } from './pageFlags';
 import { isUpdateConflict, updatePage } from './pageWrites';
 import type { EditorBlock, JsonRecord, PageRecord } from './records';
 
@@ -41,13 +42,6 @@ export async function getNativeShareSaveCapabilities(): Promise<ShareSaveCapabil
   }
 }
 
-function isLocked(page: PageRecord): boolean {
-  const properties = asRecord(page.properties);
-  const metadata = asRecord(properties.metadata);
-  const flags = [asRecord(page).is_locked, properties.is_locked, metadata.is_locked, metadata.isLocked];
-  return Boolean(flags.find((flag) => flag !== undefined && flag !== null));
-}
-
 /** The page's blocks, or null when its text cannot be read: writing then would lose it. */
 function readBlocks(page: PageRecord): unknown[] | null {
   const content: unknown = page.content ?? asRecord(page.properties).content;
@@ -74,7 +68,7 @@ export async function appendNativeShareContent(pageId: string, blocks: readonly 
     // The page's own unsaved text would be written over the appended blocks later.
     if (findUnsavedEdits(pageId)) throw new Error(KEEPS_CHANGING);
     if (page.in_trash || page.archived) throw new Error('Restore this page before appending a share.');
-    if (isLocked(page)) throw new Error('Unlock this page before appending shared content.');
+    if (isPageLocked(page)) throw new Error('Unlock this page before appending shared content.');
     const current = readBlocks(page);
     if (!current) {
       throw new Error('Could not read this page’s content safely. Reload it or save the share as a new page.');

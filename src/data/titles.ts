@@ -13,16 +13,17 @@ function runText(run: unknown): string {
   const content = asRecord(run.text).content;
   if (typeof content === 'string') return content;
   // A row's title cell keeps its runs one level deeper: {type: 'title', title: [...]}.
-  return run.title === undefined ? '' : joinRuns(run.title);
+  return run.title === undefined ? '' : titleRunsToText(run.title);
 }
 
-function joinRuns(value: unknown): string {
+/** The text of a title as it is stored: plain, or as a list of runs. */
+export function titleRunsToText(value: unknown): string {
   return Array.isArray(value) ? value.map(runText).join('') : runText(value);
 }
 
 /** The whole text of a title value, "Untitled" when it is empty. */
 export function extractTitleFromProperty(value: unknown): string {
-  return joinRuns(value).trim() || UNTITLED;
+  return titleRunsToText(value).trim() || UNTITLED;
 }
 
 export function extractTitleFromProperties(properties: JsonRecord | null | undefined): string {

@@ -3,12 +3,13 @@ import type { EditorBlock } from '../../data/records';
 import { cx } from '../../kit/cx';
 import { isColorableBlock } from '../colours/colours';
 import { numberListItems } from '../model/blockLists';
-import { isBlockLike } from '../model/blocks';
+import { getNestedBlocks, isBlockLike } from '../model/blocks';
 import { PageLookContext, useEditor, useRowView } from '../page/EditorContext';
 import { BlockControls } from './BlockControls';
 import { getBlockLook } from './blockLook';
 import type { BlockComponentProps } from './blockProps';
 import { renderBlock } from './renderBlock';
+import { isToggleOpen } from './ToggleBlock';
 
 /** A block that stands inside another one. */
 interface NestedPlace {
@@ -22,6 +23,14 @@ interface NestedPlace {
 interface BlockRowProps {
   id: string;
   nested?: NestedPlace;
+}
+
+const TEXT_TYPES = new Set(['paragraph', 'heading-1', 'heading-2', 'heading-3', 'to_do', 'quote', 'callout', 'toggle']);
+
+/** Imports and other types leave blocks in a text: they stand below it. Lists and columns place theirs themselves. */
+function blocksBelowText(block: EditorBlock): EditorBlock[] {
+  if (!TEXT_TYPES.has(block.type) || (block.type === 'toggle' && !isToggleOpen(block))) return [];
+  return getNestedBlocks(block);
 }
 
 /** One block on the page: its frame, its controls, and the component of its type. */
@@ -45,6 +54,7 @@ export const BlockRow = memo(function BlockRow({ id, nested }: BlockRowProps) {
 
   if (!block) return null;
   const { appearance, backgroundHex, style } = getBlockLook(block, look);
+  const inside = blocksBelowText(block);
   const props: BlockComponentProps = {
     ...actions,
     data: block,
@@ -77,6 +87,7 @@ export const BlockRow = memo(function BlockRow({ id, nested }: BlockRowProps) {
       )}
       <div className="block-content-surface" data-block-content="true" style={style}>
         {renderBlock({ props, context, listIndex: nested ? nested.listIndex : view.listIndex, renderNestedBlocks })}
+        {inside.length > 0 && <div className="list-item-nested">{renderNestedBlocks(inside)}</div>}
       </div>
     </div>
   );

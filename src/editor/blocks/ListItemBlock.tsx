@@ -44,7 +44,7 @@ export function ListItemBlock({
           ariaLabel="List item"
           placeholder="List item..."
           displayPlaceholder="List item..."
-          onChange={(spans) => onChange({ children: [...spans, ...nested] })}
+          onChange={(children) => onChange({ children })}
           onEnter={onEnter}
           onBackspaceEmpty={() => onDeleteBlock(data.id, { mergeWithPrevious: true })}
         />

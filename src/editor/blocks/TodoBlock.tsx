@@ -1,17 +1,10 @@
 import { asRecord } from '../../data/jsonRecord';
-import type { EditorBlock, RichTextSpan } from '../../data/records';
+import type { EditorBlock } from '../../data/records';
+import { toRichText } from '../../database/engine/text';
 import { cx } from '../../kit/cx';
-import { getNestedBlocks } from '../model/blocks';
 import { getRichTextPlainText } from '../model/plainText';
 import { TextSurface } from '../text/TextSurface';
 import type { BlockComponentProps } from './blockProps';
-import { titleRunsToText, toRichTextTitle } from './titleRuns';
-
-/** Older and imported to-dos keep their text in the title alone. */
-function withOwnText(block: EditorBlock): EditorBlock {
-  if (block.children && block.children.length > 0) return block;
-  return { ...block, children: [{ text: titleRunsToText(asRecord(block.properties).title) }] };
-}
 
 export function TodoBlock({
   data,
@@ -23,13 +16,12 @@ export function TodoBlock({
   readOnly,
   editorBackgroundHex,
 }: BlockComponentProps) {
-  const block = withOwnText(data);
   const properties = asRecord(data.properties);
   const isChecked = properties.checked === true;
   const write = (children: EditorBlock['children'], checked: boolean) =>
     onChange({
       children,
-      properties: { ...properties, title: toRichTextTitle(getRichTextPlainText(children)), checked },
+      properties: { ...properties, title: toRichText(getRichTextPlainText(children)), checked },
     });
   return (
     <div className="todo-block" dir="auto">
@@ -39,10 +31,10 @@ export function TodoBlock({
         aria-label="Toggle to-do state"
         checked={isChecked}
         disabled={readOnly}
-        onChange={() => write(block.children, !isChecked)}
+        onChange={() => write(data.children, !isChecked)}
       />
       <TextSurface
-        block={block}
+        block={data}
         isActive={isActive}
         onActivate={onFocus}
         readOnly={readOnly}
@@ -52,7 +44,7 @@ export function TodoBlock({
         displayPlaceholder="To-do"
         className={cx(isChecked && 'todo-content-checked')}
         displayClassName={cx('todo-content', isChecked && 'todo-content-checked')}
-        onChange={(spans: RichTextSpan[]) => write([...spans, ...getNestedBlocks(data)], isChecked)}
+        onChange={(children) => write(children, isChecked)}
         onEnter={() => onAddBlock('paragraph', data)}
         onBackspaceEmpty={() => onDeleteBlock(data.id, { mergeWithPrevious: true })}
       />

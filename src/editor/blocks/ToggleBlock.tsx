@@ -2,33 +2,21 @@ import { ChevronRight } from 'lucide-react';
 import { useEffect, useMemo, useRef } from 'react';
 import { asRecord } from '../../data/jsonRecord';
 import type { EditorBlock } from '../../data/records';
+import { toggleBody } from '../model/blocks';
 import { filterBodyMarkup } from '../model/markupFilter';
 import { getRichTextPlainText } from '../model/plainText';
 import { MarkupField } from '../text/MarkupField';
 import { TextSurface } from '../text/TextSurface';
 import type { BlockComponentProps } from './blockProps';
-import { titleRunsToText } from './titleRuns';
-
-/** The first line's text, wherever an import left it. */
-export function getToggleSummarySpans(block: EditorBlock): NonNullable<EditorBlock['children']> {
-  if (block.children && block.children.length > 0) return block.children;
-  return [{ text: block.summary || titleRunsToText(asRecord(block.properties).title) }];
-}
-
-export function getToggleContent(block: EditorBlock): string {
-  return typeof block.content === 'string' && block.content !== ''
-    ? block.content
-    : titleRunsToText(asRecord(block.properties).content);
-}
 
 export function isToggleOpen(block: EditorBlock): boolean {
   return typeof block.isOpen === 'boolean' ? block.isOpen : Boolean(asRecord(block.properties).isOpen);
 }
 
 export function ToggleBlock({ data, onChange, isActive, onFocus, readOnly, editorBackgroundHex }: BlockComponentProps) {
-  const children = getToggleSummarySpans(data);
+  const { children } = data;
   const isOpen = isToggleOpen(data);
-  const stored = getToggleContent(data);
+  const stored = toggleBody(data);
   const content = useMemo(() => filterBodyMarkup(stored), [stored]);
   const body = useRef<HTMLDivElement>(null);
   const shouldEnterBody = useRef(false);
@@ -62,7 +50,7 @@ export function ToggleBlock({ data, onChange, isActive, onFocus, readOnly, edito
           <ChevronRight aria-hidden size={18} />
         </button>
         <TextSurface
-          block={{ ...data, children }}
+          block={data}
           isActive={isActive}
           onActivate={onFocus}
           readOnly={readOnly}
@@ -70,7 +58,7 @@ export function ToggleBlock({ data, onChange, isActive, onFocus, readOnly, edito
           ariaLabel="Toggle summary"
           placeholder="Toggle heading..."
           displayPlaceholder="Toggle heading..."
-          onChange={(spans) => write({ children: spans })}
+          onChange={(next) => write({ children: next })}
           onEnter={() => {
             shouldEnterBody.current = true;
             if (isOpen) body.current?.focus();

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { asRecord } from '../../data/jsonRecord';
 import type { EditorBlock, PageRecord } from '../../data/records';
+import { titleRunsToText } from '../../data/titles';
 import { getNestedBlocks } from '../model/blocks';
 import { getRichTextPlainText } from '../model/plainText';
 import type { EditorContextValue } from '../page/EditorContext';
@@ -16,7 +17,6 @@ import { TableOfContentsBlock } from './TableOfContentsBlock';
 import { TextBlock } from './TextBlock';
 import { TodoBlock } from './TodoBlock';
 import { ToggleBlock } from './ToggleBlock';
-import { titleRunsToText } from './titleRuns';
 
 const EMPTY_TEXT = [{ text: '' }];
 
@@ -79,13 +79,13 @@ export function renderBlock({ props, context, listIndex, renderNestedBlocks }: R
     case 'to_do':
     case 'todo':
     case 'checkbox':
-      return <TodoBlock {...props} />;
+      return <TodoBlock {...text} />;
     case 'code':
       return <CodeBlock {...text} />;
     case 'quote':
       return <QuoteBlock {...text} />;
     case 'toggle':
-      return <ToggleBlock {...props} />;
+      return <ToggleBlock {...text} />;
     case 'callout':
       return (
         <CalloutBlock

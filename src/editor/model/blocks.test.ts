@@ -1,10 +1,11 @@
 import { describe, expect, it } from 'vitest';
 import type { EditorBlock } from '../../data/records';
 import { moveBlockBeside, moveBlockSelection, numberListItems } from './blockLists';
-import { cloneBlockWithFreshIds, createBlockOfType, toPersistedBlockProperties, turnBlockInto } from './blocks';
+import { cloneBlockWithFreshIds, createBlockOfType, toPersistedBlockProperties } from './blocks';
 import { editSiblings, findBlockPlace, replaceBlock } from './blockTree';
 import { blocksOfPage, prepareBlocks } from './pageBlocks';
 import { getBlockPlainText } from './plainText';
+import { turnBlockInto } from './turnInto';
 
 const text = (id: string, ...runs: string[]): EditorBlock => ({
   id,
@@ -145,6 +146,15 @@ describe('the blocks of a page', () => {
     ]);
     expect(getBlockPlainText(column as EditorBlock)).toBe('two\nthree');
     expect(prepareBlocks([bare, mixed])).toEqual([list, column]);
+  });
+
+  it('gives to-dos and toggles the text that an import left elsewhere, so that it stays when they change', () => {
+    const stored = [
+      { id: 'a', type: 'todo', properties: { title: [{ plain_text: 'Buy ' }, { text: { content: 'milk' } }] } },
+      { id: 'b', type: 'toggle', summary: 'Details', children: [] },
+    ];
+    const turned = prepareBlocks(stored).map((block) => turnBlockInto(block, 'paragraph').children);
+    expect(turned).toEqual([[{ text: 'Buy milk' }], [{ text: 'Details' }]]);
   });
 
   it('takes no address from a link below an image that has none yet', () => {

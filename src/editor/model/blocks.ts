@@ -1,7 +1,7 @@
 import { createBlockId } from '../../data/blockContent';
 import { asRecord, isPlainRecord } from '../../data/jsonRecord';
 import type { EditorBlock, JsonRecord, RichTextSpan } from '../../data/records';
-import { codeMarkupToText, textToCodeMarkup } from './codeText';
+import { titleRunsToText } from '../../data/titles';
 
 export type BlockChild = RichTextSpan | EditorBlock;
 
@@ -65,6 +65,11 @@ export function getNestedBlocks(block: EditorBlock): EditorBlock[] {
   return Array.isArray(block.children) ? block.children.filter(isBlockLike) : [];
 }
 
+/** The markup in the body of a toggle, wherever an import left it. */
+export function toggleBody({ content, properties }: EditorBlock): string {
+  return typeof content === 'string' && content !== '' ? content : titleRunsToText(asRecord(properties).content);
+}
+
 const LIST_TYPES = new Set(['bulleted-list', 'numbered-list', 'bulleted_list_item', 'numbered_list_item']);
 const SPLITTABLE_TYPES = new Set([...LIST_TYPES, 'paragraph', 'heading-1', 'heading-2', 'heading-3', 'to_do']);
 
@@ -107,18 +112,4 @@ export function cloneBlockWithFreshIds(block: EditorBlock, makeId: () => string 
     );
   }
   return copy;
-}
-
-/** Another type for the same text. Everything else starts from the new type's defaults. */
-export function turnBlockInto(block: EditorBlock, type: string): EditorBlock {
-  const fresh = createBlockOfType(type);
-  if (!Array.isArray(fresh.children) || !Array.isArray(block.children)) return { ...fresh, id: block.id };
-  let { children } = block;
-  if (fresh.type === 'code' && block.type !== 'code') {
-    const text = getTextRuns(block).map((run) => run.text);
-    children = [{ text: textToCodeMarkup(text.join('')) }, ...getNestedBlocks(block)];
-  } else if (block.type === 'code' && fresh.type !== 'code') {
-    children = children.map((child) => (isTextSpan(child) ? { ...child, text: codeMarkupToText(child.text) } : child));
-  }
-  return { ...fresh, id: block.id, children };
 }

@@ -1,9 +1,9 @@
 import { normalizeBlockContent } from '../../data/blockContent';
 import { asRecord, isPlainRecord } from '../../data/jsonRecord';
 import type { EditorBlock, PageRecord } from '../../data/records';
-import { createBlockOfType, generateBlockId, getTextRuns, isBlockLike, normalizeBlockType } from './blocks';
+import { titleRunsToText } from '../../data/titles';
+import { createBlockOfType, generateBlockId, isBlockLike, normalizeBlockType } from './blocks';
 import { withWholeColumns } from './columns';
-import { getRichTextPlainText } from './plainText';
 
 const OLD_TYPES: Readonly<Record<string, string>> = {
   text: 'paragraph',
@@ -20,13 +20,18 @@ function prepareBlock(entry: EditorBlock, seen: Set<string>): EditorBlock {
   const type = OLD_TYPES[entry.type] ?? normalizeBlockType(entry.type);
   const hasStaleText = isPlainRecord(entry.properties) && 'children' in entry.properties && !!entry.children;
   const hasNested = Array.isArray(entry.children) && entry.children.some(isBlockLike);
-  if (id === entry.id && type === entry.type && !hasStaleText && !hasNested) return withWholeColumns(entry);
+  // Older and imported to-dos and toggles keep their text in the title or the summary alone.
+  const isTitled = (type === 'to_do' || type === 'toggle') && !entry.children?.length;
+  if (id === entry.id && type === entry.type && !hasStaleText && !hasNested && !isTitled) {
+    return withWholeColumns(entry);
+  }
   const { children: _stale, ...properties } = asRecord(entry.properties);
   return withWholeColumns({
     ...entry,
     id,
     type,
     ...(hasStaleText && { properties }),
+    ...(isTitled && { children: [{ text: entry.summary || titleRunsToText(properties.title) }] }),
     ...(hasNested && {
       children: entry.children?.map((child) => (isBlockLike(child) ? prepareBlock(child, seen) : child)),
     }),
@@ -60,19 +65,4 @@ export function blocksOfPage(page: PageRecord): EditorBlock[] {
   const content: unknown = page.content || asRecord(page.properties).content;
   const blocks = prepareBlocks(content);
   return blocks.length > 0 ? blocks : [createBlockOfType('paragraph')];
-}
-
-const ADDRESS_TYPES = new Set(['image', 'video', 'audio', 'embed']);
-
-/** Whether a block holds something that a person put there. */
-function isMeaningfulBlock(block: EditorBlock): boolean {
-  const properties = asRecord(block.properties);
-  const holds = (...keys: string[]) => keys.some((key) => Boolean(block[key] || properties[key]));
-  if (ADDRESS_TYPES.has(block.type)) return holds('url', 'src');
-  if (block.type === 'database' || block.type === 'database_embed') return holds('database_id');
-  return getRichTextPlainText(getTextRuns(block)).trim() !== '';
-}
-
-export function isBlockContentEmpty(blocks: readonly EditorBlock[]): boolean {
-  return !blocks.some(isMeaningfulBlock);
 }

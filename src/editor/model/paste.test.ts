@@ -6,6 +6,8 @@ import { richTextToDisplayHtml } from './displayMarkup';
 import { filterBodyMarkup, filterCodeMarkup } from './markupFilter';
 import { adoptPastedBlock, pasteBlocksIntoText } from './pasteBlocks';
 import { getPastedPlainText, splitPastedTextIntoBlocks } from './pastedText';
+import { getBlockPlainText } from './plainText';
+import { contentBeside } from './turnInto';
 
 const paragraph = (id: string, text: string): EditorBlock => ({ id, type: 'paragraph', children: [{ text }] });
 const transfer = (plain: string, html = '') => ({
@@ -128,5 +130,28 @@ describe('markup carries no script', () => {
     expect(host.textContent).toBe('<script>xyz');
     expect(host.querySelectorAll('script, img, [onclick]')).toHaveLength(0);
     expect(Array.from(host.querySelectorAll('a'), (link) => link.textContent)).toEqual(['y', 'z']);
+  });
+});
+
+describe('what a block holds besides its text', () => {
+  const inside = paragraph('in', 'inside');
+  const image = { id: 'i', type: 'image', url: '/a.png' };
+  it.each<[string, EditorBlock, string, string[]]>([
+    [
+      'the body of a toggle',
+      { ...paragraph('a', 'x'), type: 'toggle', content: 'one<div>two</div>' },
+      'paragraph',
+      ['one', 'two'],
+    ],
+    [
+      'the images of a callout',
+      { ...paragraph('a', 'x'), type: 'callout', properties: { media: [image] } },
+      'quote',
+      ['/a.png'],
+    ],
+    ['blocks in a divider', { ...paragraph('a', 'x'), children: [{ text: 'x' }, inside] }, 'divider', ['inside']],
+    ['nothing of the same type', { ...paragraph('a', 'x'), type: 'toggle', content: 'one' }, 'toggle', []],
+  ])('stays when its type changes: %s', (_name, block, type, expected) => {
+    expect(contentBeside(block, type).map(getBlockPlainText)).toEqual(expected);
   });
 });

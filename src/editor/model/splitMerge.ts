@@ -1,8 +1,9 @@
 import { asRecord } from '../../data/jsonRecord';
 import type { EditorBlock, RichTextSpan } from '../../data/records';
 import { replaceAt } from './blockIdentity';
-import { getIndent, getNestedBlocks, getTextRuns, isListBlock, isSplittableTextBlock, turnBlockInto } from './blocks';
+import { getIndent, getNestedBlocks, getTextRuns, isListBlock, isSplittableTextBlock, toggleBody } from './blocks';
 import { type BlockTextSelection, caretAt } from './textSelection';
+import { contentBeside, turnBlockInto } from './turnInto';
 
 export interface StructuralChange {
   blocks: EditorBlock[];
@@ -84,9 +85,8 @@ const FRAMED_TYPES = new Set(['quote', 'callout', 'toggle', 'code']);
 /** A frame around nothing but one text. Code loses its frame only with its last character. */
 function isBareFrame(block: EditorBlock): boolean {
   if (!FRAMED_TYPES.has(block.type) || getNestedBlocks(block).length > 0) return false;
-  const { media, content } = asRecord(block.properties);
-  const holdsMore = block.content || content || (Array.isArray(media) && media.length > 0);
-  return !holdsMore && (block.type !== 'code' || runsLength(getTextRuns(block)) === 0);
+  if (block.type === 'code' && runsLength(getTextRuns(block)) > 0) return false;
+  return toggleBody(block) === '' && contentBeside(block, 'paragraph').length === 0;
 }
 
 /** Backspace at a block's start or Delete at its end: the two texts become one, or the block steps out. */

@@ -12,14 +12,16 @@ import {
 import { logger } from '../../core/logger';
 import { SettingsContext } from '../../core/settings/SettingsProvider';
 import { useTheme } from '../../core/theme/ThemeProvider';
+import { isBlockContentEmpty } from '../../data/blockContent';
 import { asRecord } from '../../data/jsonRecord';
+import { isPageLocked, isSmallTextPage } from '../../data/pageFlags';
 import type { PageIcon, PageRecord } from '../../data/records';
 import { extractTitle, isUntitledTitle } from '../../data/titles';
 import { useBeforeUnloadGuard } from '../../data/useAutosaveQueue';
 import { getTitlePropertyId, resolveRowOpenMode } from '../../database/engine/panel';
+import { toRichText } from '../../database/engine/text';
 import { cx } from '../../kit/cx';
 import { mobilePlatform } from '../../platform/shells';
-import { toRichTextTitle } from '../blocks/titleRuns';
 import {
   type ColorToken,
   colorTokenToCssValue,
@@ -29,7 +31,6 @@ import {
   resolveColorTokenHex,
 } from '../colours/colours';
 import { createBlockOfType } from '../model/blocks';
-import { isBlockContentEmpty } from '../model/pageBlocks';
 import { BlockEditingContext, CaretNavigationContext } from '../text/editing';
 import { BlockArea } from './BlockArea';
 import {
@@ -43,7 +44,7 @@ import { createLockGuard } from './lockGuard';
 import type { NotionPageProps, PageChrome } from './notionPageProps';
 import { OpenPage } from './openPage';
 import { pickEditorPageCopy } from './pageCopies';
-import { hasSmallText, isPageLocked, pageIconOf, pageWidthMode, rowDatabaseId } from './pageFlags';
+import { pageIconOf, pageWidthMode, rowDatabaseId } from './pageFlags';
 import { pageServices } from './pageServices';
 import { storedRowsOf } from './storedRows';
 import { useDatabaseRowSync } from './useDatabaseRowSync';
@@ -202,7 +203,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
       }
       // Someone who typed on has queued a newer title already.
       if (latestTitle !== rowTitle) return;
-      const value = { type: 'title', title: toRichTextTitle(rowTitle) };
+      const value = { type: 'title', title: toRichText(rowTitle) };
       saving.queuePageUpdate({ properties: { [propertyId]: value } });
     };
     let latestTitle = '';
@@ -287,7 +288,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
           className={cx(
             'notion-page-wrapper',
             `editor-width-${pageWidthMode(page, settings?.editorPageWidth)}`,
-            hasSmallText(page) && 'editor-small-text',
+            isSmallTextPage(page) && 'editor-small-text',
             isLocked && 'editor-page-locked',
             props.showPropertiesPanel && page.type !== 'database_row' && 'has-properties-panel',
             backgroundKey && 'has-page-background',

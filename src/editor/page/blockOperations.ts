@@ -12,13 +12,7 @@ import {
   type Placement,
   pickBlocksById,
 } from '../model/blockLists';
-import {
-  cloneBlockWithFreshIds,
-  createBlockOfType,
-  getNestedBlocks,
-  getTextRuns,
-  turnBlockInto,
-} from '../model/blocks';
+import { cloneBlockWithFreshIds, createBlockOfType, getNestedBlocks, getTextRuns } from '../model/blocks';
 import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../model/blockTree';
 import { moveImageIntoCallout } from '../model/clipboard';
 import { columnAround, isColumnFrame } from '../model/columns';
@@ -26,6 +20,7 @@ import { adoptPastedBlock, pasteBlocksIntoText } from '../model/pasteBlocks';
 import { getBlockPlainText } from '../model/plainText';
 import { runsLength, sliceTextRuns } from '../model/splitMerge';
 import { caretAt } from '../model/textSelection';
+import { contentBeside, turnBlockInto } from '../model/turnInto';
 import { copyBlocksToClipboard, copyTextToClipboard } from './clipboardAccess';
 import type { PageEditor } from './pageEditor';
 
@@ -129,7 +124,9 @@ export function createBlockOperations(editor: PageEditor) {
 
     turnInto(block: EditorBlock, type: string): void {
       if (!canTurnInto(block) || !editor.mayEdit()) return;
-      if (editor.change(replaceBlock(editor.blocks, block.id, turnBlockInto(block, type)))) {
+      const turned = replaceBlock(editor.blocks, block.id, turnBlockInto(block, type));
+      const beside = contentBeside(block, type);
+      if (editor.change(editSiblings(turned, block.id, (siblings) => insertBlocks(siblings, beside, block.id)))) {
         editor.focusBlock(block.id, 'end');
       }
     },

@@ -1,9 +1,10 @@
+import { isBlockContentEmpty } from '../../data/blockContent';
 import { isFreshLocalSyncTimestamp } from '../../data/localStamps';
 import type { OpenText } from '../../data/pageText';
 import type { PageRecord } from '../../data/records';
 import { blocksToJson } from '../model/blockIdentity';
 import { mergeBlocks, withKnownIds } from '../model/mergeBlocks';
-import { blocksOfPage, isBlockContentEmpty, prepareBlocks } from '../model/pageBlocks';
+import { blocksOfPage, prepareBlocks } from '../model/pageBlocks';
 import type { CaretNavigator } from '../text/editing';
 import { type BlockOperations, createBlockOperations } from './blockOperations';
 import { createCaretNavigator } from './caretNavigation';

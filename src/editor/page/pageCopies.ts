@@ -1,5 +1,6 @@
+import { isBlockContentEmpty } from '../../data/blockContent';
 import type { PageRecord } from '../../data/records';
-import { isBlockContentEmpty, prepareBlocks } from '../model/pageBlocks';
+import { prepareBlocks } from '../model/pageBlocks';
 
 /** A copy that was loaded for the address carries when that load began (page clock) and ended (wall clock). */
 export interface LoadedPage extends PageRecord {

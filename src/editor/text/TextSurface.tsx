@@ -6,8 +6,10 @@ import { richTextToDisplayHtml } from '../model/displayMarkup';
 import { getRichTextDisplayProps } from './displayText';
 import { RichTextEditor, type RichTextEditorProps } from './RichTextEditor';
 
-interface TextSurfaceProps extends Omit<RichTextEditorProps, 'onFocus' | 'spans'> {
+interface TextSurfaceProps extends Omit<RichTextEditorProps, 'onChange' | 'onFocus' | 'spans'> {
   block: EditorBlock;
+  /** Receives the new text, and behind it the blocks that stand in this one. */
+  onChange: (children: NonNullable<EditorBlock['children']>) => void;
   isActive: boolean;
   /** Makes the block the one that is edited. */
   onActivate: () => void;
@@ -23,19 +25,22 @@ export function TextSurface({
   onActivate,
   displayPlaceholder = '',
   displayClassName,
+  onChange,
   onBackspaceEmpty,
   ...editorProps
 }: TextSurfaceProps) {
   const spans = useMemo(() => getTextRuns(block), [block]);
   if (isActive && !editorProps.readOnly) {
+    const nested = getNestedBlocks(block);
     return (
       <RichTextEditor
         {...editorProps}
         isActive
         spans={spans}
         onFocus={onActivate}
+        onChange={(text) => onChange([...text, ...nested])}
         // The blocks inside would go with it.
-        onBackspaceEmpty={getNestedBlocks(block).length > 0 ? undefined : onBackspaceEmpty}
+        onBackspaceEmpty={nested.length > 0 ? undefined : onBackspaceEmpty}
       />
     );
   }

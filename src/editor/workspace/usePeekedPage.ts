@@ -1,7 +1,7 @@
 import { useMemo, useRef, useState } from 'react';
 import { stampLocalEdit, withLocalSyncTimestamp } from '../../data/localStamps';
 import type { PageRecord } from '../../data/records';
-import { toRichTextTitle } from '../blocks/titleRuns';
+import { toRichText } from '../../database/engine/text';
 import type { EditorPageContext } from '../page/notionPageProps';
 import { hydrateRoutePage } from './routePages';
 import { type PageLoad, usePageLoad } from './usePageLoad';
@@ -40,7 +40,7 @@ export function usePeekedPage(rowId: string, onPageUpdate: (page: PageRecord) =>
       onTitleChange: (title) => {
         const { current } = latest;
         if (!current) return;
-        const properties = { ...current.properties, title: toRichTextTitle(title) };
+        const properties = { ...current.properties, title: toRichText(title) };
         update(stampLocalEdit({ ...current, title, properties }));
       },
       registerEditorCommands: () => () => {},

@@ -1,6 +1,7 @@
 import { asRecord } from '../../data/jsonRecord';
+import { isPageLocked } from '../../data/pageFlags';
 import { EditorColorPanel, readPageAppearance } from '../../editor';
-import { isPageLocked, notify } from '../pages';
+import { notify } from '../pages';
 import { useEditorCommands, usePageContext } from '../pages/PageContext';
 
 /** Chooses what the open page's text stands on. */

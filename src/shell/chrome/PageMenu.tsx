@@ -13,6 +13,7 @@ import {
   Undo2,
 } from 'lucide-react';
 import { lazy, Suspense, useState } from 'react';
+import { isPageLocked, isSmallTextPage } from '../../data/pageFlags';
 import type { PageRecord } from '../../data/records';
 import { Button } from '../../kit/Button';
 import {
@@ -29,7 +30,7 @@ import {
   DropdownMenuTrigger,
 } from '../../kit/DropdownMenu';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
-import { getPageWidthMode, isPageLocked, isSmallTextPage, notify } from '../pages';
+import { getPageWidthMode, notify } from '../pages';
 import { useEditorCommands } from '../pages/PageContext';
 import { MovePageDialog } from '../sidebar/MovePageDialog';
 import styles from './PageMenu.module.css';

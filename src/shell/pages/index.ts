@@ -27,8 +27,6 @@ export {
   collectDescendantIds,
   getPageWidthMode,
   isPageContentMeaningful,
-  isPageLocked,
-  isSmallTextPage,
 } from './pageRules';
 export { findPage, type PagesState, pageStore } from './pageStore';
 export { type PageTree, SECTION_LIMIT, type SectionId } from './pageTree';

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { isPageLocked } from '../../data/pageFlags';
 import type { PageRecord } from '../../data/records';
 import { applyCoverUpdate, buildCoverUploadPath, getCoverInfo, mergePageCover, normalizeHexColor } from './coverRules';
 import { getLastOpenedAt, getRecentPages, isPageFavorite, markPageOpenedLocally } from './pageMarks';
@@ -6,7 +7,6 @@ import {
   collectDescendantIds,
   getPageWidthMode,
   isPageContentMeaningful,
-  isPageLocked,
   mergePageVersions,
   parsePageContent,
   pickNewerPageVersion,

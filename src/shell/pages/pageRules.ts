@@ -1,4 +1,4 @@
-import { normalizeBlockContent } from '../../data/blockContent';
+import { isBlockContentEmpty, normalizeBlockContent } from '../../data/blockContent';
 import { asRecord, isPlainRecord } from '../../data/jsonRecord';
 import type { EditorBlock, PageRecord } from '../../data/records';
 import { mergePageCover } from './coverRules';
@@ -16,28 +16,6 @@ export function parsePageContent(content: unknown): EditorBlock[] {
     // Not JSON: the text itself is what somebody wrote.
   }
   return normalizeBlockContent([{ type: 'paragraph', children: [{ text }] }]);
-}
-
-const ADDRESS_TYPES = new Set(['image', 'video', 'audio', 'embed']);
-
-function runText(run: unknown): string {
-  const { text, plain_text } = asRecord(run);
-  const found = asRecord(text).content ?? plain_text ?? text;
-  return typeof found === 'string' ? found : '';
-}
-
-/** Whether a block holds something that a person put there. */
-export function isMeaningfulBlock(block: unknown): boolean {
-  if (!isPlainRecord(block)) return false;
-  const properties = asRecord(block.properties);
-  const holds = (...keys: string[]) => keys.some((key) => Boolean(block[key] || properties[key]));
-  if (ADDRESS_TYPES.has(String(block.type))) return holds('url', 'src');
-  if (block.type === 'database' || block.type === 'database_embed') return holds('database_id');
-  return Array.isArray(block.children) && block.children.map(runText).join('').trim() !== '';
-}
-
-export function isBlockContentEmpty(blocks: unknown = []): boolean {
-  return !Array.isArray(blocks) || !blocks.some(isMeaningfulBlock);
 }
 
 const KEPT_ANSWERS = 50;
@@ -64,21 +42,9 @@ export function isPageContentMeaningful(page: PageRecord | null | undefined): bo
   return isContentMeaningful(page.children);
 }
 
-const firstSet = (...values: unknown[]) => values.find((value) => value !== undefined && value !== null);
-
 export function getPageWidthMode(page: PageRecord | null | undefined): string {
   const { editor_page_width, editorPageWidth } = asRecord(page?.metadata);
   return String(asRecord(page?.properties).editor_page_width || editor_page_width || editorPageWidth || 'comfortable');
-}
-
-export function isSmallTextPage(page: PageRecord | null | undefined): boolean {
-  const { small_text, smallText } = asRecord(page?.metadata);
-  return Boolean(firstSet(asRecord(page?.properties).small_text, small_text, smallText));
-}
-
-export function isPageLocked(page: PageRecord | null | undefined): boolean {
-  const { is_locked, isLocked } = asRecord(page?.metadata);
-  return Boolean(firstSet(asRecord(page).is_locked, asRecord(page?.properties).is_locked, is_locked, isLocked));
 }
 
 /** The ids of all pages below a page. */

@@ -1,0 +1,33 @@
+import { asRecord } from '../../data/jsonRecord';
+import type { EditorBlock } from '../../data/records';
+import { createBlockOfType, getNestedBlocks, getTextRuns, isBlockLike, isTextSpan, toggleBody } from './blocks';
+import { codeMarkupToText, textToCodeMarkup } from './codeText';
+import { htmlToPlainText } from './pastedText';
+
+/** Another type for the same text. Everything else starts from the new type's defaults. */
+export function turnBlockInto(block: EditorBlock, type: string): EditorBlock {
+  const fresh = createBlockOfType(type);
+  if (!Array.isArray(fresh.children) || !Array.isArray(block.children)) return { ...fresh, id: block.id };
+  let { children } = block;
+  if (fresh.type === 'code' && block.type !== 'code') {
+    const text = getTextRuns(block).map((run) => run.text);
+    children = [{ text: textToCodeMarkup(text.join('')) }, ...getNestedBlocks(block)];
+  } else if (block.type === 'code' && fresh.type !== 'code') {
+    children = children.map((child) => (isTextSpan(child) ? { ...child, text: codeMarkupToText(child.text) } : child));
+  }
+  return { ...fresh, id: block.id, children };
+}
+
+/** What a block holds besides its text and another type has no place for, as blocks of their own. */
+export function contentBeside(block: EditorBlock, type: string): EditorBlock[] {
+  if (block.type === type) return [];
+  const { media } = asRecord(block.properties);
+  const images = block.type === 'callout' && Array.isArray(media) ? media.filter(isBlockLike) : [];
+  const body = block.type === 'toggle' ? htmlToPlainText(toggleBody(block)) : '';
+  const lines = body.split(/\n+/).filter((line) => line.trim() !== '');
+  return [
+    ...(type === 'divider' ? getNestedBlocks(block) : []),
+    ...lines.map((text) => ({ ...createBlockOfType('paragraph'), children: [{ text }] })),
+    ...images,
+  ];
+}
