@@ -3,7 +3,7 @@ import type { EditorBlock } from '../../data/records';
 import { colorTokenToCssValue, readBlockAppearance } from '../colours/colours';
 import { isBlockLike } from '../model/blocks';
 
-export const DEFAULT_CALLOUT_EMOJI = '💡';
+const DEFAULT_CALLOUT_EMOJI = '💡';
 
 interface CalloutPaint {
   background: string;

@@ -188,7 +188,7 @@ export function readPageAppearance(value: unknown): PageAppearance {
 }
 
 /** Relative luminance of the WCAG 2 colour rules, 0 (black) to 1 (white). */
-export function getRelativeLuminance(value: unknown): number | null {
+function getRelativeLuminance(value: unknown): number | null {
   const hex = normalizeEditorHex(value);
   if (hex === null) return null;
   const [red, green, blue] = [1, 3, 5].map((at) => {

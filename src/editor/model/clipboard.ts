@@ -34,7 +34,7 @@ export function readBlockClipboard(transfer: PastedData | null | undefined): Edi
   return blocks.length > 0 ? blocks : parseBlockClipboardJson(transfer.getData(`web ${BLOCK_CLIPBOARD_MIME}`));
 }
 
-export function toSafeClipboardHref(value: unknown): string | null {
+function toSafeClipboardHref(value: unknown): string | null {
   if (typeof value !== 'string') return null;
   const text = value.trim();
   return /^(?:https?:|mailto:|tel:|\/|#)/i.test(text) ? text : null;
@@ -50,7 +50,7 @@ const MARK_ELEMENTS = [
   [['bold'], 'strong'],
 ] as const;
 
-export function richTextSpanToClipboardHtml(span: unknown): string {
+function richTextSpanToClipboardHtml(span: unknown): string {
   const record = asRecord(span);
   let html = typeof record.text === 'string' ? textToHtml(record.text) : '';
   for (const [marks, element] of MARK_ELEMENTS) {

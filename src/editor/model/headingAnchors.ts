@@ -9,7 +9,7 @@ export interface TableOfContentsEntry {
   key: string;
 }
 
-export function slugifyHeadingAnchor(text: string, fallback = 'heading'): string {
+function slugifyHeadingAnchor(text: string, fallback = 'heading'): string {
   const slug = text
     .normalize('NFKD')
     .replace(/[\u0300-\u036f]/g, '')
@@ -32,7 +32,7 @@ export function headingAnchor(block: EditorBlock): string {
   );
 }
 
-export function normalizeHeadingAnchor(anchor: string): string {
+function normalizeHeadingAnchor(anchor: string): string {
   const text = anchor.replace(/^#/, '').trim();
   let decoded = text;
   try {

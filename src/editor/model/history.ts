@@ -2,7 +2,7 @@ import type { EditorBlock } from '../../data/records';
 import { blockIdsOf, diffBlockLists, sameBlock, sameIds } from './blockIdentity';
 import type { BlockTextSelection } from './textSelection';
 
-export const UNDO_LIMIT = 100;
+const UNDO_LIMIT = 100;
 const MERGE_WINDOW_MS = 1000;
 
 /** One step back or forward. It restores the blocks it changed and refuses a page that it does not expect. */
@@ -93,7 +93,7 @@ export function pushUndoEntry(
 }
 
 /** The entry's blocks in its order: those it changed as they were, the others as they are now. */
-export function restoreUndoBlocks(
+function restoreUndoBlocks(
   entryBlocks: readonly EditorBlock[],
   current: readonly EditorBlock[],
   changedIds: readonly string[],

@@ -1,5 +1,4 @@
 import { logger } from '../../core/logger';
-import { asRecord } from '../../data/jsonRecord';
 import type { EditorBlock } from '../../data/records';
 import { type AppearanceKey, applyColorToBlocks, type ColorToken } from '../colours/colours';
 import {
@@ -320,12 +319,6 @@ export function createBlockOperations(editor: PageEditor) {
       const applied = `Applied color to ${updatedCount} block${plural(updatedCount)}`;
       if (skippedCount === 0) editor.notify('success', applied);
       else editor.notify('info', `${applied}; ${skippedCount} unsupported block${plural(skippedCount)} skipped`);
-    },
-
-    /** A title or a page's look is no step of the block history, but the blocks' own properties are. */
-    setBlockProperties(blockId: string, properties: Record<string, unknown>): void {
-      const block = findBlock(editor.blocks, blockId);
-      if (block) editor.changeBlock(blockId, { properties: { ...asRecord(block.properties), ...properties } });
     },
   };
   return operations;

@@ -1,7 +1,6 @@
 import type { EditorBlock } from '../../data/records';
 import { blockIdsOf, diffBlockLists } from '../model/blockIdentity';
 import { numberListItems } from '../model/blockLists';
-import { type BlockSelection, clearBlockSelection, NO_BLOCK_SELECTION } from '../model/blockSelection';
 import { getNestedBlocks, isNumberedBlock } from '../model/blocks';
 
 export interface PopupPosition {
@@ -18,6 +17,23 @@ export interface TextMenu {
 }
 
 const CLOSED_MENU: TextMenu = { isOpen: false, blockId: null, query: '', position: { top: 0, left: 0 } };
+
+/** Whole blocks selected by a drag over the page's margin. */
+export interface BlockSelection {
+  anchorId: string | null;
+  focusId: string | null;
+  selectedIds: readonly string[];
+  isDragging: boolean;
+  isSelecting: boolean;
+}
+
+const NO_BLOCK_SELECTION: BlockSelection = {
+  anchorId: null,
+  focusId: null,
+  selectedIds: [],
+  isDragging: false,
+  isSelecting: false,
+};
 
 export interface EditorState {
   blocks: EditorBlock[];
@@ -194,7 +210,7 @@ export class EditorStore {
   }
 
   clearSelection(): void {
-    this.setSelection(clearBlockSelection(this.state.selection));
+    this.setSelection(NO_BLOCK_SELECTION);
   }
 
   setMenu(menu: 'slashMenu' | 'mentionMenu', changes: Partial<TextMenu>): void {

@@ -57,6 +57,14 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
     return () => document.removeEventListener('keydown', onKeyDown, true);
   }, [editor, operations]);
 
+  // The menu belongs to what stood under the pointer.
+  useEffect(() => {
+    if (!menuPosition) return;
+    const close = () => setMenuPosition(null);
+    window.addEventListener('scroll', close, { capture: true, once: true });
+    return () => window.removeEventListener('scroll', close, { capture: true });
+  }, [menuPosition]);
+
   const handlers = useMemo(() => {
     const blockAt = (event: { target: EventTarget; clientX: number; clientY: number }) => {
       if (!list.current) return null;

@@ -22,7 +22,7 @@ function getCaretOffsetFromPoint(event: SyntheticEvent<HTMLElement>): number | n
   return before.toString().length;
 }
 
-export function handleRichTextDisplayClick(event: SyntheticEvent<HTMLElement>, onActivate: () => void): void {
+function handleRichTextDisplayClick(event: SyntheticEvent<HTMLElement>, onActivate: () => void): void {
   const link = event.target instanceof Element ? event.target.closest('a') : null;
   const href = link?.getAttribute('href');
   if (link?.dataset.pageId) {

@@ -21,7 +21,7 @@ declare module 'slate' {
   }
 }
 
-export function normalizeRichTextLeaf(span: unknown): RichTextSpan {
+function normalizeRichTextLeaf(span: unknown): RichTextSpan {
   if (!isPlainRecord(span) || typeof span.text !== 'string') return { text: '' };
   const { textColor, ...rest } = span;
   const color = normalizeColorToken(textColor);
