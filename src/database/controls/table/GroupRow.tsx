@@ -40,7 +40,11 @@ export const GroupRow = memo(function GroupRow({
   const label = `${name}: ${isEmpty ? 'Empty' : value}`;
   const action = isCollapsed ? 'Expand' : 'Collapse';
   const indent: CSSProperties & Record<`--${string}`, number> = { '--group-level': level };
-  const addRow = () => void actions.addDatabaseRow(getGroupRowDefaults(groupInfo));
+  const addRow = () => {
+    // In a closed group nobody would see where to write.
+    if (isCollapsed) onToggle(groupKey);
+    void actions.addDatabaseRow(getGroupRowDefaults(groupInfo));
+  };
   return (
     <tr
       className={cx('notion-db-group-header', isEmpty && 'empty-group', styles.group)}
