@@ -77,14 +77,14 @@ export function PlaceCellEditor({ value, config, label = 'Place', onSave, focusR
                 {error}
               </p>
             )}
-            <footer className={styles.buttons}>
+            <div className={styles.buttons}>
               <Button variant="outline" size="sm" disabled={isSaving} onClick={close}>
                 Cancel
               </Button>
               <Button type="submit" size="sm" disabled={isSaving}>
                 {isSaving ? 'Saving…' : 'Save place'}
               </Button>
-            </footer>
+            </div>
           </form>
         </ModalDialog>
       )}

@@ -35,6 +35,10 @@ export function QueryPanel({
   onClose,
   children,
 }: QueryPanelProps) {
+  const close = () => {
+    onClose();
+    anchor()?.focus({ preventScroll: true });
+  };
   return (
     <FloatingMenu
       role="dialog"
@@ -45,7 +49,7 @@ export function QueryPanel({
       focusFirst="[data-entry] :is(select, button), [data-choice]:enabled"
       onClose={onClose}
     >
-      <header className={styles.head}>
+      <div className={styles.head}>
         {icon}
         <h3>{title}</h3>
         {children.length > 0 && (
@@ -53,10 +57,10 @@ export function QueryPanel({
             {clear.text}
           </button>
         )}
-        <button type="button" className={styles.tool} aria-label={closeText} title="Close" onClick={onClose}>
+        <button type="button" className={styles.tool} aria-label={closeText} title="Close" onClick={close}>
           <X aria-hidden />
         </button>
-      </header>
+      </div>
       {children.length > 0 ? (
         children
       ) : (
@@ -65,13 +69,13 @@ export function QueryPanel({
           {nothing[1]}
         </p>
       )}
-      <footer className={styles.foot}>
+      <div className={styles.foot}>
         <button type="button" data-choice className={styles.quiet} disabled={!add.isPossible} onClick={add.run}>
           <Plus aria-hidden />
           {add.text}
         </button>
         {note && <span role="status">{note}</span>}
-      </footer>
+      </div>
     </FloatingMenu>
   );
 }

@@ -131,7 +131,7 @@ export function MediaCards({ name, value, onUpdate, isSmall = false, focusRef }:
       )}
       {open && (
         <ModalDialog label={`${open.name} media preview`} className={styles.full} onCancel={() => setOpenId(null)}>
-          <header className={styles.fullHead}>
+          <div className={styles.fullHead}>
             <span className={styles.name}>{open.name}</span>
             {/* A table has no room for them beside its small pictures. */}
             {isSmall && actionsOf(open)}
@@ -143,7 +143,7 @@ export function MediaCards({ name, value, onUpdate, isSmall = false, focusRef }:
             >
               <X size={18} aria-hidden />
             </button>
-          </header>
+          </div>
           <div className={styles.stage}>
             <MediaPreview item={open} isFull />
           </div>
