@@ -14,6 +14,8 @@ type CellProps = ComponentProps<typeof DatabaseTableCell>;
 
 interface PropertyLineProps {
   property: SchemaProperty;
+  /** All of the row's: a button sets another one. */
+  properties: readonly SchemaProperty[];
   row: DatabaseRow;
   databaseId: string;
   isLocked: boolean;
@@ -27,6 +29,7 @@ interface PropertyLineProps {
 /** One property of the row: its name, and its value in the same editor as in a table. */
 export function PropertyLine({
   property,
+  properties,
   row,
   databaseId,
   isLocked,
@@ -97,7 +100,10 @@ export function PropertyLine({
           property={property}
           isEditing={isEditing}
           databaseId={databaseId}
-          onUpdateCell={(_rowId, _propertyId, value) => save(property, value)}
+          schema={() => properties}
+          onUpdateCell={(_rowId, propertyId, value) =>
+            save(properties.find((other) => other.property_id === propertyId) ?? property, value)
+          }
           onPropertyConfigUpdate={(_propertyId, config) => configureRowProperty(databaseId, property, config)}
           commentCount={commentCount}
           onOpenCellComments={onOpenComments}

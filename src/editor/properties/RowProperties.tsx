@@ -112,6 +112,7 @@ export function RowProperties({ chrome, databaseId, schema, setPage }: RowProper
                 <PropertyLine
                   key={property.property_id}
                   property={property}
+                  properties={properties}
                   row={row}
                   databaseId={databaseId}
                   isLocked={isLocked}
