@@ -143,6 +143,15 @@ describe('the page list', () => {
     expect(await list('favoritesOnly=true', user)).toEqual([]);
   });
 
+  it('keeps the order of pages while they are opened and written in, the newest page first', async () => {
+    const cleo = await server.signUp('cleo@example.com');
+    const titles = async () => (await list('sortBy=position&sortOrder=asc&types=page', cleo)).map(({ title }) => title);
+    const first = await create({ title: 'First' }, cleo);
+    for (const title of ['Second', 'Third']) await create({ title }, cleo);
+    await send('PUT', `/v1/pages/${first.id}`, { metadata: { last_opened_at: '2026-01-01T00:00:00Z' } }, cleo);
+    expect(await titles()).toEqual(['Third', 'Second', 'First']);
+  });
+
   it('gives the same as stored rows, of which a client makes its pages, and says when there are no more', async () => {
     const user = await server.signUp('summaries@example.com');
     await create({ title: 'Plan', icon: '🌱', properties: { is_favorite: true, due: null } }, user);

@@ -185,6 +185,9 @@ function readPlace(body: JsonRecord): { parent?: string | null; teamspace?: stri
   return { parent: read('parent_id', 'parentId'), teamspace: read('teamspace_id', 'teamspaceId') };
 }
 
+/** The room that is left between two neighbours. */
+const POSITION_STEP = 1000;
+
 export async function createPage(sql: Sql, body: JsonRecord, caller: Caller, now: Date): Promise<BlockRecord> {
   const type = nonEmptyText(body.type) ?? 'page';
   const place = readPlace(body);
@@ -197,6 +200,7 @@ export async function createPage(sql: Sql, body: JsonRecord, caller: Caller, now
     : [];
   if (parent && !above)
     throw new ApiFailure(404, 'The page that should hold this one does not exist.', 'parent_not_found');
+  const teamspace = place.teamspace === undefined ? (above?.teamspace_id ?? null) : place.teamspace;
   const { properties } = applyPageChange({ type, stored: {}, patch: body, editor: editorName(caller), now });
   if (!('title' in properties)) properties.title = 'Untitled';
 
@@ -207,14 +211,26 @@ export async function createPage(sql: Sql, body: JsonRecord, caller: Caller, now
       type,
       parent,
       nonEmptyText(body.database_id) ?? (type === 'database_row' && above?.type === 'database' ? parent : null),
-      place.teamspace === undefined ? (above?.teamspace_id ?? null) : place.teamspace,
-      typeof body.position === 'number' ? body.position : null,
+      teamspace,
+      typeof body.position === 'number' ? body.position : await firstPosition(sql, type, parent, teamspace),
       storedJson(properties),
       bodyText(body.content) ?? null,
     ],
   );
   if (!page) throw new Error('The new page was not stored.');
   return page;
+}
+
+/** Before its siblings, where it is seen at once, and where it stays. Rows keep the order of their table. */
+async function firstPosition(sql: Sql, type: string, parent: string | null, teamspace: string | null) {
+  if (type !== 'page' && type !== 'database') return null;
+  const [first] = await sql.query<{ position: number | null }>(
+    `select min(coalesce(position, 0)) as position from talvo_mindra.blocks
+     where ${parent ? 'parent_id = $1' : 'parent_id is null and $1::text is null'} and teamspace_id is not distinct from $2
+       and type in ('page', 'database') and not in_trash and not archived`,
+    [parent, teamspace],
+  );
+  return (first?.position ?? POSITION_STEP) - POSITION_STEP;
 }
 
 const editorName = (caller: Caller) => caller.email ?? caller.userId;

@@ -192,8 +192,8 @@ it('writes a database as a table that can be read back', async () => {
 
 it('packs subpages and files into an archive whose links lead from one to the other', async () => {
   const page = await send('POST', '/v1/pages', { title: 'Trip/2026' });
-  const day = await send('POST', '/v1/pages', { title: 'Day', parent_id: page.id });
-  const sameDay = await send('POST', '/v1/pages', { title: 'Day', parent_id: page.id });
+  const day = await send('POST', '/v1/pages', { title: 'Day', parent_id: page.id, position: 1 });
+  const sameDay = await send('POST', '/v1/pages', { title: 'Day', parent_id: page.id, position: 2 });
   const gone = await send('POST', '/v1/pages', { title: 'Gone', parent_id: page.id });
   await send('DELETE', `/v1/pages/${gone.id}`);
   const picture = { ...block('image', ''), url: pictureAddress };
