@@ -6,7 +6,8 @@ import { useNotification } from '../core/notices/NotificationProvider';
 import { LoadingSpinner } from '../kit/LoadingSpinner';
 import { AppLayout } from './frame/AppLayout';
 import { followSelectedPage } from './pages/breadcrumbs';
-import { findPage, pageStore, setSelectedPage } from './pages/pageStore';
+import { showListedPage } from './pages/pageActions';
+import { pageStore } from './pages/pageStore';
 import { connectNotices } from './pages/workspaceNotices';
 import { startWorkspaceSync } from './pages/workspaceSync';
 import { ComingScreen } from './routes/ComingScreen';
@@ -47,13 +48,10 @@ function useWorkspace(userId: string | undefined): void {
   }, [userId]);
 }
 
-/** The listed page is the open one until the workspace screen has read it whole. */
 function useOpenPageId(): string | null {
   const match = matchPath('/files/editor/:pageId/*', useLocation().pathname);
   const pageId = match?.params.pageId ?? null;
-  useEffect(() => {
-    if (pageStore.getState().selectedPage?.id !== pageId) setSelectedPage(findPage(pageId));
-  }, [pageId]);
+  useEffect(() => showListedPage(pageId), [pageId]);
   return pageId;
 }
 

@@ -8,7 +8,7 @@ import { findPage, pageStore } from './pageStore';
 
 const MAX_TRAIL = 20;
 
-/** Ancestors that the page list lacks, such as the database of an open row's page; null when one cannot be read. */
+/** Ancestors of the open page that the page list lacks, such as a row; null when one cannot be read. */
 const ancestors = new Map<string, PageRecord | null>();
 
 registerAccountCache(() => ancestors.clear());
@@ -64,6 +64,7 @@ function showTrail(): void {
 export function followSelectedPage(): () => void {
   showTrail();
   return pageStore.subscribe((state, before) => {
+    if (state.selectedPage?.id !== before.selectedPage?.id) ancestors.clear();
     if (state.selectedPage !== before.selectedPage || state.pages !== before.pages) showTrail();
   });
 }

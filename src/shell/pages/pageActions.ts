@@ -30,7 +30,15 @@ export function openPage(pageId: string): void {
   navigateInApp(buildPagePath(pageId));
 }
 
+/** The page whose opening is noted already: its screen selects it again with every copy that it reads. */
 let openedId: string | null = null;
+
+/** Shows what the list has of the page at an address, until its screen has read it whole; null where no page is open. */
+export function showListedPage(pageId: string | null): void {
+  if (pageStore.getState().selectedPage?.id === pageId) return;
+  openedId = null;
+  setSelectedPage(findPage(pageId));
+}
 
 /** A page with its text was loaded to be opened, and is right also when that text is empty. Listed pages lack theirs. */
 function pickCopy(held: PageRecord | null, page: PageRecord): PageRecord {
@@ -82,7 +90,7 @@ export function addPage(page: PageRecord | null | undefined): void {
 }
 
 /** Creates a page and adds it to the list. Tells the user when it cannot be created, and gives null. */
-export async function createPage(fields: JsonRecord): Promise<PageRecord | null> {
+async function createPage(fields: JsonRecord): Promise<PageRecord | null> {
   try {
     const page = await PageService.createPage(fields);
     addPage(page);

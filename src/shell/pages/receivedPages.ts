@@ -43,6 +43,19 @@ function pickLatest(page: PageRecord): PageRecord {
   return page;
 }
 
+/** An answer of the server with what came and went here while it was on its way, of which it may not know yet. */
+export function withLaterChanges(
+  answer: readonly PageRecord[],
+  atStart: readonly PageRecord[],
+  now: readonly PageRecord[],
+): readonly PageRecord[] {
+  if (now === atStart) return answer;
+  const idsOf = (pages: readonly PageRecord[]) => new Set(pages.map(({ id }) => id));
+  const [started, held, answered] = [idsOf(atStart), idsOf(now), idsOf(answer)];
+  const stays = ({ id }: PageRecord) => held.has(id) || !started.has(id);
+  return [...answer.filter(stays), ...now.filter(({ id }) => !started.has(id) && !answered.has(id))];
+}
+
 /** The held page after the server told of it. */
 function receivePage(held: PageRecord | undefined, received: PageRecord): PageRecord {
   if (held && sources.get(held) === received) return withHeldChanges(held);

@@ -8,8 +8,8 @@ import type { PageRecord } from '../../data/records';
 import { fetchWorkspaceData } from '../../data/workspaceDataService';
 import { DATABASE_ROW_SYNC_EVENT } from '../../database/engine/rowSync';
 import { followSelectedPage } from './breadcrumbs';
-import { movePage, selectPage, toggleFavorite, trashPage, updatePage } from './pageActions';
-import { isPageFavorite } from './pageMarks';
+import { movePage, selectPage, showListedPage, toggleFavorite, trashPage, updatePage } from './pageActions';
+import { getLastOpenedAt, isPageFavorite } from './pageMarks';
 import { findPage, pageStore } from './pageStore';
 import { samplePage } from './testing';
 import { usePage, usePageTree } from './usePages';
@@ -100,6 +100,7 @@ describe('the live workspace', () => {
     ['a block without a page', { table: 'blocks', new: { id: 'b', type: 'paragraph' } }, true],
     ['a block in a page', { table: 'blocks', new: { id: 'b', type: 'paragraph', parent_id: 'a' } }, false],
     ['a row of a database', { table: 'blocks', new: rowOf(samplePage('r', { type: 'database_row' })) }, false],
+    ['a column of a database', { table: 'database_schemas', new: { id: 's' } }, false],
   ])('knows whether %s concerns the list', async (_name, change, loads) => {
     await load([samplePage('a')]);
     receiveChange({ eventType: 'UPDATE', ...change });
@@ -133,6 +134,17 @@ describe('the live workspace', () => {
     serve([], [{ source: 'pages', error: new Error('offline') }]);
     await refreshWorkspace();
     expect(pageStore.getState()).toMatchObject({ error: PAGES_FAILED, isLoading: false, pages: [{ id: 'a' }] });
+  });
+
+  it('keeps what came and went while an answer was on its way', async () => {
+    await load([samplePage('a'), samplePage('b')]);
+    serve([samplePage('a'), samplePage('b'), samplePage('c')]);
+    const loading = refreshWorkspace();
+    updatePage(samplePage('new'));
+    vi.spyOn(PageService, 'moveToTrash').mockResolvedValue({});
+    await trashPage('b');
+    await loading;
+    expect(pageStore.getState().pages.map(({ id }) => id)).toEqual(['a', 'c', 'new']);
   });
 
   it('drops what was loaded for the previous account', async () => {
@@ -202,6 +214,21 @@ describe('what is done here', () => {
     expect(messages).toEqual(['Failed to update favorite. Please try again.', 'Move failed. Reverting...']);
   });
 
+  it('notes each opening of a page once', async () => {
+    const open = (id: string) => {
+      showListedPage(id);
+      // The screen selects the page with every copy that it reads.
+      for (let copy = 0; copy < 2; copy += 1) selectPage(samplePage(id, { content: text('words') }));
+    };
+    await load([samplePage('a')]);
+    open('a');
+    showListedPage(null);
+    await vi.advanceTimersByTimeAsync(60_000);
+    open('a');
+    expect(PageService.markPageOpened).toHaveBeenCalledTimes(2);
+    expect(getLastOpenedAt(findPage('a') ?? samplePage('a'))).toBe(Date.now());
+  });
+
   it('never deletes the home database', async () => {
     await load([samplePage('home', { properties: { metadata: { is_talvodocs_home: true } } })]);
     const remove = vi.spyOn(PageService, 'moveToTrash');
@@ -225,9 +252,8 @@ describe('the trail of the open page', () => {
     selectPage(samplePage('row', { type: 'database_row', database_id: 'db', parent_id: 'db', title: 'Row' }));
     await vi.advanceTimersByTimeAsync(0);
     expect(titles()).toEqual(['Tasks', 'Row']);
-    selectPage(findPage('top'));
-    selectPage(findPage('row'));
-    expect(titles()).toEqual(['Tasks', 'Row']);
+    updatePage({ ...samplePage('row'), type: 'database_row', database_id: 'db', title: 'Renamed row' });
+    expect(titles()).toEqual(['Tasks', 'Renamed row']);
     expect(read).toHaveBeenCalledTimes(1);
     stop();
   });

@@ -21,7 +21,7 @@ import {
 import { isPageFavorite, isPageGone } from './pageMarks';
 import { collectDescendantIds } from './pageRules';
 import { findPage, pageStore, putPage, setPages } from './pageStore';
-import { receivePages } from './receivedPages';
+import { receivePages, withLaterChanges } from './receivedPages';
 
 export const PAGES_FAILED = 'Could not load your pages. Check your connection and try again.';
 const REFRESH_DELAY_MS = 150;
@@ -45,7 +45,8 @@ registerAccountCache(() => {
 /** Loads the whole workspace again and takes over what is new. Never rejects: the status says what failed. */
 export async function refreshWorkspace(): Promise<void> {
   const asked = account;
-  if (pageStore.getState().pages.length === 0) pageStore.setState({ isLoading: true });
+  const { pages: atStart } = pageStore.getState();
+  if (atStart.length === 0) pageStore.setState({ isLoading: true });
   const { pages, teamspaces, errors } = await fetchWorkspaceData({ force: true });
   if (asked !== account) {
     logger.info('[refreshWorkspace] Ignoring the workspace of the previous account.');
@@ -54,7 +55,7 @@ export async function refreshWorkspace(): Promise<void> {
   const hasFailed = errors.some(({ source }) => source === 'pages');
   if (!hasFailed) {
     const { pages: before, byId } = pageStore.getState();
-    setPages(receivePages(before, byId, pages));
+    setPages(receivePages(before, byId, withLaterChanges(pages, atStart, before)));
   }
   pageStore.setState({ teamspaces, isLoading: false, error: hasFailed ? PAGES_FAILED : null });
 }
@@ -148,8 +149,11 @@ function takeOver({ eventType }: WorkspaceChangeEvent, row: JsonRecord): boolean
 const PLACE = ['type', 'parent_id', 'teamspace_id', 'position'] as const;
 
 const PAGE_TYPES = new Set<unknown>(['page', 'database', 'database_row']);
+/** The feed also tells of columns and views, which no list shows. */
+const LISTED_TABLES = new Set<unknown>(['blocks', 'teamspaces', undefined]);
 
 export function receiveChange(change: WorkspaceChangeEvent): void {
+  if (!LISTED_TABLES.has(change.table)) return;
   const row = change.table === 'blocks' ? changedRow(change) : null;
   if (!row) {
     refreshSoon();
