@@ -3,6 +3,7 @@ import { getAccountId } from '../../components/NavigationHeader';
 import { useAuth } from '../../core/auth/useAuth';
 import type { PageRecord } from '../../data/records';
 import { NotionWorkspace } from '../../editor';
+import { Button } from '../../kit/Button';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
 import { useIsPhone } from '../frame/frameStore';
 import { usePageContext } from '../pages/PageContext';
@@ -41,7 +42,14 @@ function Teamspace({ teamspaceId }: { teamspaceId: string }) {
   const teamspace = useTeamspaces().find(({ id }) => id === teamspaceId);
   const { isLoading } = usePagesStatus();
   if (teamspace) return <TeamspaceHub teamspace={teamspace} />;
-  return isLoading ? <LoadingSpinner /> : <EmptyState title="This teamspace is not available" />;
+  if (isLoading) return <LoadingSpinner />;
+  return (
+    <EmptyState title="This teamspace is not available">
+      <Button variant="outline" onClick={refreshWorkspace}>
+        Try again
+      </Button>
+    </EmptyState>
+  );
 }
 
 /** The workspace screen: the page of the address, or the teamspace that it asks for. */

@@ -40,21 +40,53 @@ const TEXTS = {
   },
 } as const;
 
+function EmptyTrash() {
+  return (
+    <EmptyState
+      heading="h2"
+      icon={<Trash2 aria-hidden />}
+      title="Trash is empty"
+      text="Pages you delete will appear here. You can restore them or delete them permanently."
+    >
+      <Link to="/files" className={buttonVariants({ variant: 'outline' })}>
+        Go to Files
+      </Link>
+    </EmptyState>
+  );
+}
+
+function UnreadableTrash({ onRetry }: { onRetry: () => void }) {
+  return (
+    <EmptyState
+      heading="h2"
+      role="alert"
+      title="Your trash could not be loaded"
+      text="Nothing in it is lost. Check your connection and try again."
+    >
+      <Button variant="outline" onClick={onRetry}>
+        Try again
+      </Button>
+    </EmptyState>
+  );
+}
+
 /** What was deleted: to bring back, or to delete for good. */
 export function TrashPage() {
   const [pages, setPages] = useState<readonly PageRecord[] | null>(null);
+  const [hasFailed, setHasFailed] = useState(false);
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
   const [question, setQuestion] = useState<Question | null>(null);
   const [running, setRunning] = useState<Work | null>(null);
   usePageMetadata({ title: 'Trash' });
 
   const load = useCallback(async () => {
+    setHasFailed(false);
     try {
       setPages(await PageService.getTrashedPages());
     } catch (error) {
       logger.error('Error loading trashed pages:', error);
       notify('Failed to load trashed pages');
-      setPages((held) => held ?? []);
+      setHasFailed(true);
     }
   }, []);
   useEffect(() => {
@@ -81,18 +113,22 @@ export function TrashPage() {
     setQuestion(null);
   };
 
-  if (!pages) return <LoadingSpinner />;
-  if (pages.length === 0) {
+  const title = (
+    <div>
+      <h1>Trash</h1>
+      {pages && (
+        <p className={styles.count}>
+          {pages.length} item{pages.length === 1 ? '' : 's'} in trash
+        </p>
+      )}
+    </div>
+  );
+  if (!pages || pages.length === 0) {
     return (
-      <EmptyState
-        icon={<Trash2 aria-hidden />}
-        title="Trash is empty"
-        text="Pages you delete will appear here. You can restore them or delete them permanently."
-      >
-        <Link to="/files" className={buttonVariants({ variant: 'outline' })}>
-          Go to Files
-        </Link>
-      </EmptyState>
+      <div className={styles.page}>
+        <header className={styles.header}>{title}</header>
+        {pages ? <EmptyTrash /> : hasFailed ? <UnreadableTrash onRetry={load} /> : <LoadingSpinner />}
+      </div>
     );
   }
 
@@ -108,12 +144,7 @@ export function TrashPage() {
   return (
     <div className={styles.page}>
       <header className={styles.header}>
-        <div>
-          <h1>Trash</h1>
-          <p className={styles.count}>
-            {pages.length} item{pages.length === 1 ? '' : 's'} in trash
-          </p>
-        </div>
+        {title}
         <div className={styles.actions}>
           {chosen.length > 0 && (
             <>
