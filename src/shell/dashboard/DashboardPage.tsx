@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { Link } from 'react-router';
 import { useAuth } from '../../core/auth/useAuth';
 import { errorText } from '../../core/errorText';
+import { navigateInApp } from '../../core/links/openLink';
 import { logger } from '../../core/logger';
 import { usePageMetadata } from '../../core/pageMetadata';
 import type { PageRecord } from '../../data/records';
@@ -25,7 +26,7 @@ async function duplicate(page: PageRecord, title: string): Promise<void> {
     openPage(copy.id);
   } catch (error) {
     logger.error('Failed to duplicate dashboard page:', error);
-    notify(errorText(error, `Failed to duplicate "${title}"`));
+    notify(errorText(error, `Failed to duplicate "${title}".`));
   }
 }
 
@@ -79,8 +80,9 @@ export function DashboardPage() {
 
   const create = async () => {
     setIsCreating(true);
-    await createAndOpenPage({ title: 'New Page', type: 'page' });
+    const page = await createAndOpenPage({ title: 'New Page', type: 'page' });
     setIsCreating(false);
+    if (!page) navigateInApp(buildPagePath());
   };
 
   return (
@@ -108,36 +110,38 @@ export function DashboardPage() {
         </div>
       )}
 
-      <section aria-labelledby="recent-pages">
-        <div className={styles.heading}>
-          <div>
-            <p className={styles.kicker}>Recent pages</p>
-            <h2 id="recent-pages">Continue working</h2>
+      {(!error || roots.length > 0) && (
+        <section aria-labelledby="recent-pages">
+          <div className={styles.heading}>
+            <div>
+              <p className={styles.kicker}>Recent pages</p>
+              <h2 id="recent-pages">Continue working</h2>
+            </div>
+            <Link to={buildPagePath()} className={buttonVariants({ variant: 'ghost', size: 'sm' })}>
+              Open TalvoDocs
+            </Link>
           </div>
-          <Link to={buildPagePath()} className={buttonVariants({ variant: 'ghost', size: 'sm' })}>
-            Open TalvoDocs
-          </Link>
-        </div>
-        {isLoading && isEmpty ? (
-          <p className={styles.muted} role="status">
-            Loading your dashboard...
-          </p>
-        ) : roots.length > 0 ? (
-          <ul className={styles.list}>
-            {roots.map((pageId) => (
-              <RecentPage key={pageId} pageId={pageId} />
-            ))}
-          </ul>
-        ) : error ? null : (
-          <div className={styles.empty}>
-            <strong>Your next idea starts here</strong>
-            <p>Create a page for notes, plans, or anything you want to remember.</p>
-            <Button variant="outline" disabled={isCreating} onClick={create}>
-              Create a page
-            </Button>
-          </div>
-        )}
-      </section>
+          {isLoading && isEmpty ? (
+            <p className={styles.muted} role="status">
+              Loading your dashboard...
+            </p>
+          ) : roots.length > 0 ? (
+            <ul className={styles.list}>
+              {roots.map((pageId) => (
+                <RecentPage key={pageId} pageId={pageId} />
+              ))}
+            </ul>
+          ) : (
+            <div className={styles.empty}>
+              <strong>Your next idea starts here</strong>
+              <p>Create a page for notes, plans, or anything you want to remember.</p>
+              <Button variant="outline" disabled={isCreating} onClick={create}>
+                Create a page
+              </Button>
+            </div>
+          )}
+        </section>
+      )}
     </div>
   );
 }
