@@ -1,5 +1,3 @@
-export { closeSidebarOnPhone, setSidebarOpen, useFrame, useIsPhone } from './frame/frameStore';
+export { setSidebarOpen, useFrame } from './frame/frameStore';
 export { ProtectedRoutes } from './ProtectedRoutes';
-export * from './pages';
-export { PageContextProvider, useEditorCommands, usePageContext } from './pages/PageContext';
-export { isOwnerOrAdminRole } from './routes/adminAccess';
+export { openPage, usePages } from './pages';

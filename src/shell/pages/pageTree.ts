@@ -19,8 +19,12 @@ export const SECTION_LIMIT = 10;
 export function listSectionPages(pages: readonly PageRecord[], sectionId: SectionId): PageRecord[] {
   if (sectionId === 'recent') return getRecentPages(pages);
   if (sectionId === 'favorites') return pages.filter(isPageFavorite);
-  if (sectionId === 'private') return pages.filter((page) => !page.teamspace_id && !isPageFavorite(page));
-  return pages.filter((page) => page.teamspace_id && `ts-${page.teamspace_id}` === sectionId);
+  // Rows are found in their database. One that is open is held here too.
+  const isListed = (page: PageRecord) => page.type !== 'database_row';
+  if (sectionId === 'private') {
+    return pages.filter((page) => isListed(page) && !page.teamspace_id && !isPageFavorite(page));
+  }
+  return pages.filter((page) => isListed(page) && page.teamspace_id && `ts-${page.teamspace_id}` === sectionId);
 }
 
 const idsInOrder = (pages: PageRecord[]) => pages.sort(compareSiblingOrder).map(({ id }) => id);

@@ -15,10 +15,6 @@ export const useTeamspaces = (): readonly Teamspace[] => useStore(pageStore, ({ 
 
 export const useSelectedPage = (): PageRecord | null => useStore(pageStore, ({ selectedPage }) => selectedPage);
 
-/** For rows that only show whether they are the open one. */
-export const useIsSelected = (pageId: string | null): boolean =>
-  useStore(pageStore, ({ selectedPage }) => selectedPage !== null && selectedPage.id === pageId);
-
 export const useBreadcrumbs = (): readonly Breadcrumb[] => useStore(pageStore, ({ breadcrumbs }) => breadcrumbs);
 
 export interface PagesStatus {

@@ -33,10 +33,7 @@ function PageCard({ pageId }: { pageId: string }) {
 export function TeamspaceHub({ teamspace }: { teamspace: Teamspace }) {
   const { id: teamspaceId, name, icon } = teamspace;
   const arrangement = useStore(pageStore, (state) => state.arrangement);
-  const items = useMemo(
-    () => listSectionPages(arrangement, `ts-${teamspaceId}`).filter(({ type }) => type !== 'database_row'),
-    [arrangement, teamspaceId],
-  );
+  const items = useMemo(() => listSectionPages(arrangement, `ts-${teamspaceId}`), [arrangement, teamspaceId]);
   usePageMetadata({ title: name });
 
   const databases = items.filter(({ type }) => type === 'database').length;
