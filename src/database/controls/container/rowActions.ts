@@ -85,6 +85,8 @@ export function createRowActions(context: RowActionContext): Actions {
     if (rowIds.some((id) => selectedIds.has(id))) {
       selection.setState({ selectedIds: new Set([...selectedIds].filter((id) => !rowIds.includes(id))) });
     }
+    const { cell } = context.edit.getState();
+    if (cell && rowIds.includes(cell.rowId)) context.edit.setState({ cell: null, draft: null });
   }
 
   /** A new row that could not be stored goes again, unless somebody has written in it: that can be sent later. */
@@ -149,8 +151,9 @@ export function createRowActions(context: RowActionContext): Actions {
         await newRows.stored(row.id);
         showNewRow(await operations().duplicateRow(row, databaseId, known()));
         panels.setState({ rowMenu: null });
-      } catch {
-        // The operation has told the user.
+      } catch (error) {
+        // The operation, or the row that could not be stored, has told the user.
+        logger.warn('[NotionDatabase] No row was duplicated:', error);
       }
     },
 

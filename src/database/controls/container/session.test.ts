@@ -138,6 +138,7 @@ describe('a new row', () => {
     expect(await actions.addDatabaseRow()).toBeUndefined();
     expect(server.notices).toContain('Failed to add new row');
     expect(session.rows.getState().order).toHaveLength(5);
+    expect(session.edit.getState().cell).toBeNull();
 
     const adding = actions.addDatabaseRow();
     const id = session.rows.getState().order.at(-1) ?? '';
