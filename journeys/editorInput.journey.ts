@@ -117,6 +117,28 @@ test('copied words keep their marks, in their own text and in another one', asyn
   await expect(page.locator('strong')).toHaveText(['bold', 'bold', 'bold']);
 });
 
+test('words that were selected by dragging over them are changed by the next key', async ({ page }) => {
+  await writeIntoEmptyPage(page);
+  await page.keyboard.type('one two');
+  await page.keyboard.press('Enter');
+  const text = page.locator('[data-rich-text-display]');
+  const dragOverFirstWord = async () => {
+    const box = await text.boundingBox();
+    if (!box) throw new Error('The text is not on screen.');
+    await page.mouse.move(box.x, box.y + 10);
+    await page.mouse.down();
+    await page.mouse.move(box.x + 28, box.y + 10, { steps: 4 });
+    await page.mouse.up();
+  };
+  await dragOverFirstWord();
+  await page.keyboard.press('Control+b');
+  await expect(page.locator('strong')).toHaveText('one');
+  await text.click();
+  await dragOverFirstWord();
+  await page.keyboard.type('1');
+  expect(await blocksOf(page)).toEqual(['paragraph: 1 two', 'paragraph: ']);
+});
+
 test('the caret crosses blocks and keeps its column', async ({ page }) => {
   await open(page);
   await page.locator('#block-block-1 [data-rich-text-display]').click({ position: { x: 200, y: 8 } });
@@ -274,7 +296,7 @@ test('pastes become blocks, copied blocks stay blocks, and nothing in them runs'
   await expect(page.getByText('2 blocks selected')).toBeVisible();
   await page.keyboard.press('Control+c');
   await page.keyboard.press('Escape');
-  await page.locator('.block-container').last().locator('.rich-text-editor').click();
+  await page.locator('.block-container').last().locator('[data-rich-text-display]').click();
   await page.keyboard.press('End');
   await page.keyboard.press('Enter');
   await page.keyboard.press('Control+v');

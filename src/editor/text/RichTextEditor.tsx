@@ -242,7 +242,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
     if (!element || !block) return;
     controller?.breakHistoryGroup();
     const request = controller?.takeFocusRequest(block.dataset.blockId ?? '');
-    const { offset, direction, x } = takeCaretHint(block);
+    const { offset, end = offset, direction, x } = takeCaretHint(block);
     let range = editor.selection;
     if (request) {
       range = {
@@ -251,8 +251,8 @@ export function RichTextEditor(props: RichTextEditorProps) {
       };
     } else if (direction) {
       range = Editor.range(editor, direction === 'down' ? Editor.start(editor, []) : Editor.end(editor, []));
-    } else if (offset !== undefined) {
-      range = Editor.range(editor, textOffsetToPoint(editor, offset));
+    } else if (offset !== undefined && end !== undefined) {
+      range = { anchor: textOffsetToPoint(editor, offset), focus: textOffsetToPoint(editor, end) };
     }
     placeCaret(editor, element, range ?? Editor.range(editor, Editor.end(editor, [])));
 

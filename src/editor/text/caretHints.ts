@@ -1,6 +1,8 @@
 /** Where the caret goes in a block that is about to become active; left on the block's element for its editor. */
 export interface CaretHint {
   offset?: number;
+  /** With an offset: where the selection ends. */
+  end?: number;
   direction?: 'up' | 'down';
   x?: number;
 }
@@ -9,12 +11,14 @@ export function blockElementOf(element: Element): HTMLElement | null {
   return element.closest<HTMLElement>('[data-block-id]');
 }
 
-export function leaveCaretHint(blockElement: HTMLElement, { offset, direction, x }: CaretHint): void {
+export function leaveCaretHint(blockElement: HTMLElement, { offset, end, direction, x }: CaretHint): void {
   const { dataset } = blockElement;
   delete dataset.richTextCaretOffset;
+  delete dataset.richTextCaretEnd;
   delete dataset.richTextCaretDirection;
   delete dataset.richTextCaretX;
   if (offset !== undefined) dataset.richTextCaretOffset = String(offset);
+  if (end !== undefined) dataset.richTextCaretEnd = String(end);
   if (direction !== undefined) dataset.richTextCaretDirection = direction;
   if (x !== undefined) dataset.richTextCaretX = String(x);
 }
@@ -23,10 +27,11 @@ const numberOf = (text: string | undefined) =>
   text === undefined || !Number.isFinite(Number(text)) ? undefined : Number(text);
 
 export function takeCaretHint(blockElement: HTMLElement): CaretHint {
-  const { richTextCaretOffset, richTextCaretDirection, richTextCaretX } = blockElement.dataset;
+  const { richTextCaretOffset, richTextCaretEnd, richTextCaretDirection, richTextCaretX } = blockElement.dataset;
   leaveCaretHint(blockElement, {});
   return {
     offset: numberOf(richTextCaretOffset),
+    end: numberOf(richTextCaretEnd),
     direction:
       richTextCaretDirection === 'up' || richTextCaretDirection === 'down' ? richTextCaretDirection : undefined,
     x: numberOf(richTextCaretX),

@@ -1,9 +1,11 @@
 import type { KeyboardEvent, MouseEvent, PointerEvent, SyntheticEvent } from 'react';
+import { flushSync } from 'react-dom';
 import { navigateInApp, openLink } from '../../core/links/openLink';
 import { findHeadingAnchorElement } from '../model/headingAnchors';
 import { pagePath } from '../pagePath';
 import { caretPlaceAt } from './caretGeometry';
 import { blockElementOf, leaveCaretHint } from './caretHints';
+import { fieldSelection } from './fieldCaret';
 
 /** From this much travel between press and release on, a click was a text selection. */
 const DISPLAY_CLICK_DRAG_THRESHOLD = 4;
@@ -46,6 +48,32 @@ function handleRichTextDisplayClick(event: SyntheticEvent<HTMLElement>, onActiva
   onActivate();
 }
 
+const MARK_KEYS = new Set(['b', 'i', 'u']);
+
+/**
+ * Text that was selected by dragging over it is still no editor. The first key that would change it makes one, with the
+ * same selection, and works there.
+ */
+function editSelection(event: KeyboardEvent<HTMLElement>, onActivate: () => void): void {
+  const { key, ctrlKey, metaKey, altKey, currentTarget } = event;
+  const isCommand = ctrlKey || metaKey;
+  const letter = key.toLowerCase();
+  const isMark = isCommand && MARK_KEYS.has(letter);
+  const isEdit = isCommand
+    ? letter === 'x' || letter === 'v'
+    : key.length === 1 || key === 'Backspace' || key === 'Delete';
+  const selected = fieldSelection(currentTarget);
+  const block = blockElementOf(currentTarget);
+  if (altKey || !(isMark || isEdit) || !block || !selected || selected.start === selected.end) return;
+  leaveCaretHint(block, { offset: selected.start, end: selected.end });
+  flushSync(onActivate);
+  // The browser carries out any other key where the focus is now.
+  if (!isMark) return;
+  event.preventDefault();
+  const again = { key, ctrlKey, metaKey, bubbles: true, cancelable: true };
+  document.activeElement?.dispatchEvent(new globalThis.KeyboardEvent('keydown', again));
+}
+
 interface DisplayOptions {
   /** Names a text that is empty. */
   label?: string;
@@ -74,7 +102,10 @@ export function getRichTextDisplayProps(onActivate: () => void, { label, hasLink
       if (travel < DISPLAY_CLICK_DRAG_THRESHOLD) handleRichTextDisplayClick(event, onActivate);
     },
     onKeyDown: (event: KeyboardEvent<HTMLElement>) => {
-      if (event.key !== 'Enter' && event.key !== ' ') return;
+      if (event.key !== 'Enter' && event.key !== ' ') {
+        editSelection(event, onActivate);
+        return;
+      }
       event.preventDefault();
       presses.delete(event.currentTarget);
       handleRichTextDisplayClick(event, onActivate);
