@@ -139,6 +139,16 @@ test('words that were selected by dragging over them are changed by the next key
   expect(await blocksOf(page)).toEqual(['paragraph: 1 two', 'paragraph: ']);
 });
 
+test('Tab moves a list item and leaves the caret in it', async ({ page }) => {
+  await writeIntoEmptyPage(page);
+  await page.keyboard.type('/ul');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('item');
+  for (const key of ['Home', 'Tab']) await page.keyboard.press(key);
+  await page.keyboard.type('first ');
+  expect(await blocksOf(page)).toEqual(['bulleted-list: first item']);
+});
+
 test('the caret crosses blocks and keeps its column', async ({ page }) => {
   await open(page);
   await page.locator('#block-block-1 [data-rich-text-display]').click({ position: { x: 200, y: 8 } });

@@ -290,7 +290,10 @@ export function RichTextEditor(props: RichTextEditorProps) {
     if (readOnly || event.nativeEvent.isComposing || ReactEditor.isComposing(editor) || !surface.current) return false;
     // The browser moved the caret itself a moment ago, and the editor has not heard of it yet.
     const drawn = selectionOnScreen(editor);
-    if (drawn && !(editor.selection && Range.equals(drawn, editor.selection))) Transforms.select(editor, drawn);
+    if (drawn && !(editor.selection && Range.equals(drawn, editor.selection))) {
+      Transforms.select(editor, drawn);
+      reportSelection(false);
+    }
     const caret = { text: richTextOf(editor), cursorOffset: getCaretTextOffset(editor) };
     const isDone =
       latest.current.onKeyDown?.(event, caret) ||
