@@ -1,4 +1,4 @@
-import { type Browser, chromium } from '@playwright/test';
+import { type Browser, chromium, type Page } from '@playwright/test';
 import { findChromium } from '../scripts/prepare.mjs';
 import { startTestServer, TEST_PASSWORD, type TestServer, type TestUser } from '../server/testing';
 import { type Figure, median } from './measure';
@@ -35,29 +35,37 @@ function installWatch(): void {
   requestAnimationFrame(lookForPages);
 }
 
-/** From the first question for the pages to the sidebar that shows them. */
+/** From the reply that signed the person in to the sidebar that shows their pages. */
 function listTime(): number {
-  const requests = performance.getEntriesByType('resource').filter(({ name }) => name.includes('/api/v1/pages?'));
-  return (window.listedAt ?? Number.NaN) - Math.min(...requests.map(({ startTime }) => startTime));
+  const requests = performance.getEntriesByType('resource') as PerformanceResourceTiming[];
+  const signIn = requests.find(({ name }) => name.includes('/auth/v1/token'));
+  return (window.listedAt ?? Number.NaN) - (signIn?.responseEnd ?? Number.NaN);
 }
 
-/** What somebody waits for in the sidebar and the search when their workspace is large. */
-async function benchNavigation(browser: Browser, address: string, email: string): Promise<Figure[]> {
+async function signIn(browser: Browser, address: string, email: string): Promise<Page> {
   const page = await browser.newPage({ viewport: { width: 1280, height: 900 } });
   await page.addInitScript(installWatch);
   await page.goto(`${address}/login`);
   await page.getByLabel('Email').fill(email);
   await page.getByLabel('Password').fill(TEST_PASSWORD);
   await page.keyboard.press('Enter');
-  const sidebar = page.getByRole('complementary', { name: 'Sidebar' });
-  const showAll = sidebar.getByRole('button', { name: /^Show .* more/ });
+  return page;
+}
+
+/** What somebody waits for in the sidebar and the search when their workspace is large. */
+async function benchNavigation(browser: Browser, address: string, email: string): Promise<Figure[]> {
   const loads: number[] = [];
-  for (let load = 0; load < 4; load += 1) {
-    if (load > 0) await page.reload();
-    await showAll.waitFor();
+  let page = await signIn(browser, address, email);
+  for (let load = 1; ; load += 1) {
+    await page.getByRole('button', { name: /^Show .* more/ }).waitFor();
     await page.waitForTimeout(1000);
     loads.push(await page.evaluate(listTime));
+    if (load === 5) break;
+    await page.close();
+    page = await signIn(browser, address, email);
   }
+  const sidebar = page.getByRole('complementary', { name: 'Sidebar' });
+  const showAll = sidebar.getByRole('button', { name: /^Show .* more/ });
 
   const timed = async (type: string, isShown: string, act: () => Promise<unknown>) => {
     await page.evaluate(`watch('${type}', () => ${isShown})`);
@@ -109,7 +117,7 @@ async function benchNavigation(browser: Browser, address: string, email: string)
   }
   await page.close();
   return [
-    figure('page list', loads, 1000),
+    figure('page list after signing in', loads, 1000),
     figure('sidebar: all pages of a section', lists, 50),
     figure('sidebar: click on a page', clicks, 50),
     figure('sidebar: start of a drag', drags, 100),
