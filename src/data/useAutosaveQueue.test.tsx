@@ -46,12 +46,12 @@ it('keeps the edits of a page that was left while the connection was gone', asyn
   act(() => first.result.current.enqueuePageMetaUpdate(() => ({ content: 'typed' })));
   first.unmount();
   await pass(7000);
-  expect(unsaved.result.current).toEqual([{ pageId: 'p2', lastError: 'Failed to fetch' }]);
+  expect(unsaved.result.current).toEqual([{ pageId: 'p2', lastError: expect.stringContaining('cannot be reached') }]);
   expect(findUnsavedEdits('p2')).toEqual({ blocks: [], page: { content: 'typed' } });
   expect(window.dispatchEvent(new Event('beforeunload', { cancelable: true }))).toBe(false);
 
   const second = open('p2');
-  expect(second.result.current).toMatchObject({ pendingCount: 1, lastError: 'Failed to fetch' });
+  expect(second.result.current).toMatchObject({ pendingCount: 1, lastError: expect.stringContaining('cannot be reached') });
   expect(unsaved.result.current).toEqual([]);
   second.unmount();
 
