@@ -69,6 +69,21 @@ test('writing a page: Enter, marks, "/" and a heading, undone and done again', a
   expect(await blocksOf(page)).toEqual(written);
 });
 
+test('selected text is formatted by buttons and by keys', async ({ page }) => {
+  await writeIntoEmptyPage(page);
+  await page.keyboard.type('plain old');
+  await page.keyboard.press('Control+Shift+ArrowLeft');
+  const strike = page.getByRole('button', { name: 'Strikethrough' });
+  await strike.click();
+  await expect(strike).toHaveAttribute('aria-pressed', 'true');
+  await page.keyboard.press('Control+e');
+  await expect(page.locator('s code')).toHaveText('old');
+  await page.keyboard.press('Control+Shift+s');
+  await expect(strike).toHaveAttribute('aria-pressed', 'false');
+  await expect(page.locator('s')).toHaveCount(0);
+  await expect(page.locator('code')).toHaveText('old');
+});
+
 test('undo leaves the caret where something was undone, in code and with blocks selected', async ({ page }) => {
   await writeIntoEmptyPage(page);
   await page.keyboard.type('Text');

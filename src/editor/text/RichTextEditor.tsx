@@ -21,10 +21,10 @@ import {
 } from 'slate-react';
 import type { RichTextSpan } from '../../data/records';
 import { cx } from '../../kit/cx';
-import { ColorToolbar } from './ColorToolbar';
 import { pointAtPlace, rectOfPoint } from './caretGeometry';
 import { blockElementOf, takeCaretHint } from './caretHints';
 import { BlockEditingContext, CaretNavigationContext } from './editing';
+import { FormattingToolbar } from './FormattingToolbar';
 import { keepCaretInView } from './keepCaretInView';
 import { RichTextLeaf } from './RichTextLeaf';
 import { handleRichTextKey } from './richTextKeys';
@@ -375,7 +375,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
           onBlur={() => latest.current.onBlur?.()}
         />
       </div>
-      <ColorToolbar surface={surface} readOnly={readOnly} backgroundHex={backgroundHex} />
+      <FormattingToolbar surface={surface} readOnly={readOnly} backgroundHex={backgroundHex} />
     </Slate>
   );
 }

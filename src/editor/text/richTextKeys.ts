@@ -3,9 +3,16 @@ import { Editor, Range } from 'slate';
 import { caretOnEdgeLine } from './caretGeometry';
 import { blockElementOf } from './caretHints';
 import { type BlockEditingController, type CaretNavigator, endsHistoryGroup, historyKey } from './editing';
-import { toggleRichTextMark } from './richTextMarks';
+import { type RichTextMark, toggleRichTextMark } from './richTextMarks';
 
-const MARK_KEYS = { b: 'bold', i: 'italic', u: 'underline' } as const;
+/** Pressed together with Control or Command. */
+const MARK_KEYS = new Map<string, RichTextMark>([
+  ['b', 'bold'],
+  ['i', 'italic'],
+  ['u', 'underline'],
+  ['e', 'code'],
+  ['shift+s', 'strikethrough'],
+]);
 
 export interface RichTextKeyContext {
   editor: Editor;
@@ -58,9 +65,9 @@ export function handleRichTextKey(event: KeyboardEvent, context: RichTextKeyCont
     controller.history(direction);
     return true;
   }
-  const letter = key.toLowerCase();
-  if (isCommand && !event.shiftKey && (letter === 'b' || letter === 'i' || letter === 'u')) {
-    toggleRichTextMark(editor, MARK_KEYS[letter]);
+  const mark = isCommand ? MARK_KEYS.get(`${event.shiftKey ? 'shift+' : ''}${key.toLowerCase()}`) : undefined;
+  if (mark) {
+    toggleRichTextMark(editor, mark);
     return true;
   }
   if (isPlain && (key === 'ArrowLeft' || key === 'ArrowRight')) return leaveSideways(context, key);

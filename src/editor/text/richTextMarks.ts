@@ -17,13 +17,18 @@ function selectedLeaves(editor: Editor, range: Range): Text[] {
     .map(([leaf]) => leaf);
 }
 
-export function toggleRichTextMark(editor: Editor, mark: RichTextMark): void {
+/** Whether all of the selected text carries the mark, or what is typed next will. */
+export function hasRichTextMark(editor: Editor, mark: RichTextMark): boolean {
   const { selection } = editor;
-  if (!selection) return;
-  const isActive = Range.isCollapsed(selection)
+  if (!selection) return false;
+  return Range.isCollapsed(selection)
     ? Boolean(Editor.marks(editor)?.[mark])
     : selectedLeaves(editor, selection).every((leaf) => Boolean(leaf[mark]));
-  if (isActive) Editor.removeMark(editor, mark);
+}
+
+export function toggleRichTextMark(editor: Editor, mark: RichTextMark): void {
+  if (!editor.selection) return;
+  if (hasRichTextMark(editor, mark)) Editor.removeMark(editor, mark);
   else Editor.addMark(editor, mark, true);
 }
 

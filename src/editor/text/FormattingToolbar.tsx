@@ -1,4 +1,4 @@
-import { ChevronDown } from 'lucide-react';
+import { Bold, ChevronDown, Code, Italic, Strikethrough, Underline } from 'lucide-react';
 import { type MouseEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { Range, Transforms } from 'slate';
@@ -9,7 +9,7 @@ import { useAnchoredPlacement } from '../../kit/useAnchoredPlacement';
 import { useOutsidePress } from '../../kit/useOutsidePress';
 import type { ColorToken } from '../colours/colours';
 import { EditorColorPanel } from '../colours/EditorColorPanel';
-import { getSelectionTextColor, setSelectionTextColor } from './richTextMarks';
+import { getSelectionTextColor, hasRichTextMark, setSelectionTextColor, toggleRichTextMark } from './richTextMarks';
 
 const TEXT = 'text';
 const HEIGHT = 32;
@@ -17,16 +17,24 @@ const GAP = 10;
 const ABOVE = { side: 'above', gap: GAP, enough: 0 } as const;
 const BELOW = { gap: 6 };
 
-interface ColorToolbarProps {
+const MARKS = [
+  { mark: 'bold', label: 'Bold', Icon: Bold },
+  { mark: 'italic', label: 'Italic', Icon: Italic },
+  { mark: 'underline', label: 'Underline', Icon: Underline },
+  { mark: 'strikethrough', label: 'Strikethrough', Icon: Strikethrough },
+  { mark: 'code', label: 'Code', Icon: Code },
+] as const;
+
+interface FormattingToolbarProps {
   surface: RefObject<HTMLElement | null>;
   readOnly: boolean;
   backgroundHex?: string;
 }
 
-/** Floats above selected text and colours it. Nothing exists of it while nothing is selected. */
-export function ColorToolbar(props: ColorToolbarProps) {
+/** Floats above selected text and formats it. Nothing exists of it while nothing is selected. */
+export function FormattingToolbar(props: FormattingToolbarProps) {
   const hasSelection = useSlateSelector(({ selection }) => selection !== null && Range.isExpanded(selection));
-  return hasSelection ? <OpenColorToolbar {...props} /> : null;
+  return hasSelection ? <OpenFormattingToolbar {...props} /> : null;
 }
 
 /** The text keeps its selection, while the panel's own fields take the press. */
@@ -34,10 +42,15 @@ function keepSelection(event: MouseEvent): void {
   if (!(event.target instanceof HTMLInputElement)) event.preventDefault();
 }
 
-function OpenColorToolbar({ surface, readOnly, backgroundHex }: ColorToolbarProps) {
+function OpenFormattingToolbar({ surface, readOnly, backgroundHex }: FormattingToolbarProps) {
   const editor = useSlateStatic();
   const selection = useSlateSelector((current) => current.selection);
   const color = getSelectionTextColor(editor);
+  const pressed = useSlateSelector((current) =>
+    MARKS.filter(({ mark }) => hasRichTextMark(current, mark))
+      .map(({ mark }) => mark)
+      .join(),
+  );
   const [isOpen, setOpen] = useState(false);
   const isFocused = useFocused();
   const isShown = isFocused || isOpen;
@@ -106,6 +119,19 @@ function OpenColorToolbar({ surface, readOnly, backgroundHex }: ColorToolbarProp
         style={toolbar.style}
         onMouseDown={keepSelection}
       >
+        {MARKS.map(({ mark, label, Icon }) => (
+          <button
+            key={mark}
+            type="button"
+            className="rich-text-mark-button"
+            aria-label={label}
+            aria-pressed={pressed.split(',').includes(mark)}
+            disabled={readOnly}
+            onClick={() => toggleRichTextMark(editor, mark)}
+          >
+            <Icon aria-hidden size={15} />
+          </button>
+        ))}
         <button
           ref={button}
           type="button"
