@@ -3,7 +3,7 @@ import { asRecord } from '../../data/jsonRecord';
 import type { EditorBlock } from '../../data/records';
 import { useOutsidePress } from '../../kit/useOutsidePress';
 import { TextSurface } from '../text/TextSurface';
-import type { BlockComponentProps } from './blockProps';
+import { type BlockComponentProps, textPropsOf } from './blockProps';
 import { CALLOUT_EMOJIS, getCalloutEmoji, getCalloutMedia, getCalloutPaint } from './calloutLook';
 
 interface CalloutBlockProps extends BlockComponentProps {
@@ -11,15 +11,8 @@ interface CalloutBlockProps extends BlockComponentProps {
   renderMedia: (image: EditorBlock, onChange: (changes: Partial<EditorBlock>) => void) => ReactNode;
 }
 
-export function CalloutBlock({
-  data,
-  renderMedia,
-  onChange,
-  isActive,
-  onFocus,
-  readOnly,
-  editorBackgroundHex,
-}: CalloutBlockProps) {
+export function CalloutBlock({ renderMedia, ...props }: CalloutBlockProps) {
+  const { data, onChange, readOnly } = props;
   const [isPickerOpen, setPickerOpen] = useState(false);
   const icon = useRef<HTMLDivElement>(null);
   useOutsidePress(icon, () => setPickerOpen(false), isPickerOpen);
@@ -59,14 +52,9 @@ export function CalloutBlock({
       </div>
       <div className="callout-body">
         <TextSurface
-          block={data}
-          isActive={isActive}
-          onActivate={onFocus}
-          readOnly={readOnly}
-          backgroundHex={editorBackgroundHex}
+          {...textPropsOf(props)}
           ariaLabel="Callout"
           placeholder="Type something informative..."
-          displayPlaceholder="Type something informative..."
           onChange={(children) => onChange({ children, emoji, properties: { ...properties, icon: emoji } })}
         />
         {media.length > 0 && (

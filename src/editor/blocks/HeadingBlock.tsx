@@ -1,17 +1,9 @@
 import { headingAnchor } from '../model/headingAnchors';
 import { TextSurface } from '../text/TextSurface';
-import type { BlockComponentProps } from './blockProps';
+import { type BlockComponentProps, textPropsOf } from './blockProps';
 
-export function HeadingBlock({
-  data,
-  level,
-  onChange,
-  onAddBlock,
-  isActive,
-  onFocus,
-  readOnly,
-  editorBackgroundHex,
-}: BlockComponentProps & { level: 1 | 2 | 3 }) {
+export function HeadingBlock({ level, ...props }: BlockComponentProps & { level: 1 | 2 | 3 }) {
+  const { data, onChange, onAddBlock } = props;
   const anchor = headingAnchor(data);
   const name = `Heading ${level}`;
   return (
@@ -27,14 +19,9 @@ export function HeadingBlock({
       dir="auto"
     >
       <TextSurface
-        block={data}
-        isActive={isActive}
-        onActivate={onFocus}
-        readOnly={readOnly}
-        backgroundHex={editorBackgroundHex}
+        {...textPropsOf(props)}
         ariaLabel={name}
         placeholder={name}
-        displayPlaceholder={name}
         onChange={(children) => onChange({ children })}
         onEnter={() => onAddBlock('paragraph', data)}
       />

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import type { EditorBlock } from '../../data/records';
 import { getIndent, getNestedBlocks } from '../model/blocks';
 import { TextSurface } from '../text/TextSurface';
-import type { BlockComponentProps } from './blockProps';
+import { type BlockComponentProps, textPropsOf } from './blockProps';
 
 interface ListItemBlockProps extends BlockComponentProps {
   listType: 'bulleted-list' | 'numbered-list';
@@ -10,19 +10,8 @@ interface ListItemBlockProps extends BlockComponentProps {
   renderNestedBlocks: (blocks: readonly EditorBlock[]) => ReactNode;
 }
 
-export function ListItemBlock({
-  data,
-  listType,
-  listIndex,
-  renderNestedBlocks,
-  onChange,
-  onAddBlock,
-  onDeleteBlock,
-  isActive,
-  onFocus,
-  readOnly,
-  editorBackgroundHex,
-}: ListItemBlockProps) {
+export function ListItemBlock({ listType, listIndex, renderNestedBlocks, ...props }: ListItemBlockProps) {
+  const { data, onChange, onAddBlock, onDeleteBlock } = props;
   const nested = getNestedBlocks(data);
   const indent = getIndent(data);
   const onEnter = (text: string) => {
@@ -36,14 +25,9 @@ export function ListItemBlock({
           {listType === 'numbered-list' ? `${listIndex ?? 1}.` : '•'}
         </span>
         <TextSurface
-          block={data}
-          isActive={isActive}
-          onActivate={onFocus}
-          readOnly={readOnly}
-          backgroundHex={editorBackgroundHex}
+          {...textPropsOf(props)}
           ariaLabel="List item"
           placeholder="List item..."
-          displayPlaceholder="List item..."
           onChange={(children) => onChange({ children })}
           onEnter={onEnter}
           onBackspaceEmpty={() => onDeleteBlock(data.id, { mergeWithPrevious: true })}

@@ -1,19 +1,14 @@
 import { TextSurface } from '../text/TextSurface';
-import type { BlockComponentProps } from './blockProps';
+import { type BlockComponentProps, textPropsOf } from './blockProps';
 
-export function QuoteBlock({ data, onChange, isActive, onFocus, readOnly, editorBackgroundHex }: BlockComponentProps) {
+export function QuoteBlock(props: BlockComponentProps) {
   return (
     <blockquote className="quote-block" dir="auto">
       <TextSurface
-        block={data}
-        isActive={isActive}
-        onActivate={onFocus}
-        readOnly={readOnly}
-        backgroundHex={editorBackgroundHex}
+        {...textPropsOf(props)}
         ariaLabel="Quote"
         placeholder="Empty quote"
-        displayPlaceholder="Empty quote"
-        onChange={(children) => onChange({ children })}
+        onChange={(children) => props.onChange({ children })}
       />
     </blockquote>
   );

@@ -8,21 +8,13 @@ import type { PopupPosition } from '../page/editorStore';
 import type { PasteTarget, TextChange } from '../text/RichTextEditor';
 import { copiedSpans } from '../text/richTextValue';
 import { TextSurface } from '../text/TextSurface';
-import type { BlockComponentProps } from './blockProps';
+import { type BlockComponentProps, textPropsOf } from './blockProps';
 
 const MENU_GAP = 5;
 
 /** A paragraph: the block from which all others are made, by "/" and by pasting. */
-export function TextBlock({
-  data,
-  onChange,
-  onAddBlock,
-  onDeleteBlock,
-  isActive,
-  onFocus,
-  readOnly,
-  editorBackgroundHex,
-}: BlockComponentProps) {
+export function TextBlock(props: BlockComponentProps) {
+  const { data, onChange, onAddBlock, onDeleteBlock } = props;
   const { editor, operations, slots } = useEditor();
   const { store } = editor;
   const { isSlashMenuOpen, isMentionMenuOpen } = useRowView(data.id);
@@ -105,13 +97,10 @@ export function TextBlock({
   return (
     <div className="text-block" dir="auto">
       <TextSurface
-        block={data}
-        isActive={isActive}
-        onActivate={onFocus}
-        readOnly={readOnly}
-        backgroundHex={editorBackgroundHex}
+        {...textPropsOf(props)}
         ariaLabel="Paragraph"
         placeholder="Type '/' for commands..."
+        displayPlaceholder=""
         onChange={(children) => onChange({ children })}
         onTextChange={onTextChange}
         onKeyDown={onKeyDown}

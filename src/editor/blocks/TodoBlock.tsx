@@ -4,18 +4,10 @@ import { toRichText } from '../../database/engine/text';
 import { cx } from '../../kit/cx';
 import { getRichTextPlainText } from '../model/plainText';
 import { TextSurface } from '../text/TextSurface';
-import type { BlockComponentProps } from './blockProps';
+import { type BlockComponentProps, textPropsOf } from './blockProps';
 
-export function TodoBlock({
-  data,
-  onChange,
-  onAddBlock,
-  onDeleteBlock,
-  isActive,
-  onFocus,
-  readOnly,
-  editorBackgroundHex,
-}: BlockComponentProps) {
+export function TodoBlock(props: BlockComponentProps) {
+  const { data, onChange, onAddBlock, onDeleteBlock, readOnly } = props;
   const properties = asRecord(data.properties);
   const isChecked = properties.checked === true;
   const write = (children: EditorBlock['children'], checked: boolean) =>
@@ -34,14 +26,9 @@ export function TodoBlock({
         onChange={() => write(data.children, !isChecked)}
       />
       <TextSurface
-        block={data}
-        isActive={isActive}
-        onActivate={onFocus}
-        readOnly={readOnly}
-        backgroundHex={editorBackgroundHex}
+        {...textPropsOf(props)}
         ariaLabel="To-do"
         placeholder="To-do"
-        displayPlaceholder="To-do"
         className={cx(isChecked && 'todo-content-checked')}
         displayClassName={cx('todo-content', isChecked && 'todo-content-checked')}
         onChange={(children) => write(children, isChecked)}

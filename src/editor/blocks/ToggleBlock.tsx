@@ -7,13 +7,14 @@ import { filterBodyMarkup } from '../model/markupFilter';
 import { getRichTextPlainText } from '../model/plainText';
 import { MarkupField } from '../text/MarkupField';
 import { TextSurface } from '../text/TextSurface';
-import type { BlockComponentProps } from './blockProps';
+import { type BlockComponentProps, textPropsOf } from './blockProps';
 
 export function isToggleOpen(block: EditorBlock): boolean {
   return typeof block.isOpen === 'boolean' ? block.isOpen : Boolean(asRecord(block.properties).isOpen);
 }
 
-export function ToggleBlock({ data, onChange, isActive, onFocus, readOnly, editorBackgroundHex }: BlockComponentProps) {
+export function ToggleBlock(props: BlockComponentProps) {
+  const { data, onChange, readOnly } = props;
   const { children } = data;
   const isOpen = isToggleOpen(data);
   const stored = toggleBody(data);
@@ -50,14 +51,9 @@ export function ToggleBlock({ data, onChange, isActive, onFocus, readOnly, edito
           <ChevronRight aria-hidden size={18} />
         </button>
         <TextSurface
-          block={data}
-          isActive={isActive}
-          onActivate={onFocus}
-          readOnly={readOnly}
-          backgroundHex={editorBackgroundHex}
+          {...textPropsOf(props)}
           ariaLabel="Toggle summary"
           placeholder="Toggle heading..."
-          displayPlaceholder="Toggle heading..."
           onChange={(next) => write({ children: next })}
           onEnter={() => {
             shouldEnterBody.current = true;

@@ -15,3 +15,8 @@ export interface BlockComponentProps {
   /** The colour that the block is drawn on, as #RRGGBB. */
   editorBackgroundHex: string;
 }
+
+/** What each block hands on to its text. */
+export function textPropsOf({ data, isActive, onFocus, readOnly, editorBackgroundHex }: BlockComponentProps) {
+  return { block: data, isActive, onActivate: onFocus, readOnly, backgroundHex: editorBackgroundHex };
+}

@@ -13,7 +13,7 @@ interface TextSurfaceProps extends Omit<RichTextEditorProps, 'onChange' | 'onFoc
   isActive: boolean;
   /** Makes the block the one that is edited. */
   onActivate: () => void;
-  /** Shown while the text is empty and nobody writes in it. */
+  /** Stands for `placeholder` while nobody writes in the text. */
   displayPlaceholder?: string;
   displayClassName?: string;
 }
@@ -23,7 +23,7 @@ export function TextSurface({
   block,
   isActive,
   onActivate,
-  displayPlaceholder = '',
+  displayPlaceholder,
   displayClassName,
   onChange,
   onBackspaceEmpty,
@@ -46,7 +46,7 @@ export function TextSurface({
   }
   return (
     <DisplayText
-      html={richTextToDisplayHtml(spans, displayPlaceholder)}
+      html={richTextToDisplayHtml(spans, displayPlaceholder ?? editorProps.placeholder)}
       label={spans.some((span) => span.text !== '') ? undefined : editorProps.ariaLabel}
       className={displayClassName}
       onActivate={onActivate}
