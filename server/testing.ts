@@ -31,6 +31,8 @@ export interface TestUser {
   client: TestClient;
   /** Asks the REST API as this user: `await user.api('/v1/pages', { method: 'POST', body: { title: 'Plan' } })`. */
   api(path: string, options?: { method?: string; body?: unknown; headers?: Record<string, string> }): Promise<Response>;
+  /** Asks the REST API for something that must succeed, and reads the answer. */
+  send<Answer>(method: string, path: string, body?: unknown): Promise<Answer>;
 }
 
 export interface TestServer extends RunningServer {
@@ -71,22 +73,29 @@ export async function startTestServer(options: Partial<ServerOptions> = {}): Pro
       });
       const session = await reply.json();
       if (!session.access_token) throw new Error(`No account for ${email}: ${JSON.stringify(session)}`);
+      const api: TestUser['api'] = (path, { method = 'GET', body, headers } = {}) =>
+        fetch(`${server.address}/api${path}`, {
+          method,
+          headers: {
+            Authorization: `Bearer ${session.access_token}`,
+            ...(body === undefined ? {} : { 'Content-Type': 'application/json' }),
+            ...headers,
+          },
+          ...(body === undefined ? {} : { body: JSON.stringify(body) }),
+        });
       return {
         id: session.user.id,
         email,
         accessToken: session.access_token,
         refreshToken: session.refresh_token,
         client: connect(server.address, session.access_token),
-        api: (path, { method = 'GET', body, headers } = {}) =>
-          fetch(`${server.address}/api${path}`, {
-            method,
-            headers: {
-              Authorization: `Bearer ${session.access_token}`,
-              ...(body === undefined ? {} : { 'Content-Type': 'application/json' }),
-              ...headers,
-            },
-            ...(body === undefined ? {} : { body: JSON.stringify(body) }),
-          }),
+        api,
+        async send(method, path, body) {
+          const reply = await api(path, { method, body });
+          const answer = await reply.json();
+          if (reply.status >= 300) throw new Error(`${method} ${path}: ${reply.status} ${JSON.stringify(answer)}`);
+          return answer;
+        },
       };
     },
   };

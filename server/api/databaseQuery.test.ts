@@ -16,28 +16,21 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(() => server.close());
 
-async function send<Answer>(method: string, path: string, body?: unknown, user = anna): Promise<Answer> {
-  const reply = await user.api(path, { method, body });
-  const answer = await reply.json();
-  expect(reply.status, JSON.stringify(answer)).toBeLessThan(300);
-  return answer;
-}
-
 interface Answer {
   rows: DatabaseRow[];
   pageInfo: { hasMore: boolean; endCursor: string | null; totalCount: number };
 }
 const ask = (query: object, user = anna) =>
-  send<Answer>('POST', '/v1/database-query', { scope: 'database', databaseId: database, ...query }, user);
+  user.send<Answer>('POST', '/v1/database-query', { scope: 'database', databaseId: database, ...query });
 const titles = (answer: Answer) => answer.rows.map((row) => row.properties.title);
 
 const addRow = (properties: object, user = anna) =>
-  send<DatabaseRow>('POST', '/v1/blocks', { type: 'database_row', database_id: database, properties }, user);
+  user.send<DatabaseRow>('POST', '/v1/blocks', { type: 'database_row', database_id: database, properties });
 const write = (text: string, values: unknown[], user = anna) =>
   server.context.database.asUser({ userId: user.id, email: null }, (sql) => sql.query(text, values));
 
 beforeEach(async () => {
-  database = (await send<{ id: string }>('POST', '/v1/pages', { title: 'Tasks', type: 'database' })).id;
+  database = (await anna.send<{ id: string }>('POST', '/v1/pages', { title: 'Tasks', type: 'database' })).id;
   const options = ['Open', 'Done'].map((name) => ({ id: name.toLowerCase(), name }));
   const properties = [
     { property_id: 'title', property_name: 'Name', property_type: 'title', property_position: 0 },
@@ -45,7 +38,7 @@ beforeEach(async () => {
     { property_id: 'due', property_type: 'date', property_position: 2 },
     { property_id: 'number', property_type: 'number', property_position: 3 },
   ];
-  await send('PUT', `/database-schema/${database}/reorder`, { properties });
+  await anna.send('PUT', `/database-schema/${database}/reorder`, { properties });
 });
 
 it('filters by the names of options, searches, sorts and groups', async () => {
@@ -70,7 +63,7 @@ it('finds what a row shows, and nothing that only the storage knows', async () =
     title: 'Ship',
     files: [{ id: 'f1', name: 'Plan.pdf', url: 'https://example.com/media/77.pdf', mime_type: 'application/pdf' }],
   });
-  await send('PUT', `/database-schema/${database}/reorder`, {
+  await anna.send('PUT', `/database-schema/${database}/reorder`, {
     properties: [{ property_id: 'files', property_type: 'files', property_position: 9 }],
   });
   const find = async (search: string) => titles(await ask({ search }));
@@ -142,15 +135,15 @@ it('never answers with old rows, whichever way they were written', async () => {
   const row = await addRow({ title: 'First' });
   const seen = async () => titles(await ask({}));
   expect(await seen()).toEqual(['First']);
-  await send('PUT', `/v1/pages/${row.id}`, { properties: { title: 'Second' } });
+  await anna.send('PUT', `/v1/pages/${row.id}`, { properties: { title: 'Second' } });
   expect(await seen()).toEqual(['Second']);
   await write(`update talvo_mindra.blocks set properties = '{"title": "Third"}' where id = $1`, [row.id]);
   expect(await seen()).toEqual(['Third']);
-  await send('DELETE', `/v1/pages/${row.id}`);
+  await anna.send('DELETE', `/v1/pages/${row.id}`);
   expect(await seen()).toEqual([]);
   await write('update talvo_mindra.blocks set in_trash = false where id = $1', [row.id]);
   expect(await seen()).toEqual(['Third']);
-  await send('DELETE', `/v1/pages/${row.id}?permanent=true`);
+  await anna.send('DELETE', `/v1/pages/${row.id}?permanent=true`);
   expect(await seen()).toEqual([]);
 });
 
@@ -165,15 +158,15 @@ it('gives each user only rows that user may see', async () => {
   expect(titles(forBen)).toEqual(['Of Ben']);
   expect(forBen.pageInfo.totalCount).toBe(1);
 
-  await send('PUT', `/v1/pages/${database}`, { metadata: { database_access: { access_level: 'restricted' } } });
+  await anna.send('PUT', `/v1/pages/${database}`, { metadata: { database_access: { access_level: 'restricted' } } });
   expect(titles(await ask({}))).toEqual([]);
 
-  const own = (await send<{ id: string }>('POST', '/v1/pages', { type: 'database' })).id;
+  const own = (await anna.send<{ id: string }>('POST', '/v1/pages', { type: 'database' })).id;
   expect((await ben.api('/v1/database-query', { method: 'POST', body: { databaseId: own } })).status).toBe(404);
 });
 
 it('searches the whole workspace: titles first, then values and page text', async () => {
-  const page = (fields: object) => send<{ id: string }>('POST', '/v1/pages', fields);
+  const page = (fields: object) => anna.send<{ id: string }>('POST', '/v1/pages', fields);
   await page({
     title: 'Notes',
     content: '[{"id":"1","type":"paragraph","children":[{"text":"About the Zebra \\"crossing\\""}]}]',
@@ -182,11 +175,11 @@ it('searches the whole workspace: titles first, then values and page text', asyn
   await page({ title: 'Hidden zebra', metadata: { is_template: true } });
   const gone = await page({ title: 'Old zebra' });
   await page({ title: 'Zebra below', parent_id: gone.id });
-  await send('DELETE', `/v1/pages/${gone.id}`);
+  await anna.send('DELETE', `/v1/pages/${gone.id}`);
   await addRow({ title: 'Animal', note: 'zebra' });
 
   const find = async (search: string, user = anna, limit = 100) => {
-    const { rows } = await send<Answer>('POST', '/v1/database-query', { scope: 'workspace', search, limit }, user);
+    const { rows } = await user.send<Answer>('POST', '/v1/database-query', { scope: 'workspace', search, limit });
     return rows.map((row) => row.title);
   };
   expect(await find('zebra')).toEqual(['Zebra', 'Animal', 'Notes']);
@@ -197,7 +190,7 @@ it('searches the whole workspace: titles first, then values and page text', asyn
   const text = '[{"id":"2","type":"paragraph","children":[{"text":"This content counts."}]}]';
   await page({ title: 'Older', content: text });
   const edited = await page({ title: 'Newer' });
-  await send('PUT', `/v1/pages/${edited.id}`, { content: text.replace('content counts', 'text matters') });
+  await anna.send('PUT', `/v1/pages/${edited.id}`, { content: text.replace('content counts', 'text matters') });
   await addRow({ title: [{ type: 'text', text: { content: 'Runs' }, plain_text: 'Runs' }] });
   expect(await find('content', anna, 1)).toEqual(['Older']);
   expect(await find('anna@example.com')).toEqual([]);

@@ -24,12 +24,7 @@ interface Answer {
   schemas: Answer['schema'][];
 }
 
-async function send(method: string, path: string, body?: unknown, user = anna): Promise<Answer> {
-  const reply = await user.api(path, { method, body });
-  const answer = await reply.json();
-  expect(reply.status, JSON.stringify(answer)).toBeLessThan(300);
-  return answer;
-}
+const send = (method: string, path: string, body?: unknown, user = anna) => user.send<Answer>(method, path, body);
 const sql = <T>(work: (sql: Sql) => Promise<T>, user = anna) =>
   server.context.database.asUser({ userId: user.id, email: user.email }, work);
 

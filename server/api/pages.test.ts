@@ -14,12 +14,8 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(() => server.close());
 
-async function send<Reply = PageRecord>(method: string, path: string, body?: unknown, user = anna): Promise<Reply> {
-  const reply = await user.api(path, { method, body });
-  const answer = await reply.json();
-  expect(reply.status, JSON.stringify(answer)).toBeLessThan(300);
-  return answer;
-}
+const send = <Answer = PageRecord>(method: string, path: string, body?: unknown, user = anna) =>
+  user.send<Answer>(method, path, body);
 const create = (fields: object, user = anna) => send('POST', '/v1/pages', fields, user);
 const change = (page: { id: string }, patch: object) => send('PUT', `/v1/pages/${page.id}`, patch);
 const load = (page: { id: string }) => send('GET', `/v1/pages/${page.id}?include=children`);

@@ -13,12 +13,8 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(() => server.close());
 
-async function send<Reply = PageRecord>(method: string, path: string, body?: unknown): Promise<Reply> {
-  const reply = await anna.api(path, { method, body });
-  const answer = await reply.json();
-  expect(reply.status, JSON.stringify(answer)).toBeLessThan(300);
-  return answer;
-}
+const send = <Answer = PageRecord>(method: string, path: string, body?: unknown) =>
+  anna.send<Answer>(method, path, body);
 const listTemplates = (query = '') => send<PageRecord[]>('GET', `/v1/templates${query}`);
 const blocksOf = (page: PageRecord): Array<{ id: string; type: string; children: unknown[] }> =>
   JSON.parse(page.content ?? '[]');

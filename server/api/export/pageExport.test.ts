@@ -16,12 +16,8 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(() => server.close());
 
-async function send<Reply = PageRecord>(method: string, path: string, body?: unknown): Promise<Reply> {
-  const reply = await anna.api(path, { method, body });
-  const answer = await reply.json();
-  expect(reply.status, JSON.stringify(answer)).toBeLessThan(300);
-  return answer;
-}
+const send = <Answer = PageRecord>(method: string, path: string, body?: unknown) =>
+  anna.send<Answer>(method, path, body);
 async function exportPage(id: string, query: string): Promise<Buffer> {
   const reply = await anna.api(`/v1/pages/${id}/export?${query}`);
   expect(reply.status).toBe(200);
