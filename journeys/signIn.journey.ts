@@ -108,6 +108,8 @@ test('signing out leaves the other account in the list', async ({ page, person }
 
   await chooseFromUserMenu(page, /Log out/);
   await expect(page.getByRole('heading', { name: 'Signed Out' })).toBeVisible();
+  // Whoever signs in next does not land where this person was.
+  await expect(page).toHaveURL(/\/login$/);
   await page.goto('/login?choose_account=1');
   await expect(page.getByText(person.email)).toBeVisible();
   await expect(page.getByText(other)).toBeHidden();

@@ -1,5 +1,6 @@
 import { lazy, Suspense } from 'react';
 import { Navigate, Route, Routes, useLocation } from 'react-router';
+import { isLogoutInProgress } from '../auth/logoutFlag';
 import { LoginForm } from './LoginForm';
 import styles from './SignedOutRoutes.module.css';
 
@@ -21,5 +22,7 @@ export function SignedOutRoutes() {
 /** The sign-in screen remembers the address it is given, and opens it afterwards. */
 function SignInRedirect() {
   const { pathname, search, hash } = useLocation();
+  // Where somebody signed out is no place for whoever signs in next.
+  if (isLogoutInProgress()) return <Navigate replace to="/login" />;
   return <Navigate replace to={`/login?${new URLSearchParams({ returnTo: `${pathname}${search}${hash}` })}`} />;
 }
