@@ -1,11 +1,11 @@
 import { type Browser, type BrowserContext, chromium, type Page } from '@playwright/test';
 import { findChromium } from '../scripts/prepare.mjs';
+import { launchUnthrottled, pressKeys, watchKeys } from './browser';
 import { type Figure, median } from './measure';
 import { serveEditorPage } from './pages/serve';
 
 declare global {
   interface Window {
-    keyTimes: number[];
     changedBlocks: number[];
   }
 }
@@ -22,26 +22,6 @@ const MIDDLE: Readonly<Record<Kind, (count: number) => string>> = {
 
 const SENTENCE = 'the quick brown fox jumps over the lazy dog and comes back ';
 
-/**
- * Notes for each key how long it took from the press to the end of the work on the frame that shows it: what a person
- * waits for, without the wait for the screen's next refresh, which is the same for all.
- */
-function watchKeys(): void {
-  window.keyTimes = [];
-  window.addEventListener(
-    'keydown',
-    () => {
-      const pressed = performance.now();
-      requestAnimationFrame(() => {
-        const channel = new MessageChannel();
-        channel.port1.onmessage = () => window.keyTimes.push(performance.now() - pressed);
-        channel.port2.postMessage(null);
-      });
-    },
-    true,
-  );
-}
-
 /** Notes for each key in how many blocks of the page anything was drawn anew. */
 function watchBlocks(): void {
   window.changedBlocks = [];
@@ -57,14 +37,6 @@ function watchBlocks(): void {
     window.changedBlocks.push(blocks.size);
     blocks.clear();
   });
-}
-
-async function type(page: Page, text: string): Promise<number[]> {
-  for (const [at, key] of [...text].entries()) {
-    await page.keyboard.press(key);
-    await page.waitForFunction((pressed) => window.keyTimes.length > pressed, at, { polling: 5 });
-  }
-  return page.evaluate(() => window.keyTimes);
 }
 
 async function openText(browser: Browser, address: string, kind: Kind, count: number): Promise<Page> {
@@ -88,7 +60,7 @@ async function openText(browser: Browser, address: string, kind: Kind, count: nu
 async function typingTimes(browser: Browser, address: string, kind: Kind, count: number): Promise<number[]> {
   const page = await openText(browser, address, kind, count);
   await page.evaluate(watchKeys);
-  const times = await type(page, SENTENCE);
+  const times = await pressKeys(page, SENTENCE);
   await page.close();
   return times;
 }
@@ -158,12 +130,7 @@ const ninetieth = (times: readonly number[]) => [...times].sort((a, b) => a - b)
 /** Writing in a long page, beside the same text in a plain editor of the same framework and in a bare text area. */
 export async function benchEditor(): Promise<Figure[]> {
   const pages = await serveEditorPage();
-  const executablePath = findChromium();
-  // Frames as soon as there is something to show: the wait for the screen's refresh would blur the differences.
-  let browser = await chromium.launch({
-    executablePath,
-    args: ['--disable-frame-rate-limit', '--disable-gpu-vsync'],
-  });
+  let browser = await launchUnthrottled();
   const { address } = pages;
   const figures: Figure[] = [];
   const note = (name: string, value: number, budget: number, unit = 'ms') =>
@@ -183,7 +150,7 @@ export async function benchEditor(): Promise<Figure[]> {
     }
 
     await browser.close();
-    browser = await chromium.launch({ executablePath });
+    browser = await chromium.launch({ executablePath: findChromium() });
     const loads: number[] = [];
     const context = await browser.newContext({ viewport: { width: 1280, height: 900 } });
     for (let load = 0; load < 7; load += 1) loads.push(await firstTextTime(context, address));
@@ -196,7 +163,7 @@ export async function benchEditor(): Promise<Figure[]> {
     await page.locator('.rich-text-editor').click();
     await page.evaluate(watchKeys);
     await page.evaluate(watchBlocks);
-    await type(page, SENTENCE);
+    await pressKeys(page, SENTENCE);
     const changed = await page.evaluate(() => window.changedBlocks);
     note('blocks redrawn by a key press', Math.max(...changed), 1, 'blocks');
     return figures;

@@ -1,38 +1,10 @@
-import { chromium, type Page } from '@playwright/test';
-import { findChromium } from '../scripts/prepare.mjs';
+import type { Page } from '@playwright/test';
+import { launchUnthrottled, pressKeys, watchKeys } from './browser';
 import { type Figure, median } from './measure';
 import { servePage } from './pages/serve';
 
 const ROWS = 10_000;
 const SENTENCE = 'the quick brown fox jumps over the lazy dog';
-
-/** Notes for each key how long it took from the press to the end of the work on the frame that shows it. */
-function watchKeys(): void {
-  window.keyTimes = [];
-  window.addEventListener(
-    'keydown',
-    () => {
-      const pressed = performance.now();
-      requestAnimationFrame(() => {
-        const channel = new MessageChannel();
-        channel.port1.onmessage = () => window.keyTimes.push(performance.now() - pressed);
-        channel.port2.postMessage(null);
-      });
-    },
-    true,
-  );
-}
-
-async function press(page: Page, keys: readonly string[]): Promise<number[]> {
-  await page.evaluate(() => {
-    window.keyTimes = [];
-  });
-  for (const [at, key] of keys.entries()) {
-    await page.keyboard.press(key);
-    await page.waitForFunction((pressed) => window.keyTimes.length > pressed, at, { polling: 5 });
-  }
-  return page.evaluate(() => window.keyTimes);
-}
 
 interface ScrollFigures {
   frames: number;
@@ -75,10 +47,7 @@ async function scroll(page: Page, step: number): Promise<ScrollFigures> {
 /** Writing and scrolling in a table of 10,000 rows on one page. */
 export async function benchTable(): Promise<Figure[]> {
   const pages = await servePage('table');
-  const browser = await chromium.launch({
-    executablePath: findChromium(),
-    args: ['--disable-frame-rate-limit', '--disable-gpu-vsync'],
-  });
+  const browser = await launchUnthrottled();
   const figures: Figure[] = [];
   const note = (name: string, value: number, budget: number, unit = 'ms') =>
     figures.push({ name: `table: ${name}`, value, unit, budget });
@@ -90,10 +59,10 @@ export async function benchTable(): Promise<Figure[]> {
     await page.evaluate(watchKeys);
 
     await page.locator('[data-row-id="row-5"] [data-property-id="note"]').click();
-    await press(page, [...'warm up ']);
-    note(`key press in a cell of ${ROWS} rows`, median(await press(page, [...SENTENCE])), 16);
+    await pressKeys(page, 'warm up ');
+    note(`key press in a cell of ${ROWS} rows`, median(await pressKeys(page, SENTENCE)), 16);
     const moves = Array.from({ length: 20 }, (_, index) => (index % 10 < 9 ? 'ArrowDown' : 'Tab'));
-    note('moving on to another cell, which saves the one before', median(await press(page, moves)), 16);
+    note('moving on to another cell, which saves the one before', median(await pressKeys(page, moves)), 16);
     await page.keyboard.press('Escape');
 
     // A notch of the wheel, its free spin, and whole pages down and up.

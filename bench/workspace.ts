@@ -1,6 +1,6 @@
-import { type Browser, chromium, type Page } from '@playwright/test';
-import { findChromium } from '../scripts/prepare.mjs';
+import type { Browser, Page } from '@playwright/test';
 import { startTestServer, TEST_PASSWORD, type TestServer, type TestUser } from '../server/testing';
+import { launchUnthrottled } from './browser';
 import { type Figure, median } from './measure';
 
 const PAGES = 10_000;
@@ -144,10 +144,7 @@ async function fillWorkspace(server: TestServer, user: TestUser): Promise<void> 
 /** A workspace of 10,000 pages: loading it, and finding one's way in it. */
 export async function benchWorkspace(): Promise<Figure[]> {
   const server = await startTestServer({ settings: {}, clientDir: 'dist/client' });
-  const browser = await chromium.launch({
-    executablePath: findChromium(),
-    args: ['--disable-frame-rate-limit', '--disable-gpu-vsync'],
-  });
+  const browser = await launchUnthrottled();
   try {
     const user = await server.signUp('pages@example.com');
     await fillWorkspace(server, user);
