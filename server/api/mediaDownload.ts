@@ -1,9 +1,9 @@
 import { Hono } from 'hono';
+import { bucketName } from '../../src/core/backend/buckets';
 import { findObject, StorageFailure } from '../backend/storage/objects';
 import { sendObject } from '../backend/storage/sendObject';
 import type { ServerContext } from '../context';
 import { type ApiEnv, ApiFailure } from './frame';
-import { bucketOf } from './storage';
 
 /** The file behind an address as blocks store it; null for an address that leads anywhere else. */
 export function storedFile(address: string): { bucket: string; path: string } | null {
@@ -11,9 +11,9 @@ export function storedFile(address: string): { bucket: string; path: string } | 
     const url = new URL(address, 'http://workspace.invalid');
     const view = url.pathname.match(/\/platform\/storage\/([^/]+)\/view$/);
     const path = url.searchParams.get('path');
-    if (view?.[1] && path) return { bucket: bucketOf(view[1]), path: path.replace(/^object\//, '') };
+    if (view?.[1] && path) return { bucket: bucketName(view[1]), path: path.replace(/^object\//, '') };
     const hosted = url.pathname.match(/\/storage\/v1\/object\/(?:public|sign|authenticated)\/([^/]+)\/(.+)$/);
-    return hosted?.[1] && hosted[2] ? { bucket: bucketOf(hosted[1]), path: decodeURIComponent(hosted[2]) } : null;
+    return hosted?.[1] && hosted[2] ? { bucket: bucketName(hosted[1]), path: decodeURIComponent(hosted[2]) } : null;
   } catch {
     return null;
   }

@@ -1,23 +1,9 @@
 import { Hono } from 'hono';
+import { bucketName } from '../../src/core/backend/buckets';
 import { findObject, StorageFailure, signObject } from '../backend/storage/objects';
 import { sendObject } from '../backend/storage/sendObject';
 import type { ServerContext } from '../context';
 import { type ApiEnv, ApiFailure, readBody } from './frame';
-
-/** The names that stored addresses use for the buckets. */
-const BUCKETS: Record<string, string> = {
-  media: 'talvo-mindra-media',
-  'dorudu-reder-images': 'talvo-mindra-media',
-  imports: 'talvo-mindra-imports',
-  recordings: 'talvo-mindra-recordings',
-  icons: 'talvo-mindra-icons',
-  'cover-images': 'talvo-mindra-cover-images',
-  cover_images: 'talvo-mindra-cover-images',
-  'chat-generations': 'talvo-mindra-chat-generations',
-  assets: 'talvo-mindra-assets',
-  avatars: 'talvo-mindra-avatars',
-};
-export const bucketOf = (name: string) => BUCKETS[name] ?? name;
 
 async function withApiFailure<T>(work: Promise<T>): Promise<T> {
   try {
@@ -34,7 +20,7 @@ export function storage(context: ServerContext): Hono<ApiEnv> {
 
   routes.get('/platform/storage/:bucket/view', async (c) => {
     const path = (c.req.query('path') ?? '').replace(/^object\//, '');
-    const object = await withApiFailure(findObject(context, c.get('caller'), bucketOf(c.req.param('bucket')), path));
+    const object = await withApiFailure(findObject(context, c.get('caller'), bucketName(c.req.param('bucket')), path));
     return sendObject(c, context, object, 'private, no-cache');
   });
 
@@ -42,7 +28,7 @@ export function storage(context: ServerContext): Hono<ApiEnv> {
     const { path, filePath, expiresIn } = await readBody(c);
     const name = String(path ?? filePath ?? '').replace(/^object\//, '');
     const seconds = Number(expiresIn ?? 3600);
-    const bucket = bucketOf(c.req.param('bucket'));
+    const bucket = bucketName(c.req.param('bucket'));
     const token = await withApiFailure(signObject(context, c.get('caller'), bucket, name, seconds));
     const address = [bucket, ...name.split('/')].map(encodeURIComponent).join('/');
     const origin = context.addresses.originOf(c.req.url);

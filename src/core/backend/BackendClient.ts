@@ -11,7 +11,8 @@ import {
 } from '../auth/sessionLayer';
 import { asBackendError } from '../auth/sessions';
 import { config } from '../config';
-import { bucketName, resolveFunctionInvocation, schemaName, tableName } from './names';
+import { bucketName } from './buckets';
+import { resolveFunctionInvocation, schemaName, tableName } from './names';
 import type { Backend, TableQuery } from './types';
 
 /** Tables, files, functions and channels, on behalf of whoever is signed in. */

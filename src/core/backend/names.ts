@@ -1,7 +1,7 @@
 import type { FunctionInvokeOptions } from '@supabase/supabase-js';
 import { config } from '../config';
 
-/** What older names of tables, schemas, buckets and functions are called on the backend. */
+/** What older names of tables, schemas and functions are called on the backend. */
 const TABLES: Readonly<Record<string, string>> = {
   gmail_emails: 'emails',
   outlook_emails: 'emails',
@@ -16,19 +16,6 @@ const TABLES: Readonly<Record<string, string>> = {
 
 const LEGACY_APP_SCHEMAS = ['core', 'notion', 'integrations', 'infra', 'analytics'];
 
-const BUCKETS: Readonly<Record<string, string>> = {
-  media: 'talvo-mindra-media',
-  'dorudu-reder-images': 'talvo-mindra-media',
-  imports: 'talvo-mindra-imports',
-  recordings: 'talvo-mindra-recordings',
-  icons: 'talvo-mindra-icons',
-  'cover-images': 'talvo-mindra-cover-images',
-  cover_images: 'talvo-mindra-cover-images',
-  'chat-generations': 'talvo-mindra-chat-generations',
-  assets: 'talvo-mindra-assets',
-  avatars: 'talvo-mindra-avatars',
-};
-
 const FUNCTIONS: Readonly<Record<string, { name: string; action?: string }>> = {
   'system-health': { name: 'talvo-mindra-system-health' },
   'analytics-ingest': { name: 'talvo-mindra-analytics-ingest' },
@@ -39,7 +26,6 @@ const FUNCTIONS: Readonly<Record<string, { name: string; action?: string }>> = {
 
 export const tableName = (name: string) => TABLES[name] ?? name;
 export const schemaName = (name: string) => (LEGACY_APP_SCHEMAS.includes(name) ? config.backendAppSchema : name);
-export const bucketName = (name: string) => BUCKETS[name] ?? name;
 
 export function resolveFunctionInvocation(
   name: string,
