@@ -1,4 +1,5 @@
 import { dayKeyOf, fromWallTime, isBareDay, readInstant, toWallTime, twoDigits, wallDay } from './calendar';
+import { MONTHS } from './dateNames';
 import { normalizeDateConfig, readStart, toStartDate, zoneOfConfig } from './dates';
 import { isOneOf, isRecord } from './records';
 import { extractTextFromRichText } from './text';
@@ -65,21 +66,6 @@ export function getNumberProgressPercent(value: unknown, config?: unknown): numb
   const share = (toNumberValue(value) ?? 0) / normalizeNumberConfig(config).progress_max;
   return Math.min(100, Math.max(0, share * 100));
 }
-
-const MONTHS = [
-  'January',
-  'February',
-  'March',
-  'April',
-  'May',
-  'June',
-  'July',
-  'August',
-  'September',
-  'October',
-  'November',
-  'December',
-];
 
 function longDate(wallTime: number): string {
   const wall = new Date(wallTime);

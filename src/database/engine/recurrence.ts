@@ -1,3 +1,4 @@
+import { WEEKDAYS } from './dateNames';
 import {
   atLeastOne,
   DEFAULT_DAYS_OF_MONTH,
@@ -135,7 +136,6 @@ const LABELS = lookupTable<RecurrencePreset, string>({
   yearly: 'Yearly',
   custom: 'Custom interval',
 });
-const WEEKDAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
 
 export function getRecurrenceLabel(preset: string, details: Partial<RecurrenceDetails> = {}): string {
   const daysOfWeek = normalizeDaysOfWeek(details.days_of_week);

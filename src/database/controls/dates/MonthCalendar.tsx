@@ -1,8 +1,8 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react';
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import { cx } from '../../../kit';
+import { WEEKDAYS } from '../../engine/dateNames';
 import { addMonths, dayAfterKey, firstOfMonth, monthTitle, weeksOfMonth } from './calendarMonth';
-import { WEEKDAYS } from './dateNames';
 import styles from './dates.module.css';
 
 interface MonthCalendarProps {

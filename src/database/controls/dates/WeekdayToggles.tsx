@@ -1,5 +1,5 @@
 import { cx } from '../../../kit';
-import { WEEKDAYS } from './dateNames';
+import { WEEKDAYS } from '../../engine/dateNames';
 import styles from './dates.module.css';
 
 interface WeekdayTogglesProps {

@@ -1,5 +1,5 @@
 import { dayKeyOf, MS_PER_DAY, wallDay } from '../../engine/calendar';
-import { MONTHS } from './dateNames';
+import { MONTHS } from '../../engine/dateNames';
 
 /*
  * Days are numbers here: the instant at which UTC shows the day's midnight. The grid is then the same in every zone, and
