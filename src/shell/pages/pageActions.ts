@@ -13,9 +13,9 @@ import { HOME_DATABASE_REFUSAL, isHomeDatabase } from './homeDatabase';
 import { buildPageCopy } from './pageCopy';
 import { getLastOpenedAt, isPageFavorite, markPageOpenedLocally, withFavorite } from './pageMarks';
 import { isPageInside, type PageMove, type PagePlace, resolvePageMove, withPlace } from './pageOrder';
-import { collectDescendantIds, mergePageVersions, pickNewerPageVersion } from './pageRules';
+import { collectDescendantIds, pickNewerPageVersion } from './pageRules';
 import { findPage, pageStore, putPage, setPages, setSelectedPage } from './pageStore';
-import { normalizePage } from './receivedPages';
+import { normalizePage, receivePages } from './receivedPages';
 import { notify } from './workspaceNotices';
 import { refreshWorkspace, waitWithRefreshes } from './workspaceSync';
 
@@ -186,8 +186,10 @@ async function savePlace(page: PageRecord, place: PagePlace, position?: number):
   const release = showAt(page, place);
   try {
     const saved = await PageService.moveBlock(page.id, place.parentId, place.teamspaceId, position);
-    const held = findPage(page.id);
-    if (held && saved?.id === page.id) putPage(mergePageVersions(held, normalizePage(saved)));
+    const { byId } = pageStore.getState();
+    // From now on, lists that were asked for before the move no longer count for this page.
+    const [moved] = saved?.id === page.id && byId.has(page.id) ? receivePages([], byId, [saved]) : [];
+    if (moved) putPage(moved);
   } catch (error) {
     release();
     void refreshWorkspace();

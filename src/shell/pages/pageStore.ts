@@ -60,22 +60,24 @@ export function setPages(pages: readonly PageRecord[]): void {
   pageStore.setState({ pages, byId, arrangement, selectedPage: selected });
 }
 
-/** Replaces a page wherever it is held; one that the list lacks is added when asked for. */
-export function putPage(page: PageRecord, { add = false } = {}): void {
+/** A page as a list shows it: its text grows old unseen, so it is loaded again when the page is opened. */
+function withoutText(page: PageRecord): PageRecord {
+  if (!('content' in page || 'children' in page)) return page;
+  const { content: _content, children: _children, _localSyncTimestamp, ...summary } = page;
+  return summary;
+}
+
+/** Replaces a page wherever it is held; one that the list lacks is added when asked for. Only the open page keeps its text. */
+export function putPage(given: PageRecord, { add = false } = {}): void {
   const { pages, selectedPage } = pageStore.getState();
+  const page = selectedPage?.id === given.id ? given : withoutText(given);
   const held = byId.get(page.id);
   if (held) setPages(held === page ? pages : pages.with(pages.indexOf(held), page));
   else if (add) setPages([...pages, page]);
   else if (selectedPage?.id === page.id) pageStore.setState({ selectedPage: page });
 }
 
-/** A page as a list shows it: its text grows old unseen, so it is loaded again when the page is opened. */
-function withoutText(page: PageRecord): PageRecord {
-  const { content: _content, children: _children, _localSyncTimestamp, ...summary } = page;
-  return summary;
-}
-
-/** Opens a page, or none. Only the open page keeps its text. */
+/** Opens a page, or none. */
 export function setSelectedPage(page: PageRecord | null): void {
   const { pages, selectedPage: before } = pageStore.getState();
   if (page === before) return;

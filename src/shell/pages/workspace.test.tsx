@@ -162,11 +162,13 @@ describe('what is done here', () => {
     await load([page, samplePage('b', { position: 9 })]);
     selectPage({ ...page, content: text('old') });
     updatePage({ ...page, title: 'Typed', content: text('new'), _localSyncTimestamp: 5000 });
-    vi.spyOn(PageService, 'moveBlock').mockResolvedValue(samplePage('b', { position: -1000 }));
+    vi.spyOn(PageService, 'moveBlock').mockResolvedValue(samplePage('b', { position: -1000, content: text('b') }));
     await movePage({ pageId: 'b', overPageId: 'a', action: 'reorder', sectionId: 'private', dropPosition: 'above' });
     await load([{ ...page }, samplePage('b', { position: 9 })]);
     expect(findPage('a')).toMatchObject({ title: 'Typed', content: text('new') });
     expect(findPage('b')?.position).toBe(-1000);
+    // The answer to the move brought the text of a page that is not open: it would grow old in the list.
+    expect(findPage('b')).not.toHaveProperty('content');
 
     await vi.advanceTimersByTimeAsync(3100);
     await load([{ ...page, title: 'From elsewhere', updated_at: later(1) }, samplePage('b', { position: 9 })]);
