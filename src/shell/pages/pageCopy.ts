@@ -2,8 +2,13 @@ import { copyBlocks } from '../../data/copyBlocks';
 import { asRecord } from '../../data/jsonRecord';
 import type { JsonRecord, PageRecord } from '../../data/records';
 import { extractTitle } from '../../data/titles';
-import { metadataForCopy } from './homeDatabase';
 import { parsePageContent } from './pageRules';
+
+/** A page's metadata for a copy of it: what says something about the original alone stays behind. */
+function metadataForCopy(metadata: JsonRecord): JsonRecord {
+  const { is_talvodocs_home, is_favorite, last_opened_at, version_history, ...copied } = metadata;
+  return copied;
+}
 
 /** The fields of a new page that is a copy of a loaded one and stands beside it. */
 export function buildPageCopy(page: PageRecord, suffix: string, now = new Date()): JsonRecord {
