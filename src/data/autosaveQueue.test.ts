@@ -170,7 +170,11 @@ describe('AutosaveQueue', () => {
     await clock.pass(4200);
     expect(await saved).toBe(false);
     expect(server.log).toEqual(['write a,b', 'remove c', 'remove c', 'remove c']);
-    expect(queue.getState()).toEqual({ pendingCount: 4, isSaving: false, lastError: expect.stringContaining('cannot be reached') });
+    expect(queue.getState()).toEqual({
+      pendingCount: 4,
+      isSaving: false,
+      lastError: expect.stringContaining('cannot be reached'),
+    });
     server.trouble = () => null;
     server.log = [];
     queue.retry();

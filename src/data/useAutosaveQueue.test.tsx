@@ -51,7 +51,10 @@ it('keeps the edits of a page that was left while the connection was gone', asyn
   expect(window.dispatchEvent(new Event('beforeunload', { cancelable: true }))).toBe(false);
 
   const second = open('p2');
-  expect(second.result.current).toMatchObject({ pendingCount: 1, lastError: expect.stringContaining('cannot be reached') });
+  expect(second.result.current).toMatchObject({
+    pendingCount: 1,
+    lastError: expect.stringContaining('cannot be reached'),
+  });
   expect(unsaved.result.current).toEqual([]);
   second.unmount();
 
