@@ -5,7 +5,7 @@ import { requireUserId } from './currentUser';
 import { asRecord } from './jsonRecord';
 import { failedReply, pagePath } from './pageApi';
 import { clearNativePageListCache } from './pageList';
-import { transformBlockToPage } from './pageRecords';
+import { toListedPage, transformBlockToPage } from './pageRecords';
 import type { BlockRecord, JsonRecord, PageRecord } from './records';
 import { extractTitleFromProperties } from './titles';
 
@@ -111,16 +111,17 @@ export function restoreFromTrash(pageId: string): Promise<PageRecord> {
   });
 }
 
+/** The person's deleted pages and databases, the latest first, without their text. */
 export function getTrashedPages(): Promise<PageRecord[]> {
   return logged('Error fetching trashed pages:', async () => {
     const { data, error } = await BackendClient.from<BlockRecord>('blocks')
-      .select('*')
+      .select('id,type,parent_id,database_id,teamspace_id,position,properties,created_at,updated_at')
       .eq('created_by', await requireUserId())
       .eq('in_trash', true)
       .in('type', ['page', 'database', 'database_row'])
       .order('updated_at', { ascending: false });
     if (error) throw error;
-    return (data ?? []).map((row) => transformBlockToPage(row));
+    return (data ?? []).map(toListedPage);
   });
 }
 
