@@ -5,9 +5,9 @@ import { createStore } from 'zustand/vanilla';
 /** Up to this width the sidebar lies over the content. */
 const PHONE = '(max-width: 768px)';
 
-export const isPhoneWidth = (): boolean => window.matchMedia(PHONE).matches;
+const isPhoneWidth = (): boolean => window.matchMedia(PHONE).matches;
 
-export interface FrameState {
+interface FrameState {
   isSidebarOpen: boolean;
 }
 

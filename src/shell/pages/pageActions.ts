@@ -116,7 +116,7 @@ export async function createAndOpenPage(fields: JsonRecord | Promise<JsonRecord 
   return page;
 }
 
-export interface NewPagePlace {
+interface NewPagePlace {
   parentId?: string | null;
   /** Left out, a page joins the teamspace of its parent. */
   teamspaceId?: string | null;
@@ -228,7 +228,7 @@ export function mayTrashPage(page: Pick<PageRecord, 'properties'> | null | undef
 }
 
 /** Takes pages that are gone out of the workspace, with what lies below them. */
-export function dropPage(pageId: string): void {
+function dropPage(pageId: string): void {
   const { pages, selectedPage } = pageStore.getState();
   const gone = collectDescendantIds(pages, pageId).add(pageId);
   if (selectedPage && gone.has(selectedPage.id)) selectPage(null);

@@ -2,10 +2,10 @@ import type { PageRecord } from '../../data/records';
 import { isPageFavorite } from './pageMarks';
 
 /** The room that a page leaves before the first and after the last of its siblings. */
-export const REORDER_POSITION_STEP = 1000;
+const REORDER_POSITION_STEP = 1000;
 
 export type DropPosition = 'above' | 'below' | 'nest';
-export type DropAction = 'reorder' | 'nest' | 'section';
+type DropAction = 'reorder' | 'nest' | 'section';
 
 /** What a person did with a page in the sidebar. */
 export interface PageMove {
@@ -45,7 +45,7 @@ export function compareSiblingOrder(a: Sibling, b: Sibling): number {
   return a.id.localeCompare(b.id);
 }
 
-export function getMoveSiblings(
+function getMoveSiblings(
   pages: readonly PageRecord[],
   { sectionId, pageId }: Pick<PageMove, 'sectionId' | 'pageId'>,
   { parentId, teamspaceId }: Omit<PagePlace, 'position'>,

@@ -17,7 +17,7 @@ export const useSelectedPage = (): PageRecord | null => useStore(pageStore, ({ s
 
 export const useBreadcrumbs = (): readonly Breadcrumb[] => useStore(pageStore, ({ breadcrumbs }) => breadcrumbs);
 
-export interface PagesStatus {
+interface PagesStatus {
   isLoading: boolean;
   error: string | null;
   isEmpty: boolean;

@@ -66,7 +66,7 @@ export function waitWithRefreshes(milliseconds: number): void {
 }
 
 /** One refresh for many changes: a moment after the last of them. */
-export function refreshSoon(): void {
+function refreshSoon(): void {
   clearTimeout(timer);
   timer = setTimeout(
     () => {

@@ -44,7 +44,7 @@ function Teamspace({ teamspaceId }: { teamspaceId: string }) {
   if (teamspace) return <TeamspaceHub teamspace={teamspace} />;
   if (isLoading) return <LoadingSpinner />;
   return (
-    <EmptyState title="This teamspace is not available">
+    <EmptyState title="This teamspace is not available" text="It was deleted, or it could not be loaded.">
       <Button variant="outline" onClick={refreshWorkspace}>
         Try again
       </Button>

@@ -30,7 +30,7 @@ export function AdminRouteGuard({ children }: { children: ReactNode }) {
 
 const CALLBACK_KEYS = ['choose_account', 'code', 'state', 'error', 'session_state', 'iss', 'reauth_account'];
 
-export function hasAuthCallbackParams(search: string): boolean {
+function hasAuthCallbackParams(search: string): boolean {
   const query = new URLSearchParams(search);
   return CALLBACK_KEYS.some((key) => query.has(key));
 }
