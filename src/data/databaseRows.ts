@@ -1,7 +1,7 @@
 import { registerAccountCache } from '../core/accountCaches';
 import { type ApiRequestOptions, apiFetch, readApiError } from '../core/apiRequest';
 import { BackendClient } from '../core/backend/BackendClient';
-import { assignUniqueIds, buildDuplicateRow, stripUiState } from '../database/engine/rows';
+import { assignUniqueIds, buildDuplicateRow, newRowRecord, stripUiState } from '../database/engine/rows';
 import { toRichText } from '../database/engine/text';
 import type {
   DatabaseRow,
@@ -194,17 +194,8 @@ export function buildNewRowData(
 ) {
   const properties = assignUniqueIds(stripUiState(initialProps), schema, rows);
   return {
-    id: rowId,
-    type: 'database_row',
-    database_id: databaseId,
-    parent_id: databaseId,
+    ...newRowRecord({ databaseId, rowId, userId, now }),
     properties: { ...properties, [titlePropertyId]: properties[titlePropertyId] || toRichText('') },
-    created_by: userId,
-    last_edited_by: userId,
-    created_at: now,
-    updated_at: now,
-    archived: false,
-    in_trash: false,
   };
 }
 

@@ -138,6 +138,29 @@ export function buildNewRowProperties({
   return { localProperties: { ...persistedProperties, _uiState: { ...uiState, isNew: true } }, persistedProperties };
 }
 
+interface NewRowFacts {
+  databaseId: string;
+  rowId: string;
+  userId: string | null;
+  now: string;
+}
+
+/** What is stored of every new row beside its values. */
+export function newRowRecord({ databaseId, rowId, userId, now }: NewRowFacts) {
+  return {
+    id: rowId,
+    type: 'database_row',
+    database_id: databaseId,
+    parent_id: databaseId,
+    created_by: userId,
+    last_edited_by: userId,
+    created_at: now,
+    updated_at: now,
+    archived: false,
+    in_trash: false,
+  };
+}
+
 /** A copy of a row under its own id and unique ids. The source must hold its page's body, or the copy has none. */
 export function buildDuplicateRow({
   sourceRow,
@@ -158,18 +181,9 @@ export function buildDuplicateRow({
 }): DatabaseRow {
   const { content } = sourceRow;
   return {
-    id: rowId,
-    type: 'database_row',
-    database_id: databaseId,
-    parent_id: databaseId,
+    ...newRowRecord({ databaseId, rowId, userId, now }),
     properties: assignUniqueIds(withoutUniqueIds(stripUiState(sourceRow.properties), schema), schema, rows),
     content: Array.isArray(content) ? [...content] : (content ?? []),
-    created_by: userId,
-    last_edited_by: userId,
-    created_at: now,
-    updated_at: now,
-    archived: false,
-    in_trash: false,
   };
 }
 
