@@ -2,6 +2,7 @@ import { Calendar, FileText, UserRound } from 'lucide-react';
 import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { cx, useOutsidePress } from '../kit';
+import popupStyles from '../kit/popup.module.css';
 import { IconOrImage } from './IconOrImage';
 import styles from './MentionPopup.module.css';
 import { type MentionKind, MentionService, type MentionTarget } from './MentionService';
@@ -100,7 +101,11 @@ export function MentionPopup({ query, position, onSelect, onClose }: MentionPopu
   }, [position.left]);
 
   return createPortal(
-    <div ref={popup} className={cx('mention-popup', styles.popup)} style={{ top: position.top, left }}>
+    <div
+      ref={popup}
+      className={cx('mention-popup', popupStyles.surface, styles.popup)}
+      style={{ top: position.top, left }}
+    >
       <div role="tablist" aria-label="What to mention" className={styles.tabs}>
         {KINDS.map((entry, index) => (
           <button

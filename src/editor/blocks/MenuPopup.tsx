@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { cx } from '../../kit/cx';
+import popup from '../../kit/popup.module.css';
 import { type Anchor, useAnchoredPlacement } from '../../kit/useAnchoredPlacement';
 import { useOutsidePress } from '../../kit/useOutsidePress';
 
@@ -54,7 +55,7 @@ export function MenuPopup({ label, className, anchor, opener, onClose, children 
         menu.current = element;
         ref(element);
       }}
-      className={cx('editor-menu', className)}
+      className={cx(popup.surface, 'editor-menu', className)}
       style={style}
       role="menu"
       aria-label={label}

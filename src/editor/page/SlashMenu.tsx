@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { cx } from '../../kit/cx';
+import popup from '../../kit/popup.module.css';
 import { useAnchoredPlacement } from '../../kit/useAnchoredPlacement';
 import { useOutsidePress } from '../../kit/useOutsidePress';
 import { CommandIcon } from '../blocks/commandIcons';
@@ -82,7 +83,7 @@ export function SlashMenu({ items, query, position, onSelect, onClose, registerC
         menu.current = element;
         ref(element);
       }}
-      className="slash-command-menu"
+      className={cx(popup.surface, 'slash-command-menu')}
       style={style}
       role="listbox"
       aria-label="Slash commands"

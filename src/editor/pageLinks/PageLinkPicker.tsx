@@ -7,6 +7,7 @@ import type { PageRecord } from '../../data/records';
 import { cx } from '../../kit/cx';
 import { Dialog, DialogContent } from '../../kit/Dialog';
 import { Input } from '../../kit/Input';
+import popup from '../../kit/popup.module.css';
 import { stepFocus } from '../../kit/stepFocus';
 import type { HistoryDirection } from '../model/history';
 import { historyKey } from '../text/editing';
@@ -131,13 +132,13 @@ function Pages({ wanted, onChoose }: { wanted: string; onChoose: (page: PageReco
         const isDatabase = page.type === 'database';
         return (
           <li key={page.id}>
-            <button type="button" className={styles.page} data-page onClick={() => onChoose(page)}>
+            <button type="button" className={cx(popup.line, styles.page)} data-page onClick={() => onChoose(page)}>
               <IconOrImage
                 icon={characterIcon(getPageLinkIcon(page))}
                 fallback={isDatabase ? <Database /> : <FileText />}
               />
-              <span className={styles.title}>{getPageLinkTitle(page)}</span>
-              <span className={styles.kind}>{isDatabase ? 'Database' : 'Page'}</span>
+              <span className={popup.lineTitle}>{getPageLinkTitle(page)}</span>
+              <span className={popup.lineNote}>{isDatabase ? 'Database' : 'Page'}</span>
             </button>
           </li>
         );

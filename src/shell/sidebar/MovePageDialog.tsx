@@ -4,8 +4,10 @@ import { errorText } from '../../core/errorText';
 import { logger } from '../../core/logger';
 import type { PageRecord } from '../../data/records';
 import { Button } from '../../kit/Button';
+import { cx } from '../../kit/cx';
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../kit/Dialog';
 import { Input } from '../../kit/Input';
+import popup from '../../kit/popup.module.css';
 import { stepFocus } from '../../kit/stepFocus';
 import { movePageTo, usePage, usePages, useTeamspaces } from '../pages';
 import { LazyRows } from './LazyRows';
@@ -72,14 +74,16 @@ function Destinations({ page, rootName, onMoved }: DestinationsProps) {
                 <li key={destination.id}>
                   <button
                     type="button"
-                    className={styles.destination}
+                    className={cx(popup.line, styles.destination)}
                     disabled={isMoving || destination.isCurrent}
                     data-destination
                     onClick={() => move(destination)}
                   >
                     <Icon aria-hidden />
-                    <span className={styles.title}>{destination.title}</span>
-                    <span className={styles.kind}>{destination.isCurrent ? 'Current' : KINDS[destination.kind]}</span>
+                    <span className={popup.lineTitle}>{destination.title}</span>
+                    <span className={popup.lineNote}>
+                      {destination.isCurrent ? 'Current' : KINDS[destination.kind]}
+                    </span>
                     {destination.isCurrent && <Check aria-hidden />}
                   </button>
                 </li>

@@ -1,6 +1,7 @@
 import { Check, ChevronDown } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
 import { cx } from '../../../kit';
+import popup from '../../../kit/popup.module.css';
 import type { Choice } from '../../engine/recurrence';
 import { DateOptionsPortal } from './DateOptionsPortal';
 import styles from './dates.module.css';
@@ -53,7 +54,7 @@ export function DateOptionsMenu<Value extends string>({
             type="button"
             role="option"
             aria-selected={option.value === value}
-            className={styles.menuOption}
+            className={cx(popup.line, styles.menuOption)}
             onClick={() => {
               trigger.current?.focus({ preventScroll: true });
               onSelect(option.value);

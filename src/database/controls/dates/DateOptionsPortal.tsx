@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type ReactNode, type RefObject, useLayoutEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { cx, useAnchoredPlacement } from '../../../kit';
+import popup from '../../../kit/popup.module.css';
 import { focusNeighbour } from '../properties';
 import { datePopoverProps } from './datePopover';
 import styles from './dates.module.css';
@@ -51,7 +52,7 @@ export function DateOptionsPortal({ isOpen, triggerRef, children, label, onClose
       role="listbox"
       tabIndex={-1}
       aria-label={label}
-      className={cx('database-date-reminder-options', styles.optionList)}
+      className={cx('database-date-reminder-options', popup.surface, styles.optionList)}
       style={{ ...style, width: triggerRef.current?.offsetWidth }}
       onKeyDown={onKeyDown}
       onMouseDown={(event) => event.preventDefault()}

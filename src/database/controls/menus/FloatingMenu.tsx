@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type ReactNode, type SyntheticEvent, useLayoutEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { type Anchor, cx, type PlacementOptions, useAnchoredPlacement, useOutsidePress } from '../../../kit';
+import popup from '../../../kit/popup.module.css';
 import { focusNeighbour, isTouchFirst, leavesByTab } from '../properties';
 import styles from './menus.module.css';
 
@@ -108,7 +109,7 @@ export function FloatingMenu({
         aria-label={label}
         data-floating-menu
         tabIndex={-1}
-        className={cx(styles.menu, className)}
+        className={cx(popup.surface, styles.menu, className)}
         style={{ ...style, width }}
         onKeyDown={onKeyDown}
         onClick={stop}

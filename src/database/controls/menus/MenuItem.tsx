@@ -1,5 +1,6 @@
 import type { ComponentProps, ReactNode } from 'react';
 import { cx } from '../../../kit';
+import popup from '../../../kit/popup.module.css';
 import styles from './menus.module.css';
 
 interface MenuItemProps extends ComponentProps<'button'> {
@@ -13,7 +14,7 @@ export function MenuItem({ icon, isDangerous = false, className, children, ...bu
       type="button"
       role="menuitem"
       data-choice
-      className={cx(styles.item, isDangerous && styles.dangerous, className)}
+      className={cx(popup.line, styles.item, isDangerous && styles.dangerous, className)}
       {...button}
     >
       {icon !== undefined && (

@@ -2,6 +2,7 @@ import { DragDropProvider, type DragEndEvent } from '@dnd-kit/react';
 import { isSortable } from '@dnd-kit/react/sortable';
 import { Plus, Search, X } from 'lucide-react';
 import { useState } from 'react';
+import popup from '../../../kit/popup.module.css';
 import type { SchemaProperty } from '../../engine/types';
 import { filterPropertiesByQuery, getTitleOrFirstPropertyId } from '../../engine/visibility';
 import { FloatingMenu } from './FloatingMenu';
@@ -94,7 +95,7 @@ function OpenPanel({
         )}
       </div>
       {onAddProperty && (
-        <button type="button" className={styles.item} onClick={() => void onAddProperty()}>
+        <button type="button" className={popup.line} onClick={() => void onAddProperty()}>
           <Plus className={styles.icon} aria-hidden />
           New property
         </button>

@@ -11,6 +11,7 @@ import {
 } from 'react';
 import { createPortal } from 'react-dom';
 import { cx, useAnchoredPlacement, useOutsidePress } from '../../../kit';
+import popup from '../../../kit/popup.module.css';
 import { focusNeighbour, isTouchFirst, leavesByTab } from '../../controls/properties';
 import { optionDropdownPlacement, optionDropdownWidth } from './optionPlacement';
 import styles from './options.module.css';
@@ -84,7 +85,7 @@ export function ChoiceDropdown({
         surface.current = element;
         placement.ref(element);
       }}
-      className={cx('notion-property-dropdown', styles.dropdown)}
+      className={cx('notion-property-dropdown', popup.surface, styles.dropdown)}
       style={{ ...placement.style, width }}
       tabIndex={-1}
       onKeyDown={onKeyDown}

@@ -1,5 +1,6 @@
 import { ArrowDown, ArrowUp, Check, Trash2 } from 'lucide-react';
 import { cx } from '../../../kit';
+import popup from '../../../kit/popup.module.css';
 import { getOptionColor, OPTION_COLORS } from '../../engine/presentation';
 import type { SelectOption } from '../../engine/types';
 import styles from './options.module.css';
@@ -23,7 +24,7 @@ export function OptionChoice({
       role="option"
       aria-selected={isChosen}
       data-choice
-      className={cx(styles.line, styles.option)}
+      className={cx(popup.line, styles.option)}
       style={{ gridRow: line }}
       title={option.name}
       onClick={onChoose}

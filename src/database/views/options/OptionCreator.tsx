@@ -1,6 +1,7 @@
 import { Check, Plus, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { cx } from '../../../kit';
+import popup from '../../../kit/popup.module.css';
 import styles from './options.module.css';
 
 interface OptionCreatorProps {
@@ -27,7 +28,7 @@ export function OptionCreator({ suggestion, onCreate }: OptionCreatorProps) {
       <button
         ref={opener}
         type="button"
-        className={cx(styles.line, styles.quiet, styles.create)}
+        className={cx(popup.line, styles.quiet, styles.create)}
         onClick={() => setName(suggestion)}
       >
         <Plus aria-hidden />

@@ -1,5 +1,6 @@
 import { type RefObject, useState } from 'react';
 import { cx } from '../../../kit';
+import popup from '../../../kit/popup.module.css';
 import { ChoiceDropdown } from './ChoiceDropdown';
 import { OptionChoice, OptionTools } from './OptionChoice';
 import { OptionCreator } from './OptionCreator';
@@ -43,12 +44,7 @@ export function OptionDropdown({ anchor, host, list, focusSearch, onClose }: Opt
     >
       <div className={styles.scroller}>
         {chosen.length > 0 && (
-          <button
-            type="button"
-            data-choice
-            className={cx(styles.line, styles.quiet)}
-            onClick={() => finish(list.clear)}
-          >
+          <button type="button" data-choice className={cx(popup.line, styles.quiet)} onClick={() => finish(list.clear)}>
             Clear
           </button>
         )}

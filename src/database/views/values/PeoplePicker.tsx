@@ -2,6 +2,7 @@ import { Check } from 'lucide-react';
 import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react';
 import { MentionService, type MentionTarget } from '../../../data/MentionService';
 import { cx } from '../../../kit';
+import popup from '../../../kit/popup.module.css';
 import { isTypedKey } from '../../controls/properties';
 import { isRecord } from '../../engine/records';
 import type { PropertyValue } from '../../engine/types';
@@ -145,7 +146,7 @@ function PeopleDropdown({ anchor, label, chosen, onUpdate, focusSearch, onClose 
         <button
           type="button"
           data-choice
-          className={cx(optionStyles.line, optionStyles.quiet)}
+          className={cx(popup.line, optionStyles.quiet)}
           onClick={() => {
             onUpdate([]);
             onClose();
@@ -170,7 +171,7 @@ function PeopleDropdown({ anchor, label, chosen, onUpdate, focusSearch, onClose 
               role="option"
               aria-selected={isChosen}
               data-choice
-              className={cx(optionStyles.line, optionStyles.option)}
+              className={cx(popup.line, optionStyles.option)}
               onClick={() => toggle(person)}
             >
               <span className={styles.personLine}>
