@@ -4,7 +4,15 @@ import signIn from './003-sign-in.sql?raw';
 import storage from './004-storage.sql?raw';
 import accounts from './010-accounts.sql?raw';
 import buckets from './011-buckets.sql?raw';
-import { workspaceSteps } from './workspace';
+import blocks from './050-blocks.sql?raw';
+import databases from './051-databases.sql?raw';
+import conversation from './052-conversation.sql?raw';
+import reminders from './053-reminders.sql?raw';
+import assistant from './054-assistant.sql?raw';
+import capture from './055-capture.sql?raw';
+import administration from './056-administration.sql?raw';
+import procedures from './057-procedures.sql?raw';
+import workspaceNotices from './058-change-notices.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -19,5 +27,13 @@ export const schemaSteps: SchemaStep[] = [
   { name: '004-storage', sql: storage },
   { name: '010-accounts', sql: accounts },
   { name: '011-buckets', sql: buckets },
-  ...workspaceSteps,
+  { name: '050-blocks', sql: blocks },
+  { name: '051-databases', sql: databases },
+  { name: '052-conversation', sql: conversation },
+  { name: '053-reminders', sql: reminders },
+  { name: '054-assistant', sql: assistant },
+  { name: '055-capture', sql: capture },
+  { name: '056-administration', sql: administration },
+  { name: '057-procedures', sql: procedures },
+  { name: '058-change-notices', sql: workspaceNotices },
 ];
