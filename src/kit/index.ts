@@ -7,6 +7,7 @@ export * from './Dialog';
 export * from './DropdownMenu';
 export * from './EmojiPicker';
 export * from './Input';
+export * from './keys';
 export * from './LoadingSpinner';
 export * from './Popover';
 export * from './Progress';

@@ -1,3 +1,3 @@
-export { PropertyTypeIcon } from './properties/PropertyTypeIcon';
+export { PropertyTypeIcon } from './parts/PropertyTypeIcon';
 export { NotionDatabase } from './screen/LazyDatabase';
 export type { DatabaseProps, RowOpenOptions } from './session/hostStore';

@@ -11,10 +11,9 @@ import {
   useState,
 } from 'react';
 import { createPortal } from 'react-dom';
-import { cx, useAnchoredPlacement } from '../../../kit';
+import { cx, isTouchFirst, tabStopsOf, useAnchoredPlacement } from '../../../kit';
 import { toDateInputValue } from '../../engine/format';
 import type { DateValue } from '../../engine/types';
-import { isTouchFirst, tabStopsOf } from '../properties';
 import { DatePanel } from './DatePanel';
 import { datePopoverProps, isInDatePopover } from './datePopover';
 import styles from './dates.module.css';

@@ -1,8 +1,7 @@
 import { type KeyboardEvent, type ReactNode, type RefObject, useLayoutEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
-import { cx, useAnchoredPlacement } from '../../../kit';
+import { cx, focusNeighbour, useAnchoredPlacement } from '../../../kit';
 import popup from '../../../kit/popup.module.css';
-import { focusNeighbour } from '../properties';
 import { datePopoverProps } from './datePopover';
 import styles from './dates.module.css';
 

@@ -2,7 +2,7 @@ import { type FocusEvent, useState } from 'react';
 import { DEFAULT_DAYS_OF_MONTH } from '../../engine/dates';
 import { RECURRENCE_UNIT_OPTIONS } from '../../engine/recurrence';
 import type { RecurrenceDetails, RecurrenceEnd, RecurrencePreset } from '../../engine/types';
-import { DraftField, wholeNumberWithin } from '../properties';
+import { DraftField, wholeNumberWithin } from '../parts';
 import styles from './dates.module.css';
 import { WeekdayToggles } from './WeekdayToggles';
 

@@ -2,7 +2,7 @@ import { Bell, Plus, X } from 'lucide-react';
 import { WEEKDAYS } from '../../engine/dateNames';
 import { createReminderSchedule, getReminderLabel, REMINDER_OPTIONS } from '../../engine/reminders';
 import type { ReminderSchedule } from '../../engine/types';
-import { useOrderedList } from '../properties';
+import { useOrderedList } from '../parts';
 import styles from './dates.module.css';
 import { WeekdayToggles } from './WeekdayToggles';
 

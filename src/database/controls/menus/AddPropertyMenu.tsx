@@ -1,7 +1,7 @@
 import type { RefObject } from 'react';
 import { SUGGESTED_PROPERTIES } from '../../engine/presentation';
 import type { PropertyType } from '../../engine/types';
-import { PropertyTypeIcon } from '../properties';
+import { PropertyTypeIcon } from '../parts';
 import { FloatingMenu } from './FloatingMenu';
 import { MenuItem } from './MenuItem';
 import styles from './menus.module.css';

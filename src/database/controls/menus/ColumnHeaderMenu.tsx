@@ -2,7 +2,7 @@ import { ArrowDown, ArrowLeft, ArrowRight, ArrowUp, Copy, EyeOff, PenLine, Setti
 import { useRef, useState } from 'react';
 import { isSystemProperty } from '../../engine/rows';
 import type { PropertyType, SchemaProperty, SortDirection } from '../../engine/types';
-import { canChangeType, InlineRename, PropertyTypeIcon } from '../properties';
+import { canChangeType, InlineRename, PropertyTypeIcon } from '../parts';
 import { FloatingMenu } from './FloatingMenu';
 import { MenuDivider, MenuItem } from './MenuItem';
 import styles from './menus.module.css';

@@ -1,8 +1,16 @@
 import { type KeyboardEvent, type ReactNode, type SyntheticEvent, useLayoutEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
-import { type Anchor, cx, type PlacementOptions, useAnchoredPlacement, useOutsidePress } from '../../../kit';
+import {
+  type Anchor,
+  cx,
+  focusNeighbour,
+  isTouchFirst,
+  leavesByTab,
+  type PlacementOptions,
+  useAnchoredPlacement,
+  useOutsidePress,
+} from '../../../kit';
 import popup from '../../../kit/popup.module.css';
-import { focusNeighbour, isTouchFirst, leavesByTab } from '../properties';
 import styles from './menus.module.css';
 
 interface FloatingMenuProps {

@@ -3,7 +3,7 @@ import { Ellipsis, GripVertical } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { Checkbox, cx } from '../../../kit';
 import type { SchemaProperty } from '../../engine/types';
-import { InlineRename, PropertyTypeIcon } from '../properties';
+import { InlineRename, PropertyTypeIcon } from '../parts';
 import styles from './menus.module.css';
 import type { PropertyListActions } from './PropertiesPanel';
 import { PropertyActionMenu } from './PropertyActionMenu';

@@ -1,6 +1,6 @@
 import { Fragment } from 'react';
 import { getPropertyTypeGroups, type PropertyTypeItem } from '../../engine/presentation';
-import { PropertyTypeIcon } from '../properties';
+import { PropertyTypeIcon } from '../parts';
 import { MenuDivider, MenuItem } from './MenuItem';
 
 interface TypeItemsProps {

@@ -3,7 +3,7 @@ import { logger } from '../../../core/logger';
 import { Button, cx } from '../../../kit';
 import type { PlaceValue } from '../../engine/types';
 import { formatPlaceValue, normalizePlaceValue } from '../../engine/values';
-import { ModalDialog } from '../properties';
+import { ModalDialog } from '../parts';
 import { PlaceFields } from './PlaceFields';
 import styles from './places.module.css';
 

@@ -4,7 +4,7 @@ import { generateUuid } from '../../engine/rows';
 import { isDescending } from '../../engine/sort';
 import type { GroupEntry, SchemaProperty } from '../../engine/types';
 import { FloatingMenu, MenuItem } from '../menus';
-import { PropertyTypeIcon, useOrderedList } from '../properties';
+import { PropertyTypeIcon, useOrderedList } from '../parts';
 import { EntryTools, QueryPanel } from './QueryPanel';
 import styles from './queries.module.css';
 import { propertiesFor } from './queryEntries';

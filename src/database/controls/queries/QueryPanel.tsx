@@ -1,7 +1,7 @@
 import { ArrowDown, ArrowUp, Plus, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { FloatingMenu } from '../menus';
-import type { useOrderedList } from '../properties';
+import type { useOrderedList } from '../parts';
 import styles from './queries.module.css';
 
 interface QueryPanelProps {

@@ -1,6 +1,6 @@
 import { generateUuid } from '../../engine/rows';
 import type { SchemaProperty, SortEntry } from '../../engine/types';
-import { useOrderedList } from '../properties';
+import { useOrderedList } from '../parts';
 import { EntryTools, QueryPanel } from './QueryPanel';
 import styles from './queries.module.css';
 import { inOrder, propertiesFor } from './queryEntries';

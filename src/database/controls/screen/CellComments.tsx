@@ -2,8 +2,8 @@ import { useLayoutEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { useStore } from 'zustand';
 import { CommentThread } from '../../../data/CommentThread';
+import { isTouchFirst } from '../../../kit';
 import type { CellCommentsRequest } from '../../views/table/cellProps';
-import { isTouchFirst } from '../properties';
 import { useDatabaseSession } from '../session/session';
 import styles from './screen.module.css';
 

@@ -10,7 +10,7 @@ import {
 } from '../../../kit';
 import { getGroupRowDefaults } from '../../engine/rows';
 import type { GroupHeaderEntry, PropertyType } from '../../engine/types';
-import { PropertyTypeIcon } from '../properties';
+import { PropertyTypeIcon } from '../parts';
 import { useDatabaseSession } from '../session/session';
 import styles from './table.module.css';
 

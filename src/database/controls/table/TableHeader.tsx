@@ -4,7 +4,7 @@ import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import { getRowSelectionState } from '../../engine/selection';
 import { AddPropertyMenu, ColumnHeaderMenu } from '../menus';
-import { PropertyTypeIcon } from '../properties';
+import { PropertyTypeIcon } from '../parts';
 import { useDatabaseSession } from '../session/session';
 import { startColumnResize } from './columnResize';
 import styles from './table.module.css';

@@ -1,6 +1,6 @@
 import type { KeyboardEvent, SyntheticEvent } from 'react';
+import { isTypedKey } from '../../../kit';
 import { nextCell } from '../../views/table/cellNavigation';
-import { isTypedKey } from '../properties';
 import { type CellId, isSameCell } from '../session/editStore';
 import type { DatabaseSession } from '../session/session';
 

@@ -1,6 +1,6 @@
 import type { KeyboardEvent, ReactNode } from 'react';
-import { cx } from '../../../kit';
-import { isTypedKey, Pressable } from '../../controls/properties';
+import { cx, isTypedKey } from '../../../kit';
+import { Pressable } from '../../controls/parts';
 import { EMPTY } from '../values/valueTexts';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';

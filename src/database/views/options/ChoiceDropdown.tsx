@@ -10,9 +10,8 @@ import {
   useState,
 } from 'react';
 import { createPortal } from 'react-dom';
-import { cx, useAnchoredPlacement, useOutsidePress } from '../../../kit';
+import { cx, focusNeighbour, isTouchFirst, leavesByTab, useAnchoredPlacement, useOutsidePress } from '../../../kit';
 import popup from '../../../kit/popup.module.css';
-import { focusNeighbour, isTouchFirst, leavesByTab } from '../../controls/properties';
 import { optionDropdownPlacement, optionDropdownWidth } from './optionPlacement';
 import styles from './options.module.css';
 

@@ -1,7 +1,6 @@
 import { ChevronDown, Plus, X } from 'lucide-react';
 import { type KeyboardEvent, type RefObject, useRef, useState } from 'react';
-import { cx } from '../../../kit';
-import { isTypedKey } from '../../controls/properties';
+import { cx, isTypedKey } from '../../../kit';
 import { isRecord } from '../../engine/records';
 import { OptionDropdown } from './OptionDropdown';
 import { OptionPill } from './OptionPill';

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { cx } from '../../../kit';
 import { isInDatePopover } from '../../controls/dates';
-import { Pressable } from '../../controls/properties';
+import { Pressable } from '../../controls/parts';
 import { normalizePropertyType } from '../../engine/propertyTypes';
 import type { DatabaseRow, PropertyType, SchemaProperty } from '../../engine/types';
 import styles from './values.module.css';

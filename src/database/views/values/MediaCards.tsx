@@ -4,7 +4,7 @@ import { logger } from '../../../core/logger';
 import { useNotification } from '../../../core/notices/NotificationProvider';
 import { getFileErrorMessage, uploadEditorFile } from '../../../data/mediaStorage';
 import { cx, Spinner } from '../../../kit';
-import { ModalDialog } from '../../controls/properties';
+import { ModalDialog } from '../../controls/parts';
 import { moveMediaItem, normalizeMediaItem, normalizeMediaList, removeMediaItem } from '../../engine/media';
 import { generateUuid } from '../../engine/rows';
 import type { MediaItem, PropertyValue } from '../../engine/types';

@@ -5,8 +5,8 @@ import { linkValueToText, parseLinkValue } from '../../../core/links/linkValues'
 import { openLink } from '../../../core/links/openLink';
 import { Checkbox, cx } from '../../../kit';
 import { DatabaseDateEditor } from '../../controls/dates';
+import { Pressable } from '../../controls/parts';
 import { PlaceCellEditor } from '../../controls/places';
-import { Pressable } from '../../controls/properties';
 import { formatDateForConfig, formatDateTimeForDisplay } from '../../engine/format';
 import { extractTextFromRichText } from '../../engine/text';
 import type { PropertyType, PropertyValue } from '../../engine/types';

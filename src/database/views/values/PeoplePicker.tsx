@@ -1,9 +1,8 @@
 import { Check } from 'lucide-react';
 import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react';
 import { MentionService, type MentionTarget } from '../../../data/MentionService';
-import { cx } from '../../../kit';
+import { cx, isTypedKey } from '../../../kit';
 import popup from '../../../kit/popup.module.css';
-import { isTypedKey } from '../../controls/properties';
 import { isRecord } from '../../engine/records';
 import type { PropertyValue } from '../../engine/types';
 import { ChoiceDropdown } from '../options/ChoiceDropdown';

@@ -38,6 +38,16 @@ export function focusNeighbour(elements: readonly HTMLElement[], step: 1 | -1, {
   return target !== undefined;
 }
 
+/** Up and down lead from one of the elements that `stops` selects to the next, such as from a field into its results. */
+export function stepFocus(event: KeyboardEvent<HTMLElement>, stops: string): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  if (!step) return;
+  event.preventDefault();
+  const elements = [...event.currentTarget.querySelectorAll<HTMLElement>(stops)];
+  const at = elements.findIndex((element) => element.matches(':focus'));
+  elements[at + step]?.focus();
+}
+
 /** Fingers first: a text field that takes the focus by itself would open the keyboard over half of the screen. */
 export function isTouchFirst(): boolean {
   return window.matchMedia?.('(pointer: coarse)').matches ?? false;

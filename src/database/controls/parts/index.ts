@@ -1,7 +1,6 @@
 export { canChangeType } from './canChangeType';
 export { DraftField, wholeNumberWithin } from './DraftField';
 export { InlineRename } from './InlineRename';
-export { focusNeighbour, isTouchFirst, isTypedKey, leavesByTab, tabStopsOf } from './keys';
 export { ModalDialog } from './ModalDialog';
 export { Pressable } from './Pressable';
 export { PropertyTypeIcon } from './PropertyTypeIcon';
