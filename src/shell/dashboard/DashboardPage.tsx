@@ -9,7 +9,9 @@ import { usePageMetadata } from '../../core/pageMetadata';
 import type { PageRecord } from '../../data/records';
 import { buildPagePath } from '../../database/engine/links';
 import { Button, buttonVariants } from '../../kit/Button';
+import { cx } from '../../kit/cx';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../kit/DropdownMenu';
+import lists from '../lists.module.css';
 import { createAndOpenPage, duplicatePage, openPage, trashPage } from '../pages/pageActions';
 import { getLastOpenedAt } from '../pages/pageMarks';
 import { usePage, usePagesStatus, usePageTree } from '../pages/usePages';
@@ -43,7 +45,7 @@ function RecentPage({ pageId }: { pageId: string }) {
     <li className={styles.item}>
       <Link to={buildPagePath(pageId)} className={styles.link}>
         <PageSymbol page={page} />
-        <span className={styles.text}>
+        <span className={lists.text}>
           <strong>{title}</strong>
           <span>
             {isDatabase ? 'Database' : 'Page'} opened {relativeTime(getLastOpenedAt(page))}
@@ -132,7 +134,7 @@ export function DashboardPage() {
               ))}
             </ul>
           ) : (
-            <div className={styles.empty}>
+            <div className={cx(lists.empty, styles.empty)}>
               <strong>Your next idea starts here</strong>
               <p>Create a page for notes, plans, or anything you want to remember.</p>
               <Button variant="outline" disabled={isCreating} onClick={create}>

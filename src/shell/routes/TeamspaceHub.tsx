@@ -5,6 +5,8 @@ import { usePageMetadata } from '../../core/pageMetadata';
 import type { Teamspace } from '../../data/records';
 import { buildPagePath } from '../../database/engine/links';
 import { Button } from '../../kit/Button';
+import { cx } from '../../kit/cx';
+import lists from '../lists.module.css';
 import { createPageAt } from '../pages/pageActions';
 import { pageStore } from '../pages/pageStore';
 import { listSectionPages } from '../pages/pageTree';
@@ -20,7 +22,7 @@ function PageCard({ pageId }: { pageId: string }) {
     <li>
       <Link to={buildPagePath(pageId)} className={styles.card}>
         <PageSymbol page={page} />
-        <span className={styles.text}>
+        <span className={lists.text}>
           <strong>{page.title || 'Untitled'}</strong>
           <span>Updated {updatedAt ? new Date(updatedAt).toLocaleDateString() : 'recently'}</span>
         </span>
@@ -76,7 +78,7 @@ export function TeamspaceHub({ teamspace }: { teamspace: Teamspace }) {
             ))}
           </ul>
         ) : (
-          <div className={styles.empty}>
+          <div className={cx(lists.empty, styles.empty)}>
             <p>No pages created in this teamspace yet.</p>
             <Button variant="outline" onClick={create}>
               Create first page

@@ -9,7 +9,9 @@ import { formatDateTimeForDisplay } from '../../database/engine/format';
 import { Button, buttonVariants } from '../../kit/Button';
 import { Checkbox } from '../../kit/Checkbox';
 import { ConfirmTrashDialog } from '../../kit/ConfirmTrashDialog';
+import { cx } from '../../kit/cx';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
+import lists from '../lists.module.css';
 import { notify } from '../pages/workspaceNotices';
 import { refreshWorkspace } from '../pages/workspaceSync';
 import { EmptyState } from '../routes/EmptyState';
@@ -174,7 +176,7 @@ export function TrashPage() {
               onCheckedChange={(isSelected) => select(page.id, isSelected)}
             />
             <span aria-hidden>{iconOfType(page.type)}</span>
-            <div className={styles.text}>
+            <div className={cx(lists.text, styles.text)}>
               <strong>{titleOf(page)}</strong>
               <span>
                 Deleted {formatDateTimeForDisplay(page.updated_at)}
