@@ -1,5 +1,5 @@
 import { Hono } from 'hono';
-import { asRecord, nonEmptyText } from '../../src/data/jsonRecord';
+import { asRecord, nonEmptyText } from '../../src/core/json';
 import type { BlockRecord, JsonRecord } from '../../src/data/records';
 import { storableText, storedJson } from '../../src/data/storableJson';
 import type { ServerContext } from '../context';

@@ -1,4 +1,4 @@
-import { nonEmptyText } from '../../src/data/jsonRecord';
+import { nonEmptyText } from '../../src/core/json';
 import type { BlockRecord } from '../../src/data/records';
 import type { Sql } from '../database';
 import { PAGE_COLUMNS } from './blockRecords';

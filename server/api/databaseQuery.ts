@@ -1,6 +1,6 @@
 import { Hono } from 'hono';
+import { asRecord, nonEmptyText } from '../../src/core/json';
 import { chunksOf } from '../../src/data/chunks';
-import { asRecord, nonEmptyText } from '../../src/data/jsonRecord';
 import { toListedPage } from '../../src/data/pageRecords';
 import type { BlockRecord, JsonRecord, PageRecord } from '../../src/data/records';
 import { withSystemProperties } from '../../src/database/engine/rows';

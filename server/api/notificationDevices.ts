@@ -1,5 +1,5 @@
 import { Hono } from 'hono';
-import { asRecord, nonEmptyText } from '../../src/data/jsonRecord';
+import { asRecord, nonEmptyText } from '../../src/core/json';
 import { storedJson } from '../../src/data/storableJson';
 import type { ServerContext } from '../context';
 import { type ApiEnv, ApiFailure, readBody } from './frame';

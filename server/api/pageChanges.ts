@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
-import { asRecord, isPlainRecord } from '../../src/data/jsonRecord';
+import { asRecord, isPlainRecord } from '../../src/core/json';
 import type { JsonRecord } from '../../src/data/records';
 
 const VERSIONS_KEPT = 100;

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { asRecord } from '../../src/core/json';
 import { normalizeBlockContent } from '../../src/data/blockContent';
-import { asRecord } from '../../src/data/jsonRecord';
 import { mergePageChildrenIntoContent } from '../../src/data/pageRecords';
 import type { BlockRecord, EditorBlock, JsonRecord } from '../../src/data/records';
 import { storedJson } from '../../src/data/storableJson';

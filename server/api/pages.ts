@@ -1,6 +1,6 @@
 import { Hono } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
-import { asRecord, nonEmptyText } from '../../src/data/jsonRecord';
+import { asRecord, nonEmptyText } from '../../src/core/json';
 import { toListedPage } from '../../src/data/pageRecords';
 import type { BlockRecord, JsonRecord } from '../../src/data/records';
 import { storableText, storedJson } from '../../src/data/storableJson';

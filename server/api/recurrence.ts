@@ -1,4 +1,4 @@
-import { asRecord } from '../../src/data/jsonRecord';
+import { asRecord } from '../../src/core/json';
 import { normalizeDaysOfMonth, normalizeDaysOfWeek } from '../../src/database/engine/dates';
 
 const DAY = 86_400_000;

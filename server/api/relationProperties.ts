@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { asRecord, nonEmptyText } from '../../src/data/jsonRecord';
+import { asRecord, nonEmptyText } from '../../src/core/json';
 import type { JsonRecord } from '../../src/data/records';
 import { storedJson } from '../../src/data/storableJson';
 import { extractTitleFromProperties } from '../../src/data/titles';

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { asRecord, nonEmptyText } from '../../src/data/jsonRecord';
+import { asRecord, nonEmptyText } from '../../src/core/json';
 import type { JsonRecord } from '../../src/data/records';
 import { isRowVisibleToUser, normalizeDatabaseAccessConfig } from '../../src/database/engine/access';
 import { compileFilter } from '../../src/database/engine/filter';

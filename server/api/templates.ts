@@ -1,6 +1,6 @@
 import { Hono } from 'hono';
+import { asRecord, nonEmptyText } from '../../src/core/json';
 import { withNewIds } from '../../src/data/copyBlocks';
-import { asRecord, nonEmptyText } from '../../src/data/jsonRecord';
 import { toListedPage } from '../../src/data/pageRecords';
 import type { BlockRecord, EditorBlock, JsonRecord } from '../../src/data/records';
 import { storedJson } from '../../src/data/storableJson';

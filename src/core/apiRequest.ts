@@ -1,7 +1,7 @@
 import { BackendClient } from './backend/BackendClient';
 import type { AuthSession, SessionOptions } from './backend/types';
 import { buildApiUrl } from './config';
-import { isPlainRecord, type JsonRecord } from './json';
+import { asRecord, isPlainRecord, type JsonRecord, nonEmptyText } from './json';
 
 /** A REST reply outside 2xx, or no session to ask with. */
 export class ApiError extends Error {
@@ -83,8 +83,6 @@ export async function apiFetch(path: string, options: ApiFetchOptions = {}): Pro
   return renewed.user.id === session.user.id ? send(renewed) : response;
 }
 
-const textOrNull = (value: unknown) => (typeof value === 'string' && value !== '' ? value : null);
-
 /** The error that a failed reply stands for. */
 export async function readApiError(
   response: Response,
@@ -94,9 +92,9 @@ export async function readApiError(
   }: Pick<ApiRequestOptions, 'errorKeys' | 'fallbackMessage'> = {},
 ): Promise<ApiError> {
   const parsed: unknown = await response.json().catch(() => null);
-  const body = isPlainRecord(parsed) ? parsed : {};
-  const message = errorKeys.map((key) => textOrNull(body[key])).find(Boolean);
-  const code = textOrNull(body.code) ?? (isPlainRecord(body.error) ? textOrNull(body.error.code) : null);
+  const body = asRecord(parsed);
+  const message = errorKeys.map((key) => nonEmptyText(body[key])).find(Boolean);
+  const code = nonEmptyText(body.code) ?? (isPlainRecord(body.error) ? nonEmptyText(body.error.code) : null);
   const fallback = typeof fallbackMessage === 'string' ? fallbackMessage : fallbackMessage(response.status);
   return new ApiError(message ?? fallback, response.status, code, body);
 }

@@ -5,3 +5,13 @@ export type JsonRecord = Record<string, unknown>;
 export function isPlainRecord(value: unknown): value is JsonRecord {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
+
+/** The value as a record, or an empty record when it is none. */
+export function asRecord(value: unknown): JsonRecord {
+  return isPlainRecord(value) ? value : {};
+}
+
+/** The value when it is text with at least one character. */
+export function nonEmptyText(value: unknown): string | null {
+  return typeof value === 'string' && value !== '' ? value : null;
+}

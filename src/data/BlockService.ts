@@ -1,6 +1,7 @@
 import { registerAccountCache } from '../core/accountCaches';
 import { BackendClient } from '../core/backend/BackendClient';
 import type { QueryResult } from '../core/backend/types';
+import { isPlainRecord } from '../core/json';
 import { logger } from '../core/logger';
 import {
   getUnknownColumnFromError,
@@ -10,7 +11,6 @@ import {
 } from './blockErrors';
 import { chunksOf, IDS_PER_REQUEST } from './chunks';
 import { requireUserId } from './currentUser';
-import { isPlainRecord } from './jsonRecord';
 import { logged } from './logged';
 import type { BlockRecord, JsonRecord } from './records';
 import { storableJson } from './storableJson';

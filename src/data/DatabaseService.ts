@@ -1,4 +1,5 @@
 import { BackendClient } from '../core/backend/BackendClient';
+import { asRecord } from '../core/json';
 import { logger } from '../core/logger';
 import { stripUiState } from '../database/engine/rows';
 import type { PropertyValue, RowProperties, SchemaProperty, SchemaPropertyInput } from '../database/engine/types';
@@ -22,7 +23,6 @@ import {
   updateDatabaseProperty,
 } from './databaseSchemas';
 import { hasDateReminder, propertyIdOf } from './dateReminders';
-import { asRecord } from './jsonRecord';
 import { getAvailableDatabases } from './pageWrites';
 import { getPropertyColors, validatePropertyConfig } from './propertyConfigs';
 import type { BlockRecord, JsonRecord } from './records';

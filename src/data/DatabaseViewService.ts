@@ -1,8 +1,8 @@
 import { registerAccountCache } from '../core/accountCaches';
 import { apiRequest } from '../core/apiRequest';
 import { errorText } from '../core/errorText';
+import { asRecord } from '../core/json';
 import type { FilterRule, FilterTree, GroupEntry, SortEntry, ViewFormat, ViewType } from '../database/engine/types';
-import { asRecord } from './jsonRecord';
 import type { JsonRecord } from './records';
 import { addViewOverride, findViewOverride, mergeView, removeViewOverride } from './viewOverrides';
 

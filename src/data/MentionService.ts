@@ -1,9 +1,9 @@
 import { apiRequest } from '../core/apiRequest';
 import { BackendClient } from '../core/backend/BackendClient';
+import { nonEmptyText } from '../core/json';
 import { logger } from '../core/logger';
 import type { CommentAuthor } from './CommentService';
 import { requireUserId } from './currentUser';
-import { nonEmptyText } from './jsonRecord';
 import { logged as loggedAs } from './logged';
 import type { BlockRecord, JsonRecord } from './records';
 import { containsPattern, containsText, titleContains } from './textSearch';

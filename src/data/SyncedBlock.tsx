@@ -1,7 +1,7 @@
 import { Ellipsis, RefreshCw } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
+import { asRecord } from '../core/json';
 import { cx, DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../kit';
-import { asRecord } from './jsonRecord';
 import type { EditorBlock, RichTextSpan } from './records';
 import styles from './SyncedBlock.module.css';
 import { type SyncedBlockLink, SyncedBlockService } from './SyncedBlockService';

@@ -1,10 +1,10 @@
 import { registerAccountCache } from '../core/accountCaches';
 import { BackendClient } from '../core/backend/BackendClient';
+import { asRecord } from '../core/json';
 import { logger } from '../core/logger';
 import { createBlockId } from './blockContent';
 import { chunksOf, IDS_PER_REQUEST } from './chunks';
 import { requireUserId } from './currentUser';
-import { asRecord } from './jsonRecord';
 import { logged } from './logged';
 import type { BlockRecord, JsonRecord } from './records';
 import { storableJson } from './storableJson';

@@ -1,5 +1,5 @@
+import { isPlainRecord } from '../core/json';
 import { logger } from '../core/logger';
-import { isPlainRecord } from './jsonRecord';
 import type { JsonRecord } from './records';
 
 export const AUTOSAVE_DEFAULTS = { debounceMs: 750, maxRetries: 3 } as const;

@@ -1,4 +1,4 @@
-import { asRecord, isPlainRecord } from './jsonRecord';
+import { asRecord, isPlainRecord } from '../core/json';
 import type { EditorBlock, JsonRecord } from './records';
 
 /** Block type names of older and foreign content, and the editor's name for each. */

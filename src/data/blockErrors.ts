@@ -1,4 +1,4 @@
-import { isPlainRecord } from './jsonRecord';
+import { isPlainRecord } from '../core/json';
 
 /** Columns that an update may leave out when the table lacks them. */
 export const RETRYABLE_UNKNOWN_COLUMNS: ReadonlySet<string> = new Set([

@@ -1,8 +1,8 @@
+import { asRecord, isPlainRecord, nonEmptyText } from '../core/json';
 import { logger } from '../core/logger';
 import { diffBlockCreatePayload } from './autosaveRules';
 import { BlockService, preserveIconAndCover, type StoredBlock } from './BlockService';
 import { isBlockCreateConflict } from './blockErrors';
-import { asRecord, isPlainRecord, nonEmptyText } from './jsonRecord';
 import type { JsonRecord } from './records';
 import { SyncedBlockService } from './SyncedBlockService';
 

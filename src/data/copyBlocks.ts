@@ -1,5 +1,5 @@
+import { asRecord, isPlainRecord, nonEmptyText } from '../core/json';
 import { createBlockId } from './blockContent';
-import { asRecord, isPlainRecord, nonEmptyText } from './jsonRecord';
 import type { EditorBlock, RichTextSpan } from './records';
 
 const isBlock = (value: EditorBlock | RichTextSpan): value is EditorBlock =>

@@ -1,6 +1,7 @@
 import { apiRequest } from '../core/apiRequest';
 import { BackendClient } from '../core/backend/BackendClient';
 import { errorText } from '../core/errorText';
+import { asRecord } from '../core/json';
 import { logger } from '../core/logger';
 import { buildMissingSystemProperties, withSystemProperties } from '../database/engine/rows';
 import type { SchemaProperty, SchemaPropertyInput } from '../database/engine/types';
@@ -8,7 +9,6 @@ import { normalizeSchemaProperty } from '../database/engine/values';
 import { freeName } from '../database/engine/visibility';
 import { buildVisibilityFilter } from './databaseRows';
 import { invalidateSchemaCaches } from './databaseSchemas';
-import { asRecord } from './jsonRecord';
 import { legacyColumnsToProperties } from './legacyColumns';
 import type { BlockRecord, JsonRecord } from './records';
 

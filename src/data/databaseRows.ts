@@ -1,6 +1,7 @@
 import { registerAccountCache } from '../core/accountCaches';
 import { type ApiRequestOptions, apiFetch, readApiError } from '../core/apiRequest';
 import { BackendClient } from '../core/backend/BackendClient';
+import { asRecord, isPlainRecord } from '../core/json';
 import { assignUniqueIds, buildDuplicateRow, newRowRecord, stripUiState } from '../database/engine/rows';
 import { toRichText } from '../database/engine/text';
 import type {
@@ -16,7 +17,6 @@ import { normalizeSchemaProperty } from '../database/engine/values';
 import { normalizeBlockContent } from './blockContent';
 import { copyBlocks } from './copyBlocks';
 import { inTurn } from './inTurn';
-import { asRecord, isPlainRecord } from './jsonRecord';
 import { getPage } from './pageApi';
 import type { BlockRecord, EditorBlock } from './records';
 

@@ -1,8 +1,8 @@
 import { apiRequest } from '../core/apiRequest';
 import { BackendClient } from '../core/backend/BackendClient';
+import { asRecord, isPlainRecord, nonEmptyText } from '../core/json';
 import { logger } from '../core/logger';
 import { createSharedRequest } from '../core/sharedRequest';
-import { asRecord, isPlainRecord, nonEmptyText } from './jsonRecord';
 import { legacyColumnsToProperties } from './legacyColumns';
 import type { BlockRecord, JsonRecord, SchemaProperty } from './records';
 

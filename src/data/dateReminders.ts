@@ -1,3 +1,4 @@
+import { asRecord, nonEmptyText } from '../core/json';
 import type { ReminderPayload, TaskReminder } from '../core/reminders/reminderApi';
 import { normalizeDateConfig } from '../database/engine/dates';
 import { formatDateForConfig } from '../database/engine/format';
@@ -24,7 +25,6 @@ import type {
   RowProperties,
   SchemaPropertyInput,
 } from '../database/engine/types';
-import { asRecord, nonEmptyText } from './jsonRecord';
 import { extractTitle } from './titles';
 
 /** A date on a row, and the property that it is the value of. */

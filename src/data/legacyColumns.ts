@@ -1,4 +1,4 @@
-import { asRecord, isPlainRecord, nonEmptyText } from './jsonRecord';
+import { asRecord, isPlainRecord, nonEmptyText } from '../core/json';
 import type { SchemaProperty } from './records';
 
 function slug(name: string): string {

@@ -1,10 +1,10 @@
 import { apiRequest } from '../core/apiRequest';
 import { BackendClient } from '../core/backend/BackendClient';
 import { buildApiUrl } from '../core/config';
+import { isPlainRecord } from '../core/json';
 import { logger } from '../core/logger';
 import { createSharedRequest } from '../core/sharedRequest';
 import { generateUuid } from '../database/engine/rows';
-import { isPlainRecord } from './jsonRecord';
 
 /** Where a stored address points. */
 export interface StoredMediaLocation {

@@ -1,9 +1,9 @@
 import { ApiError, apiFetch } from '../core/apiRequest';
 import { buildApiUrl } from '../core/config';
 import { errorText } from '../core/errorText';
+import { asRecord, nonEmptyText } from '../core/json';
 import { logger } from '../core/logger';
 import { createSharedRequest } from '../core/sharedRequest';
-import { asRecord, nonEmptyText } from './jsonRecord';
 import { findUnsavedEdits, finishPageSave } from './openSaves';
 import { getBreadcrumbParentId, mergePageChildrenIntoContent, transformBlockToPage } from './pageRecords';
 import type { BlockRecord, Breadcrumb, JsonRecord, PageRecord } from './records';

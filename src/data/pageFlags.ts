@@ -1,4 +1,4 @@
-import { asRecord } from './jsonRecord';
+import { asRecord } from '../core/json';
 import type { JsonRecord, PageRecord } from './records';
 
 type MaybePage = PageRecord | null | undefined;

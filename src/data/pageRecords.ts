@@ -1,6 +1,6 @@
+import { asRecord, isPlainRecord } from '../core/json';
 import { RESERVED_ROW_KEYS } from '../database/engine/values';
 import { serializeBlockContent } from './blockContent';
-import { asRecord, isPlainRecord } from './jsonRecord';
 import type { BlockRecord, EditorBlock, JsonRecord, PageCover, PageIcon, PageRecord } from './records';
 import { extractTitleFromProperty, UNTITLED } from './titles';
 

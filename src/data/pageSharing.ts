@@ -1,5 +1,5 @@
 import { apiFetch } from '../core/apiRequest';
-import { asRecord, isPlainRecord, nonEmptyText } from './jsonRecord';
+import { asRecord, isPlainRecord, nonEmptyText } from '../core/json';
 import { findUnsavedEdits } from './openSaves';
 import { getPage, pagePath, readRefusal } from './pageApi';
 import { isPageLocked } from './pageFlags';

@@ -1,5 +1,5 @@
+import { asRecord } from '../core/json';
 import { logger } from '../core/logger';
-import { asRecord } from './jsonRecord';
 import { getPageViaApi } from './pageApi';
 import { isUpdateConflict, updatePage } from './pageWrites';
 import type { EditorBlock, JsonRecord, PageRecord } from './records';

@@ -1,8 +1,8 @@
 import { ApiError, apiFetch, apiRequest } from '../core/apiRequest';
 import { BackendClient } from '../core/backend/BackendClient';
+import { asRecord } from '../core/json';
 import { logger } from '../core/logger';
 import { requireUserId } from './currentUser';
-import { asRecord } from './jsonRecord';
 import { failedReply, pagePath } from './pageApi';
 import { clearNativePageListCache } from './pageList';
 import { toListedPage, transformBlockToPage } from './pageRecords';

@@ -1,7 +1,7 @@
+import { isPlainRecord } from '../core/json';
 import { BUTTON_ACTIONS, BUTTON_COLORS } from '../database/engine/buttons';
 import { DATE_FORMATS, REMINDER_OFFSETS, TIME_ZONE_MODES } from '../database/engine/dates';
 import { NUMBER_FORMATS } from '../database/engine/format';
-import { isPlainRecord } from './jsonRecord';
 import type { JsonRecord } from './records';
 
 export interface PropertyColor {

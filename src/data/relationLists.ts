@@ -1,8 +1,8 @@
 import { BackendClient } from '../core/backend/BackendClient';
 import type { RowQuery } from '../core/backend/types';
 import { ExpiringCache } from '../core/expiringCache';
+import { isPlainRecord } from '../core/json';
 import { logger } from '../core/logger';
-import { isPlainRecord } from './jsonRecord';
 import type { JsonRecord } from './records';
 import { containsPattern, containsText, quoteValue, titleContains } from './textSearch';
 

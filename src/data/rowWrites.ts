@@ -1,8 +1,8 @@
 import { BackendClient } from '../core/backend/BackendClient';
+import { asRecord } from '../core/json';
 import type { RowProperties } from '../database/engine/types';
 import { askBeforeUnload } from './autosaveQueues';
 import { inTurn } from './inTurn';
-import { asRecord } from './jsonRecord';
 import type { BlockRecord } from './records';
 import { storableJson } from './storableJson';
 

@@ -1,5 +1,5 @@
+import { asRecord, isPlainRecord, nonEmptyText } from '../core/json';
 import { logger } from '../core/logger';
-import { asRecord, isPlainRecord, nonEmptyText } from './jsonRecord';
 import type { JsonRecord } from './records';
 
 export const UNTITLED = 'Untitled';

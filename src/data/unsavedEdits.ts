@@ -1,4 +1,4 @@
-import { asRecord, isPlainRecord } from './jsonRecord';
+import { asRecord, isPlainRecord } from '../core/json';
 import type { BlockRecord, JsonRecord, PageRecord } from './records';
 import { extractTitleFromProperty } from './titles';
 

@@ -1,4 +1,4 @@
-import { asRecord, isPlainRecord, nonEmptyText } from '../../../src/data/jsonRecord';
+import { asRecord, isPlainRecord, nonEmptyText } from '../../../src/core/json';
 import type { EditorBlock, JsonRecord, RichTextSpan } from '../../../src/data/records';
 import { extractTitleFromProperty } from '../../../src/data/titles';
 import { codeMarkupToText } from '../../../src/editor/model/codeText';

@@ -1,5 +1,5 @@
+import { asRecord } from '../../../src/core/json';
 import { normalizeBlockContent } from '../../../src/data/blockContent';
-import { asRecord } from '../../../src/data/jsonRecord';
 import { mergePageChildrenIntoContent } from '../../../src/data/pageRecords';
 import type { BlockRecord, EditorBlock } from '../../../src/data/records';
 import { isRowVisibleToUser, normalizeDatabaseAccessConfig } from '../../../src/database/engine/access';

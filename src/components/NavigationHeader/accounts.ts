@@ -1,5 +1,5 @@
 import type { AuthUser, ListedAccount, RememberedAccountUser } from '../../core/backend/types';
-import { asRecord } from '../../data/jsonRecord';
+import { asRecord } from '../../core/json';
 
 type User = AuthUser | RememberedAccountUser;
 /** An entry of a list of accounts, or the user of one. */

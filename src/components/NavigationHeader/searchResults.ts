@@ -1,4 +1,4 @@
-import { isPlainRecord } from '../../data/jsonRecord';
+import { isPlainRecord } from '../../core/json';
 import { flattenSearchText, normalizeSearchText, type SearchablePage, searchTextsOf } from './searchText';
 
 interface AppEntry {

@@ -6,7 +6,7 @@ import type {
   PendingReauthentication,
   RememberedAccountUser,
 } from '../backend/types';
-import type { JsonRecord } from '../json';
+import { asRecord, isPlainRecord, type JsonRecord } from '../json';
 import { localStore } from '../safeStorage';
 import { authTrace } from './authTrace';
 import {
@@ -30,14 +30,12 @@ export interface RememberedAccount {
 
 const PENDING_LIFETIME_MS = 900_000;
 
-const isRecord = (value: unknown): value is JsonRecord => typeof value === 'object' && value !== null;
-const record = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
 const text = (value: unknown, length = 240) => (typeof value === 'string' ? value.trim().slice(0, length) : '');
 
 /** The few facts about a user that are kept with an account. */
 export function normalizeAccountUser(user: unknown): RememberedAccountUser | null {
-  if (!isRecord(user)) return null;
-  const [metadata, appMetadata] = [record(user.user_metadata), record(user.app_metadata)];
+  if (!isPlainRecord(user)) return null;
+  const [metadata, appMetadata] = [asRecord(user.user_metadata), asRecord(user.app_metadata)];
   const email = text(user.email);
   const id = text(user.id) || text(user.sub) || null;
   if (!id && !email) return null;
@@ -62,8 +60,8 @@ export function normalizeAccountUser(user: unknown): RememberedAccountUser | nul
 }
 
 function readAccount(value: unknown): RememberedAccount | null {
-  const { accountId, user, tokens, savedAt } = record(value);
-  const { access_token, refresh_token, expires_at } = record(tokens);
+  const { accountId, user, tokens, savedAt } = asRecord(value);
+  const { access_token, refresh_token, expires_at } = asRecord(tokens);
   const knownUser = normalizeAccountUser(user);
   if (!text(accountId) || !knownUser || typeof refresh_token !== 'string' || !refresh_token) return null;
   return {
@@ -80,7 +78,7 @@ function readAccount(value: unknown): RememberedAccount | null {
 
 /** A short-lived note; null when there is none or it is too old. */
 function readPending(key: string): (JsonRecord & { createdAt: number }) | null {
-  const pending = record(localStore.getJson(key));
+  const pending = asRecord(localStore.getJson(key));
   const { createdAt } = pending;
   if (typeof createdAt === 'number' && Date.now() - createdAt <= PENDING_LIFETIME_MS) return { ...pending, createdAt };
   localStore.remove(key);

@@ -1,14 +1,13 @@
-import type { JsonRecord } from '../json';
+import { asRecord, isPlainRecord } from '../json';
 import { accountIdOfUser } from './sessionRules';
 
 export const MAX_ACCOUNTS = 5;
 
-const isRecord = (value: unknown): value is JsonRecord => typeof value === 'object' && value !== null;
 const text = (value: unknown) => (typeof value === 'string' ? value : '');
 
 function accountIdOf(account: unknown): string {
-  if (!isRecord(account)) return '';
-  const user = isRecord(account.user) ? account.user : {};
+  if (!isPlainRecord(account)) return '';
+  const user = asRecord(account.user);
   return text(account.accountId) || text(user.id) || text(user.email);
 }
 
@@ -32,12 +31,12 @@ export function keepMembers(accounts: unknown, members: readonly string[]): unkn
 
 /** The user of a stored session, which may be stored apart from it. */
 export function sessionUserId(session: unknown, userRecord: unknown): string | null {
-  const stored = isRecord(userRecord) && isRecord(userRecord.user) ? userRecord.user : userRecord;
-  const user = isRecord(session) && isRecord(session.user) ? session.user : stored;
-  return isRecord(user) ? accountIdOfUser({ id: text(user.id), sub: text(user.sub) }) : null;
+  const stored = isPlainRecord(userRecord) && isPlainRecord(userRecord.user) ? userRecord.user : userRecord;
+  const user = isPlainRecord(session) && isPlainRecord(session.user) ? session.user : stored;
+  return isPlainRecord(user) ? accountIdOfUser({ id: text(user.id), sub: text(user.sub) }) : null;
 }
 
-const savedAt = (account: unknown) => (isRecord(account) ? Number(account.savedAt) || 0 : 0);
+const savedAt = (account: unknown) => (isPlainRecord(account) ? Number(account.savedAt) || 0 : 0);
 
 /** Both lists in one, newest first; a native list decides which accounts remain. Null when neither side has any. */
 export function mergeAccounts(local: unknown, native: unknown): unknown[] | null {
@@ -63,8 +62,8 @@ interface StoredSession {
   user: unknown;
 }
 
-const expiryOf = (session: unknown) => (isRecord(session) ? Number(session.expires_at) || 0 : 0);
-const refreshable = (session: unknown) => isRecord(session) && Boolean(session.refresh_token);
+const expiryOf = (session: unknown) => (isPlainRecord(session) ? Number(session.expires_at) || 0 : 0);
+const refreshable = (session: unknown) => isPlainRecord(session) && Boolean(session.refresh_token);
 
 /** The session that lasts longer, and the user record that belongs to it. */
 export function mergeSessionAndUser(local: StoredSession, native: StoredSession): StoredSession {

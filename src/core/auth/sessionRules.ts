@@ -1,10 +1,8 @@
 import type { AuthSession, AuthUser } from '../backend/types';
-import type { JsonRecord } from '../json';
+import { isPlainRecord, type JsonRecord } from '../json';
 
 /** A session is refreshed when at most this many seconds remain. */
 const REFRESH_MARGIN_SECONDS = 300;
-
-const isRecord = (value: unknown): value is JsonRecord => typeof value === 'object' && value !== null;
 
 /** The readable middle of a signed token; null when it cannot be read. */
 function tokenPayload(token: string): JsonRecord | null {
@@ -12,7 +10,7 @@ function tokenPayload(token: string): JsonRecord | null {
     const segment = token.split('.')[1] ?? '';
     const bytes = Uint8Array.from(atob(segment.replace(/-/g, '+').replace(/_/g, '/')), (char) => char.charCodeAt(0));
     const payload: unknown = JSON.parse(new TextDecoder().decode(bytes));
-    return isRecord(payload) ? payload : null;
+    return isPlainRecord(payload) ? payload : null;
   } catch {
     return null;
   }
@@ -57,10 +55,10 @@ const text = (value: unknown) => (typeof value === 'string' ? value : '');
 
 /** Reads a session in any of the forms in which it was ever stored. */
 export function parseStoredSession(record: unknown, userRecord: unknown): AuthSession | null {
-  if (!isRecord(record)) return null;
-  const session = [record.currentSession, record.session].find(isRecord) ?? record;
-  const separateUser = isRecord(userRecord) && isRecord(userRecord.user) ? userRecord.user : userRecord;
-  const user = [session.user, record.user, separateUser].find(isRecord) ?? {};
+  if (!isPlainRecord(record)) return null;
+  const session = [record.currentSession, record.session].find(isPlainRecord) ?? record;
+  const separateUser = isPlainRecord(userRecord) && isPlainRecord(userRecord.user) ? userRecord.user : userRecord;
+  const user = [session.user, record.user, separateUser].find(isPlainRecord) ?? {};
   return {
     ...session,
     access_token: text(session.access_token),
@@ -98,7 +96,7 @@ const TRANSIENT_PHRASES = [
 ];
 
 function searchableText(error: unknown): string {
-  const parts = isRecord(error) ? [error.code, error.error, error.name, error.message] : [error];
+  const parts = isPlainRecord(error) ? [error.code, error.error, error.name, error.message] : [error];
   return parts
     .filter((part) => typeof part === 'string')
     .join(' ')
@@ -114,7 +112,7 @@ export function isTerminalRefreshError(error: unknown): boolean {
 /** An error that says nothing about the session: the backend could not be asked. */
 export function isTransientAuthError(error: unknown): boolean {
   if (isTerminalRefreshError(error)) return false;
-  const status = isRecord(error) ? (error.status ?? error.statusCode) : undefined;
+  const status = isPlainRecord(error) ? (error.status ?? error.statusCode) : undefined;
   if (typeof status === 'number' && TRANSIENT_STATUSES.includes(status)) return true;
   const message = searchableText(error);
   return TRANSIENT_PHRASES.some((phrase) => message.includes(phrase));

@@ -1,4 +1,4 @@
-import type { JsonRecord } from '../json';
+import { asRecord } from '../json';
 
 export type RecordingKind = 'screen' | 'audio';
 
@@ -27,8 +27,6 @@ export const RECORDING_PAGE_DEFAULTS: RecordingPageDefaults = {
   audio: { icon: '🎙️', cover: image('/images/covers/audio-recording.svg') },
 };
 
-const isRecord = (value: unknown): value is JsonRecord => typeof value === 'object' && value !== null;
-
 const finite = (value: unknown, fallback: number) => {
   const number = value === null || value === '' ? Number.NaN : Number(value);
   return Number.isFinite(number) ? number : fallback;
@@ -36,18 +34,19 @@ const finite = (value: unknown, fallback: number) => {
 
 export function normalizeRecordingCover(cover: unknown, fallback: RecordingCover | null): RecordingCover | null {
   if (cover === null) return null;
-  if (!isRecord(cover) || typeof cover.value !== 'string' || !cover.value.trim()) return fallback && { ...fallback };
+  const { type, value, position_x, position_y, zoom } = asRecord(cover);
+  if (typeof value !== 'string' || !value.trim()) return fallback && { ...fallback };
   return {
-    type: cover.type === 'color' ? 'color' : 'image',
-    value: cover.value.trim(),
-    position_x: finite(cover.position_x, 50),
-    position_y: finite(cover.position_y, 50),
-    zoom: finite(cover.zoom, 100),
+    type: type === 'color' ? 'color' : 'image',
+    value: value.trim(),
+    position_x: finite(position_x, 50),
+    position_y: finite(position_y, 50),
+    zoom: finite(zoom, 100),
   };
 }
 
 function resolveKind(stored: unknown, standard: RecordingPageDefault): RecordingPageDefault {
-  const { icon, cover }: JsonRecord = isRecord(stored) ? stored : {};
+  const { icon, cover } = asRecord(stored);
   return {
     icon: typeof icon === 'string' && icon.trim() ? icon.trim() : standard.icon,
     cover: normalizeRecordingCover(cover, standard.cover),
@@ -56,8 +55,8 @@ function resolveKind(stored: unknown, standard: RecordingPageDefault): Recording
 
 /** Complete defaults, from a settings record or from stored defaults of any age. */
 export function resolveRecordingPageDefaults(source: unknown): RecordingPageDefaults {
-  const own = isRecord(source) ? (source.recordingPageDefaults ?? source) : {};
-  const stored = isRecord(own) ? own : {};
+  const settings = asRecord(source);
+  const stored = asRecord(settings.recordingPageDefaults ?? settings);
   return {
     screen: resolveKind(stored.screen, RECORDING_PAGE_DEFAULTS.screen),
     audio: resolveKind(stored.audio, RECORDING_PAGE_DEFAULTS.audio),

@@ -1,5 +1,5 @@
 import { type ReactNode, useRef, useState } from 'react';
-import { asRecord } from '../../data/jsonRecord';
+import { asRecord } from '../../core/json';
 import type { EditorBlock } from '../../data/records';
 import { useOutsidePress } from '../../kit/useOutsidePress';
 import { TextSurface } from '../text/TextSurface';

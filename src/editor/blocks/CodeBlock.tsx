@@ -1,5 +1,5 @@
 import { type ClipboardEvent, use, useEffect, useLayoutEffect, useRef } from 'react';
-import { asRecord } from '../../data/jsonRecord';
+import { asRecord } from '../../core/json';
 import type { EditorBlock } from '../../data/records';
 import { codeMarkupToText, textToCodeMarkup } from '../model/codeText';
 import { blockElementOf, takeCaretHint } from '../text/caretHints';

@@ -1,7 +1,7 @@
 import { ListTree } from 'lucide-react';
 import { type MouseEvent, useEffect, useRef, useState } from 'react';
+import { asRecord, isPlainRecord } from '../../core/json';
 import { navigateInApp } from '../../core/links/openLink';
-import { asRecord, isPlainRecord } from '../../data/jsonRecord';
 import type { EditorBlock } from '../../data/records';
 import { cx } from '../../kit/cx';
 import { toSafeDisplayHref } from '../model/displayMarkup';

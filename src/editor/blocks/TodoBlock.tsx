@@ -1,4 +1,4 @@
-import { asRecord } from '../../data/jsonRecord';
+import { asRecord } from '../../core/json';
 import type { EditorBlock } from '../../data/records';
 import { toRichText } from '../../database/engine/text';
 import { cx } from '../../kit/cx';

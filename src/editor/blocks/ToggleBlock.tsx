@@ -1,6 +1,6 @@
 import { ChevronRight } from 'lucide-react';
 import { useEffect, useMemo, useRef } from 'react';
-import { asRecord } from '../../data/jsonRecord';
+import { asRecord } from '../../core/json';
 import type { EditorBlock } from '../../data/records';
 import { toggleBody } from '../model/blocks';
 import { filterBodyMarkup } from '../model/markupFilter';

@@ -1,4 +1,4 @@
-import { asRecord, nonEmptyText } from '../../data/jsonRecord';
+import { asRecord, nonEmptyText } from '../../core/json';
 import type { EditorBlock } from '../../data/records';
 import { colorTokenToCssValue, readBlockAppearance } from '../colours/colours';
 import { isBlockLike } from '../model/blocks';

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { asRecord } from '../../data/jsonRecord';
+import { asRecord } from '../../core/json';
 import type { EditorBlock, PageRecord } from '../../data/records';
 import { titleRunsToText } from '../../data/titles';
 import { getNestedBlocks } from '../model/blocks';

@@ -1,4 +1,4 @@
-import { asRecord, isPlainRecord } from '../../data/jsonRecord';
+import { asRecord, isPlainRecord } from '../../core/json';
 import type { EditorBlock, JsonRecord } from '../../data/records';
 
 export const EDITOR_COLOR_IDS = ['gray', 'brown', 'orange', 'yellow', 'teal', 'blue', 'purple', 'pink', 'red'] as const;

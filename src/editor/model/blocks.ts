@@ -1,5 +1,5 @@
+import { asRecord, isPlainRecord } from '../../core/json';
 import { createBlockId } from '../../data/blockContent';
-import { asRecord, isPlainRecord } from '../../data/jsonRecord';
 import type { EditorBlock, JsonRecord, RichTextSpan } from '../../data/records';
 import { titleRunsToText } from '../../data/titles';
 

@@ -1,4 +1,4 @@
-import { asRecord, isPlainRecord } from '../../data/jsonRecord';
+import { asRecord, isPlainRecord } from '../../core/json';
 import type { EditorBlock } from '../../data/records';
 import { colorTokenKey, normalizeBlockAppearance } from '../colours/colours';
 import { isBlockLike, isTextSpan } from './blocks';

@@ -1,4 +1,4 @@
-import { nonEmptyText } from '../../data/jsonRecord';
+import { nonEmptyText } from '../../core/json';
 import type { EditorBlock } from '../../data/records';
 import { getRichTextPlainText } from './plainText';
 

@@ -1,5 +1,5 @@
+import { asRecord, isPlainRecord } from '../../core/json';
 import { normalizeBlockContent } from '../../data/blockContent';
-import { asRecord, isPlainRecord } from '../../data/jsonRecord';
 import type { EditorBlock, PageRecord } from '../../data/records';
 import { titleRunsToText } from '../../data/titles';
 import { createBlockOfType, generateBlockId, isBlockLike, normalizeBlockType } from './blocks';

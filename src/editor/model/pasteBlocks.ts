@@ -1,4 +1,4 @@
-import { asRecord, nonEmptyText } from '../../data/jsonRecord';
+import { asRecord, nonEmptyText } from '../../core/json';
 import type { EditorBlock, RichTextSpan } from '../../data/records';
 import {
   type BlockChild,

@@ -1,5 +1,5 @@
+import { isPlainRecord } from '../../core/json';
 import { linkifyRichText } from '../../core/links/textLinks';
-import { isPlainRecord } from '../../data/jsonRecord';
 import type { EditorBlock, JsonRecord } from '../../data/records';
 import { generateBlockId, getNestedBlocks } from './blocks';
 

@@ -1,4 +1,4 @@
-import { asRecord, isPlainRecord } from '../../data/jsonRecord';
+import { asRecord, isPlainRecord } from '../../core/json';
 import type { EditorBlock, RichTextSpan } from '../../data/records';
 import { isBlockLike, isTextSpan } from './blocks';
 import { codeMarkupToText } from './codeText';

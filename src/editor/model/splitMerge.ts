@@ -1,4 +1,4 @@
-import { asRecord } from '../../data/jsonRecord';
+import { asRecord } from '../../core/json';
 import type { EditorBlock, RichTextSpan } from '../../data/records';
 import { replaceAt } from './blockIdentity';
 import { getIndent, getNestedBlocks, getTextRuns, isListBlock, isSplittableTextBlock, toggleBody } from './blocks';

@@ -1,4 +1,4 @@
-import { asRecord } from '../../data/jsonRecord';
+import { asRecord } from '../../core/json';
 import type { EditorBlock } from '../../data/records';
 import { createBlockOfType, getNestedBlocks, getTextRuns, isBlockLike, isTextSpan, toggleBody } from './blocks';
 import { codeMarkupToText, textToCodeMarkup } from './codeText';

@@ -9,11 +9,11 @@ import {
   useRef,
   useState,
 } from 'react';
+import { asRecord } from '../../core/json';
 import { logger } from '../../core/logger';
 import { SettingsContext } from '../../core/settings/SettingsProvider';
 import { useTheme } from '../../core/theme/ThemeProvider';
 import { isBlockContentEmpty } from '../../data/blockContent';
-import { asRecord } from '../../data/jsonRecord';
 import { isPageLocked, isSmallTextPage } from '../../data/pageFlags';
 import type { PageIcon, PageRecord } from '../../data/records';
 import { extractTitle, isUntitledTitle } from '../../data/titles';

@@ -1,5 +1,5 @@
+import { asRecord, isPlainRecord } from '../../core/json';
 import { type EditorLayout, normalizeEditorLayout } from '../../core/settings/userSettings';
-import { asRecord, isPlainRecord } from '../../data/jsonRecord';
 import { pageMetadata } from '../../data/pageFlags';
 import type { PageIcon, PageRecord } from '../../data/records';
 

@@ -1,5 +1,5 @@
+import { asRecord, isPlainRecord } from '../../core/json';
 import { logger } from '../../core/logger';
-import { asRecord, isPlainRecord } from '../../data/jsonRecord';
 import type { EditorBlock, JsonRecord, PageIcon, PageRecord } from '../../data/records';
 import { blocksToJson, diffBlockLists } from '../model/blockIdentity';
 import { toPersistedBlockProperties } from '../model/blocks';

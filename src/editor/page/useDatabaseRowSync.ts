@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { asRecord, isPlainRecord } from '../../data/jsonRecord';
+import { asRecord, isPlainRecord } from '../../core/json';
 import type { JsonRecord, PageRecord } from '../../data/records';
 import type { EditorPageContext } from './notionPageProps';
 import { rowDatabaseId } from './pageFlags';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { asRecord, nonEmptyText } from '../../data/jsonRecord';
+import { asRecord, nonEmptyText } from '../../core/json';
 import type { PageRecord } from '../../data/records';
 import type { BlockSlotProps } from '../page/EditorContext';
 import { EmptyPageLink } from './EmptyPageLink';

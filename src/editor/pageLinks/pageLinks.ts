@@ -1,5 +1,5 @@
+import { asRecord, nonEmptyText } from '../../core/json';
 import { toSafeHttpUrl } from '../../core/links/safeUrl';
-import { asRecord, nonEmptyText } from '../../data/jsonRecord';
 import type { PageRecord } from '../../data/records';
 import { extractTitleFromProperty, UNTITLED } from '../../data/titles';
 import { prepareBlocks } from '../model/pageBlocks';

@@ -1,4 +1,4 @@
-import { asRecord, isPlainRecord } from '../../data/jsonRecord';
+import { asRecord, isPlainRecord } from '../../core/json';
 import type { JsonRecord } from '../../data/records';
 import { buildUniqueIdValue } from '../../database/engine/rows';
 import type { PropertyType, PropertyValue, SchemaProperty } from '../../database/engine/types';

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { asRecord } from '../../core/json';
 import { logger } from '../../core/logger';
-import { asRecord } from '../../data/jsonRecord';
 import { PageService } from '../../data/PageService';
 import type { JsonRecord } from '../../data/records';
 import { hasDateReminder, TaskReminderService } from '../../data/TaskReminderService';

@@ -1,7 +1,7 @@
 import { Editor, Node, type Point, Range } from 'slate';
 import type { ReactEditor } from 'slate-react';
+import { isPlainRecord } from '../../core/json';
 import { linkifyRichText } from '../../core/links/textLinks';
-import { isPlainRecord } from '../../data/jsonRecord';
 import type { RichTextSpan } from '../../data/records';
 import { normalizeColorToken } from '../colours/colours';
 import { isTextSpan } from '../model/blocks';

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { BackendClient } from '../../core/backend/BackendClient';
-import { nonEmptyText } from '../../data/jsonRecord';
+import { nonEmptyText } from '../../core/json';
 import type { BlockRecord, EditorBlock } from '../../data/records';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
 import { type BlockSlotProps, useEditor } from '../page/EditorContext';

@@ -1,5 +1,5 @@
+import { asRecord } from '../../core/json';
 import { toSafeHttpUrl } from '../../core/links/safeUrl';
-import { asRecord } from '../../data/jsonRecord';
 import type { PageRecord } from '../../data/records';
 import styles from './PageCover.module.css';
 import { useSignedUrl } from './PageIconView';

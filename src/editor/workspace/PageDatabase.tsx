@@ -1,6 +1,6 @@
 import { dequal } from 'dequal';
 import { memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
-import { asRecord } from '../../data/jsonRecord';
+import { asRecord } from '../../core/json';
 import type { EditorBlock } from '../../data/records';
 import { NotionDatabase } from '../../database/controls';
 import { toRichText } from '../../database/engine/text';

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
+import { asRecord } from '../../core/json';
 import { toSafeHttpUrl } from '../../core/links/safeUrl';
-import { asRecord } from '../../data/jsonRecord';
 import { getSignedMediaUrl } from '../../data/mediaStorage';
 import type { PageIcon } from '../../data/records';
 import styles from './PageIconView.module.css';

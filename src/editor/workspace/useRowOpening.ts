@@ -1,8 +1,8 @@
 import { useCallback, useMemo, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { asRecord } from '../../core/json';
 import { logger } from '../../core/logger';
-import { asRecord } from '../../data/jsonRecord';
 import { buildPagePath } from '../../database/engine/links';
 import { canOpenFullPage } from '../../database/engine/panel';
 import type { OpenedRow, RowOpener } from '../page/EditorContext';

@@ -1,4 +1,4 @@
-import { asRecord } from '../../data/jsonRecord';
+import { asRecord } from '../../core/json';
 import { isPageLocked } from '../../data/pageFlags';
 import { EditorColorPanel, readPageAppearance } from '../../editor';
 import { notify } from '../pages';

@@ -1,4 +1,4 @@
-import { asRecord } from '../../data/jsonRecord';
+import { asRecord } from '../../core/json';
 import { formatDateTimeForDisplay } from '../../database/engine/format';
 
 export interface PageVersion {

@@ -1,5 +1,5 @@
 import { config } from '../../core/config';
-import { asRecord } from '../../data/jsonRecord';
+import { asRecord } from '../../core/json';
 import type { JsonRecord } from '../../data/records';
 
 const PAGE_SIZE = 12;

@@ -1,4 +1,4 @@
-import { asRecord, isPlainRecord } from '../../data/jsonRecord';
+import { asRecord, isPlainRecord } from '../../core/json';
 import type { JsonRecord, PageCover, PageRecord } from '../../data/records';
 
 /** What a cover shows, whatever is stored of it. */

@@ -1,4 +1,4 @@
-import { asRecord } from '../../data/jsonRecord';
+import { asRecord } from '../../core/json';
 import type { PageRecord } from '../../data/records';
 
 export const HOME_DATABASE_REFUSAL = 'The permanent TalvoDocs home database cannot be deleted.';

@@ -1,5 +1,5 @@
+import { asRecord } from '../../core/json';
 import { copyBlocks } from '../../data/copyBlocks';
-import { asRecord } from '../../data/jsonRecord';
 import type { JsonRecord, PageRecord } from '../../data/records';
 import { extractTitle } from '../../data/titles';
 import { parsePageContent } from './pageRules';

@@ -1,4 +1,4 @@
-import { asRecord } from '../../data/jsonRecord';
+import { asRecord } from '../../core/json';
 import type { PageRecord } from '../../data/records';
 
 /** Marks that a page carries in several places, because older clients wrote them elsewhere. */

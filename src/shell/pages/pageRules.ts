@@ -1,5 +1,5 @@
+import { asRecord, isPlainRecord } from '../../core/json';
 import { isBlockContentEmpty, normalizeBlockContent } from '../../data/blockContent';
-import { asRecord, isPlainRecord } from '../../data/jsonRecord';
 import type { EditorBlock, PageRecord } from '../../data/records';
 import { mergePageCover } from './coverRules';
 import { getLastOpenedAt, markPageOpenedLocally } from './pageMarks';

@@ -1,5 +1,5 @@
 import { registerAccountCache } from '../../core/accountCaches';
-import { asRecord, isPlainRecord } from '../../data/jsonRecord';
+import { asRecord, isPlainRecord } from '../../core/json';
 import { keepUnchanged } from '../../data/keepUnchanged';
 import type { PageIcon, PageRecord } from '../../data/records';
 import { extractTitle } from '../../data/titles';

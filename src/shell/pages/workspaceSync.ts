@@ -1,8 +1,8 @@
 import { registerAccountCache } from '../../core/accountCaches';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { resolveApiBaseUrl } from '../../core/config';
+import { asRecord, nonEmptyText } from '../../core/json';
 import { logger } from '../../core/logger';
-import { asRecord, nonEmptyText } from '../../data/jsonRecord';
 import { toListedPage } from '../../data/pageRecords';
 import type { BlockRecord, JsonRecord, PageRecord } from '../../data/records';
 import { isTemplatePage } from '../../data/titles';

@@ -1,6 +1,6 @@
 import { Database, Mic } from 'lucide-react';
 import type { ReactElement } from 'react';
-import { asRecord } from '../../data/jsonRecord';
+import { asRecord } from '../../core/json';
 import type { PageRecord } from '../../data/records';
 import styles from './PageSymbol.module.css';
 import { pageIcon } from './rowIcons';

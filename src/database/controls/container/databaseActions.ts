@@ -1,7 +1,7 @@
+import { asRecord } from '../../../core/json';
 import { logger } from '../../../core/logger';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
 import type { DatabaseBlockUpdate } from '../../../data/DatabaseService';
-import { asRecord } from '../../../data/jsonRecord';
 import type { JsonRecord } from '../../../data/records';
 import { normalizeDatabaseAccessConfig } from '../../engine/access';
 import { toRichText } from '../../engine/text';

@@ -1,4 +1,4 @@
-import { asRecord } from '../../../data/jsonRecord';
+import { asRecord } from '../../../core/json';
 import type { JsonRecord } from '../../../data/records';
 import { normalizeDatabaseAccessConfig } from '../../engine/access';
 import { extractTextFromRichText } from '../../engine/text';

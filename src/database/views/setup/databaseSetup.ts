@@ -1,11 +1,11 @@
 import { registerAccountCache } from '../../../core/accountCaches';
 import { BackendClient } from '../../../core/backend/BackendClient';
 import { errorText } from '../../../core/errorText';
+import { asRecord, isPlainRecord } from '../../../core/json';
 import { logger } from '../../../core/logger';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
 import { requireUserId } from '../../../data/currentUser';
 import { DatabaseService } from '../../../data/DatabaseService';
-import { asRecord, isPlainRecord } from '../../../data/jsonRecord';
 import type { BlockRecord, EditorBlock, JsonRecord } from '../../../data/records';
 
 export interface DatabaseRecord extends JsonRecord {
