@@ -209,9 +209,8 @@ async function openPage(random: Random): Promise<Writer> {
 }
 
 /** One person at work for a while. Gives how often "Saved" was shown and found to be true. */
-async function write(seed: number, open: (random: Random) => Promise<Writer>): Promise<number> {
+async function write(seed: number, writer: Writer): Promise<number> {
   const random = new Random(seed);
-  const writer = await open(random);
   let checked = 0;
   const check = async () => {
     if (!writer.saysSaved()) return;
@@ -238,7 +237,8 @@ it('keeps every edit, whatever happens to the network and the server', { timeout
   const checked: number[] = [];
   for (let first = 1; first <= SEEDS; first += AT_ONCE) {
     const seeds = Array.from({ length: Math.min(AT_ONCE, SEEDS - first + 1) }, (_, index) => first + index);
-    const writing = Promise.all(seeds.map((seed) => write(seed, openPage)));
+    const opened = seeds.map(async (seed) => ({ seed, writer: await openPage(new Random(seed)) }));
+    const writing = Promise.all((await Promise.all(opened)).map(({ seed, writer }) => write(seed, writer)));
     for (let crash = 0; crash < 3; crash++) {
       await Promise.race([pause(1500), writing]);
       await server.crash();
