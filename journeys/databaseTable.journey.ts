@@ -228,6 +228,21 @@ test('rows are added one after the other by keys alone, without waiting for the 
   await expect.poll(stored).toEqual(names);
 });
 
+test('two windows on one database follow each other', async ({ page, person, context }) => {
+  const databaseId = await makeDatabase(person, ['Rent', 'Food']);
+  const other = await context.newPage();
+  for (const one of [page, other]) {
+    await one.goto(`/files/editor/${databaseId}`);
+    await expect(line(one, 'Rent')).toBeVisible();
+  }
+  await addProperty(page, 'Checkbox');
+  await expect(header(other, 'Checkbox')).toBeVisible({ timeout: 5000 });
+  await addRow(other, 'Travel');
+  await expect(line(page, 'Travel')).toBeVisible({ timeout: 5000 });
+  await write(page, 'Rent', 'Note', 'paid');
+  await expect(await cell(other, 'Rent', 'Note')).toContainText('paid', { timeout: 5000 });
+});
+
 interface SharedDatabase {
   databaseId: string;
   colleague: { person: Person; page: Page };

@@ -433,7 +433,9 @@ export type RowSyncEvent =
   | { type: 'schema-property-added'; databaseId: string; property: SchemaProperty }
   | { type: 'schema-property-renamed'; databaseId: string; propertyId: string; propertyName: string }
   | { type: 'schema-property-updated'; databaseId: string; propertyId: string; config: JsonRecord }
-  | { type: 'schema-property-deleted'; databaseId: string; propertyId: string };
+  | { type: 'schema-property-deleted'; databaseId: string; propertyId: string }
+  /** Another window changed columns or views. */
+  | { type: 'settings-changed'; databaseId: string };
 
 /** What a database last showed; each key is written by itself. */
 export interface DatabaseSnapshot {

@@ -3,6 +3,7 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { resolveApiBaseUrl } from '../../core/config';
 import { asRecord, nonEmptyText } from '../../core/json';
 import { logger } from '../../core/logger';
+import { invalidateSchemaCaches } from '../../data/databaseSchemas';
 import { toListedPage } from '../../data/pageRecords';
 import type { BlockRecord, JsonRecord, PageRecord } from '../../data/records';
 import { isTemplatePage } from '../../data/titles';
@@ -17,6 +18,7 @@ import {
   clearDatabaseSnapshot,
   dispatchRowInserted,
   dispatchRowPropertiesUpdated,
+  dispatchRowSyncEvent,
 } from '../../database/engine/rowSync';
 import { isPageFavorite, isPageGone } from './pageMarks';
 import { collectDescendantIds } from './pageRules';
@@ -149,10 +151,25 @@ function takeOver({ eventType }: WorkspaceChangeEvent, row: JsonRecord): boolean
 const PLACE = ['type', 'parent_id', 'teamspace_id', 'position'] as const;
 
 const PAGE_TYPES = new Set<unknown>(['page', 'database', 'database_row']);
-/** The feed also tells of columns and views, which no list shows. */
 const LISTED_TABLES = new Set<unknown>(['blocks', 'teamspaces', undefined]);
 
+/** Databases whose columns or views have changed; arranging columns changes many at once. */
+const changedDatabases = new Set<string>();
+
+/** Columns and views stand in no list, but open databases follow them. */
+function tellDatabaseSettings(change: WorkspaceChangeEvent): void {
+  const databaseId = nonEmptyText(changedRow(change)?.database_id);
+  if (!databaseId || changedDatabases.has(databaseId)) return;
+  changedDatabases.add(databaseId);
+  setTimeout(() => {
+    changedDatabases.delete(databaseId);
+    invalidateSchemaCaches(databaseId);
+    dispatchRowSyncEvent({ type: 'settings-changed', databaseId });
+  }, REFRESH_DELAY_MS);
+}
+
 export function receiveChange(change: WorkspaceChangeEvent): void {
+  if (change.table === 'database_schemas' || change.table === 'database_views') tellDatabaseSettings(change);
   if (!LISTED_TABLES.has(change.table)) return;
   const row = change.table === 'blocks' ? changedRow(change) : null;
   if (!row) {

@@ -249,7 +249,8 @@ export function createSession(
     const properties = [...schema.getState().properties];
     const changed = applySchemaSyncEvent(properties, detail, databaseId);
     if (changed !== properties) schema.setProperties(changed);
-    if (detail.type === 'row-properties-updated') {
+    if (detail.type === 'settings-changed') void Promise.all([reloadProperties(), viewList.refresh()]);
+    else if (detail.type === 'row-properties-updated') {
       rows.change([detail.rowId], (row) => ({ ...row, properties: { ...row.properties, ...detail.properties } }));
     } else if (detail.type === 'row-inserted') {
       rows.add([detail.row]);

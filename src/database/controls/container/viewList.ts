@@ -1,3 +1,4 @@
+import { dequal } from 'dequal';
 import { registerAccountCache } from '../../../core/accountCaches';
 import { logger } from '../../../core/logger';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
@@ -33,6 +34,8 @@ interface ViewService {
 export interface ViewList {
   /** Loads the views and chooses the current one; also the retry after a failure. */
   load(): Promise<void>;
+  /** Takes over what other windows changed, without a word. */
+  refresh(): Promise<void>;
   /** Follows the view that the page's address names, unless the user has just chosen another one. */
   follow(requestedViewId: string | null): void;
   select(viewId: string): void;
@@ -173,6 +176,19 @@ export function createViewList({
         notify({ message: 'Error loading database views', type: 'error' });
       } finally {
         if (!isOvertaken()) store.setState({ isLoading: false });
+      }
+    },
+
+    async refresh() {
+      const before = [loads, selections];
+      try {
+        const loaded = await service.getDatabaseViews(databaseId);
+        if (loaded.length === 0 || !dequal(before, [loads, selections])) return;
+        const next = patches.layOver(sortViewsByOrder(loaded));
+        if (dequal(next, views())) return;
+        store.setState({ views: next, currentViewId: resolveActiveViewId(next, store.getState().currentViewId) });
+      } catch (error) {
+        logger.error('Error refreshing database views:', error);
       }
     },
 
