@@ -6,7 +6,7 @@ const server = `http://127.0.0.1:${process.env.PORT ?? 5024}`;
 
 export default defineConfig({
   plugins: [react()],
-  build: { outDir: 'dist/client', target: 'es2023', sourcemap: true },
+  build: { outDir: 'dist/client', target: 'es2023', sourcemap: true, chunkSizeWarningLimit: 800 },
   server: {
     port: 3024,
     strictPort: true,
