@@ -57,6 +57,13 @@ describe('saving a page', () => {
     await change(page, { title: 'Two', expected_updated_at: first.updated_at });
   });
 
+  it('takes the first block below a page for no change of the page itself', async () => {
+    const page = await create({ title: 'Plan' });
+    const { data } = await anna.client.from('blocks').update({ has_children: true }).eq('id', page.id).select();
+    expect(data).toMatchObject([{ has_children: true }]);
+    await change(page, { title: 'Better plan', expected_updated_at: page.updated_at });
+  });
+
   it('keeps one version for changes of one kind in a row, and none for opening the page', async () => {
     const page = await create({ title: 'Plan' });
     for (const text of ['a', 'b', 'c']) await change(page, { content: JSON.stringify([{ id: text }]) });

@@ -81,8 +81,19 @@ begin
   end if;
 
   if tg_op = 'UPDATE' then
-    -- The time of the last write is also the page's save revision: each write must get a later one.
+    -- The time of the last write is also the page's save revision: each write must get a later one. Only the note
+    -- that a page has got its first block, or lost its last one, is no edit of the page.
     new.updated_at := greatest(clock_timestamp()::timestamptz(3), old.updated_at + interval '1 millisecond');
+    if new.has_children is distinct from old.has_children then
+      if (new.type, new.parent_id, new.database_id, new.teamspace_id, new.position, new.properties, new.content,
+          new.children, new.icon, new.archived, new.in_trash)
+        is not distinct from
+         (old.type, old.parent_id, old.database_id, old.teamspace_id, old.position, old.properties, old.content,
+          old.children, old.icon, old.archived, old.in_trash)
+      then
+        new.updated_at := old.updated_at;
+      end if;
+    end if;
   end if;
 
   -- A foreign key sees every row; a page of somebody else is no place for a block.
