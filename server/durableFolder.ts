@@ -5,7 +5,8 @@ import { NodeFS } from '@electric-sql/pglite/nodefs';
 /** How the database runs when each commit waits for the disk. The engine's own default leaves that to the system. */
 export const durableStart = [
   ...PGlite.defaultStartParams.filter((parameter) => parameter !== '-F'),
-  ...['-c', 'wal_sync_method=fsync'],
+  '-c',
+  'wal_sync_method=fsync',
 ];
 
 interface OpenFile {
