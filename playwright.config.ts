@@ -5,6 +5,7 @@ import { findChromium } from './scripts/prepare.mjs';
 export default defineConfig({
   testDir: 'journeys',
   testMatch: '*.journey.ts',
+  globalSetup: './journeys/prepareData.ts',
   outputDir: 'test-results/journeys',
   fullyParallel: true,
   workers: process.env.JOURNEY_WORKERS ? Number(process.env.JOURNEY_WORKERS) : 4,

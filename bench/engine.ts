@@ -1,6 +1,6 @@
-import { filterRows } from '../src/database/engine/filter';
-import { groupRows } from '../src/database/engine/group';
-import { sortRows } from '../src/database/engine/sort';
+import { filterRows } from '../src/database/engine/query/filter';
+import { groupRows } from '../src/database/engine/query/group';
+import { sortRows } from '../src/database/engine/query/sort';
 import { makeRows, schema } from './engineRows';
 import { type Figure, measure } from './measure';
 

@@ -1,4 +1,4 @@
-import type { DatabaseRow, SchemaProperty } from '../src/database/engine/types';
+import type { DatabaseRow, SchemaProperty } from '../src/shared/databaseTypes';
 
 const options = ['Not started', 'In progress', 'Blocked', 'Review', 'Done'].map((name, index) => ({
   id: `option_${index}`,

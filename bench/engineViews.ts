@@ -1,11 +1,11 @@
 import Papa from 'papaparse';
-import { buildBoardColumns } from '../src/database/engine/board';
-import { computeColumnCalculation } from '../src/database/engine/calculations';
-import { buildChartSeries } from '../src/database/engine/charts';
-import { buildCsvImportMapping, mapCsvRecords, parseCsvText } from '../src/database/engine/csvImport';
-import { buildCsvExport, buildExportTable } from '../src/database/engine/exportTable';
 import { compileFormula } from '../src/database/engine/formula/evaluate';
-import type { DatabaseRow, SchemaProperty } from '../src/database/engine/types';
+import { buildBoardColumns } from '../src/database/engine/layouts/board';
+import { buildChartSeries } from '../src/database/engine/layouts/charts';
+import { computeColumnCalculation } from '../src/database/engine/query/calculations';
+import { buildCsvImportMapping, mapCsvRecords, parseCsvText } from '../src/database/engine/transfer/csvImport';
+import { buildCsvExport, buildExportTable } from '../src/database/engine/transfer/exportTable';
+import type { DatabaseRow, SchemaProperty } from '../src/shared/databaseTypes';
 import { makeRows, schema } from './engineRows';
 import { type Figure, measure, median } from './measure';
 

@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test';
-import type { PageRecord } from '../src/data/records';
+import type { PageRecord } from '../src/shared/records';
 import { expect, type Person, signInWithForm, test } from './fixtures';
 
 const create = (person: Person, title: string) =>

@@ -1,4 +1,4 @@
-import type { EditorBlock, PageRecord } from '../src/data/records';
+import type { EditorBlock, PageRecord } from '../src/shared/records';
 import { expect, test } from './fixtures';
 
 /* A page laid out in columns, with links to other pages. */

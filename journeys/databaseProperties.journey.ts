@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test';
-import type { DatabaseRow } from '../src/database/engine/types';
+import type { DatabaseRow } from '../src/shared/databaseTypes';
 import { expect, type Person, test } from './fixtures';
 
 /* A database with a property of every type, added and filled in by hand. */

@@ -1,9 +1,9 @@
 import type { Page } from '@playwright/test';
-import type { ViewRecord } from '../src/data/DatabaseViewService';
-import type { JsonRecord, PageRecord } from '../src/data/records';
-import { extractTextFromRichText } from '../src/database/engine/text';
-import type { DatabaseRow, SchemaProperty } from '../src/database/engine/types';
-import { findOption, getPropertyOptions } from '../src/database/engine/values';
+import type { ViewRecord } from '../src/data/databases/DatabaseViewService';
+import { extractTextFromRichText } from '../src/database/engine/values/text';
+import { findOption, getPropertyOptions } from '../src/database/engine/values/values';
+import type { DatabaseRow, SchemaProperty } from '../src/shared/databaseTypes';
+import type { JsonRecord, PageRecord } from '../src/shared/records';
 import { expect, PASSWORD, type Person, signIn, test } from './fixtures';
 
 /* What people do in a database's table, and what is stored of it. */

@@ -1,5 +1,5 @@
 import type { Locator, Page } from '@playwright/test';
-import type { BlockRecord, EditorBlock, PageRecord } from '../src/data/records';
+import type { BlockRecord, EditorBlock, PageRecord } from '../src/shared/records';
 import { expect, type Person, test } from './fixtures';
 
 /* Writing in the real workspace, and what is stored of it. */

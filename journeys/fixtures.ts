@@ -1,12 +1,9 @@
 import { spawn } from 'node:child_process';
-import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync } from 'node:fs';
-import { cp, mkdir, mkdtemp, readFile, rename, rm, stat } from 'node:fs/promises';
+import { cp, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { test as base, expect, type Page } from '@playwright/test';
 
 const SERVER = 'dist/server/main.js';
@@ -58,7 +55,7 @@ interface RunningServer {
   stop(): Promise<void>;
 }
 
-async function startServer(dataDir: string): Promise<RunningServer> {
+export async function startServer(dataDir: string): Promise<RunningServer> {
   const server = spawn(process.execPath, ['--enable-source-maps', SERVER], {
     env: { ...process.env, PORT: '0', DATA_DIR: dataDir, SIGN_IN_TEST_PROVIDER: '1' },
     stdio: ['ignore', 'pipe', 'inherit'],
@@ -74,28 +71,10 @@ async function startServer(dataDir: string): Promise<RunningServer> {
   throw new Error('The server ended before it was ready.');
 }
 
-/** A folder as the first start leaves it, made once and copied: making a database takes long and much memory. */
-async function preparedData(): Promise<string> {
-  const version = createHash('sha256')
-    .update(await readFile(SERVER))
-    .digest('hex')
-    .slice(0, 16);
-  const folder = join(tmpdir(), `journeys-${version}`);
-  const draft = `${folder}.new`;
-  for (;;) {
-    if (existsSync(folder)) return folder;
-    const isMine = await mkdir(draft).then(
-      () => true,
-      () => false,
-    );
-    if (isMine) break;
-    await sleep(200);
-    // A run that was stopped half-way leaves its draft behind.
-    const begun = await stat(draft).catch(() => null);
-    if (begun && Date.now() - begun.birthtimeMs > 120_000) await rm(draft, { recursive: true, force: true });
-  }
-  await (await startServer(draft)).stop();
-  await rename(draft, folder);
+/** A data folder as the first start leaves it; `prepareData.ts` makes it before the workers start. */
+export function preparedData(): string {
+  const folder = process.env.JOURNEY_PREPARED_DATA;
+  if (!folder) throw new Error('The journeys were started without their global setup.');
   return folder;
 }
 
@@ -118,7 +97,7 @@ export const test = base.extend<{ person: Person }, { server: Server }>({
     // biome-ignore lint/correctness/noEmptyPattern: the runner reads from the pattern what the fixture needs
     async ({}, use) => {
       const dataDir = await mkdtemp(join(tmpdir(), 'journey-'));
-      await cp(await preparedData(), dataDir, { recursive: true });
+      await cp(preparedData(), dataDir, { recursive: true });
       const { address, stop } = await startServer(dataDir);
       await use({ address, dataDir, signUp: (name) => signUp(address, name) });
       await stop();

@@ -1,5 +1,5 @@
 import type { Locator, Page } from '@playwright/test';
-import type { PageRecord } from '../src/data/records';
+import type { PageRecord } from '../src/shared/records';
 import { expect, type Person, test } from './fixtures';
 
 const section = (page: Page, name: string) =>

@@ -1,4 +1,4 @@
-import type { PageRecord } from '../src/data/records';
+import type { PageRecord } from '../src/shared/records';
 import { expect, type Person, test } from './fixtures';
 
 /* Going from page to page, also faster than they load, and also while they cannot be saved. */

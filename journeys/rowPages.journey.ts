@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test';
-import type { PageRecord } from '../src/data/records';
+import type { PageRecord } from '../src/shared/records';
 import { expect, type Person, test } from './fixtures';
 
 /* Database rows as pages: beside their table, over it, and on their own. */

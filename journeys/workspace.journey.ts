@@ -1,4 +1,4 @@
-import type { PageRecord } from '../src/data/records';
+import type { PageRecord } from '../src/shared/records';
 import { expect, signIn, test } from './fixtures';
 
 test('delete and recover: pages leave the workspace, come back from the trash, or go for good', async ({

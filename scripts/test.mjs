@@ -35,8 +35,13 @@ try {
   rmSync(results, { recursive: true, force: true });
   mkdirSync(results, { recursive: true });
   const chromium = await ensureChromium();
-  await step('types and lint', () =>
-    Promise.all([run(tool('tsc'), ['--noEmit', '-p', '.']), run(tool('biome'), ['check', '--diagnostic-level=warn'])]),
+  await step('types, lint and layers', () =>
+    Promise.all([
+      run(tool('tsc'), ['--noEmit', '-p', '.']),
+      run(tool('tsc'), ['-p', 'tsconfig.shared.json']),
+      run(tool('biome'), ['check', '--diagnostic-level=warn']),
+      run(process.execPath, ['scripts/layers.mjs']),
+    ]),
   );
   await step('build', () => Promise.all([buildServer(), buildClient()]));
   await step('unit tests', () =>

@@ -1,6 +1,6 @@
 import type { Addresses } from './addresses';
-import type { ChangeFeed } from './changeFeed';
-import type { Database } from './database';
+import type { ChangeFeed } from './database/changeFeed';
+import type { Database } from './database/database';
 import type { Log } from './log';
 import type { Mail } from './mail';
 import type { Sessions } from './sessions';

@@ -1,4 +1,4 @@
-import type { Caller } from './database';
+import type { Caller } from './database/database';
 import type { Tokens } from './tokens';
 
 export interface Sessions {

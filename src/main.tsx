@@ -1,18 +1,18 @@
 import './kit/base.css';
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { createRoot } from 'react-dom/client';
-import { createPart } from './core/AppPart';
-import { AppRoot } from './core/AppRoot';
-import { signedOutApp } from './core/AppRouter';
 import { registerAccountCache } from './core/accountCaches';
+import { createPart } from './core/app/AppPart';
+import { AppRoot } from './core/app/AppRoot';
+import { signedOutApp } from './core/app/AppRouter';
+import { installConsoleNoiseFilter } from './core/app/startUp/consoleNoiseFilter';
+import { startErrorReporting } from './core/app/startUp/errorReporting';
 import { bootstrapNativeAuthStorage, readStoredSession } from './core/auth/sessionLayer';
 import { hasSessionTokens } from './core/auth/sessionRules';
-import { registerNativeDeepLinkRouter } from './core/deepLinks/deepLinkRouter';
+import { registerNativeDeepLinkRouter } from './core/links/deepLinks/deepLinkRouter';
 import { configurePageLookup } from './core/links/openLink';
-import { logger } from './core/logger';
-import { installConsoleNoiseFilter } from './core/startUp/consoleNoiseFilter';
-import { startErrorReporting } from './core/startUp/errorReporting';
 import { isDesktopShell, isMobileShell } from './platform/shells';
+import { logger } from './shared/logger';
 
 /** The first screen waits at most this long for the shell's record of who is signed in. */
 const SHELL_PATIENCE_MS = 5000;
@@ -24,7 +24,7 @@ const firstApp = hasSessionTokens(readStoredSession()) ? signedInApp : signedOut
 firstApp.load().catch(() => {});
 
 installConsoleNoiseFilter();
-configurePageLookup(async (pageId) => (await import('./data/PageService')).PageService.getPage(pageId));
+configurePageLookup(async (pageId) => (await import('./data/pages/PageService')).PageService.getPage(pageId));
 startErrorReporting().catch((error: unknown) => logger.error('Error reporting could not start:', error));
 
 const queryClient = new QueryClient();

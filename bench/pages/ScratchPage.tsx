@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { AutosaveQueue } from '../../src/data/autosaveQueue';
-import type { PageRecord } from '../../src/data/records';
+import { AutosaveQueue } from '../../src/data/autosave/autosaveQueue';
+import type { PageRecord } from '../../src/shared/records';
 import '../../src/editor/editor.css';
 import { NotionPage } from '../../src/editor/page/NotionPage';
 import type { PageServices } from '../../src/editor/page/pageServices';

@@ -1,4 +1,4 @@
-import type { EditorBlock } from '../../src/data/records';
+import type { EditorBlock } from '../../src/shared/records';
 
 const WORDS = (
   'the page holds notes that grew over years of work on ideas people places and plans which nobody wanted to lose ' +

@@ -1,4 +1,4 @@
-import type { EditorBlock } from '../../src/data/records';
+import type { EditorBlock } from '../../src/shared/records';
 
 let next = 0;
 const block = (type: string, text: string, more: Partial<EditorBlock> = {}): EditorBlock => ({

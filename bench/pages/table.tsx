@@ -1,8 +1,8 @@
 import '../../src/kit/base.css';
 import { createRoot } from 'react-dom/client';
-import { DatabaseSessionContext } from '../../src/database/controls/session/session';
-import { DatabaseTable } from '../../src/database/controls/table/DatabaseTable';
-import { FakeServer, makeRows, property } from '../../src/database/controls/testing/fakeDatabase';
+import { DatabaseSessionContext } from '../../src/database/session/session';
+import { FakeServer, makeRows, property } from '../../src/database/session/testing/fakeDatabase';
+import { DatabaseTable } from '../../src/database/views/table/DatabaseTable';
 
 /* One table with all rows on one page, over a server in memory. */
 

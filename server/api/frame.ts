@@ -1,7 +1,7 @@
 import { type Context, Hono } from 'hono';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import type { ServerContext } from '../context';
-import { type Caller, DatabaseBusyError, databaseFault } from '../database';
+import { type Caller, DatabaseBusyError, databaseFault } from '../database/database';
 
 /** A refusal that the person in front of the screen may read. */
 export class ApiFailure extends Error {

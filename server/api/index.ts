@@ -1,23 +1,23 @@
 import type { Hono } from 'hono';
 import type { ServerContext } from '../context';
-import { automations } from './automations';
-import { blocks } from './blocks';
+import { chatSessions } from './ai/chatSessions';
 import { changeStream } from './changeStream';
-import { chatSessions } from './chatSessions';
-import { conversation } from './conversation';
-import { databaseQuery } from './databaseQuery';
-import { databaseSchemas } from './databaseSchemas';
-import { databaseViews } from './databaseViews';
+import { automations } from './databases/automations';
+import { databaseQuery } from './databases/databaseQuery';
+import { databaseSchemas } from './databases/databaseSchemas';
+import { databaseViews } from './databases/databaseViews';
 import { pageExport } from './export/pageExport';
+import { mediaDownload } from './files/mediaDownload';
+import { storage } from './files/storage';
 import { type ApiEnv, createFrame } from './frame';
-import { home } from './home';
-import { mediaDownload } from './mediaDownload';
 import { membership } from './membership';
-import { notificationDevices } from './notificationDevices';
-import { pages } from './pages';
-import { reminders } from './reminders';
-import { storage } from './storage';
-import { templates } from './templates';
+import { blocks } from './pages/blocks';
+import { conversation } from './pages/conversation';
+import { home } from './pages/home';
+import { pages } from './pages/pages';
+import { templates } from './pages/templates';
+import { notificationDevices } from './reminders/notificationDevices';
+import { reminders } from './reminders/reminders';
 
 /** The REST API below `/api`: one file a resource, each joined here with `api.route('/', resource(context))`. */
 export function createApi(context: ServerContext): Hono<ApiEnv> {

@@ -1,4 +1,4 @@
-import { configureSite } from '../database/engine/links';
+import { configureSite } from '../database/engine/layouts/links';
 import { config, resolveApiBaseUrl } from './config';
 
 const pageOrigin =

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
+import { singleFlight } from '../shared/singleFlight';
 import { resetAccountCaches } from './accountCaches';
 import { createSharedRequest } from './sharedRequest';
-import { singleFlight } from './singleFlight';
 
 /** Work whose results the test hands out. */
 function pendingWork() {

@@ -1,4 +1,4 @@
-import { logger } from '../core/logger';
+import { logger } from '../shared/logger';
 
 /** Does the work; a failure is logged under the message and raised. */
 export async function logged<Result>(message: string, work: () => Promise<Result>): Promise<Result> {

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { TestUser } from '../../server/testing';
-import type { AutosaveClock } from './autosaveQueue';
-import type { CommentNode } from './CommentService';
+import type { AutosaveClock } from './autosave/autosaveQueue';
+import type { CommentNode } from './comments/CommentService';
 import { type SignedIn, signInToTestServer } from './testing/signedIn';
 
 let signedIn: SignedIn;
@@ -10,15 +10,15 @@ let ben: TestUser;
 
 async function loadServices() {
   const { BackendClient } = await import('../core/backend/BackendClient');
-  const { logger } = await import('../core/logger');
-  const { BacklinkService } = await import('./BacklinkService');
-  const { holdAutosaveQueue, openAutosaveQueue } = await import('./autosaveQueues');
-  const { BlockService } = await import('./BlockService');
-  const { CommentService } = await import('./CommentService');
-  const { createDatabaseOperations } = await import('./databaseOperations');
-  const { MentionService } = await import('./MentionService');
-  const { PageService } = await import('./PageService');
-  const { SyncedBlockService } = await import('./SyncedBlockService');
+  const { logger } = await import('../shared/logger');
+  const { BacklinkService } = await import('./comments/BacklinkService');
+  const { holdAutosaveQueue, openAutosaveQueue } = await import('./autosave/autosaveQueues');
+  const { BlockService } = await import('./blocks/BlockService');
+  const { CommentService } = await import('./comments/CommentService');
+  const { createDatabaseOperations } = await import('./databases/databaseOperations');
+  const { MentionService } = await import('./comments/MentionService');
+  const { PageService } = await import('./pages/PageService');
+  const { SyncedBlockService } = await import('./blocks/SyncedBlockService');
   // The signed-in frame keeps the live connection open all the time.
   BackendClient.channel(`workspace:${signedIn.user.id}`).subscribe();
   return {

@@ -1,6 +1,6 @@
 import './editor.css';
 
-export { readPageAppearance } from './colours/colours';
-export { EditorColorPanel } from './colours/EditorColorPanel';
+export { readPageAppearance } from './colors/colors';
+export { EditorColorPanel } from './colors/EditorColorPanel';
 export type { EditorCommands, EditorPageContext } from './page/notionPageProps';
 export { NotionWorkspace } from './workspace/NotionWorkspace';

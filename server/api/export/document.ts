@@ -1,7 +1,7 @@
-import { asRecord, isPlainRecord, nonEmptyText } from '../../../src/core/json';
-import type { EditorBlock, JsonRecord, RichTextSpan } from '../../../src/data/records';
-import { extractTitleFromProperty } from '../../../src/data/titles';
-import { codeMarkupToText } from '../../../src/editor/model/codeText';
+import { codeMarkupToText } from '../../../src/shared/codeText';
+import { asRecord, isPlainRecord, nonEmptyText } from '../../../src/shared/json';
+import type { EditorBlock, JsonRecord, RichTextSpan } from '../../../src/shared/records';
+import { extractTitleFromProperty } from '../../../src/shared/titles';
 
 export interface Run {
   text: string;

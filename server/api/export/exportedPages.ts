@@ -1,15 +1,15 @@
-import { asRecord } from '../../../src/core/json';
-import { normalizeBlockContent } from '../../../src/data/blockContent';
-import { mergePageChildrenIntoContent } from '../../../src/data/pageRecords';
-import type { BlockRecord, EditorBlock } from '../../../src/data/records';
-import { isRowVisibleToUser, normalizeDatabaseAccessConfig } from '../../../src/database/engine/access';
-import { buildExportTable } from '../../../src/database/engine/exportTable';
-import type { DatabaseRow, SchemaProperty } from '../../../src/database/engine/types';
-import { normalizeSchemaProperty } from '../../../src/database/engine/values';
-import type { Caller, Sql } from '../../database';
-import { PAGE_COLUMNS, toPage } from '../blockRecords';
+import { isRowVisibleToUser, normalizeDatabaseAccessConfig } from '../../../src/database/engine/rows/access';
+import { buildExportTable } from '../../../src/database/engine/transfer/exportTable';
+import { normalizeSchemaProperty } from '../../../src/database/engine/values/values';
+import { normalizeBlockContent } from '../../../src/shared/blockContent';
+import type { DatabaseRow, SchemaProperty } from '../../../src/shared/databaseTypes';
+import { asRecord } from '../../../src/shared/json';
+import { mergePageChildrenIntoContent } from '../../../src/shared/pageRecords';
+import type { BlockRecord, EditorBlock } from '../../../src/shared/records';
+import type { Caller, Sql } from '../../database/database';
+import { PROPERTY_COLUMNS, type StoredProperty } from '../databases/relationProperties';
 import { ApiFailure } from '../frame';
-import { PROPERTY_COLUMNS, type StoredProperty } from '../relationProperties';
+import { PAGE_COLUMNS, toPage } from '../pages/blockRecords';
 
 /** A page with all that is needed to write it, read in one go. */
 export interface ExportedPages {

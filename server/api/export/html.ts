@@ -1,4 +1,4 @@
-import { escapeHtml } from '../../../src/editor/model/escape';
+import { escapeHtml } from '../../../src/shared/escape';
 import type { Part, Run } from './document';
 
 const STYLE = `

@@ -1,8 +1,8 @@
 import { inflateSync } from 'node:zlib';
 import { strFromU8, unzipSync } from 'fflate';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import type { PageRecord } from '../../../src/data/records';
-import { parseCsvText } from '../../../src/database/engine/csvText';
+import { parseCsvText } from '../../../src/database/engine/transfer/csvText';
+import type { PageRecord } from '../../../src/shared/records';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
 
 let server: TestServer;

@@ -1,6 +1,6 @@
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
 import type { ServerContext } from '../../context';
-import type { Sql } from '../../database';
+import type { Sql } from '../../database/database';
 import { type Account, accountById, describeAccount } from './accounts';
 import { AuthFailure } from './failure';
 

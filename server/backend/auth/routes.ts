@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type Context, Hono } from 'hono';
 import type { ServerContext } from '../../context';
-import { type Caller, DatabaseBusyError, isUnstorable } from '../../database';
+import { type Caller, DatabaseBusyError, isUnstorable } from '../../database/database';
 import { accountByEmail, accountById, createAccount, describeAccount, normalEmail } from './accounts';
 import { AuthFailure } from './failure';
 import { closeSessions, exchangeCode, issueCode, openSession, refreshSession } from './openSessions';

@@ -1,6 +1,6 @@
 import { type Context, Hono } from 'hono';
 import type { ServerContext } from '../../context';
-import { isUnstorable } from '../../database';
+import { isUnstorable } from '../../database/database';
 import { analyticsIngest } from './analyticsIngest';
 import { FunctionFailure, type ServerFunction } from './serverFunction';
 

@@ -1,5 +1,5 @@
 import type { ServerContext } from '../../context';
-import type { Caller } from '../../database';
+import type { Caller } from '../../database/database';
 
 /** What clients call by name; the result is the reply's JSON. */
 export type ServerFunction = (

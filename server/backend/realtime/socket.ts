@@ -1,7 +1,7 @@
 import type { Server } from 'node:http';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { ServerContext } from '../../context';
-import type { RowChange } from '../../database';
+import type { RowChange } from '../../database/database';
 
 /** A message of the client's protocol: [join reference, reference, topic, event, payload]. */
 interface Message {

@@ -6,7 +6,7 @@ import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import type { ServerContext } from '../../context';
-import { type Caller, databaseFault } from '../../database';
+import { type Caller, databaseFault } from '../../database/database';
 
 export class StorageFailure extends Error {
   override name = 'StorageFailure';

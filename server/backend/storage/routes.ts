@@ -1,6 +1,6 @@
 import { type Context, Hono } from 'hono';
 import type { ServerContext } from '../../context';
-import { type Caller, DatabaseBusyError, isUnstorable } from '../../database';
+import { type Caller, DatabaseBusyError, isUnstorable } from '../../database/database';
 import {
   findObject,
   findPublicObject,

@@ -1,4 +1,4 @@
-import type { Sql } from '../../database';
+import type { Sql } from '../../database/database';
 
 export interface Column {
   name: string;

@@ -1,5 +1,5 @@
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
-import { DatabaseBusyError, databaseFault } from '../../database';
+import { DatabaseBusyError, databaseFault } from '../../database/database';
 
 /** A refusal in the words and codes that clients of the table interface know. */
 export class TableFailure extends Error {

@@ -1,6 +1,6 @@
 import { type Context, Hono } from 'hono';
 import type { ServerContext } from '../../context';
-import type { Caller, Sql } from '../../database';
+import type { Caller, Sql } from '../../database/database';
 import type { Catalogue, Table } from './catalogue';
 import { TableFailure, tableFailure } from './failure';
 import {

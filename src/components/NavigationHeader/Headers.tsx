@@ -1,15 +1,14 @@
 import { Menu } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { Link, useLocation } from 'react-router';
+import { getAccountEmailLabel } from '../../core/auth/accountLabels';
 import { useAuth } from '../../core/auth/useAuth';
-import { setSidebarOpen, useFrame } from '../../shell';
-import { getAccountEmailLabel } from './accounts';
 import styles from './Headers.module.css';
-import { UniversalSearch } from './UniversalSearch';
 import { UserMenu } from './UserMenu';
 import { WORKSPACE_LINKS } from './workspaceLinks';
 
 /** The top bar on wide screens. */
-export function NavigationHeader() {
+export function NavigationHeader({ search }: { search: ReactNode }) {
   const { pathname } = useLocation();
   return (
     <header className={styles.bar}>
@@ -21,27 +20,29 @@ export function NavigationHeader() {
           </Link>
         ))}
       </nav>
-      <div className={styles.search}>
-        <UniversalSearch />
-      </div>
+      <div className={styles.search}>{search}</div>
       <UserMenu label="User menu" />
     </header>
   );
 }
 
+interface MobileHeaderProps {
+  isSidebarOpen: boolean;
+  onSidebarOpenChange: (isOpen: boolean) => void;
+}
+
 /** The top bar on phones. */
-export function MobileHeader() {
+export function MobileHeader({ isSidebarOpen, onSidebarOpenChange }: MobileHeaderProps) {
   const { user } = useAuth();
-  const isOpen = useFrame((state) => state.isSidebarOpen);
-  const label = isOpen ? 'Close sidebar' : 'Open sidebar';
+  const label = isSidebarOpen ? 'Close sidebar' : 'Open sidebar';
   return (
     <header className={styles.bar}>
       <button
         type="button"
         className={styles.toggle}
         aria-label={label}
-        aria-expanded={isOpen}
-        onClick={() => setSidebarOpen(!isOpen)}
+        aria-expanded={isSidebarOpen}
+        onClick={() => onSidebarOpenChange(!isSidebarOpen)}
       >
         <Menu aria-hidden />
       </button>

@@ -6,7 +6,7 @@ import { useAuth } from '../../core/auth/useAuth';
 import { navigateInApp } from '../../core/links/openLink';
 import { cx } from '../../kit/cx';
 import { useOutsidePress } from '../../kit/useOutsidePress';
-import { openPage, usePages } from '../../shell';
+import type { PageRecord } from '../../shared/records';
 import { buildUniversalSearchResults, type UniversalSearchResult } from './searchResults';
 import { prepareSearchTexts, type SearchablePage } from './searchText';
 import styles from './UniversalSearch.module.css';
@@ -31,14 +31,14 @@ function recordRetrieval(page: SearchablePage, userId: string | undefined): void
 interface ResultsProps {
   id: string;
   query: string;
+  pages: readonly PageRecord[];
   active: number;
   onFound: (results: readonly UniversalSearchResult[]) => void;
   onChoose: (result: UniversalSearchResult) => void;
 }
 
 /** What fits the text so far; drawn after the text itself, so that typing never waits for it. */
-function Results({ id, query, active, onFound, onChoose }: ResultsProps) {
-  const pages = usePages();
+function Results({ id, query, pages, active, onFound, onChoose }: ResultsProps) {
   const { rows, failed, isSearching } = useWorkspaceRows(query);
   const sought = useDeferredValue(query, '');
   const results = useMemo(
@@ -88,10 +88,15 @@ function Results({ id, query, active, onFound, onChoose }: ResultsProps) {
   );
 }
 
+interface UniversalSearchProps {
+  pages: readonly PageRecord[];
+  onOpenPage: (pageId: string) => void;
+  onNavigate?: () => void;
+}
+
 /** Finds the app's screens and everything in the workspace as somebody types. */
-export function UniversalSearch({ onNavigate }: { onNavigate?: () => void }) {
+export function UniversalSearch({ pages, onOpenPage, onNavigate }: UniversalSearchProps) {
   const { user } = useAuth();
-  const pages = usePages();
   const listId = useId();
   const box = useRef<HTMLDivElement>(null);
   const [query, setQuery] = useState('');
@@ -114,7 +119,7 @@ export function UniversalSearch({ onNavigate }: { onNavigate?: () => void }) {
       navigateInApp(result.path);
     } else {
       recordRetrieval(result.page, user?.id);
-      openPage(result.page.id);
+      onOpenPage(result.page.id);
     }
     clear();
     setOpen(false);
@@ -168,7 +173,7 @@ export function UniversalSearch({ onNavigate }: { onNavigate?: () => void }) {
           <X aria-hidden />
         </button>
       )}
-      {isShown && <Results id={listId} {...{ query, active }} onFound={setResults} onChoose={choose} />}
+      {isShown && <Results id={listId} {...{ query, pages, active }} onFound={setResults} onChoose={choose} />}
     </div>
   );
 }

@@ -1,9 +1,16 @@
 import { Check, LogOut, Palette, Plus, Users } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import { useNavigate } from 'react-router';
+import { AccountAvatar } from '../../core/auth/AccountAvatar';
+import {
+  type Account,
+  buildAccountList,
+  getAccountDisplayName,
+  getAccountEmailLabel,
+} from '../../core/auth/accountLabels';
+import { type AccountSwitch, useAccountSwitch } from '../../core/auth/useAccountSwitch';
 import { useAuth } from '../../core/auth/useAuth';
 import type { ListedAccount } from '../../core/backend/types';
-import { errorText } from '../../core/errorText';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { useTheme } from '../../core/theme/ThemeProvider';
 import { THEME_NAMES, type ThemeName } from '../../core/theme/themeRules';
@@ -21,10 +28,8 @@ import {
   DropdownMenuSubTrigger,
   DropdownMenuTrigger,
 } from '../../kit/DropdownMenu';
-import { AccountAvatar } from './AccountAvatar';
-import { type Account, buildAccountList, getAccountDisplayName, getAccountEmailLabel } from './accounts';
+import { errorText } from '../../shared/errorText';
 import styles from './UserMenu.module.css';
-import { type AccountSwitch, useAccountSwitch } from './useAccountSwitch';
 
 function AccountLines({ account }: { account: Account }) {
   return (

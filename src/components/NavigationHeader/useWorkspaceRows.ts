@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
-import { logger } from '../../core/logger';
-import { queryRows } from '../../data/databaseRows';
+import { queryRows } from '../../data/databases/databaseRows';
+import { logger } from '../../shared/logger';
 import type { SearchablePage } from './searchText';
 
 export const UNIVERSAL_SEARCH_DEBOUNCE_MS = 200;

@@ -1,4 +1,4 @@
-import { logger } from '../logger';
+import { logger } from '../../shared/logger';
 import { GROWTH_EVENTS, type GrowthEvent } from './growthContract';
 
 /** The events of one retrieval: a repeated one when this device has seen the key before. */

@@ -1,6 +1,6 @@
+import type { JsonRecord } from '../../shared/json';
+import { logger } from '../../shared/logger';
 import { BackendClient } from '../backend/BackendClient';
-import type { JsonRecord } from '../json';
-import { logger } from '../logger';
 import { ensureAnalyticsSessionId } from './analyticsSession';
 import { GROWTH_CONTRACT, isGrowthEvent } from './growthContract';
 

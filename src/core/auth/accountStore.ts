@@ -1,3 +1,4 @@
+import { asRecord, isPlainRecord, type JsonRecord } from '../../shared/json';
 import type {
   AccountAuthAttempt,
   AccountTokens,
@@ -6,7 +7,6 @@ import type {
   PendingReauthentication,
   RememberedAccountUser,
 } from '../backend/types';
-import { asRecord, isPlainRecord, type JsonRecord } from '../json';
 import { localStore } from '../safeStorage';
 import { authTrace } from './authTrace';
 import {

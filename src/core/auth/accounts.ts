@@ -1,3 +1,5 @@
+import { errorText } from '../../shared/errorText';
+import { singleFlight } from '../../shared/singleFlight';
 import type {
   AuthSession,
   BackendResult,
@@ -7,8 +9,6 @@ import type {
   SessionResult,
   SignInResult,
 } from '../backend/types';
-import { errorText } from '../errorText';
-import { singleFlight } from '../singleFlight';
 import { type AccountStore, normalizeAccountUser, type RememberedAccount } from './accountStore';
 import { authTrace } from './authTrace';
 import type { HostedAuth } from './hostedAuth';

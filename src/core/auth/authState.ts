@@ -1,8 +1,8 @@
 import { createStore } from 'zustand/vanilla';
 import { mobileShell } from '../../platform/mobile';
 import { isMobileShell } from '../../platform/shells';
+import { errorText } from '../../shared/errorText';
 import type { AuthSession, AuthUser, Backend } from '../backend/types';
-import { errorText } from '../errorText';
 import { authTrace } from './authTrace';
 import { isLogoutInProgress } from './logoutFlag';
 import { AUTH_BROWSER_FINISHED_EVENT, AUTH_SESSION_UPDATED_EVENT } from './sessionEvents';

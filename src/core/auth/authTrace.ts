@@ -1,6 +1,6 @@
 import { mobileShell } from '../../platform/mobile';
 import { mobilePlatform } from '../../platform/shells';
-import type { JsonRecord } from '../json';
+import type { JsonRecord } from '../../shared/json';
 import { localStore, tabStore } from '../safeStorage';
 
 const DEBUG_KEY = 'talvomindra:auth-debug';

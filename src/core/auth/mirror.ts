@@ -1,11 +1,11 @@
 import { desktopShell } from '../../platform/desktop';
 import { type MobileShell, mobileShell } from '../../platform/mobile';
 import { isDesktopShell, isMobileShell } from '../../platform/shells';
+import { errorText } from '../../shared/errorText';
+import { singleFlight } from '../../shared/singleFlight';
+import { TimeoutError, withTimeout } from '../../shared/withTimeout';
 import { config } from '../config';
-import { errorText } from '../errorText';
 import { localStore } from '../safeStorage';
-import { singleFlight } from '../singleFlight';
-import { TimeoutError, withTimeout } from '../withTimeout';
 import { authTrace } from './authTrace';
 import { AUTH_TOKEN_KEY, AUTH_USER_KEY, CODE_VERIFIER_KEY, REMEMBERED_ACCOUNTS_KEY } from './keys';
 import {

@@ -1,4 +1,4 @@
-import { asRecord, isPlainRecord } from '../json';
+import { asRecord, isPlainRecord } from '../../shared/json';
 import { accountIdOfUser } from './sessionRules';
 
 export const MAX_ACCOUNTS = 5;

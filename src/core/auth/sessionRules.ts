@@ -1,5 +1,5 @@
+import { isPlainRecord, type JsonRecord } from '../../shared/json';
 import type { AuthSession, AuthUser } from '../backend/types';
-import { isPlainRecord, type JsonRecord } from '../json';
 
 /** A session is refreshed when at most this many seconds remain. */
 const REFRESH_MARGIN_SECONDS = 300;

@@ -1,10 +1,10 @@
 import { isDesktopShell, isMobileShell } from '../../platform/shells';
+import { errorText } from '../../shared/errorText';
+import { singleFlight } from '../../shared/singleFlight';
+import { TimeoutError, withTimeout } from '../../shared/withTimeout';
 import { resetAccountCaches } from '../accountCaches';
 import type { AuthSession, BackendError, SessionOptions, SessionResult } from '../backend/types';
-import { errorText } from '../errorText';
 import { localStore } from '../safeStorage';
-import { singleFlight } from '../singleFlight';
-import { TimeoutError, withTimeout } from '../withTimeout';
 import type { AccountStore } from './accountStore';
 import { authTrace } from './authTrace';
 import type { HostedAuth } from './hostedAuth';

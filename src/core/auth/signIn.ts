@@ -1,4 +1,5 @@
 import { isDesktopShell, isMobileShell } from '../../platform/shells';
+import { singleFlight } from '../../shared/singleFlight';
 import type {
   AuthEventListener,
   AuthSession,
@@ -11,7 +12,6 @@ import type {
 import { config } from '../config';
 import { deployment } from '../deployment';
 import { localStore } from '../safeStorage';
-import { singleFlight } from '../singleFlight';
 import type { AccountStore } from './accountStore';
 import type { Accounts } from './accounts';
 import { openAuthBrowser } from './authBrowser';

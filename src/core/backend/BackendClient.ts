@@ -1,4 +1,5 @@
 import { createClient } from '@supabase/supabase-js';
+import { bucketName } from '../../shared/buckets';
 import { backendFetch } from '../auth/hostedAuth';
 import {
   accounts,
@@ -11,7 +12,6 @@ import {
 } from '../auth/sessionLayer';
 import { asBackendError } from '../auth/sessions';
 import { config } from '../config';
-import { bucketName } from './buckets';
 import { resolveFunctionInvocation, schemaName, tableName } from './names';
 import type { Backend, TableQuery } from './types';
 

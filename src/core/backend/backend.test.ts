@@ -5,7 +5,7 @@ import type { Backend } from './types';
 
 let server: TestServer;
 let backend: Backend;
-let api: typeof import('../apiRequest');
+let api: typeof import('./apiRequest');
 let userId = '';
 
 beforeAll(async () => {
@@ -13,7 +13,7 @@ beforeAll(async () => {
   vi.stubEnv('VITE_BACKEND_URL', server.address);
   vi.stubEnv('VITE_API_BASE_URL', server.address);
   backend = (await import('./BackendClient')).BackendClient;
-  api = await import('../apiRequest');
+  api = await import('./apiRequest');
   ({ id: userId } = await server.signUp('ada@example.org'));
   await backend.auth.signInWithPassword({ email: 'ada@example.org', password: TEST_PASSWORD });
   return () => server.close();

@@ -5,7 +5,7 @@ import type {
   RealtimeChannelOptions,
   SupabaseClient,
 } from '@supabase/supabase-js';
-import type { JsonRecord } from '../json';
+import type { JsonRecord } from '../../shared/json';
 
 export type { RealtimeChannel };
 

@@ -1,8 +1,8 @@
 import { desktopShell } from '../../platform/desktop';
 import { mobileShell } from '../../platform/mobile';
 import { isDesktopShell, isMobileShell } from '../../platform/shells';
-import { currentPath, navigateHistory } from '../historyNavigation';
-import { logger } from '../logger';
+import { logger } from '../../shared/logger';
+import { currentPath, navigateHistory } from '../app/historyNavigation';
 import { classifyAppLink, normalizeLink } from './appLinks';
 import { toSafeUrl } from './safeUrl';
 

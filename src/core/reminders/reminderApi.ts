@@ -1,5 +1,5 @@
-import { type ApiRequestOptions, apiRequest } from '../apiRequest';
-import { isPlainRecord, type JsonRecord } from '../json';
+import { isPlainRecord, type JsonRecord } from '../../shared/json';
+import { type ApiRequestOptions, apiRequest } from '../backend/apiRequest';
 
 /** A reminder as the server keeps it; further keys stay as they came. */
 export interface TaskReminder extends JsonRecord {

@@ -1,7 +1,7 @@
 import { createContext, type ReactNode, use, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
+import { logger } from '../../shared/logger';
 import { useAuth } from '../auth/useAuth';
-import { logger } from '../logger';
 import { createHeldSettings } from './heldSettings';
 import { userSettingsService } from './UserSettingsService';
 import type { ConversationSettings, SettingsPatch, UserSettings } from './userSettings';

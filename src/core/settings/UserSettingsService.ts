@@ -1,7 +1,7 @@
+import type { JsonRecord } from '../../shared/json';
+import { logger } from '../../shared/logger';
 import { BackendClient } from '../backend/BackendClient';
 import type { AuthUser } from '../backend/types';
-import type { JsonRecord } from '../json';
-import { logger } from '../logger';
 import { resolveRecordingPageDefaults } from './recordingPageDefaults';
 import { DEFAULT_SETTINGS } from './userSettings';
 

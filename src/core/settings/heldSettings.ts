@@ -1,5 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import { logger } from '../logger';
+import { logger } from '../../shared/logger';
 import { createSettingsWriter, pick } from './settingsWriter';
 import type { UserSettingsService } from './UserSettingsService';
 import { DEFAULT_SETTINGS, mergeSettings, type SettingsPatch, type UserSettings } from './userSettings';

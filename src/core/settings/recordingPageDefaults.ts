@@ -1,4 +1,4 @@
-import { asRecord } from '../json';
+import { asRecord } from '../../shared/json';
 
 export type RecordingKind = 'screen' | 'audio';
 

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest';
-import type { JsonRecord } from '../json';
+import type { JsonRecord } from '../../shared/json';
 import { createHeldSettings } from './heldSettings';
 import { resolveRecordingPageDefaults } from './recordingPageDefaults';
 

@@ -1,4 +1,4 @@
-import type { JsonRecord } from '../json';
+import type { JsonRecord } from '../../shared/json';
 
 export interface SettingsWriterParts {
   /** Changes the stored record in one step, given its newest form. */

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { useLocation } from 'react-router';
 import { buttonVariants } from '../../kit/Button';
-import { isAuthCallbackSearch } from '../deepLinks/nativeUrls';
-import { usePageMetadata } from '../pageMetadata';
+import { usePageMetadata } from '../app/pageMetadata';
+import { isAuthCallbackSearch } from '../links/deepLinks/nativeUrls';
 import styles from './forms.module.css';
 import { SignInFrame } from './SignInFrame';
 

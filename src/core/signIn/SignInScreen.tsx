@@ -1,6 +1,6 @@
 import { useStore } from 'zustand';
 import { Button } from '../../kit/Button';
-import { usePageMetadata } from '../pageMetadata';
+import { usePageMetadata } from '../app/pageMetadata';
 import { AccountChooser } from './AccountChooser';
 import { FormView, type ViewProps } from './FormView';
 import styles from './forms.module.css';

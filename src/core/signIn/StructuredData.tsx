@@ -1,6 +1,6 @@
+import type { JsonRecord } from '../../shared/json';
 import { config } from '../config';
 import { deployment } from '../deployment';
-import type { JsonRecord } from '../json';
 
 const { makerName, makerUrl, ratingValue, ratingCount } = config;
 const SCHEMA = 'https://schema.org';

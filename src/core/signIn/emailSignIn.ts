@@ -1,4 +1,4 @@
-import { errorText } from '../errorText';
+import { errorText } from '../../shared/errorText';
 import type { SignInFlow } from './signInFlow';
 import { ACCOUNT_EXISTS_MESSAGE, MIN_PASSWORD_LENGTH, mapSignUpError, passwordLengthMessage } from './signInMessages';
 import { EMPTY_FIELDS, type Fields } from './signInState';

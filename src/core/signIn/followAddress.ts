@@ -1,5 +1,5 @@
+import { errorText } from '../../shared/errorText';
 import type { AuthSession, BackendError } from '../backend/types';
-import { errorText } from '../errorText';
 import { resolvePostAuthRedirect, storePostAuthRedirect } from './postAuthRedirect';
 import type { SignInFlow, Step } from './signInFlow';
 import { RESET_LINK_INVALID_MESSAGE, refusalMessage, SECURE_SIGN_IN_FAILED_MESSAGE } from './signInMessages';

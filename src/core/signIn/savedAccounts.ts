@@ -1,5 +1,5 @@
+import { errorText } from '../../shared/errorText';
 import type { ListedAccount } from '../backend/types';
-import { errorText } from '../errorText';
 import type { SignInFlow } from './signInFlow';
 import { EMPTY_FIELDS } from './signInState';
 

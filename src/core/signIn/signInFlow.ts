@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
+import { errorText } from '../../shared/errorText';
 import type { AuthSession, BackendAuth, ListedAccount, ReauthenticateOptions } from '../backend/types';
-import { errorText } from '../errorText';
 import { SECURE_SIGN_IN_FAILED_MESSAGE } from './signInMessages';
 import { readSignInQuery } from './signInQuery';
 import { initialState, type SignInState } from './signInState';

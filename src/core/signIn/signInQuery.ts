@@ -1,4 +1,4 @@
-import { isAuthCallbackSearch } from '../deepLinks/nativeUrls';
+import { isAuthCallbackSearch } from '../links/deepLinks/nativeUrls';
 
 /** What the address of the sign-in screen asks for. */
 export interface SignInQuery {

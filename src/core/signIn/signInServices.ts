@@ -9,12 +9,12 @@ import {
 } from '../auth/sessionLayer';
 import { hasSessionTokens } from '../auth/sessionRules';
 import { BackendClient } from '../backend/BackendClient';
-import { consumeLastAuthBridgeError } from '../deepLinks/bridgeError';
+import { consumeLastAuthBridgeError } from '../links/deepLinks/bridgeError';
 import {
   fetchLaunchUrlOnce,
   hasRecentNativeAuthCallback,
   waitForNativeAuthCallback,
-} from '../deepLinks/deepLinkRouter';
+} from '../links/deepLinks/deepLinkRouter';
 import { ensureMembershipForSession } from './membership';
 import { stashPendingAndroidShare } from './pendingShare';
 import type { SignInServices } from './signInFlow';

@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, use, useCallback, useLayoutEffect, useMemo, useState } from 'react';
-import { logger } from '../logger';
+import { logger } from '../../shared/logger';
 import { localStore } from '../safeStorage';
 import { useSettings } from '../settings/SettingsProvider';
 import { applyAppearance } from './applyAppearance';

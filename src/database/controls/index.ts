@@ -1,3 +1,3 @@
-export { PropertyTypeIcon } from './parts/PropertyTypeIcon';
+export { PropertyTypeIcon } from '../cells/PropertyTypeIcon';
+export type { DatabaseProps, RowOpenOptions } from '../session/stores/hostStore';
 export { NotionDatabase } from './screen/LazyDatabase';
-export type { DatabaseProps, RowOpenOptions } from './session/hostStore';

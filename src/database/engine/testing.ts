@@ -1,4 +1,4 @@
-import type { DatabaseRow, PropertyType, RowProperties, SchemaProperty } from './types';
+import type { DatabaseRow, PropertyType, RowProperties, SchemaProperty } from '../../shared/databaseTypes';
 
 /** The smallest schema property: its id is its name, with the settings as they would be stored. */
 export function property(name: string, type: PropertyType, config: object = {}): SchemaProperty {

@@ -1,8 +1,8 @@
 import { GripVertical, Plus } from 'lucide-react';
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
-import type { EditorBlock } from '../../data/records';
 import { cx } from '../../kit/cx';
-import type { BlockAppearance } from '../colours/colours';
+import type { EditorBlock } from '../../shared/records';
+import type { BlockAppearance } from '../colors/colors';
 import { startBlockDrag } from '../page/blockDrag';
 import { moveBlockByKeyboard } from '../page/blockKeyboardMove';
 import { useEditor } from '../page/EditorContext';

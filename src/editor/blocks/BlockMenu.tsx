@@ -1,8 +1,8 @@
 import { ArrowDown, ArrowUp, Copy, CopyPlus, Link, Palette, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import type { EditorBlock } from '../../data/records';
-import { BLOCK_COLORS, type BlockAppearance, isColorableBlock, setBlockAppearanceColor } from '../colours/colours';
-import { EditorColorPanel } from '../colours/EditorColorPanel';
+import type { EditorBlock } from '../../shared/records';
+import { BLOCK_COLORS, type BlockAppearance, isColorableBlock, setBlockAppearanceColor } from '../colors/colors';
+import { EditorColorPanel } from '../colors/EditorColorPanel';
 import { turnIntoItems } from '../model/slashCommands';
 import { canTurnInto } from '../page/blockOperations';
 import { useEditor } from '../page/EditorContext';

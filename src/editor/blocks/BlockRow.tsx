@@ -1,7 +1,7 @@
 import { memo, type ReactNode, use, useMemo } from 'react';
-import type { EditorBlock } from '../../data/records';
 import { cx } from '../../kit/cx';
-import { isColorableBlock } from '../colours/colours';
+import type { EditorBlock } from '../../shared/records';
+import { isColorableBlock } from '../colors/colors';
 import { numberListItems } from '../model/blockLists';
 import { getNestedBlocks, isBlockLike } from '../model/blocks';
 import { PageLookContext, useEditor, useRowView } from '../page/EditorContext';

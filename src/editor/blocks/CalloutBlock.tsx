@@ -1,7 +1,7 @@
 import { type ReactNode, useRef, useState } from 'react';
-import { asRecord } from '../../core/json';
-import type { EditorBlock } from '../../data/records';
 import { useOutsidePress } from '../../kit/useOutsidePress';
+import { asRecord } from '../../shared/json';
+import type { EditorBlock } from '../../shared/records';
 import { TextSurface } from '../text/TextSurface';
 import { type BlockComponentProps, textPropsOf } from './blockProps';
 import { CALLOUT_EMOJIS, getCalloutEmoji, getCalloutMedia, getCalloutPaint } from './calloutLook';

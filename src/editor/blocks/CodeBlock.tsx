@@ -1,7 +1,7 @@
 import { type ClipboardEvent, use, useEffect, useLayoutEffect, useRef } from 'react';
-import { asRecord } from '../../core/json';
-import type { EditorBlock } from '../../data/records';
-import { codeMarkupToText, textToCodeMarkup } from '../model/codeText';
+import { codeMarkupToText, textToCodeMarkup } from '../../shared/codeText';
+import { asRecord } from '../../shared/json';
+import type { EditorBlock } from '../../shared/records';
 import { blockElementOf, takeCaretHint } from '../text/caretHints';
 import { BlockEditingContext } from '../text/editing';
 import { fieldSelection, placeFieldCaret, rewriteField } from '../text/fieldCaret';

@@ -1,6 +1,6 @@
 import { ArrowLeftToLine, ArrowRightToLine, Ellipsis, Trash2 } from 'lucide-react';
 import { type ReactNode, useRef, useState } from 'react';
-import type { EditorBlock } from '../../data/records';
+import type { EditorBlock } from '../../shared/records';
 import { getNestedBlocks } from '../model/blocks';
 import type { BlockComponentProps } from './blockProps';
 import { MenuItem, MenuPopup } from './MenuPopup';

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import type { EditorBlock } from '../../data/records';
+import type { EditorBlock } from '../../shared/records';
 import { getIndent, getNestedBlocks } from '../model/blocks';
 import { TextSurface } from '../text/TextSurface';
 import { type BlockComponentProps, textPropsOf } from './blockProps';

@@ -1,5 +1,5 @@
 import { LinkifiedText } from '../../core/links/LinkifiedText';
-import type { EditorBlock } from '../../data/records';
+import type { EditorBlock } from '../../shared/records';
 
 /** A stored table; its first row repeats the headers. */
 export function SimpleTableBlock({ data }: { data: EditorBlock }) {

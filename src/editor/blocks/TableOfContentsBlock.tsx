@@ -1,9 +1,9 @@
 import { ListTree } from 'lucide-react';
 import { type MouseEvent, useEffect, useRef, useState } from 'react';
-import { asRecord, isPlainRecord } from '../../core/json';
 import { navigateInApp } from '../../core/links/openLink';
-import type { EditorBlock } from '../../data/records';
 import { cx } from '../../kit/cx';
+import { asRecord, isPlainRecord } from '../../shared/json';
+import type { EditorBlock } from '../../shared/records';
 import { toSafeDisplayHref } from '../model/displayMarkup';
 import { collectTableOfContents, findHeadingAnchorElement, type TableOfContentsEntry } from '../model/headingAnchors';
 

@@ -1,7 +1,7 @@
-import { asRecord } from '../../core/json';
-import type { EditorBlock } from '../../data/records';
-import { toRichText } from '../../database/engine/text';
+import { toRichText } from '../../database/engine/values/text';
 import { cx } from '../../kit/cx';
+import { asRecord } from '../../shared/json';
+import type { EditorBlock } from '../../shared/records';
 import { getRichTextPlainText } from '../model/plainText';
 import { TextSurface } from '../text/TextSurface';
 import { type BlockComponentProps, textPropsOf } from './blockProps';

@@ -1,7 +1,7 @@
 import { ChevronRight } from 'lucide-react';
 import { useEffect, useMemo, useRef } from 'react';
-import { asRecord } from '../../core/json';
-import type { EditorBlock } from '../../data/records';
+import { asRecord } from '../../shared/json';
+import type { EditorBlock } from '../../shared/records';
 import { toggleBody } from '../model/blocks';
 import { filterBodyMarkup } from '../model/markupFilter';
 import { getRichTextPlainText } from '../model/plainText';

@@ -1,5 +1,5 @@
 import type { CSSProperties } from 'react';
-import type { EditorBlock } from '../../data/records';
+import type { EditorBlock } from '../../shared/records';
 import {
   type BlockAppearance,
   colorTokenToCssValue,
@@ -7,7 +7,7 @@ import {
   isColorableBlock,
   readBlockAppearance,
   resolveColorTokenHex,
-} from '../colours/colours';
+} from '../colors/colors';
 import type { PageLook } from '../page/EditorContext';
 
 export const PAGE_HEX = { dark: '#0F0F0F', light: '#FFFFFF' } as const;

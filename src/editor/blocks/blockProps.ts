@@ -1,4 +1,4 @@
-import type { EditorBlock } from '../../data/records';
+import type { EditorBlock } from '../../shared/records';
 import type { AddBlockOptions, DeleteBlockOptions } from '../page/blockOperations';
 
 /** What every block component receives. */

@@ -1,6 +1,6 @@
-import { asRecord, nonEmptyText } from '../../core/json';
-import type { EditorBlock } from '../../data/records';
-import { colorTokenToCssValue, readBlockAppearance } from '../colours/colours';
+import { asRecord, nonEmptyText } from '../../shared/json';
+import type { EditorBlock } from '../../shared/records';
+import { colorTokenToCssValue, readBlockAppearance } from '../colors/colors';
 import { isBlockLike } from '../model/blocks';
 
 const DEFAULT_CALLOUT_EMOJI = '💡';

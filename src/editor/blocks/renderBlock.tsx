@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
-import { asRecord } from '../../core/json';
-import type { EditorBlock, PageRecord } from '../../data/records';
-import { titleRunsToText } from '../../data/titles';
+import { asRecord } from '../../shared/json';
+import type { EditorBlock, PageRecord } from '../../shared/records';
+import { titleRunsToText } from '../../shared/titles';
 import { getNestedBlocks } from '../model/blocks';
 import { getRichTextPlainText } from '../model/plainText';
 import type { EditorContextValue } from '../page/EditorContext';

@@ -1,4 +1,4 @@
-import type { EditorBlock } from '../../data/records';
+import type { EditorBlock } from '../../shared/records';
 
 /*
  * Blocks and block lists are immutable, so what is derived from one is worked out once and kept with it.

@@ -1,4 +1,4 @@
-import type { EditorBlock } from '../../data/records';
+import type { EditorBlock } from '../../shared/records';
 import { isNumberedBlock } from './blocks';
 
 export type Placement = 'above' | 'below';

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { EditorBlock } from '../../data/records';
+import type { EditorBlock } from '../../shared/records';
 import { moveBlockBeside, moveBlockSelection, numberListItems } from './blockLists';
 import { cloneBlockWithFreshIds, createBlockOfType, toPersistedBlockProperties } from './blocks';
 import { editSiblings, findBlockPlace, replaceBlock } from './blockTree';

@@ -1,7 +1,7 @@
-import { asRecord, isPlainRecord } from '../../core/json';
-import { createBlockId } from '../../data/blockContent';
-import type { EditorBlock, JsonRecord, RichTextSpan } from '../../data/records';
-import { titleRunsToText } from '../../data/titles';
+import { createBlockId } from '../../shared/blockContent';
+import { asRecord, isPlainRecord } from '../../shared/json';
+import type { EditorBlock, JsonRecord, RichTextSpan } from '../../shared/records';
+import { titleRunsToText } from '../../shared/titles';
 
 export type BlockChild = RichTextSpan | EditorBlock;
 

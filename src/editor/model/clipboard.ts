@@ -1,8 +1,8 @@
-import { asRecord, isPlainRecord } from '../../core/json';
-import type { EditorBlock } from '../../data/records';
-import { colorTokenKey, normalizeBlockAppearance } from '../colours/colours';
+import { escapeHtml } from '../../shared/escape';
+import { asRecord, isPlainRecord } from '../../shared/json';
+import type { EditorBlock } from '../../shared/records';
+import { colorTokenKey, normalizeBlockAppearance } from '../colors/colors';
 import { isBlockLike, isTextSpan } from './blocks';
-import { escapeHtml } from './escape';
 import type { PastedData } from './pastedText';
 import { getBlockPlainText } from './plainText';
 

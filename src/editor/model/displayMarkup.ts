@@ -1,7 +1,7 @@
 import { linkifyRichText } from '../../core/links/textLinks';
-import type { RichTextSpan } from '../../data/records';
-import { colorTokenToCssValue } from '../colours/colours';
-import { escapeHtml } from './escape';
+import { escapeHtml } from '../../shared/escape';
+import type { RichTextSpan } from '../../shared/records';
+import { colorTokenToCssValue } from '../colors/colors';
 import { collectRichTextSpans } from './plainText';
 
 const LINK_PROTOCOLS = new Set(['http:', 'https:', 'mailto:', 'tel:']);

@@ -1,5 +1,5 @@
-import { nonEmptyText } from '../../core/json';
-import type { EditorBlock } from '../../data/records';
+import { nonEmptyText } from '../../shared/json';
+import type { EditorBlock } from '../../shared/records';
 import { getRichTextPlainText } from './plainText';
 
 export interface TableOfContentsEntry {

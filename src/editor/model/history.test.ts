@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { EditorBlock } from '../../data/records';
+import type { EditorBlock } from '../../shared/records';
 import { applyUndoRedo, createEditorHistory, pushUndoEntry } from './history';
 import { indentListBlock, mergeTextBlocks, splitTextBlock } from './splitMerge';
 

@@ -1,4 +1,4 @@
-import type { EditorBlock } from '../../data/records';
+import type { EditorBlock } from '../../shared/records';
 import { blockIdsOf, diffBlockLists, sameBlock, sameIds } from './blockIdentity';
 import type { BlockTextSelection } from './textSelection';
 

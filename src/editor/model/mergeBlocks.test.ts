@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { EditorBlock } from '../../data/records';
+import type { EditorBlock } from '../../shared/records';
 import { mergeBlocks, withKnownIds } from './mergeBlocks';
 
 /** "a b:new" stands for two paragraphs, the second with another text than its id. */

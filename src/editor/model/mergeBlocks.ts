@@ -1,5 +1,5 @@
 import { dequal } from 'dequal';
-import type { EditorBlock } from '../../data/records';
+import type { EditorBlock } from '../../shared/records';
 import { blockToJson, sameIds } from './blockIdentity';
 import { getBlockPlainText } from './plainText';
 

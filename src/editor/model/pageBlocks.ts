@@ -1,7 +1,7 @@
-import { asRecord, isPlainRecord } from '../../core/json';
-import { normalizeBlockContent } from '../../data/blockContent';
-import type { EditorBlock, PageRecord } from '../../data/records';
-import { titleRunsToText } from '../../data/titles';
+import { normalizeBlockContent } from '../../shared/blockContent';
+import { asRecord, isPlainRecord } from '../../shared/json';
+import type { EditorBlock, PageRecord } from '../../shared/records';
+import { titleRunsToText } from '../../shared/titles';
 import { createBlockOfType, generateBlockId, isBlockLike, normalizeBlockType } from './blocks';
 import { withWholeColumns } from './columns';
 

@@ -1,5 +1,5 @@
-import { asRecord, nonEmptyText } from '../../core/json';
-import type { EditorBlock, RichTextSpan } from '../../data/records';
+import { asRecord, nonEmptyText } from '../../shared/json';
+import type { EditorBlock, RichTextSpan } from '../../shared/records';
 import {
   type BlockChild,
   cloneBlockWithFreshIds,

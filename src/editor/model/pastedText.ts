@@ -1,6 +1,6 @@
-import { isPlainRecord } from '../../core/json';
 import { linkifyRichText } from '../../core/links/textLinks';
-import type { EditorBlock, JsonRecord } from '../../data/records';
+import { isPlainRecord } from '../../shared/json';
+import type { EditorBlock, JsonRecord } from '../../shared/records';
 import { generateBlockId, getNestedBlocks } from './blocks';
 
 const BLOCK_LEVEL_TAGS = new Set(

@@ -1,7 +1,7 @@
-import { asRecord, isPlainRecord } from '../../core/json';
-import type { EditorBlock, RichTextSpan } from '../../data/records';
+import { codeMarkupToText } from '../../shared/codeText';
+import { asRecord, isPlainRecord } from '../../shared/json';
+import type { EditorBlock, RichTextSpan } from '../../shared/records';
 import { isBlockLike, isTextSpan } from './blocks';
-import { codeMarkupToText } from './codeText';
 
 /** Every run of text in a list of spans and blocks, depth first. */
 export function collectRichTextSpans(list: unknown): RichTextSpan[] {

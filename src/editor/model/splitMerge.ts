@@ -1,5 +1,5 @@
-import { asRecord } from '../../core/json';
-import type { EditorBlock, RichTextSpan } from '../../data/records';
+import { asRecord } from '../../shared/json';
+import type { EditorBlock, RichTextSpan } from '../../shared/records';
 import { replaceAt } from './blockIdentity';
 import { getIndent, getNestedBlocks, getTextRuns, isListBlock, isSplittableTextBlock, toggleBody } from './blocks';
 import { type BlockTextSelection, caretAt } from './textSelection';

@@ -1,7 +1,7 @@
-import { asRecord } from '../../core/json';
-import type { EditorBlock } from '../../data/records';
+import { codeMarkupToText, textToCodeMarkup } from '../../shared/codeText';
+import { asRecord } from '../../shared/json';
+import type { EditorBlock } from '../../shared/records';
 import { createBlockOfType, getNestedBlocks, getTextRuns, isBlockLike, isTextSpan, toggleBody } from './blocks';
-import { codeMarkupToText, textToCodeMarkup } from './codeText';
 import { htmlToPlainText } from './pastedText';
 
 /** Another type for the same text. Everything else starts from the new type's defaults. */

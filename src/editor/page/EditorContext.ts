@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, use, useCallback, useSyncExternalStore } from 'react';
-import type { EditorBlock, PageRecord } from '../../data/records';
+import type { EditorBlock, PageRecord } from '../../shared/records';
 import type { BlockOperations, MentionItem } from './blockOperations';
 import type { EditorState, PopupPosition, RowView, Slice } from './editorStore';
 import type { PageEditor } from './pageEditor';

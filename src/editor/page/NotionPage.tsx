@@ -9,19 +9,19 @@ import {
   useRef,
   useState,
 } from 'react';
-import { asRecord } from '../../core/json';
-import { logger } from '../../core/logger';
 import { SettingsContext } from '../../core/settings/SettingsProvider';
 import { useTheme } from '../../core/theme/ThemeProvider';
-import { isBlockContentEmpty } from '../../data/blockContent';
-import { isPageLocked, isSmallTextPage } from '../../data/pageFlags';
-import type { PageIcon, PageRecord } from '../../data/records';
-import { extractTitle, isUntitledTitle } from '../../data/titles';
-import { useBeforeUnloadGuard } from '../../data/useAutosaveQueue';
-import { getTitlePropertyId, resolveRowOpenMode } from '../../database/engine/panel';
-import { toRichText } from '../../database/engine/text';
+import { useBeforeUnloadGuard } from '../../data/autosave/useAutosaveQueue';
+import { isPageLocked, isSmallTextPage } from '../../data/pages/pageFlags';
+import { getTitlePropertyId, resolveRowOpenMode } from '../../database/engine/values/panel';
+import { toRichText } from '../../database/engine/values/text';
 import { cx } from '../../kit/cx';
 import { mobilePlatform } from '../../platform/shells';
+import { isBlockContentEmpty } from '../../shared/blockContent';
+import { asRecord } from '../../shared/json';
+import { logger } from '../../shared/logger';
+import type { PageIcon, PageRecord } from '../../shared/records';
+import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import {
   type ColorToken,
   colorTokenToCssValue,
@@ -29,7 +29,7 @@ import {
   normalizeColorToken,
   readPageAppearance,
   resolveColorTokenHex,
-} from '../colours/colours';
+} from '../colors/colors';
 import { createBlockOfType } from '../model/blocks';
 import { BlockEditingContext, CaretNavigationContext } from '../text/editing';
 import { BlockArea } from './BlockArea';

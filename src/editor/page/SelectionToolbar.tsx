@@ -3,8 +3,8 @@ import { type ReactNode, use, useRef, useState } from 'react';
 import { useOutsidePress } from '../../kit/useOutsidePress';
 import { PAGE_HEX } from '../blocks/blockLook';
 import { MenuItem, MenuPopup } from '../blocks/MenuPopup';
-import { BLOCK_COLORS, getSelectionColorState, resolveColorTokenHex } from '../colours/colours';
-import { EditorColorPanel } from '../colours/EditorColorPanel';
+import { BLOCK_COLORS, getSelectionColorState, resolveColorTokenHex } from '../colors/colors';
+import { EditorColorPanel } from '../colors/EditorColorPanel';
 import { PageLookContext, useEditor, useEditorState } from './EditorContext';
 import type { PopupPosition } from './editorStore';
 

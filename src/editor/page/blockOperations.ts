@@ -1,6 +1,6 @@
-import { logger } from '../../core/logger';
-import type { EditorBlock } from '../../data/records';
-import { type AppearanceKey, applyColorToBlocks, type ColorToken } from '../colours/colours';
+import { logger } from '../../shared/logger';
+import type { EditorBlock } from '../../shared/records';
+import { type AppearanceKey, applyColorToBlocks, type ColorToken } from '../colors/colors';
 import {
   type Direction,
   insertBlock,

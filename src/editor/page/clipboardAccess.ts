@@ -1,4 +1,4 @@
-import type { EditorBlock } from '../../data/records';
+import type { EditorBlock } from '../../shared/records';
 import {
   BLOCK_CLIPBOARD_MIME,
   blocksToClipboardHtml,

@@ -1,4 +1,4 @@
-import type { EditorBlock } from '../../data/records';
+import type { EditorBlock } from '../../shared/records';
 import { blockIdsOf, diffBlockLists } from '../model/blockIdentity';
 import { numberListItems } from '../model/blockLists';
 import { getNestedBlocks, isNumberedBlock } from '../model/blocks';

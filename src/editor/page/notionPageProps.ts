@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
-import type { Breadcrumb, PageIcon, PageRecord } from '../../data/records';
-import type { ColorToken } from '../colours/colours';
+import type { Breadcrumb, PageIcon, PageRecord } from '../../shared/records';
+import type { ColorToken } from '../colors/colors';
 import type { EditorSlots, OpenedRow, RowOpener } from './EditorContext';
 import type { NoticeType } from './pageEditor';
 import type { PageChanges } from './pageSaving';

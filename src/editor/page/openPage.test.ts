@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { EditorBlock, JsonRecord, PageRecord } from '../../data/records';
+import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
 import { getBlockPlainText } from '../model/plainText';
 import { OpenPage } from './openPage';
 import type { LoadedPage } from './pageCopies';

@@ -1,7 +1,7 @@
-import { isBlockContentEmpty } from '../../data/blockContent';
-import { isFreshLocalSyncTimestamp } from '../../data/localStamps';
-import type { OpenText } from '../../data/pageText';
-import type { PageRecord } from '../../data/records';
+import { isFreshLocalSyncTimestamp } from '../../data/pages/localStamps';
+import type { OpenText } from '../../data/pages/pageText';
+import { isBlockContentEmpty } from '../../shared/blockContent';
+import type { PageRecord } from '../../shared/records';
 import { blocksToJson } from '../model/blockIdentity';
 import { mergeBlocks, withKnownIds } from '../model/mergeBlocks';
 import { blocksOfPage, prepareBlocks } from '../model/pageBlocks';

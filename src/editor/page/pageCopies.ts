@@ -1,5 +1,5 @@
-import { isBlockContentEmpty } from '../../data/blockContent';
-import type { PageRecord } from '../../data/records';
+import { isBlockContentEmpty } from '../../shared/blockContent';
+import type { PageRecord } from '../../shared/records';
 import { prepareBlocks } from '../model/pageBlocks';
 
 /** A copy that was loaded for the address carries when that load began (page clock) and ended (wall clock). */

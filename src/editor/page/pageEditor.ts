@@ -1,4 +1,4 @@
-import type { EditorBlock } from '../../data/records';
+import type { EditorBlock } from '../../shared/records';
 import { blockToJson } from '../model/blockIdentity';
 import { createBlockOfType, isListBlock } from '../model/blocks';
 import { editSiblings, findBlock, findBlockPlace, replaceBlock } from '../model/blockTree';

@@ -1,7 +1,7 @@
-import { asRecord, isPlainRecord } from '../../core/json';
 import { type EditorLayout, normalizeEditorLayout } from '../../core/settings/userSettings';
-import { pageMetadata } from '../../data/pageFlags';
-import type { PageIcon, PageRecord } from '../../data/records';
+import { pageMetadata } from '../../data/pages/pageFlags';
+import { asRecord, isPlainRecord } from '../../shared/json';
+import type { PageIcon, PageRecord } from '../../shared/records';
 
 export function pageWidthMode(page: PageRecord | null, settingsWidth: unknown): EditorLayout {
   const metadata = pageMetadata(page);

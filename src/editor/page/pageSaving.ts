@@ -1,6 +1,6 @@
-import { asRecord, isPlainRecord } from '../../core/json';
-import { logger } from '../../core/logger';
-import type { EditorBlock, JsonRecord, PageIcon, PageRecord } from '../../data/records';
+import { asRecord, isPlainRecord } from '../../shared/json';
+import { logger } from '../../shared/logger';
+import type { EditorBlock, JsonRecord, PageIcon, PageRecord } from '../../shared/records';
 import { blocksToJson, diffBlockLists } from '../model/blockIdentity';
 import { toPersistedBlockProperties } from '../model/blocks';
 import type { SaveQueue } from './saveQueue';

@@ -1,8 +1,8 @@
-import type { AutosaveState } from '../../data/autosaveQueue';
-import { holdAutosaveQueue, openAutosaveQueue, pageTextOf } from '../../data/autosaveQueues';
-import { getDatabaseSchema } from '../../data/databaseSchemas';
-import type { OpenText } from '../../data/pageText';
-import { moveToTrash, restoreFromTrash } from '../../data/pageWrites';
+import type { AutosaveState } from '../../data/autosave/autosaveQueue';
+import { holdAutosaveQueue, openAutosaveQueue, pageTextOf } from '../../data/autosave/autosaveQueues';
+import { getDatabaseSchema } from '../../data/databases/databaseSchemas';
+import type { OpenText } from '../../data/pages/pageText';
+import { moveToTrash, restoreFromTrash } from '../../data/pages/pageWrites';
 import type { DatabaseKeeper } from './pageSaving';
 import type { SaveQueue } from './saveQueue';
 

@@ -1,4 +1,4 @@
-import type { JsonRecord } from '../../data/records';
+import type { JsonRecord } from '../../shared/records';
 
 /** A record, or a function that builds it when the save starts; null when nothing is left to save. */
 export type SavePayload = JsonRecord | ((id: string) => JsonRecord | null);

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
-import { asRecord, isPlainRecord } from '../../core/json';
-import type { JsonRecord, PageRecord } from '../../data/records';
+import { asRecord, isPlainRecord } from '../../shared/json';
+import type { JsonRecord, PageRecord } from '../../shared/records';
 import type { EditorPageContext } from './notionPageProps';
 import { rowDatabaseId } from './pageFlags';
 

@@ -1,5 +1,5 @@
 import { createContext, use, useSyncExternalStore } from 'react';
-import type { AutosaveState } from '../../data/autosaveQueue';
+import type { AutosaveState } from '../../data/autosave/autosaveQueue';
 import type { PageQueue } from './pageServices';
 
 export const PageQueueContext = createContext<PageQueue | null>(null);

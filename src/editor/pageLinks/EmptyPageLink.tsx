@@ -1,6 +1,6 @@
 import { Link } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import type { PageRecord } from '../../data/records';
+import type { PageRecord } from '../../shared/records';
 import { useEditor } from '../page/EditorContext';
 import { LinkCard } from './PageLinkCards';
 import { PageLinkPicker } from './PageLinkPicker';

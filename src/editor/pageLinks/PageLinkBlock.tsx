@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { asRecord, nonEmptyText } from '../../core/json';
-import type { PageRecord } from '../../data/records';
+import { asRecord, nonEmptyText } from '../../shared/json';
+import type { PageRecord } from '../../shared/records';
 import type { BlockSlotProps } from '../page/EditorContext';
 import { EmptyPageLink } from './EmptyPageLink';
 import { LinkedPage, OutsideLink } from './PageLinkCards';

@@ -1,14 +1,14 @@
 import { Database, FileText } from 'lucide-react';
 import { type KeyboardEvent, type RefObject, useEffect, useId, useRef, useState } from 'react';
-import { errorText } from '../../core/errorText';
-import { IconOrImage } from '../../data/IconOrImage';
-import { PageService } from '../../data/PageService';
-import type { PageRecord } from '../../data/records';
+import { IconOrImage } from '../../comments/IconOrImage';
+import { PageService } from '../../data/pages/PageService';
 import { cx } from '../../kit/cx';
 import { Dialog, DialogContent } from '../../kit/Dialog';
 import { Input } from '../../kit/Input';
 import { stepFocus } from '../../kit/keys';
 import popup from '../../kit/popup.module.css';
+import { errorText } from '../../shared/errorText';
+import type { PageRecord } from '../../shared/records';
 import type { HistoryDirection } from '../model/history';
 import { historyKey } from '../text/editing';
 import styles from './PageLinkPicker.module.css';

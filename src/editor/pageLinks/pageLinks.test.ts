@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { PageRecord } from '../../data/records';
+import type { PageRecord } from '../../shared/records';
 import { characterIcon, findLinkablePages, getPageLinkTitle, previewOfPage } from './pageLinks';
 
 const pageWith = (fields: Partial<PageRecord>) =>

@@ -1,7 +1,7 @@
-import { asRecord, nonEmptyText } from '../../core/json';
 import { toSafeHttpUrl } from '../../core/links/safeUrl';
-import type { PageRecord } from '../../data/records';
-import { extractTitleFromProperty, UNTITLED } from '../../data/titles';
+import { asRecord, nonEmptyText } from '../../shared/json';
+import type { PageRecord } from '../../shared/records';
+import { extractTitleFromProperty, UNTITLED } from '../../shared/titles';
 import { prepareBlocks } from '../model/pageBlocks';
 import { getRichTextPlainText } from '../model/plainText';
 

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
-import { logger } from '../../core/logger';
-import { PageService } from '../../data/PageService';
+import { PageService } from '../../data/pages/PageService';
+import { logger } from '../../shared/logger';
 import { type PageLinkPreview, previewOfPage } from './pageLinks';
 
 interface LoadedPreview {

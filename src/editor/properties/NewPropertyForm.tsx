@@ -1,8 +1,8 @@
 import { type FormEvent, useState } from 'react';
-import { errorText } from '../../core/errorText';
 import { Button } from '../../kit/Button';
 import { Input } from '../../kit/Input';
 import { Select } from '../../kit/Select';
+import { errorText } from '../../shared/errorText';
 import styles from './RowProperties.module.css';
 
 const TYPES = [

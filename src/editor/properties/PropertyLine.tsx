@@ -1,12 +1,12 @@
 import { Pencil, Trash2 } from 'lucide-react';
 import { type ComponentProps, useState } from 'react';
-import { errorText } from '../../core/errorText';
 import { useNotification } from '../../core/notices/NotificationProvider';
+import { DatabaseTableCell } from '../../database/cells';
 import { PropertyTypeIcon } from '../../database/controls';
-import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../database/engine/types';
-import { DatabaseTableCell } from '../../database/views';
 import { cx } from '../../kit/cx';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../kit/DropdownMenu';
+import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
+import { errorText } from '../../shared/errorText';
 import styles from './RowProperties.module.css';
 import { configureRowProperty, deleteRowProperty, renameRowProperty } from './rowSchemaActions';
 

@@ -1,10 +1,10 @@
-import { PageService } from '../../data/PageService';
-import type { JsonRecord } from '../../data/records';
-import { getDefaultButtonConfig } from '../../database/engine/buttons';
-import { dispatchRowSyncEvent } from '../../database/engine/rowSync';
-import { getDefaultUniqueIdConfig } from '../../database/engine/rows';
-import type { PropertyType, SchemaProperty } from '../../database/engine/types';
-import { getDefaultPlaceConfig } from '../../database/engine/values';
+import { dispatchRowSyncEvent } from '../../data/live/rowSyncEvents';
+import { PageService } from '../../data/pages/PageService';
+import { getDefaultButtonConfig } from '../../database/engine/rows/buttons';
+import { getDefaultUniqueIdConfig } from '../../database/engine/rows/rows';
+import { getDefaultPlaceConfig } from '../../database/engine/values/values';
+import type { PropertyType, SchemaProperty } from '../../shared/databaseTypes';
+import type { JsonRecord } from '../../shared/records';
 
 const FIRST_CONFIGS = new Map<PropertyType, () => object>([
   ['select', () => ({ options: [] })],

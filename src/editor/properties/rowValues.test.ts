@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { SchemaProperty } from '../../database/engine/types';
+import type { SchemaProperty } from '../../shared/databaseTypes';
 import { getDefaultRowPropertyValue, toStoredRowValue } from './rowValues';
 
 const property = (property_type: string, property_config = {}): SchemaProperty => ({

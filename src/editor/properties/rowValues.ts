@@ -1,8 +1,8 @@
-import { asRecord, isPlainRecord } from '../../core/json';
-import type { JsonRecord } from '../../data/records';
-import { buildUniqueIdValue } from '../../database/engine/rows';
-import type { PropertyType, PropertyValue, SchemaProperty } from '../../database/engine/types';
-import { findOption, getPropertyOptions, normalizePlaceValue } from '../../database/engine/values';
+import { buildUniqueIdValue } from '../../database/engine/rows/rows';
+import { findOption, getPropertyOptions, normalizePlaceValue } from '../../database/engine/values/values';
+import type { PropertyType, PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
+import { asRecord, isPlainRecord } from '../../shared/json';
+import type { JsonRecord } from '../../shared/records';
 
 /** An option as a value keeps it. */
 function toOption(entry: unknown): JsonRecord {

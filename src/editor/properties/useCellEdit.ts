@@ -1,5 +1,5 @@
 import { useMemo, useRef, useState } from 'react';
-import type { PropertyValue, SchemaProperty } from '../../database/engine/types';
+import type { PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
 
 interface TypedEvent {
   target: { value: unknown };

@@ -1,10 +1,11 @@
 import { useEffect, useState } from 'react';
 import { registerAccountCache } from '../../core/accountCaches';
-import { logger } from '../../core/logger';
-import { PageService } from '../../data/PageService';
-import { normalizeSchemaProperties } from '../../database/engine/panel';
-import { applySchemaSyncEvent, DATABASE_ROW_SYNC_EVENT } from '../../database/engine/rowSync';
-import type { SchemaProperty } from '../../database/engine/types';
+import { DATABASE_ROW_SYNC_EVENT } from '../../data/live/rowSyncEvents';
+import { PageService } from '../../data/pages/PageService';
+import { applySchemaSyncEvent } from '../../database/engine/rows/rowSync';
+import { normalizeSchemaProperties } from '../../database/engine/values/panel';
+import type { SchemaProperty } from '../../shared/databaseTypes';
+import { logger } from '../../shared/logger';
 
 /** The properties of databases as they were last seen, so that a row's page has all its lines from the start. */
 const seen = new Map<string, SchemaProperty[]>();

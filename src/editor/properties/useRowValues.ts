@@ -1,13 +1,13 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { asRecord } from '../../core/json';
-import { logger } from '../../core/logger';
-import { PageService } from '../../data/PageService';
-import type { JsonRecord } from '../../data/records';
-import { hasDateReminder, TaskReminderService } from '../../data/TaskReminderService';
-import { mergeRowMetadata } from '../../database/engine/panel';
-import { dispatchRowPropertiesUpdated } from '../../database/engine/rowSync';
-import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../database/engine/types';
-import { getRawPropertyValue } from '../../database/engine/values';
+import { dispatchRowPropertiesUpdated } from '../../data/live/rowSyncEvents';
+import { PageService } from '../../data/pages/PageService';
+import { hasDateReminder, TaskReminderService } from '../../data/reminders/TaskReminderService';
+import { mergeRowMetadata } from '../../database/engine/values/panel';
+import { getRawPropertyValue } from '../../database/engine/values/values';
+import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
+import { asRecord } from '../../shared/json';
+import { logger } from '../../shared/logger';
+import type { JsonRecord } from '../../shared/records';
 import type { EditorPageContext, PageChrome } from '../page/notionPageProps';
 import { toStoredRowValue } from './rowValues';
 

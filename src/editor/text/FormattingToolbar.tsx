@@ -7,8 +7,8 @@ import { cx } from '../../kit/cx';
 import type { AnchorBox } from '../../kit/placePopover';
 import { useAnchoredPlacement } from '../../kit/useAnchoredPlacement';
 import { useOutsidePress } from '../../kit/useOutsidePress';
-import type { ColorToken } from '../colours/colours';
-import { EditorColorPanel } from '../colours/EditorColorPanel';
+import type { ColorToken } from '../colors/colors';
+import { EditorColorPanel } from '../colors/EditorColorPanel';
 import { getSelectionTextColor, hasRichTextMark, setSelectionTextColor, toggleRichTextMark } from './richTextMarks';
 
 const TEXT = 'text';

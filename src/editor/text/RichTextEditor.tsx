@@ -19,8 +19,8 @@ import {
   Slate,
   withReact,
 } from 'slate-react';
-import type { RichTextSpan } from '../../data/records';
 import { cx } from '../../kit/cx';
+import type { RichTextSpan } from '../../shared/records';
 import { pointAtPlace, rectOfPoint } from './caretGeometry';
 import { blockElementOf, takeCaretHint } from './caretHints';
 import { BlockEditingContext, CaretNavigationContext } from './editing';

@@ -1,6 +1,6 @@
 import { memo, useMemo } from 'react';
-import type { EditorBlock } from '../../data/records';
 import { cx } from '../../kit/cx';
+import type { EditorBlock } from '../../shared/records';
 import { getNestedBlocks, getTextRuns } from '../model/blocks';
 import { richTextToDisplayHtml } from '../model/displayMarkup';
 import { getRichTextDisplayProps } from './displayText';

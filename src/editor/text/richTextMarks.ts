@@ -1,7 +1,7 @@
 import { Editor, Node, Range, type Text, Transforms } from 'slate';
 import { toSafeHttpUrl } from '../../core/links/safeUrl';
 import { splitTrailingPunctuation } from '../../core/links/textLinks';
-import { type ColorToken, colorTokenKey, normalizeColorToken, type SelectionColorState } from '../colours/colours';
+import { type ColorToken, colorTokenKey, normalizeColorToken, type SelectionColorState } from '../colors/colors';
 
 export type RichTextMark = 'bold' | 'italic' | 'underline' | 'strikethrough' | 'code';
 

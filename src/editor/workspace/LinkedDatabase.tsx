@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { BackendClient } from '../../core/backend/BackendClient';
-import { nonEmptyText } from '../../core/json';
-import type { BlockRecord, EditorBlock } from '../../data/records';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
+import { nonEmptyText } from '../../shared/json';
+import type { BlockRecord, EditorBlock } from '../../shared/records';
 import { type BlockSlotProps, useEditor } from '../page/EditorContext';
 import { PageDatabase } from './PageDatabase';
 

@@ -1,10 +1,10 @@
 import { lazy, Suspense, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useParams } from 'react-router';
+import { usePageMetadata } from '../../core/app/pageMetadata';
 import { useNotification } from '../../core/notices/NotificationProvider';
-import { usePageMetadata } from '../../core/pageMetadata';
-import type { PageRecord } from '../../data/records';
-import { extractTitle } from '../../data/titles';
 import { Button } from '../../kit/Button';
+import type { PageRecord } from '../../shared/records';
+import { extractTitle } from '../../shared/titles';
 import { NotionPage } from '../page/NotionPage';
 import type { EditorPageContext, NotionPageProps } from '../page/notionPageProps';
 import { PageOutline } from './PageOutline';

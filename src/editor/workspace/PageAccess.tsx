@@ -1,16 +1,16 @@
 import { useEffect, useRef, useState } from 'react';
+import { AccountAvatar } from '../../core/auth/AccountAvatar';
 import {
-  AccountAvatar,
   type AccountEntry,
   buildAccountList,
   getAccountDisplayName,
   getAccountEmailLabel,
-} from '../../components/NavigationHeader';
+} from '../../core/auth/accountLabels';
 import { useAuth } from '../../core/auth/useAuth';
-import { errorText } from '../../core/errorText';
-import { logger } from '../../core/logger';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../kit/Dialog';
+import { errorText } from '../../shared/errorText';
+import { logger } from '../../shared/logger';
 import styles from './PageAccess.module.css';
 import { resolvePageAccountAccess } from './pageAccounts';
 import { WorkspaceMessage } from './WorkspaceMessage';

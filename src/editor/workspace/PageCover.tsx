@@ -1,6 +1,6 @@
-import { asRecord } from '../../core/json';
 import { toSafeHttpUrl } from '../../core/links/safeUrl';
-import type { PageRecord } from '../../data/records';
+import { asRecord } from '../../shared/json';
+import type { PageRecord } from '../../shared/records';
 import styles from './PageCover.module.css';
 import { useSignedUrl } from './PageIconView';
 

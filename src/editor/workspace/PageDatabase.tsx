@@ -1,9 +1,9 @@
 import { dequal } from 'dequal';
 import { memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
-import { asRecord } from '../../core/json';
-import type { EditorBlock } from '../../data/records';
 import { NotionDatabase } from '../../database/controls';
-import { toRichText } from '../../database/engine/text';
+import { toRichText } from '../../database/engine/values/text';
+import { asRecord } from '../../shared/json';
+import type { EditorBlock } from '../../shared/records';
 import { findBlock, replaceBlock } from '../model/blockTree';
 import { type DatabaseSlotProps, useEditor } from '../page/EditorContext';
 import styles from './PageDatabase.module.css';

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { takeTypedAhead } from '../../core/typedAhead';
-import { extractTitle, isUntitledTitle } from '../../data/titles';
 import { cx } from '../../kit/cx';
+import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import type { PageChrome } from '../page/notionPageProps';
 import styles from './PageHeader.module.css';
 import { PageIconView } from './PageIconView';

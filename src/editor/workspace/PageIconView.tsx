@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
-import { asRecord } from '../../core/json';
 import { toSafeHttpUrl } from '../../core/links/safeUrl';
-import { getSignedMediaUrl } from '../../data/mediaStorage';
-import type { PageIcon } from '../../data/records';
+import { getSignedMediaUrl } from '../../data/blocks/mediaStorage';
+import { asRecord } from '../../shared/json';
+import type { PageIcon } from '../../shared/records';
 import styles from './PageIconView.module.css';
 
 /** An address that opens; stored files are signed when they are drawn, as a signature ends with the day. */

@@ -1,6 +1,6 @@
-import { getTitlePropertyId } from '../../database/engine/panel';
-import { dispatchRowPropertiesUpdated } from '../../database/engine/rowSync';
-import { toRichText } from '../../database/engine/text';
+import { dispatchRowPropertiesUpdated } from '../../data/live/rowSyncEvents';
+import { getTitlePropertyId } from '../../database/engine/values/panel';
+import { toRichText } from '../../database/engine/values/text';
 import type { EditorPageContext, PageChrome } from '../page/notionPageProps';
 import { RowProperties } from '../properties/RowProperties';
 import { useRowSchema } from '../properties/useRowSchema';

@@ -1,8 +1,8 @@
 import { Maximize2, X } from 'lucide-react';
 import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
-import type { PageRecord } from '../../data/records';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
+import type { PageRecord } from '../../shared/records';
 import { NotionPage } from '../page/NotionPage';
 import type { SharedPageProps } from './NotionWorkspace';
 import { PageOutline } from './PageOutline';

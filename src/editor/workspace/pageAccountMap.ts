@@ -1,5 +1,5 @@
-import { asRecord } from '../../core/json';
 import { localStore } from '../../core/safeStorage';
+import { asRecord } from '../../shared/json';
 
 export const PAGE_ACCOUNT_MAP_KEY = 'talvomindra.pageAccountMap';
 export const PAGE_ACCOUNT_MAP_LIMIT = 200;

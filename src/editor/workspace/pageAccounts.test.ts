@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { BackendClient } from '../../core/backend/BackendClient';
-import { PageService } from '../../data/PageService';
+import { PageService } from '../../data/pages/PageService';
 import {
   getMappedAccountForPage,
   PAGE_ACCOUNT_MAP_KEY,

@@ -1,7 +1,7 @@
-import { type AccountEntry, getAccountId } from '../../components/NavigationHeader';
+import { type AccountEntry, getAccountId } from '../../core/auth/accountLabels';
 import { BackendClient } from '../../core/backend/BackendClient';
-import { logger } from '../../core/logger';
-import { PageService } from '../../data/PageService';
+import { PageService } from '../../data/pages/PageService';
+import { logger } from '../../shared/logger';
 import { getMappedAccountForPage } from './pageAccountMap';
 
 /** Lives only while the accounts are asked: a token is neither shown nor kept. */

@@ -1,7 +1,7 @@
+import { MentionPopup } from '../../comments/MentionPopup';
 import { navigateInApp } from '../../core/links/openLink';
-import { MentionPopup } from '../../data/MentionPopup';
-import { SyncedBlock } from '../../data/SyncedBlock';
-import { buildPagePath } from '../../database/engine/links';
+import { buildPagePath } from '../../database/engine/layouts/links';
+import { SyncedBlock } from '../blocks/SyncedBlock';
 import { createBlockOfType, isBlockLike } from '../model/blocks';
 import { replaceBlock } from '../model/blockTree';
 import type { EditorContextValue } from '../page/EditorContext';

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { PageRecord } from '../../data/records';
+import type { PageRecord } from '../../shared/records';
 import { hydrateRoutePage, type PageCache, rememberCachedPage, takeCachedPage } from './routePages';
 import { readRowPeek, withRowPeek } from './rowPeekAddress';
 

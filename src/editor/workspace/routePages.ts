@@ -1,6 +1,6 @@
 import { registerAccountCache } from '../../core/accountCaches';
-import { isFreshLocalSyncTimestamp } from '../../data/localStamps';
-import type { PageRecord } from '../../data/records';
+import { isFreshLocalSyncTimestamp } from '../../data/pages/localStamps';
+import type { PageRecord } from '../../shared/records';
 import type { LoadedPage } from '../page/pageCopies';
 
 /** Pages shown a moment ago, the latest last, so that going back to one shows it at once. */

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { ApiError } from '../../core/apiRequest';
-import { logger } from '../../core/logger';
-import { PageService } from '../../data/PageService';
-import type { PageRecord } from '../../data/records';
+import { ApiError } from '../../core/backend/apiRequest';
+import { PageService } from '../../data/pages/PageService';
+import { logger } from '../../shared/logger';
+import type { PageRecord } from '../../shared/records';
 import { rowDatabaseId } from '../page/pageFlags';
 import { loadRowSchema } from '../properties/useRowSchema';
 

@@ -1,7 +1,7 @@
 import { useMemo, useRef, useState } from 'react';
-import { stampLocalEdit, withLocalSyncTimestamp } from '../../data/localStamps';
-import type { PageRecord } from '../../data/records';
-import { toRichText } from '../../database/engine/text';
+import { stampLocalEdit, withLocalSyncTimestamp } from '../../data/pages/localStamps';
+import { toRichText } from '../../database/engine/values/text';
+import type { PageRecord } from '../../shared/records';
 import type { EditorPageContext } from '../page/notionPageProps';
 import { hydrateRoutePage } from './routePages';
 import { type PageLoad, usePageLoad } from './usePageLoad';

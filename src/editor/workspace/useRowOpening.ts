@@ -1,10 +1,10 @@
 import { useCallback, useMemo, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { BackendClient } from '../../core/backend/BackendClient';
-import { asRecord } from '../../core/json';
-import { logger } from '../../core/logger';
-import { buildPagePath } from '../../database/engine/links';
-import { canOpenFullPage } from '../../database/engine/panel';
+import { buildPagePath } from '../../database/engine/layouts/links';
+import { canOpenFullPage } from '../../database/engine/values/panel';
+import { asRecord } from '../../shared/json';
+import { logger } from '../../shared/logger';
 import type { OpenedRow, RowOpener } from '../page/EditorContext';
 import { PEEK_MODES, readRowPeek, withRowPeek } from './rowPeekAddress';
 

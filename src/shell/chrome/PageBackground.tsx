@@ -1,6 +1,6 @@
-import { asRecord } from '../../core/json';
-import { isPageLocked } from '../../data/pageFlags';
+import { isPageLocked } from '../../data/pages/pageFlags';
 import { EditorColorPanel, readPageAppearance } from '../../editor';
+import { asRecord } from '../../shared/json';
 import { notify } from '../pages';
 import { useEditorCommands, usePageContext } from '../pages/PageContext';
 

@@ -13,8 +13,7 @@ import {
   Undo2,
 } from 'lucide-react';
 import { lazy, Suspense, useState } from 'react';
-import { isPageLocked, isSmallTextPage } from '../../data/pageFlags';
-import type { PageRecord } from '../../data/records';
+import { isPageLocked, isSmallTextPage } from '../../data/pages/pageFlags';
 import { Button } from '../../kit/Button';
 import {
   DropdownMenu,
@@ -30,6 +29,7 @@ import {
   DropdownMenuTrigger,
 } from '../../kit/DropdownMenu';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
+import type { PageRecord } from '../../shared/records';
 import { getPageWidthMode, notify } from '../pages';
 import { useEditorCommands } from '../pages/PageContext';
 import { MovePageDialog } from '../sidebar/MovePageDialog';

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
-import { logger } from '../../core/logger';
-import { PageService } from '../../data/PageService';
-import type { PageRecord } from '../../data/records';
+import { PageService } from '../../data/pages/PageService';
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../kit/Dialog';
+import { logger } from '../../shared/logger';
+import type { PageRecord } from '../../shared/records';
 import styles from './VersionHistoryDialog.module.css';
 import { type PageVersion, readPageVersions } from './versionHistory';
 

@@ -1,9 +1,9 @@
-import { errorText } from '../../core/errorText';
 import { navigateInApp } from '../../core/links/openLink';
-import { logger } from '../../core/logger';
-import { PageService } from '../../data/PageService';
-import type { JsonRecord, PageRecord } from '../../data/records';
-import { buildAbsolutePageUrl } from '../../database/engine/links';
+import { PageService } from '../../data/pages/PageService';
+import { buildAbsolutePageUrl } from '../../database/engine/layouts/links';
+import { errorText } from '../../shared/errorText';
+import { logger } from '../../shared/logger';
+import type { JsonRecord, PageRecord } from '../../shared/records';
 import { duplicatePage, findPage, notify, openPage, pageStore, trashPage, updatePage } from '../pages';
 
 /** Shows changed properties of a page at once and saves them; what cannot be saved is taken back. */

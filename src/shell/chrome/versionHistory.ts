@@ -1,5 +1,5 @@
-import { asRecord } from '../../core/json';
-import { formatDateTimeForDisplay } from '../../database/engine/format';
+import { formatDateTimeForDisplay } from '../../database/engine/values/format';
+import { asRecord } from '../../shared/json';
 
 export interface PageVersion {
   id: string;

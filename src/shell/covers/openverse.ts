@@ -1,6 +1,6 @@
 import { config } from '../../core/config';
-import { asRecord } from '../../core/json';
-import type { JsonRecord } from '../../data/records';
+import { asRecord } from '../../shared/json';
+import type { JsonRecord } from '../../shared/records';
 
 const PAGE_SIZE = 12;
 const MAY_BE_USED_AND_CHANGED = 'commercial,modification';

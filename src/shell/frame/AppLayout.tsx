@@ -11,6 +11,7 @@ import { useSelectedPage } from '../pages/usePages';
 import { Sidebar } from '../sidebar';
 import styles from './AppLayout.module.css';
 import { closeSidebarOnPhone, setSidebarOpen, useFrame, useIsPhone } from './frameStore';
+import { WorkspaceSearch } from './WorkspaceSearch';
 
 /** The open page for the menu above the editor and everything in it. */
 function OpenPageProvider({ children }: { children: ReactNode }) {
@@ -67,7 +68,13 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
                 <PanelLeftOpen aria-hidden />
               </Button>
             )}
-            <div className={styles.header}>{isPhone ? <MobileHeader /> : <NavigationHeader />}</div>
+            <div className={styles.header}>
+              {isPhone ? (
+                <MobileHeader isSidebarOpen={isSidebarOpen} onSidebarOpenChange={setSidebarOpen} />
+              ) : (
+                <NavigationHeader search={<WorkspaceSearch />} />
+              )}
+            </div>
           </div>
           {openPageId && <PageMenuBar pageId={openPageId} />}
           <main ref={main} className={cx('main-content', styles.main)}>

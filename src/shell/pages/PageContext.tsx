@@ -1,7 +1,7 @@
 import { createContext, type ReactNode, use, useCallback, useMemo, useRef, useState } from 'react';
-import { stampLocalEdit } from '../../data/localStamps';
-import type { PageRecord } from '../../data/records';
+import { stampLocalEdit } from '../../data/pages/localStamps';
 import type { EditorCommands, EditorPageContext } from '../../editor';
+import type { PageRecord } from '../../shared/records';
 
 const NO_COMMANDS: Partial<EditorCommands> = {};
 

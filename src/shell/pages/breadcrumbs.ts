@@ -1,8 +1,8 @@
 import { registerAccountCache } from '../../core/accountCaches';
-import { logger } from '../../core/logger';
-import { PageService } from '../../data/PageService';
-import { getBreadcrumbParentId } from '../../data/pageRecords';
-import type { Breadcrumb, PageRecord } from '../../data/records';
+import { PageService } from '../../data/pages/PageService';
+import { logger } from '../../shared/logger';
+import { getBreadcrumbParentId } from '../../shared/pageRecords';
+import type { Breadcrumb, PageRecord } from '../../shared/records';
 import { openPage, selectPage } from './pageActions';
 import { findPage, pageStore } from './pageStore';
 

@@ -1,5 +1,5 @@
 import { registerAccountCache } from '../../core/accountCaches';
-import type { PageRecord } from '../../data/records';
+import type { PageRecord } from '../../shared/records';
 
 type Change = (page: PageRecord) => PageRecord;
 

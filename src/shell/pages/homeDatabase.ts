@@ -1,5 +1,5 @@
-import { asRecord } from '../../core/json';
-import type { PageRecord } from '../../data/records';
+import { asRecord } from '../../shared/json';
+import type { PageRecord } from '../../shared/records';
 
 export const HOME_DATABASE_REFUSAL = 'The permanent TalvoDocs home database cannot be deleted.';
 

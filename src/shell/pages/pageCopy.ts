@@ -1,7 +1,7 @@
-import { asRecord } from '../../core/json';
-import { copyBlocks } from '../../data/copyBlocks';
-import type { JsonRecord, PageRecord } from '../../data/records';
-import { extractTitle } from '../../data/titles';
+import { copyBlocks } from '../../shared/copyBlocks';
+import { asRecord } from '../../shared/json';
+import type { JsonRecord, PageRecord } from '../../shared/records';
+import { extractTitle } from '../../shared/titles';
 import { parsePageContent } from './pageRules';
 
 /** A page's metadata for a copy of it: what says something about the original alone stays behind. */

@@ -1,5 +1,5 @@
-import { asRecord } from '../../core/json';
-import type { PageRecord } from '../../data/records';
+import { asRecord } from '../../shared/json';
+import type { PageRecord } from '../../shared/records';
 
 /** Marks that a page carries in several places, because older clients wrote them elsewhere. */
 

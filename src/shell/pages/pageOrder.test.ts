@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { PageRecord } from '../../data/records';
+import type { PageRecord } from '../../shared/records';
 import { computeReorderPosition, type PageMove, type PagePlace, resolvePageMove } from './pageOrder';
 import { buildPageTree, keepUnchangedTree } from './pageTree';
 import { samplePage } from './testing';

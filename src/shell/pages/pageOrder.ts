@@ -1,4 +1,4 @@
-import type { PageRecord } from '../../data/records';
+import type { PageRecord } from '../../shared/records';
 import { isPageFavorite } from './pageMarks';
 
 /** The room that a page leaves before the first and after the last of its siblings. */

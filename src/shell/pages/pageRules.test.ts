@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
-import { isPageLocked } from '../../data/pageFlags';
-import type { PageRecord } from '../../data/records';
+import { isPageLocked } from '../../data/pages/pageFlags';
+import type { PageRecord } from '../../shared/records';
 import { applyCoverUpdate, buildCoverUploadPath, getCoverInfo, mergePageCover, normalizeHexColor } from './coverRules';
 import { getLastOpenedAt, getRecentPages, isPageFavorite, markPageOpenedLocally } from './pageMarks';
 import {

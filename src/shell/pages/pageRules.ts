@@ -1,6 +1,6 @@
-import { asRecord, isPlainRecord } from '../../core/json';
-import { isBlockContentEmpty, normalizeBlockContent } from '../../data/blockContent';
-import type { EditorBlock, PageRecord } from '../../data/records';
+import { isBlockContentEmpty, normalizeBlockContent } from '../../shared/blockContent';
+import { asRecord, isPlainRecord } from '../../shared/json';
+import type { EditorBlock, PageRecord } from '../../shared/records';
 import { mergePageCover } from './coverRules';
 import { getLastOpenedAt, markPageOpenedLocally } from './pageMarks';
 

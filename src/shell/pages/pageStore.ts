@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import { registerAccountCache } from '../../core/accountCaches';
-import type { Breadcrumb, PageRecord, Teamspace } from '../../data/records';
+import type { Breadcrumb, PageRecord, Teamspace } from '../../shared/records';
 import { isSamePlace } from './pageMarks';
 
 export interface PagesState {

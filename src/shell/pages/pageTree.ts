@@ -1,4 +1,4 @@
-import type { PageRecord } from '../../data/records';
+import type { PageRecord } from '../../shared/records';
 import { getRecentPages, isPageFavorite } from './pageMarks';
 import { compareSiblingOrder, normalizeParentId } from './pageOrder';
 

@@ -1,8 +1,8 @@
 import { registerAccountCache } from '../../core/accountCaches';
-import { asRecord, isPlainRecord } from '../../core/json';
-import { keepUnchanged } from '../../data/keepUnchanged';
-import type { PageIcon, PageRecord } from '../../data/records';
-import { extractTitle } from '../../data/titles';
+import { asRecord, isPlainRecord } from '../../shared/json';
+import { keepUnchanged } from '../../shared/keepUnchanged';
+import type { PageIcon, PageRecord } from '../../shared/records';
+import { extractTitle } from '../../shared/titles';
 import { readCover, withoutFlatCover } from './coverRules';
 import { withHeldChanges } from './heldChanges';
 import { mergePageVersions } from './pageRules';

@@ -1,4 +1,4 @@
-import type { PageRecord } from '../../data/records';
+import type { PageRecord } from '../../shared/records';
 
 /** A listed page for tests: without text unless the fields bring some. */
 export function samplePage(id: string, fields: Partial<PageRecord> = {}): PageRecord {

@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import { useStore } from 'zustand';
-import type { Breadcrumb, PageRecord, Teamspace } from '../../data/records';
+import type { Breadcrumb, PageRecord, Teamspace } from '../../shared/records';
 import { type PagesState, pageStore } from './pageStore';
 import { buildPageTree, keepUnchangedTree, type PageTree, type SectionId } from './pageTree';
 

@@ -2,11 +2,11 @@
 import { act, render } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../core/accountCaches';
-import { logger } from '../../core/logger';
-import { PageService } from '../../data/PageService';
-import type { PageRecord } from '../../data/records';
-import { fetchWorkspaceData } from '../../data/workspaceDataService';
-import { DATABASE_ROW_SYNC_EVENT } from '../../database/engine/rowSync';
+import { DATABASE_ROW_SYNC_EVENT } from '../../data/live/rowSyncEvents';
+import { fetchWorkspaceData } from '../../data/live/workspaceDataService';
+import { PageService } from '../../data/pages/PageService';
+import { logger } from '../../shared/logger';
+import type { PageRecord } from '../../shared/records';
 import { followSelectedPage } from './breadcrumbs';
 import { movePage, selectPage, showListedPage, toggleFavorite, trashPage, updatePage } from './pageActions';
 import { getLastOpenedAt, isPageFavorite } from './pageMarks';
@@ -16,7 +16,7 @@ import { usePage, usePageTree } from './usePages';
 import { connectNotices } from './workspaceNotices';
 import { PAGES_FAILED, receiveChange, refreshWorkspace } from './workspaceSync';
 
-vi.mock('../../data/workspaceDataService', () => ({ fetchWorkspaceData: vi.fn() }));
+vi.mock('../../data/live/workspaceDataService', () => ({ fetchWorkspaceData: vi.fn() }));
 
 const text = (words: string) => JSON.stringify([{ id: 'b', type: 'paragraph', children: [{ text: words }] }]);
 const later = (seconds: number) => new Date(Date.now() + seconds * 1000).toISOString();

@@ -1,25 +1,20 @@
 import { registerAccountCache } from '../../core/accountCaches';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { resolveApiBaseUrl } from '../../core/config';
-import { asRecord, nonEmptyText } from '../../core/json';
-import { logger } from '../../core/logger';
-import { invalidateSchemaCaches } from '../../data/databaseSchemas';
-import { toListedPage } from '../../data/pageRecords';
-import type { BlockRecord, JsonRecord, PageRecord } from '../../data/records';
-import { isTemplatePage } from '../../data/titles';
+import { invalidateSchemaCaches } from '../../data/databases/databaseSchemas';
+import { dispatchRowInserted, dispatchRowPropertiesUpdated, dispatchRowSyncEvent } from '../../data/live/rowSyncEvents';
 import {
   fetchWorkspaceData,
   startWorkspaceSyncFallback,
   subscribeWorkspaceChanges,
   type WorkspaceChangeEvent,
-} from '../../data/workspaceDataService';
-import {
-  clearAllDatabaseSnapshots,
-  clearDatabaseSnapshot,
-  dispatchRowInserted,
-  dispatchRowPropertiesUpdated,
-  dispatchRowSyncEvent,
-} from '../../database/engine/rowSync';
+} from '../../data/live/workspaceDataService';
+import { clearAllDatabaseSnapshots, clearDatabaseSnapshot } from '../../database/engine/rows/rowSync';
+import { asRecord, nonEmptyText } from '../../shared/json';
+import { logger } from '../../shared/logger';
+import { toListedPage } from '../../shared/pageRecords';
+import type { BlockRecord, JsonRecord, PageRecord } from '../../shared/records';
+import { isTemplatePage } from '../../shared/titles';
 import { isPageFavorite, isPageGone } from './pageMarks';
 import { collectDescendantIds } from './pageRules';
 import { findPage, pageStore, putPage, setPages } from './pageStore';

@@ -1,5 +1,5 @@
 import { Link } from 'react-router';
-import { usePageMetadata } from '../../core/pageMetadata';
+import { usePageMetadata } from '../../core/app/pageMetadata';
 import { buttonVariants } from '../../kit/Button';
 import { EmptyState } from './EmptyState';
 

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { useParams } from 'react-router';
+import { usePageMetadata } from '../../core/app/pageMetadata';
 import { BackendClient } from '../../core/backend/BackendClient';
-import { logger } from '../../core/logger';
-import { usePageMetadata } from '../../core/pageMetadata';
+import { logger } from '../../shared/logger';
 import { EmptyState } from './EmptyState';
 import styles from './ResourcePage.module.css';
 

@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react';
 import { useNavigate } from 'react-router';
-import { errorText } from '../../core/errorText';
-import { logger } from '../../core/logger';
-import type { PageRecord } from '../../data/records';
-import { TalvoDocsHomeService } from '../../data/TalvoDocsHomeService';
-import { buildPagePath } from '../../database/engine/links';
+import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
+import { buildPagePath } from '../../database/engine/layouts/links';
 import { Button } from '../../kit/Button';
+import { errorText } from '../../shared/errorText';
+import { logger } from '../../shared/logger';
+import type { PageRecord } from '../../shared/records';
 import { addPage } from '../pages/pageActions';
 import { EmptyState } from './EmptyState';
 

@@ -1,11 +1,11 @@
 import { useMemo } from 'react';
 import { Link } from 'react-router';
 import { useStore } from 'zustand';
-import { usePageMetadata } from '../../core/pageMetadata';
-import type { Teamspace } from '../../data/records';
-import { buildPagePath } from '../../database/engine/links';
+import { usePageMetadata } from '../../core/app/pageMetadata';
+import { buildPagePath } from '../../database/engine/layouts/links';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
+import type { Teamspace } from '../../shared/records';
 import lists from '../lists.module.css';
 import { createPageAt } from '../pages/pageActions';
 import { pageStore } from '../pages/pageStore';

@@ -1,7 +1,7 @@
 import { TriangleAlert } from 'lucide-react';
-import { extractTitle } from '../../data/titles';
-import { retryUnsavedPages, useUnsavedPages } from '../../data/useAutosaveQueue';
+import { retryUnsavedPages, useUnsavedPages } from '../../data/autosave/useAutosaveQueue';
 import { Button } from '../../kit/Button';
+import { extractTitle } from '../../shared/titles';
 import { findPage } from '../pages/pageStore';
 import styles from './UnsavedPages.module.css';
 

@@ -1,10 +1,10 @@
 import { useParams, useSearchParams } from 'react-router';
-import { getAccountId } from '../../components/NavigationHeader';
+import { getAccountId } from '../../core/auth/accountLabels';
 import { useAuth } from '../../core/auth/useAuth';
-import type { PageRecord } from '../../data/records';
 import { NotionWorkspace } from '../../editor';
 import { Button } from '../../kit/Button';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
+import type { PageRecord } from '../../shared/records';
 import { useIsPhone } from '../frame/frameStore';
 import { usePageContext } from '../pages/PageContext';
 import { selectPage, updatePage } from '../pages/pageActions';

@@ -1,14 +1,14 @@
 import { Check, Database, FileText, House, type LucideIcon, Users } from 'lucide-react';
 import { useDeferredValue, useMemo, useState } from 'react';
-import { errorText } from '../../core/errorText';
-import { logger } from '../../core/logger';
-import type { PageRecord } from '../../data/records';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../kit/Dialog';
 import { Input } from '../../kit/Input';
 import { stepFocus } from '../../kit/keys';
 import popup from '../../kit/popup.module.css';
+import { errorText } from '../../shared/errorText';
+import { logger } from '../../shared/logger';
+import type { PageRecord } from '../../shared/records';
 import { movePageTo, usePage, usePages, useTeamspaces } from '../pages';
 import { LazyRows } from './LazyRows';
 import styles from './MovePageDialog.module.css';

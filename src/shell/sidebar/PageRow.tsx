@@ -1,5 +1,5 @@
 import { type MouseEvent, memo } from 'react';
-import { buildPagePath } from '../../database/engine/links';
+import { buildPagePath } from '../../database/engine/layouts/links';
 import { cx } from '../../kit/cx';
 import { closeSidebarOnPhone } from '../frame/frameStore';
 import { createPageAt, isPageFavorite, openPage, type SectionId, toggleFavorite, usePage } from '../pages';

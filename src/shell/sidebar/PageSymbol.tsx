@@ -1,7 +1,7 @@
 import { Database, Mic } from 'lucide-react';
 import type { ReactElement } from 'react';
-import { asRecord } from '../../core/json';
-import type { PageRecord } from '../../data/records';
+import { asRecord } from '../../shared/json';
+import type { PageRecord } from '../../shared/records';
 import styles from './PageSymbol.module.css';
 import { pageIcon } from './rowIcons';
 

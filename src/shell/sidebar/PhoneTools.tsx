@@ -1,6 +1,7 @@
 import { Link } from 'react-router';
-import { UniversalSearch, WORKSPACE_LINKS } from '../../components/NavigationHeader';
+import { WORKSPACE_LINKS } from '../../components/NavigationHeader';
 import { closeSidebarOnPhone } from '../frame/frameStore';
+import { WorkspaceSearch } from '../frame/WorkspaceSearch';
 import styles from './PhoneTools.module.css';
 
 /** What the top bar holds on wide screens. */
@@ -8,7 +9,7 @@ export function PhoneTools() {
   return (
     <>
       <div className={styles.search}>
-        <UniversalSearch onNavigate={closeSidebarOnPhone} />
+        <WorkspaceSearch />
       </div>
       <nav className={styles.utilities} aria-label="Workspace utilities">
         {WORKSPACE_LINKS.map(({ label, path, Icon }) => (

@@ -1,14 +1,14 @@
 import { Plus } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { Link } from 'react-router';
-import { errorText } from '../../core/errorText';
-import { logger } from '../../core/logger';
-import { PageService } from '../../data/PageService';
-import type { Teamspace } from '../../data/records';
+import { PageService } from '../../data/pages/PageService';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../../kit/Dialog';
 import { Input } from '../../kit/Input';
+import { errorText } from '../../shared/errorText';
+import { logger } from '../../shared/logger';
+import type { Teamspace } from '../../shared/records';
 import { closeSidebarOnPhone } from '../frame/frameStore';
 import { notify, refreshWorkspace, useTeamspaces } from '../pages';
 import { PageRows } from './PageRows';

@@ -1,4 +1,4 @@
-import type { PageRecord } from '../../data/records';
+import type { PageRecord } from '../../shared/records';
 import { type DropPosition, isPageInside, type PageMove, type SectionId } from '../pages';
 
 /** Where a dragged page would land: beside or in a page of a section, or in the section itself. */

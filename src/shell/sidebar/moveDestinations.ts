@@ -1,4 +1,4 @@
-import type { PageRecord, Teamspace } from '../../data/records';
+import type { PageRecord, Teamspace } from '../../shared/records';
 import { collectDescendantIds } from '../pages';
 
 export interface MoveDestination {

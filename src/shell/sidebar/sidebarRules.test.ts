@@ -1,5 +1,5 @@
 import { describe, expect, it, test } from 'vitest';
-import type { PageRecord } from '../../data/records';
+import type { PageRecord } from '../../shared/records';
 import { samplePage } from '../pages/testing';
 import { dropPositionAt, listKeyboardStops, resolveDrop } from './dropPlaces';
 import { listTreeRows, withoutBranch } from './treeRows';

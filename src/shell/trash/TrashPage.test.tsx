@@ -3,8 +3,8 @@ import { render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { MemoryRouter } from 'react-router';
 import { expect, it, vi } from 'vitest';
-import { logger } from '../../core/logger';
-import { PageService } from '../../data/PageService';
+import { PageService } from '../../data/pages/PageService';
+import { logger } from '../../shared/logger';
 import { TrashPage } from './TrashPage';
 
 it('does not call the trash empty when it could not be read', async () => {

@@ -11,9 +11,9 @@ afterAll(async () => {
 });
 
 it('restores a page without its parent to where it can be found, and deletes parent and child together', async () => {
-  const { logger } = await import('../../core/logger');
+  const { logger } = await import('../../shared/logger');
   vi.spyOn(logger, 'error').mockImplementation(() => {});
-  const { PageService } = await import('../../data/PageService');
+  const { PageService } = await import('../../data/pages/PageService');
   const { deleteForGood, restore } = await import('./trashActions');
   const parent = await PageService.createPage({ title: 'Parent' });
   const child = await PageService.createPage({ title: 'Child', parent_id: parent.id });

@@ -1,6 +1,6 @@
-import { ApiError } from '../../core/apiRequest';
-import { PageService } from '../../data/PageService';
-import type { PageRecord } from '../../data/records';
+import { ApiError } from '../../core/backend/apiRequest';
+import { PageService } from '../../data/pages/PageService';
+import type { PageRecord } from '../../shared/records';
 
 /** Deletes a page for ever. One that went with its parent a moment ago is deleted as well. */
 export async function deleteForGood({ id }: PageRecord): Promise<void> {

@@ -1,5 +1,5 @@
-import type { PageRecord } from '../../data/records';
-import { extractTitle } from '../../data/titles';
+import type { PageRecord } from '../../shared/records';
+import { extractTitle } from '../../shared/titles';
 
 const ICONS: Readonly<Record<string, string>> = {
   database_row: '📄',

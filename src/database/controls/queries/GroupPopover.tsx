@@ -1,10 +1,12 @@
 import { ChevronDown, Rows3 } from 'lucide-react';
 import { useRef, useState } from 'react';
-import { generateUuid } from '../../engine/rows';
-import { isDescending } from '../../engine/sort';
-import type { GroupEntry, SchemaProperty } from '../../engine/types';
-import { FloatingMenu, MenuItem } from '../menus';
-import { PropertyTypeIcon, useOrderedList } from '../parts';
+import type { GroupEntry, SchemaProperty } from '../../../shared/databaseTypes';
+import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
+import { useOrderedList } from '../../cells/useOrderedList';
+import { isDescending } from '../../engine/query/sort';
+import { generateUuid } from '../../engine/rows/rows';
+import { FloatingMenu } from '../../views/columnMenus/FloatingMenu';
+import { MenuItem } from '../../views/columnMenus/MenuItem';
 import { EntryTools, QueryPanel } from './QueryPanel';
 import styles from './queries.module.css';
 import { propertiesFor } from './queryEntries';

@@ -1,7 +1,7 @@
 import { ArrowDown, ArrowUp, Plus, X } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { FloatingMenu } from '../menus';
-import type { useOrderedList } from '../parts';
+import type { useOrderedList } from '../../cells/useOrderedList';
+import { FloatingMenu } from '../../views/columnMenus/FloatingMenu';
 import styles from './queries.module.css';
 
 interface QueryPanelProps {

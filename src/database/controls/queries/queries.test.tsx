@@ -3,11 +3,11 @@ import { act, cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../../core/accountCaches';
-import type { ViewQuery } from '../../../data/DatabaseViewService';
+import type { ViewQuery } from '../../../data/databases/DatabaseViewService';
+import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { property } from '../../engine/testing';
-import type { SchemaProperty } from '../../engine/types';
-import { DatabaseSessionContext } from '../session/session';
-import { FakeServer } from '../testing/fakeDatabase';
+import { DatabaseSessionContext } from '../../session/session';
+import { FakeServer } from '../../session/testing/fakeDatabase';
 import { FilterSortControls } from './FilterSortControls';
 
 let stop = () => {};

@@ -1,4 +1,4 @@
-import type { SchemaProperty, SortEntry } from '../../engine/types';
+import type { SchemaProperty, SortEntry } from '../../../shared/databaseTypes';
 
 /** Stored sorts as they are edited: each names its property under both keys and knows its place. */
 export function inOrder(sorts: readonly SortEntry[]): SortEntry[] {

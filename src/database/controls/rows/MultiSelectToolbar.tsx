@@ -1,7 +1,7 @@
 import { Ellipsis, Trash2 } from 'lucide-react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
-import { useDatabaseSession } from '../session/session';
+import { useDatabaseSession } from '../../session/session';
 import styles from './rows.module.css';
 
 /** There while rows are selected. */

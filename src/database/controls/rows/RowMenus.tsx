@@ -8,7 +8,7 @@ import {
   DropdownMenuLabel,
   DropdownMenuSeparator,
 } from '../../../kit';
-import { useDatabaseSession } from '../session/session';
+import { useDatabaseSession } from '../../session/session';
 import styles from './rows.module.css';
 import { getRowTitle } from './rowTitle';
 

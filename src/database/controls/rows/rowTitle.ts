@@ -1,5 +1,5 @@
-import { isRecord } from '../../engine/records';
-import type { DatabaseRow } from '../../engine/types';
+import type { DatabaseRow } from '../../../shared/databaseTypes';
+import { isRecord } from '../../../shared/objects';
 
 function textOf(value: unknown): string {
   if (typeof value === 'string') return value.trim();

@@ -1,10 +1,10 @@
 import { useLayoutEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { useStore } from 'zustand';
-import { CommentThread } from '../../../data/CommentThread';
+import { CommentThread } from '../../../comments/CommentThread';
 import { isTouchFirst } from '../../../kit';
-import type { CellCommentsRequest } from '../../views/table/cellProps';
-import { useDatabaseSession } from '../session/session';
+import type { CellCommentsRequest } from '../../session/cells/cellProps';
+import { useDatabaseSession } from '../../session/session';
 import styles from './screen.module.css';
 
 /** The comments on one cell, beside the page. */

@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import { useStore } from 'zustand';
 import { Button } from '../../../kit';
-import { viewTypeLabel } from '../../views/viewList/viewRules';
-import { useDatabaseSession } from '../session/session';
-import { currentViewOf } from '../session/viewStore';
-import { DatabaseTable } from '../table/DatabaseTable';
+import { useDatabaseSession } from '../../session/session';
+import { currentViewOf } from '../../session/stores/viewStore';
+import { viewTypeLabel } from '../../session/views/viewRules';
+import { DatabaseTable } from '../../views/table/DatabaseTable';
 import styles from './screen.module.css';
 
 /** The rows in the layout of the current view. */

@@ -2,8 +2,8 @@ import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useRef, useState
 import { useParams } from 'react-router';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
-import { databaseDescriptionOf, databaseNameOf } from '../container/databaseBlock';
-import { useDatabaseSession } from '../session/session';
+import { databaseDescriptionOf, databaseNameOf } from '../../session/databaseBlock';
+import { useDatabaseSession } from '../../session/session';
 import styles from './screen.module.css';
 
 interface EditableTextProps {

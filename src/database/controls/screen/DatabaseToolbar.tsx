@@ -2,12 +2,12 @@ import { Search, SlidersHorizontal, X } from 'lucide-react';
 import { useRef } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
-import { DATABASE_TOOLBAR_PANELS, getVisiblePropertyIds } from '../../engine/visibility';
-import { PropertiesPanel } from '../menus';
-import { FilterSortControls } from '../queries';
-import { NewPageButton } from '../rows/NewPageButton';
-import { useDatabaseSession } from '../session/session';
-import { currentViewOf } from '../session/viewStore';
+import { DATABASE_TOOLBAR_PANELS, getVisiblePropertyIds } from '../../engine/layouts/visibility';
+import { useDatabaseSession } from '../../session/session';
+import { currentViewOf } from '../../session/stores/viewStore';
+import { NewPageButton } from '../../views/NewPageButton';
+import { PropertiesPanel } from '../properties/PropertiesPanel';
+import { FilterSortControls } from '../queries/FilterSortControls';
 import styles from './screen.module.css';
 import { searchSummary } from './searchSummary';
 

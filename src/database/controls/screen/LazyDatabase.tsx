@@ -1,5 +1,5 @@
 import { lazy, Suspense } from 'react';
-import type { DatabaseProps } from '../session/hostStore';
+import type { DatabaseProps } from '../../session/stores/hostStore';
 import { LoadingDatabase } from './LoadingDatabase';
 
 const Database = lazy(async () => ({ default: (await import('./NotionDatabase')).NotionDatabase }));

@@ -1,6 +1,6 @@
 import { useStore } from 'zustand';
 import { Button } from '../../../kit';
-import { useDatabaseSession } from '../session/session';
+import { useDatabaseSession } from '../../session/session';
 import styles from './screen.module.css';
 
 function ServerPaging() {

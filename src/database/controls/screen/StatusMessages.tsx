@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react';
 import { useStore } from 'zustand';
 import { Button } from '../../../kit';
-import { normalizeFilterTree, pruneFilterTree } from '../../engine/filter';
-import { databaseSetting } from '../container/databaseBlock';
-import { useDatabaseSession } from '../session/session';
-import { currentViewOf } from '../session/viewStore';
+import { normalizeFilterTree, pruneFilterTree } from '../../engine/query/filter';
+import { databaseSetting } from '../../session/databaseBlock';
+import { useDatabaseSession } from '../../session/session';
+import { currentViewOf } from '../../session/stores/viewStore';
 import styles from './screen.module.css';
 
 function Message({ icon, title, text, children }: { icon: string; title: string; text: string; children?: ReactNode }) {

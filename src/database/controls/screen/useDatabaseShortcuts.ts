@@ -1,5 +1,5 @@
 import { type RefObject, useEffect } from 'react';
-import { useDatabaseSession } from '../session/session';
+import { useDatabaseSession } from '../../session/session';
 
 /** The databases on the page in the order in which they were opened, and the one that was used last. */
 const shown = new Set<HTMLElement>();

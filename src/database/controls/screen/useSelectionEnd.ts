@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
-import { useDatabaseSession } from '../session/session';
+import { useDatabaseSession } from '../../session/session';
 
 /** Where a press leaves the selected rows selected. */
 const KEEPS_SELECTION =

@@ -1,8 +1,8 @@
-import { isBareDay, readInstant, toWallTime, wallMidnight } from '../calendar';
-import { MS_PER_DAY } from '../dates';
-import { compileDateFormat } from '../format';
-import type { FormulaValue, TimeContext } from '../types';
-import { toNumberValue } from '../values';
+import type { FormulaValue, TimeContext } from '../../../shared/databaseTypes';
+import { isBareDay, readInstant, toWallTime, wallMidnight } from '../dates/calendar';
+import { MS_PER_DAY } from '../dates/dates';
+import { compileDateFormat } from '../values/format';
+import { toNumberValue } from '../values/values';
 import { FormulaError } from './tokenize';
 
 export function isEmpty(value: FormulaValue): boolean {

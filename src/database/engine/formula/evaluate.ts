@@ -1,6 +1,13 @@
-import { lookupTable } from '../records';
-import type { DatabaseRow, FormulaNode, FormulaValue, PropertyType, SchemaProperty, TimeContext } from '../types';
-import { normalizeSchemaProperty } from '../values';
+import type {
+  DatabaseRow,
+  FormulaNode,
+  FormulaValue,
+  PropertyType,
+  SchemaProperty,
+  TimeContext,
+} from '../../../shared/databaseTypes';
+import { lookupTable } from '../../../shared/objects';
+import { normalizeSchemaProperty } from '../values/values';
 import { areEqual, compareValues, toBoolean, toNumber, toText } from './convert';
 import { addDays, daysBetween, FORMULA_FUNCTIONS, finite, IMPLEMENTATIONS } from './functions';
 import { compileOperand } from './operands';

@@ -1,7 +1,7 @@
-import { fromWallTime, MS_PER_DAY, toWallTime, wallMidnight } from '../calendar';
-import { lookupTable } from '../records';
-import type { FormulaValue, TimeContext } from '../types';
-import { toNumberValue } from '../values';
+import type { FormulaValue, TimeContext } from '../../../shared/databaseTypes';
+import { lookupTable } from '../../../shared/objects';
+import { fromWallTime, MS_PER_DAY, toWallTime, wallMidnight } from '../dates/calendar';
+import { toNumberValue } from '../values/values';
 import { areEqual, compareValues, isEmpty, toBoolean, toDate, toNumber, toText } from './convert';
 import { FormulaError } from './tokenize';
 

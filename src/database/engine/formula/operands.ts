@@ -1,8 +1,8 @@
-import { fromWallTime, wallMidnight } from '../calendar';
-import { compileDateReader, normalizeDateConfig, toStartDate, zoneOfConfig } from '../dates';
-import { isRecord } from '../records';
-import { extractTextFromRichText } from '../text';
-import type { FormulaValue, PropertyType, SchemaProperty, TimeContext } from '../types';
+import type { FormulaValue, PropertyType, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
+import { isRecord } from '../../../shared/objects';
+import { fromWallTime, wallMidnight } from '../dates/calendar';
+import { compileDateReader, normalizeDateConfig, toStartDate, zoneOfConfig } from '../dates/dates';
+import { extractTextFromRichText } from '../values/text';
 import {
   type Accessor,
   compileAccessor,
@@ -10,7 +10,7 @@ import {
   formatPlaceValue,
   formatUniqueIdValue,
   toNumberValue,
-} from '../values';
+} from '../values/values';
 
 /** The plain value that formulas work with, from a stored value alone; options that are stored as ids need the schema. */
 export function normalizePropertyValue(value: unknown, type: PropertyType): FormulaValue {

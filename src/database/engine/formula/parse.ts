@@ -1,4 +1,4 @@
-import type { FormulaNode } from '../types';
+import type { FormulaNode } from '../../../shared/databaseTypes';
 import { FormulaError, type FormulaToken } from './tokenize';
 
 /** From the loosest to the tightest; operators of one level group to the left. */

@@ -1,8 +1,8 @@
-import { MS_PER_DAY } from '../calendar';
-import { readStart, toStartDate } from '../dates';
-import { isRecord, lookupTable } from '../records';
-import type { DatabaseRow, JsonRecord, PropertyValue, RollupFunctionId } from '../types';
-import { compileAccessor, toNumberValue } from '../values';
+import type { DatabaseRow, JsonRecord, PropertyValue, RollupFunctionId } from '../../../shared/databaseTypes';
+import { isRecord, lookupTable } from '../../../shared/objects';
+import { MS_PER_DAY } from '../dates/calendar';
+import { readStart, toStartDate } from '../dates/dates';
+import { compileAccessor, toNumberValue } from '../values/values';
 
 export interface RollupOptions {
   /** The related rows in all, of which only some may have been read. */

@@ -1,0 +1,32 @@
+import { expect, it } from 'vitest';
+import { startTestServer } from '../../testing';
+
+it('lists the chats of the caller, the newest first, with what was said', async () => {
+  const server = await startTestServer();
+  try {
+    const [anna, ben] = [await server.signUp('anna@example.com'), await server.signUp('ben@example.com')];
+    for (const [user, title, day] of [
+      [anna, 'Old', 1],
+      [anna, 'New', 2],
+      [ben, 'Secret', 3],
+    ] as const) {
+      const messages = [{ id: title, sender: 'user', text: 'Hello' }];
+      const chat = {
+        user_id: user.id,
+        session_id: `one-${title}`,
+        title,
+        messages,
+        updated_at: `2026-01-0${day}T00:00:00Z`,
+      };
+      expect((await user.client.from('chat_sessions').insert(chat)).error).toBeNull();
+    }
+    const list = async (query: string) => (await anna.api(`/v1/chat-sessions?${query}`)).json();
+    expect(await list('limit=50&offset=0')).toMatchObject([
+      { title: 'New', messages: [{ text: 'Hello' }] },
+      { title: 'Old' },
+    ]);
+    expect(await list('limit=1&offset=1')).toMatchObject([{ session_id: 'one-Old' }]);
+  } finally {
+    await server.close();
+  }
+}, 60_000);

@@ -1,0 +1,119 @@
+import { Hono } from 'hono';
+import { asRecord, nonEmptyText } from '../../../src/shared/json';
+import type { JsonRecord } from '../../../src/shared/records';
+import { storedJson } from '../../../src/shared/storableJson';
+import type { ServerContext } from '../../context';
+import { type ApiEnv, ApiFailure, readBody } from '../frame';
+import { requireDatabase } from './databaseSchemas';
+
+interface StoredAutomation extends JsonRecord {
+  further: JsonRecord;
+}
+
+const COLUMNS = `id, database_id, name, description, status, trigger_match, scope, triggers, conditions, actions, variables,
+  metadata, further, execution_enabled, next_run_at, created_at, updated_at`;
+const KNOWN = new Set(COLUMNS.split(/,\s*/));
+
+/** What a newer client stores besides comes back as it was sent. */
+function toAutomation({ further, ...automation }: StoredAutomation): JsonRecord {
+  return { ...further, ...automation };
+}
+
+export function automations(context: ServerContext): Hono<ApiEnv> {
+  const api = new Hono<ApiEnv>();
+  const { database } = context;
+
+  api.get('/database-automations/automation/:id', async (c) => {
+    const [found] = await database.asUser(c.get('caller'), (sql) =>
+      sql.query<StoredAutomation>(`select ${COLUMNS} from talvo_mindra.database_automations where id = $1`, [
+        c.req.param('id'),
+      ]),
+    );
+    return c.json({ automation: toAutomation(existing(found)) });
+  });
+
+  api.get('/database-automations/automation/:id/runs', async (c) => {
+    const runs = await database.asUser(c.get('caller'), (sql) =>
+      sql.query(
+        `select id, status, created_at, finished_at, error, result from talvo_mindra.automation_runs
+         where automation_id = $1 order by created_at desc, id limit 50`,
+        [c.req.param('id')],
+      ),
+    );
+    return c.json({ runs });
+  });
+
+  api.put('/database-automations/automation/:id', async (c) => {
+    const body = await readBody(c);
+    const [saved] = await database.asUser(c.get('caller'), (sql) =>
+      sql.query<StoredAutomation>(
+        `update talvo_mindra.database_automations set name = $2, description = $3, status = $4, trigger_match = $5,
+           scope = $6::jsonb, triggers = $7::jsonb, conditions = $8::jsonb, actions = $9::jsonb, variables = $10::jsonb,
+           metadata = $11::jsonb, further = $12::jsonb, updated_at = now()
+         where id = $1 returning ${COLUMNS}`,
+        [c.req.param('id'), ...readAutomation(body)],
+      ),
+    );
+    return c.json({ automation: toAutomation(existing(saved)) });
+  });
+
+  api.delete('/database-automations/automation/:id', async (c) => {
+    const [deleted] = await database.asUser(c.get('caller'), (sql) =>
+      sql.query('delete from talvo_mindra.database_automations where id = $1 returning id', [c.req.param('id')]),
+    );
+    existing(deleted);
+    return c.json({ success: true });
+  });
+
+  api.get('/database-automations/:databaseId', async (c) => {
+    const databaseId = c.req.param('databaseId');
+    const found = await database.asUser(c.get('caller'), async (sql) => {
+      await requireDatabase(sql, databaseId);
+      return sql.query<StoredAutomation>(
+        `select ${COLUMNS} from talvo_mindra.database_automations where database_id = $1 order by created_at, id`,
+        [databaseId],
+      );
+    });
+    return c.json({ automations: found.map(toAutomation) });
+  });
+
+  api.post('/database-automations/:databaseId', async (c) => {
+    const databaseId = c.req.param('databaseId');
+    const body = await readBody(c);
+    const [saved] = await database.asUser(c.get('caller'), async (sql) => {
+      await requireDatabase(sql, databaseId);
+      return sql.query<StoredAutomation>(
+        `insert into talvo_mindra.database_automations (database_id, name, description, status, trigger_match, scope,
+           triggers, conditions, actions, variables, metadata, further)
+         values ($1, $2, $3, $4, $5, $6::jsonb, $7::jsonb, $8::jsonb, $9::jsonb, $10::jsonb, $11::jsonb, $12::jsonb)
+         returning ${COLUMNS}`,
+        [databaseId, ...readAutomation(body)],
+      );
+    });
+    return c.json({ automation: toAutomation(existing(saved)) }, 201);
+  });
+
+  return api;
+}
+
+function existing<Row>(row: Row | undefined): Row {
+  if (!row) throw new ApiFailure(404, 'This automation does not exist.', 'not_found');
+  return row;
+}
+
+function readAutomation(body: JsonRecord): unknown[] {
+  const list = (value: unknown) => storedJson(Array.isArray(value) ? value : []);
+  return [
+    nonEmptyText(body.name) ?? 'Untitled automation',
+    nonEmptyText(body.description) ?? '',
+    body.status === 'active' ? 'active' : 'paused',
+    body.trigger_match === 'all' ? 'all' : 'any',
+    storedJson({ type: 'database', view_id: null, ...asRecord(body.scope) }),
+    list(body.triggers),
+    storedJson({ type: 'group', operator: 'and', rules: [], ...asRecord(body.conditions) }),
+    list(body.actions),
+    list(body.variables),
+    storedJson({ version: 1, ...asRecord(body.metadata) }),
+    storedJson(Object.fromEntries(Object.entries(body).filter(([key]) => !KNOWN.has(key)))),
+  ];
+}

@@ -1,0 +1,199 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import type { DatabaseRow } from '../../../src/shared/databaseTypes';
+import { startTestServer, type TestServer, type TestUser } from '../../testing';
+
+const NOW = new Date('2026-03-10T02:00:00Z');
+
+let server: TestServer;
+let anna: TestUser;
+let ben: TestUser;
+let database: string;
+
+beforeAll(async () => {
+  server = await startTestServer({ now: () => NOW });
+  anna = await server.signUp('anna@example.com');
+  ben = await server.signUp('ben@example.com');
+}, 60_000);
+afterAll(() => server.close());
+
+interface Answer {
+  rows: DatabaseRow[];
+  pageInfo: { hasMore: boolean; endCursor: string | null; totalCount: number };
+}
+const ask = (query: object, user = anna) =>
+  user.send<Answer>('POST', '/v1/database-query', { scope: 'database', databaseId: database, ...query });
+const titles = (answer: Answer) => answer.rows.map((row) => row.properties.title);
+
+const addRow = (properties: object, user = anna) =>
+  user.send<DatabaseRow>('POST', '/v1/blocks', { type: 'database_row', database_id: database, properties });
+const write = (text: string, values: unknown[], user = anna) =>
+  server.context.database.asUser({ userId: user.id, email: null }, (sql) => sql.query(text, values));
+
+beforeEach(async () => {
+  database = (await anna.send<{ id: string }>('POST', '/v1/pages', { title: 'Tasks', type: 'database' })).id;
+  const options = ['Open', 'Done'].map((name) => ({ id: name.toLowerCase(), name }));
+  const properties = [
+    { property_id: 'title', property_name: 'Name', property_type: 'title', property_position: 0 },
+    { property_id: 'status', property_type: 'status', property_config: { options }, property_position: 1 },
+    { property_id: 'due', property_type: 'date', property_position: 2 },
+    { property_id: 'number', property_type: 'number', property_position: 3 },
+  ];
+  await anna.send('PUT', `/database-schema/${database}/reorder`, { properties });
+});
+
+it('filters by the names of options, searches, sorts and groups', async () => {
+  await addRow({ title: 'Write', status: 'open', number: 2 });
+  await addRow({ title: 'Test', status: 'done', number: 1 });
+  await addRow({ title: 'Ship', status: 'open', number: 3 });
+  const open = { operator: 'and', filters: [{ property: 'status', condition: 'equals', value: 'Open' }] };
+  const byNumber = [{ property_id: 'number', direction: 'desc' }];
+  expect(titles(await ask({}))).toEqual(['Write', 'Test', 'Ship']);
+  expect(titles(await ask({ filters: open, sorts: byNumber }))).toEqual(['Ship', 'Write']);
+  expect(titles(await ask({ search: ' DONE ' }))).toEqual(['Test']);
+  expect(titles(await ask({ groups: [{ property_id: 'status', direction: 'desc' }], sorts: byNumber }))).toEqual([
+    'Test',
+    'Ship',
+    'Write',
+  ]);
+});
+
+it('finds what a row shows, and nothing that only the storage knows', async () => {
+  await addRow({ title: 'Write', due: { start: '2026-03-09T10:30:00.000Z', reminder: 'none' }, number: 12 });
+  await addRow({
+    title: 'Ship',
+    files: [{ id: 'f1', name: 'Plan.pdf', url: 'https://example.com/media/77.pdf', mime_type: 'application/pdf' }],
+  });
+  await anna.send('PUT', `/database-schema/${database}/reorder`, {
+    properties: [{ property_id: 'files', property_type: 'files', property_position: 9 }],
+  });
+  const find = async (search: string) => titles(await ask({ search }));
+  expect(await find('plan')).toEqual(['Ship']);
+  expect(await find('12')).toEqual(['Write']);
+  expect(await find('march 9')).toEqual(['Write']);
+  expect(await find('2026-03-09')).toEqual(['Write']);
+  // Times and ids of the row itself, reminders, addresses of files.
+  for (const hidden of [anna.id, '10:30', 'none', 'application', '77']) expect(await find(hidden), hidden).toEqual([]);
+});
+
+it('knows which day it is for the caller', async () => {
+  await addRow({ title: 'Monday', due: { start: '2026-03-09' } });
+  await addRow({ title: 'Tuesday', due: { start: '2026-03-10' } });
+  const today = { operator: 'and', filters: [{ property: 'due', condition: 'today' }] };
+  expect(titles(await ask({ filters: today, timezoneOffsetMinutes: 300 }))).toEqual(['Monday']);
+  expect(titles(await ask({ filters: today, timezoneOffsetMinutes: -60 }))).toEqual(['Tuesday']);
+});
+
+describe('page by page', () => {
+  const readAll = async (query: object, between: (read: string[]) => Promise<unknown>) => {
+    const read: string[] = [];
+    for (let cursor: string | null = null; ; ) {
+      const answer: Answer = await ask({ ...query, limit: 10, cursor });
+      read.push(...answer.rows.map((row) => row.id));
+      if (!answer.pageInfo.hasMore) return read;
+      expect(answer.rows).toHaveLength(10);
+      cursor = answer.pageInfo.endCursor;
+      await between(read);
+    }
+  };
+
+  it('gives each row once while rows are added, edited, moved and deleted', async () => {
+    const ids: string[] = [];
+    for (let index = 0; index < 45; index++) ids.push((await addRow({ title: `Row ${index}`, number: index % 7 })).id);
+    const deleted = new Set<string>();
+    const query = { sorts: [{ property_id: 'last_edited_time', direction: 'desc' }] };
+    const read = await readAll(query, async (known) => {
+      const unread = ids.filter((id) => !known.includes(id) && !deleted.has(id));
+      // An edited row moves to the front of this order, where it was read already.
+      for (const id of [known[0], unread[0]]) {
+        await write(`update talvo_mindra.blocks set properties = properties || '{"number": 99}' where id = $1`, [id]);
+      }
+      const [gone = ''] = unread.slice(-1);
+      deleted.add(gone);
+      await write('update talvo_mindra.blocks set in_trash = true where id = $1', [gone]);
+      await addRow({ title: 'New' });
+    });
+    expect(deleted.size).toBeGreaterThan(2);
+    expect(new Set(read).size).toBe(read.length);
+    expect([...read].sort()).toEqual(ids.filter((id) => !deleted.has(id)).sort());
+  });
+
+  it('goes on after a restart of the server', async () => {
+    for (let index = 0; index < 25; index++) await addRow({ title: `Row ${index}`, number: index % 3 });
+    const query = { sorts: [{ property_id: 'number', direction: 'asc' }] };
+    const forgotten = (cursor: string) => {
+      const place = JSON.parse(Buffer.from(cursor, 'base64url').toString());
+      return Buffer.from(JSON.stringify({ ...place, answer: 'of an earlier run' })).toString('base64url');
+    };
+    const first = await ask({ ...query, limit: 10 });
+    const second = await ask({ ...query, limit: 100, cursor: forgotten(first.pageInfo.endCursor ?? '') });
+    expect(new Set([...first.rows, ...second.rows].map((row) => row.id)).size).toBe(25);
+    expect(second.rows).toHaveLength(15);
+  });
+});
+
+it('never answers with old rows, whichever way they were written', async () => {
+  const row = await addRow({ title: 'First' });
+  const seen = async () => titles(await ask({}));
+  expect(await seen()).toEqual(['First']);
+  await anna.send('PUT', `/v1/pages/${row.id}`, { properties: { title: 'Second' } });
+  expect(await seen()).toEqual(['Second']);
+  await write(`update talvo_mindra.blocks set properties = '{"title": "Third"}' where id = $1`, [row.id]);
+  expect(await seen()).toEqual(['Third']);
+  await anna.send('DELETE', `/v1/pages/${row.id}`);
+  expect(await seen()).toEqual([]);
+  await write('update talvo_mindra.blocks set in_trash = false where id = $1', [row.id]);
+  expect(await seen()).toEqual(['Third']);
+  await anna.send('DELETE', `/v1/pages/${row.id}?permanent=true`);
+  expect(await seen()).toEqual([]);
+});
+
+it('gives each user only rows that user may see', async () => {
+  await server.context.database.asService((sql) =>
+    sql.query('update talvo_mindra.blocks set created_by = null where id = $1', [database]),
+  );
+  await addRow({ title: 'Of Anna', people: [{ id: ben.id }] });
+  await addRow({ title: 'Of Ben' }, ben);
+  expect(titles(await ask({}))).toEqual(['Of Anna']);
+  const forBen = await ask({}, ben);
+  expect(titles(forBen)).toEqual(['Of Ben']);
+  expect(forBen.pageInfo.totalCount).toBe(1);
+
+  await anna.send('PUT', `/v1/pages/${database}`, { metadata: { database_access: { access_level: 'restricted' } } });
+  expect(titles(await ask({}))).toEqual([]);
+
+  const own = (await anna.send<{ id: string }>('POST', '/v1/pages', { type: 'database' })).id;
+  expect((await ben.api('/v1/database-query', { method: 'POST', body: { databaseId: own } })).status).toBe(404);
+});
+
+it('searches the whole workspace: titles first, then values and page text', async () => {
+  const page = (fields: object) => anna.send<{ id: string }>('POST', '/v1/pages', fields);
+  await page({
+    title: 'Notes',
+    content: '[{"id":"1","type":"paragraph","children":[{"text":"About the Zebra \\"crossing\\""}]}]',
+  });
+  await page({ title: 'Zebra' });
+  await page({ title: 'Hidden zebra', metadata: { is_template: true } });
+  const gone = await page({ title: 'Old zebra' });
+  await page({ title: 'Zebra below', parent_id: gone.id });
+  await anna.send('DELETE', `/v1/pages/${gone.id}`);
+  await addRow({ title: 'Animal', note: 'zebra' });
+
+  const find = async (search: string, user = anna, limit = 100) => {
+    const { rows } = await user.send<Answer>('POST', '/v1/database-query', { scope: 'workspace', search, limit });
+    return rows.map((row) => row.title);
+  };
+  expect(await find('zebra')).toEqual(['Zebra', 'Animal', 'Notes']);
+  expect(await find('"crossing"')).toEqual(['Notes']);
+  expect(await find('paragraph')).toEqual([]);
+
+  // What the storage adds to a page is no text of it, and takes no place among the answers.
+  const text = '[{"id":"2","type":"paragraph","children":[{"text":"This content counts."}]}]';
+  await page({ title: 'Older', content: text });
+  const edited = await page({ title: 'Newer' });
+  await anna.send('PUT', `/v1/pages/${edited.id}`, { content: text.replace('content counts', 'text matters') });
+  await addRow({ title: [{ type: 'text', text: { content: 'Runs' }, plain_text: 'Runs' }] });
+  expect(await find('content', anna, 1)).toEqual(['Older']);
+  expect(await find('anna@example.com')).toEqual([]);
+  expect(await find('%')).toEqual([]);
+  expect(await find('zebra', ben)).toEqual([]);
+});

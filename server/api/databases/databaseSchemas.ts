@@ -1,0 +1,161 @@
+import { Hono } from 'hono';
+import { asRecord, nonEmptyText } from '../../../src/shared/json';
+import type { JsonRecord } from '../../../src/shared/records';
+import { storedJson } from '../../../src/shared/storableJson';
+import type { ServerContext } from '../../context';
+import type { Sql } from '../../database/database';
+import { type ApiEnv, ApiFailure, readBody } from '../frame';
+import {
+  changeRelationLinks,
+  deleteRelationProperty,
+  followRelationProperty,
+  newPropertyId,
+  PROPERTY_COLUMNS,
+  readPairs,
+  type StoredProperty,
+} from './relationProperties';
+
+export function databaseSchemas(context: ServerContext): Hono<ApiEnv> {
+  const api = new Hono<ApiEnv>();
+  const { database } = context;
+
+  // Clients call the collection with and without the slash.
+  for (const path of ['/database-schema', '/database-schema/']) {
+    api.post(path, async (c) => {
+      const body = await readBody(c);
+      const result = await database.asUser(c.get('caller'), (sql) => createProperty(sql, body));
+      return c.json(result, 201);
+    });
+  }
+
+  api.post('/database-schema/relations/links', async (c) => {
+    const { property_id, action, pairs: sent } = await readBody(c);
+    if (action !== 'add' && action !== 'remove') throw new ApiFailure(400, 'The action must be "add" or "remove".');
+    const pairs = readPairs(sent);
+    await database.asUser(c.get('caller'), (sql) => changeRelationLinks(sql, String(property_id), action, pairs));
+    return c.json({ success: pairs.length, failed: 0, errors: [] });
+  });
+
+  api.get('/database-schema/:databaseId', async (c) => {
+    const databaseId = c.req.param('databaseId');
+    const schemas = await database.asUser(c.get('caller'), async (sql) => {
+      await requireDatabase(sql, databaseId);
+      return listProperties(sql, databaseId);
+    });
+    return c.json({ schemas });
+  });
+
+  api.put('/database-schema/:databaseId/reorder', async (c) => {
+    const { properties } = await readBody(c);
+    const databaseId = c.req.param('databaseId');
+    const related = await database.asUser(c.get('caller'), (sql) =>
+      storeProperties(sql, databaseId, Array.isArray(properties) ? properties.map(asRecord) : []),
+    );
+    return c.json({ success: true, related_database_ids: related });
+  });
+
+  api.put('/database-schema/:databaseId/:propertyId', async (c) => {
+    const { databaseId, propertyId } = c.req.param();
+    const body = await readBody(c);
+    return c.json(await database.asUser(c.get('caller'), (sql) => updateProperty(sql, databaseId, propertyId, body)));
+  });
+
+  api.delete('/database-schema/:databaseId/:propertyId', async (c) => {
+    const { databaseId, propertyId } = c.req.param();
+    const related = await database.asUser(c.get('caller'), async (sql) => {
+      await requireDatabase(sql, databaseId);
+      const changed = await deleteRelationProperty(sql, databaseId, propertyId);
+      await sql.query('delete from talvo_mindra.database_schemas where database_id = $1 and property_id = $2', [
+        databaseId,
+        propertyId,
+      ]);
+      return changed;
+    });
+    return c.json({ receipt: { property_id: propertyId, related_database_ids: related } });
+  });
+
+  return api;
+}
+
+export async function requireDatabase(sql: Sql, id: string): Promise<void> {
+  const found = await sql.query(`select 1 from talvo_mindra.blocks where id = $1 and type = 'database'`, [id]);
+  if (found.length === 0) {
+    throw new ApiFailure(404, 'This database does not exist, or you have no access to it.', 'not_found');
+  }
+}
+
+export function listProperties(sql: Sql, databaseId: string): Promise<StoredProperty[]> {
+  return sql.query<StoredProperty>(
+    `select ${PROPERTY_COLUMNS} from talvo_mindra.database_schemas
+     where database_id = $1 order by property_position, created_at, property_id`,
+    [databaseId],
+  );
+}
+
+async function createProperty(sql: Sql, body: JsonRecord) {
+  const databaseId = String(body.database_id ?? '');
+  await requireDatabase(sql, databaseId);
+  const id = nonEmptyText(body.property_id) ?? newPropertyId();
+  const [created] = await sql.query<StoredProperty>(
+    `insert into talvo_mindra.database_schemas (${PROPERTY_COLUMNS})
+     values ($1, $2, $3, $4, $5::jsonb, coalesce($6,
+       (select coalesce(max(property_position), -1) + 1 from talvo_mindra.database_schemas where database_id = $1)))
+     on conflict (database_id, property_id) do nothing returning ${PROPERTY_COLUMNS}`,
+    [
+      databaseId,
+      id,
+      nonEmptyText(body.property_name) ?? 'Property',
+      nonEmptyText(body.property_type) ?? 'text',
+      storedJson(asRecord(body.property_config)),
+      typeof body.property_position === 'number' ? body.property_position : null,
+    ],
+  );
+  if (created) return { schema: created, related_database_ids: await followRelationProperty(sql, created) };
+  // Several windows add the same system properties at once: the first one counts.
+  const [schema] = await sql.query<StoredProperty>(
+    `select ${PROPERTY_COLUMNS} from talvo_mindra.database_schemas where database_id = $1 and property_id = $2`,
+    [databaseId, id],
+  );
+  return { schema, related_database_ids: [] };
+}
+
+async function updateProperty(sql: Sql, databaseId: string, propertyId: string, body: JsonRecord) {
+  const [schema] = await sql.query<StoredProperty>(
+    `update talvo_mindra.database_schemas set
+       property_name = coalesce($3, property_name), property_type = coalesce($4, property_type),
+       property_config = coalesce($5::jsonb, property_config), updated_at = now()
+     where database_id = $1 and property_id = $2 returning ${PROPERTY_COLUMNS}`,
+    [
+      databaseId,
+      propertyId,
+      nonEmptyText(body.property_name),
+      nonEmptyText(body.property_type),
+      body.property_config === undefined ? null : storedJson(asRecord(body.property_config)),
+    ],
+  );
+  if (!schema) throw new ApiFailure(404, 'This property does not exist.', 'not_found');
+  return { schema, related_database_ids: await followRelationProperty(sql, schema) };
+}
+
+/** Stores a whole schema as given; properties that it does not name stay as they are. */
+async function storeProperties(sql: Sql, databaseId: string, properties: JsonRecord[]): Promise<string[]> {
+  await requireDatabase(sql, databaseId);
+  const stored = await sql.query<StoredProperty>(
+    `insert into talvo_mindra.database_schemas (${PROPERTY_COLUMNS})
+     select distinct on (property_id) $1, property_id, coalesce(property_name, 'Property'), coalesce(property_type, 'text'),
+       coalesce(property_config, '{}'), coalesce(property_position, 0)
+     from jsonb_to_recordset($2::jsonb) as given
+       (property_id text, property_name text, property_type text, property_config jsonb, property_position float8)
+     where property_id <> ''
+     on conflict (database_id, property_id) do update set
+       property_name = excluded.property_name, property_type = excluded.property_type,
+       property_config = excluded.property_config, property_position = excluded.property_position, updated_at = now()
+     returning ${PROPERTY_COLUMNS}`,
+    [databaseId, storedJson(properties)],
+  );
+  const related = new Set<string>();
+  for (const property of stored.filter((entry) => entry.property_type === 'relation')) {
+    for (const id of await followRelationProperty(sql, property)) related.add(id);
+  }
+  return [...related];
+}

@@ -1,0 +1,115 @@
+import { Hono } from 'hono';
+import { asRecord, nonEmptyText } from '../../../src/shared/json';
+import type { JsonRecord } from '../../../src/shared/records';
+import { storedJson } from '../../../src/shared/storableJson';
+import type { ServerContext } from '../../context';
+import type { Sql } from '../../database/database';
+import { type ApiEnv, ApiFailure, readBody } from '../frame';
+import { requireDatabase } from './databaseSchemas';
+
+interface StoredView {
+  id: string;
+  database_id: string;
+  is_default: boolean;
+}
+
+const VIEW_COLUMNS = 'id, database_id, name, view_type, config, format, query, is_default, created_at, updated_at';
+
+export function databaseViews(context: ServerContext): Hono<ApiEnv> {
+  const api = new Hono<ApiEnv>();
+  const { database } = context;
+
+  api.put('/database-views/view/:viewId', async (c) => {
+    const viewId = c.req.param('viewId');
+    const patch = await readBody(c);
+    return c.json({ view: await database.asUser(c.get('caller'), (sql) => updateView(sql, viewId, patch)) });
+  });
+
+  api.delete('/database-views/view/:viewId', async (c) => {
+    const deleted = await database.asUser(c.get('caller'), (sql) =>
+      sql.query('delete from talvo_mindra.database_views where id = $1 returning id', [c.req.param('viewId')]),
+    );
+    if (deleted.length === 0) throw new ApiFailure(404, 'This view does not exist.', 'not_found');
+    return c.json({ success: true });
+  });
+
+  api.get('/database-views/:databaseId', async (c) => {
+    const databaseId = c.req.param('databaseId');
+    const views = await database.asUser(c.get('caller'), async (sql) => {
+      await requireDatabase(sql, databaseId);
+      return sql.query<StoredView>(
+        `select ${VIEW_COLUMNS} from talvo_mindra.database_views where database_id = $1
+         order by case when jsonb_typeof(config -> 'view_order') = 'number' then (config ->> 'view_order')::float8 end,
+           created_at, id`,
+        [databaseId],
+      );
+    });
+    return c.json({ views });
+  });
+
+  api.post('/database-views/:databaseId', async (c) => {
+    const databaseId = c.req.param('databaseId');
+    const body = await readBody(c);
+    return c.json({ view: await database.asUser(c.get('caller'), (sql) => createView(sql, databaseId, body)) }, 201);
+  });
+
+  return api;
+}
+
+/** Clients may send the visible properties beside the settings that hold them. */
+function readConfig({ config, visible_properties }: JsonRecord): JsonRecord {
+  return { ...asRecord(config), ...(visible_properties === undefined ? {} : { visible_properties }) };
+}
+
+export async function createView(sql: Sql, databaseId: string, body: JsonRecord): Promise<StoredView> {
+  await requireDatabase(sql, databaseId);
+  const [view] = await sql.query<StoredView>(
+    `insert into talvo_mindra.database_views (id, database_id, name, view_type, config, format, query, is_default)
+     values (coalesce($1, gen_random_uuid()::text), $2, $3, $4, $5::jsonb, $6::jsonb, $7::jsonb, $8)
+     returning ${VIEW_COLUMNS}`,
+    [
+      nonEmptyText(body.id),
+      databaseId,
+      nonEmptyText(body.name) ?? 'Table',
+      nonEmptyText(body.view_type) ?? 'table',
+      storedJson(readConfig(body)),
+      storedJson(asRecord(body.format)),
+      storedJson({ filter: [], sorts: [], groups: [], ...asRecord(body.query) }),
+      body.is_default === true,
+    ],
+  );
+  if (!view) throw new Error('The view was not stored.');
+  if (view.is_default) await keepOneDefault(sql, view);
+  return view;
+}
+
+/** `config` is merged, because a change may bring one key of it; `format` and `query` are stored whole. */
+async function updateView(sql: Sql, viewId: string, patch: JsonRecord): Promise<StoredView> {
+  const [view] = await sql.query<StoredView>(
+    `update talvo_mindra.database_views set
+       name = coalesce($2, name), view_type = coalesce($3, view_type), config = config || $4::jsonb,
+       format = coalesce($5::jsonb, format), query = coalesce($6::jsonb, query), is_default = coalesce($7, is_default),
+       updated_at = greatest(now()::timestamptz(3), updated_at + interval '1 millisecond')
+     where id = $1 returning ${VIEW_COLUMNS}`,
+    [
+      viewId,
+      nonEmptyText(patch.name),
+      nonEmptyText(patch.view_type),
+      storedJson(readConfig(patch)),
+      patch.format === undefined ? null : storedJson(asRecord(patch.format)),
+      patch.query === undefined ? null : storedJson(asRecord(patch.query)),
+      typeof patch.is_default === 'boolean' ? patch.is_default : null,
+    ],
+  );
+  if (!view) throw new ApiFailure(404, 'This view does not exist.', 'not_found');
+  if (patch.is_default === true) await keepOneDefault(sql, view);
+  return view;
+}
+
+async function keepOneDefault(sql: Sql, view: StoredView): Promise<void> {
+  await sql.query(
+    `update talvo_mindra.database_views set is_default = false, updated_at = now()
+     where database_id = $1 and id <> $2 and is_default`,
+    [view.database_id, view.id],
+  );
+}

@@ -1,0 +1,281 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import type { JsonRecord } from '../../../src/shared/records';
+import type { Sql } from '../../database/database';
+import { startTestServer, type TestServer, type TestUser } from '../../testing';
+
+let server: TestServer;
+let anna: TestUser;
+let ben: TestUser;
+/** Two databases of Anna's. */
+let tasks: string;
+let projects: string;
+
+beforeAll(async () => {
+  server = await startTestServer();
+  anna = await server.signUp('anna@example.com');
+  ben = await server.signUp('ben@example.com');
+}, 60_000);
+afterAll(() => server.close());
+
+interface Answer {
+  [key: string]: unknown;
+  id: string;
+  schema: { property_id: string; property_name: string; property_config: JsonRecord };
+  schemas: Answer['schema'][];
+}
+
+const send = (method: string, path: string, body?: unknown, user = anna) => user.send<Answer>(method, path, body);
+const sql = <T>(work: (sql: Sql) => Promise<T>, user = anna) =>
+  server.context.database.asUser({ userId: user.id, email: user.email }, work);
+
+const createDatabase = async (title: string) => (await send('POST', '/v1/pages', { title, type: 'database' })).id;
+async function createRows(database: string, count: number): Promise<string[]> {
+  const ids: string[] = [];
+  for (let index = 0; index < count; index++) {
+    const id = crypto.randomUUID();
+    const properties = { title: [{ type: 'text', plain_text: `Row ${index}` }] };
+    const record = { id, type: 'database_row', database_id: database, parent_id: database, properties };
+    ids.push((await send('POST', '/v1/blocks', record)).id);
+  }
+  return ids;
+}
+const createRelation = async (config: object) =>
+  send('POST', '/database-schema/', {
+    database_id: tasks,
+    property_id: `relation_${crypto.randomUUID()}`,
+    property_name: 'Project',
+    property_type: 'relation',
+    property_config: { database_id: projects, ...config },
+  });
+const linked = async (propertyId: string) =>
+  sql((query) =>
+    query.query<{ from: string; to: string }>(
+      `select from_page_id as from, to_page_id as to from talvo_mindra.relation_links link
+       join talvo_mindra.relations relation on relation.id = relation_id where from_property_id = $1 order by created_time`,
+      [propertyId],
+    ),
+  );
+
+beforeEach(async () => {
+  tasks = await createDatabase('Tasks');
+  projects = await createDatabase('Projects');
+});
+
+it('stores a row under the id that its maker gave it, once', async () => {
+  const record = {
+    id: crypto.randomUUID(),
+    type: 'database_row',
+    database_id: tasks,
+    properties: { a: 1, _uiState: {} },
+  };
+  const row = await send('POST', '/v1/blocks', { ...record, content: [{ id: 'b', type: 'paragraph' }] });
+  expect(row).toMatchObject({ id: record.id, parent_id: tasks, properties: { a: 1 }, created_by: anna.id });
+  expect(row.properties).not.toHaveProperty('_uiState');
+  expect(await send('POST', '/v1/blocks', { ...record, properties: { a: 2 } })).toEqual(row);
+  expect((await ben.api('/v1/blocks', { method: 'POST', body: { ...record, database_id: null } })).status).toBe(409);
+});
+
+it('gives rows that two windows number alike numbers of their own', async () => {
+  const number = { property_id: 'number', property_name: 'No.', property_type: 'unique_id' };
+  await send('POST', '/database-schema', { database_id: tasks, ...number, property_config: { prefix: 'T-' } });
+  const create = (value: unknown) =>
+    send('POST', '/v1/blocks', { type: 'database_row', database_id: tasks, properties: { number: value } });
+  const seventh = { type: 'unique_id', prefix: 'T-', number: 7, display: 'T-7' };
+  const [first, second] = await Promise.all([create(seventh), create(seventh)]);
+  const eighth = { type: 'unique_id', prefix: 'T-', number: 8, display: 'T-8' };
+  expect([first?.properties, second?.properties]).toEqual([{ number: seventh }, { number: eighth }]);
+  await send('DELETE', `/v1/pages/${second?.id}`);
+  expect((await create(eighth)).properties).toMatchObject({ number: { display: 'T-9' } });
+  expect((await create({ ...seventh, number: 3, display: 'T-3' })).properties).toMatchObject({ number: { number: 3 } });
+});
+
+it('keeps the body of a row when its values are written as a whole', async () => {
+  const [row] = await createRows(tasks, 1);
+  await send('PUT', `/v1/pages/${row}`, { content: '[{"id":"text"}]' });
+  await sql((query) =>
+    query.query(`update talvo_mindra.blocks set properties = '{"status":"done"}' where id = $1`, [row]),
+  );
+  expect(await send('GET', `/v1/pages/${row}`)).toMatchObject({
+    content: '[{"id":"text"}]',
+    properties: { status: 'done' },
+  });
+});
+
+describe('properties', () => {
+  it('are created once each, changed, put in order and deleted', async () => {
+    const status = { database_id: tasks, property_id: 'status', property_name: 'Status', property_type: 'status' };
+    const answers = await Promise.all([1, 2, 3].map(() => send('POST', '/database-schema', status)));
+    expect(answers.map((answer) => answer.schema.property_id)).toEqual(['status', 'status', 'status']);
+    await send('PUT', `/database-schema/${tasks}/status`, { property_name: 'State', property_config: { options: [] } });
+    const legacy = { property_id: 'legacy', property_name: 'Old', property_type: 'text', property_position: 0 };
+    await send('PUT', `/database-schema/${tasks}/reorder`, {
+      properties: [{ ...status, property_name: 'Phase', property_config: {}, property_position: 1 }, legacy],
+    });
+    const { schemas } = await send('GET', `/database-schema/${tasks}`);
+    expect(schemas.map((property) => property.property_name)).toEqual(['Old', 'Phase']);
+    await send('DELETE', `/database-schema/${tasks}/legacy`);
+    expect((await send('GET', `/database-schema/${tasks}`)).schemas).toHaveLength(1);
+  });
+
+  it('of a one-way relation get their stored relation; linked rows count once', async () => {
+    const { schema, related_database_ids } = await createRelation({});
+    expect(related_database_ids).toEqual([]);
+    const [task] = await createRows(tasks, 1);
+    const rows = await createRows(projects, 25);
+    const pairs = rows.map((row) => ({ from_page_id: task, to_page_id: row }));
+    const change = { property_id: schema.property_id, action: 'add', pairs };
+    for (let attempt = 0; attempt < 2; attempt++) {
+      const answer = await send('POST', '/database-schema/relations/links', change);
+      expect(answer).toEqual({ success: 25, failed: 0, errors: [] });
+    }
+    await send('POST', '/database-schema/relations/links', { ...change, action: 'remove', pairs: pairs.slice(0, 1) });
+    expect((await linked(schema.property_id)).map((link) => link.to)).toEqual(rows.slice(1));
+
+    const stranger = { from_page_id: task, to_page_id: task };
+    const refused = await anna.api('/database-schema/relations/links', {
+      method: 'POST',
+      body: { ...change, pairs: [pairs[0], stranger] },
+    });
+    expect(refused.status).toBe(400);
+    expect(await linked(schema.property_id)).toHaveLength(24);
+  });
+
+  it('of a two-way relation bring the reverse property with the same links', async () => {
+    const { schema, related_database_ids } = await createRelation({ two_way: true, synced_property_name: 'Its tasks' });
+    expect(related_database_ids).toEqual([projects]);
+    const reverse = (await send('GET', `/database-schema/${projects}`)).schemas[0];
+    expect(reverse).toMatchObject({
+      property_name: 'Its tasks',
+      property_config: { database_id: tasks, two_way: true, to_property_id: schema.property_id },
+    });
+    const reverseId = reverse?.property_id ?? '';
+    expect(schema.property_config).toMatchObject({ to_property_id: reverseId, synced_property_id: reverseId });
+
+    const [task] = await createRows(tasks, 1);
+    const [project] = await createRows(projects, 1);
+    const link = { property_id: schema.property_id, pairs: [{ from_page_id: task, to_page_id: project }] };
+    await send('POST', '/database-schema/relations/links', { ...link, action: 'add' });
+    expect(await linked(reverseId)).toEqual([{ from: project, to: task }]);
+    const back = { property_id: reverseId, pairs: [{ from_page_id: project, to_page_id: task }] };
+    await send('POST', '/database-schema/relations/links', { ...back, action: 'remove' });
+    expect(await linked(schema.property_id)).toEqual([]);
+    await send('POST', '/database-schema/relations/links', { ...link, action: 'add' });
+
+    // Deleting one side leaves the other with its links.
+    const { receipt } = await send('DELETE', `/database-schema/${tasks}/${schema.property_id}`);
+    expect(receipt).toMatchObject({ related_database_ids: [projects] });
+    expect((await send('GET', `/database-schema/${projects}`)).schemas[0]?.property_config.two_way).toBe(false);
+    expect(await linked(reverseId)).toEqual([{ from: project, to: task }]);
+  });
+
+  it('of a relation become two-way later, one-way again, and can point elsewhere', async () => {
+    const { schema } = await createRelation({});
+    const [task] = await createRows(tasks, 1);
+    const [project] = await createRows(projects, 1);
+    const pairs = [{ from_page_id: task, to_page_id: project }];
+    await send('POST', '/database-schema/relations/links', { property_id: schema.property_id, action: 'add', pairs });
+    const save = (config: object) =>
+      send('PUT', `/database-schema/${tasks}/${schema.property_id}`, {
+        property_name: 'Project',
+        property_type: 'relation',
+        property_config: { database_id: projects, ...config },
+      });
+
+    const saved = await save({ two_way: true });
+    expect(await linked(String(saved.schema.property_config.to_property_id))).toEqual([{ from: project, to: task }]);
+    expect((await send('GET', `/database-schema/${projects}`)).schemas[0]?.property_name).toBe('Tasks');
+    await save({ two_way: false });
+    expect((await send('GET', `/database-schema/${projects}`)).schemas).toEqual([]);
+    expect(await linked(schema.property_id)).toHaveLength(1);
+    await save({ database_id: tasks });
+    expect(await linked(schema.property_id)).toEqual([]);
+  });
+});
+
+it('keeps the views of a database: merged settings, one default, in their order', async () => {
+  const create = async (body: object) => (await send('POST', `/database-views/${tasks}`, body)).view as Answer;
+  const first = await create({ name: 'All', config: { view_order: 20, icon: '📋' }, is_default: true });
+  const second = await create({ name: 'Board', view_type: 'board', config: { view_order: 10 }, is_default: true });
+  const { view } = await send('PUT', `/database-views/view/${first.id}`, { config: { visible_properties: ['title'] } });
+  expect(view).toMatchObject({
+    config: { icon: '📋', view_order: 20, visible_properties: ['title'] },
+    query: { filter: [], sorts: [], groups: [] },
+  });
+  expect((await send('GET', `/database-views/${tasks}`)).views).toMatchObject([
+    { id: second.id, is_default: true },
+    { id: first.id, is_default: false },
+  ]);
+  await send('DELETE', `/database-views/view/${second.id}`);
+  expect((await send('GET', `/database-views/${tasks}`)).views).toHaveLength(1);
+});
+
+it('keeps automations, with whatever else a newer client stores in them', async () => {
+  const draft = {
+    name: 'Tidy up',
+    status: 'active',
+    triggers: [{ id: 't', type: 'page_added', config: {} }],
+    colour: 'red',
+  };
+  const created = (await send('POST', `/database-automations/${tasks}`, draft)).automation as Answer;
+  expect(created).toMatchObject({ ...draft, database_id: tasks, trigger_match: 'any', execution_enabled: false });
+  const path = `/database-automations/automation/${created.id}`;
+  await send('PUT', path, { ...created, name: 'Tidy', id: 'other' });
+  expect((await send('GET', `/database-automations/${tasks}`)).automations).toMatchObject([
+    { id: created.id, name: 'Tidy' },
+  ]);
+  expect((await send('GET', `${path}/runs`)).runs).toEqual([]);
+  for (const method of ['GET', 'PUT', 'DELETE']) {
+    expect((await ben.api(path, { method, ...(method === 'PUT' ? { body: draft } : {}) })).status).toBe(404);
+  }
+  await send('DELETE', path);
+  expect((await send('GET', `/database-automations/${tasks}`)).automations).toEqual([]);
+});
+
+it('names the author of each comment to everybody who may read the page', async () => {
+  const [row = ''] = await createRows(tasks, 1);
+  await server.context.database.asService((service) =>
+    service.query('update talvo_mindra.blocks set created_by = null where id = $1', [row]),
+  );
+  const key = `database-cell:${tasks}:${row}:status`;
+  const comment = `insert into talvo_mindra.comments (block_id, page_id, content) values ($1, $2, $3)`;
+  await sql((query) => query.query(comment, [key, row, 'Looks good']));
+  await sql((query) => query.query(comment, [key, row, 'Thanks']), ben);
+
+  const author = (user: TestUser) => ({ id: user.id, email: user.email });
+  const expected = [
+    { content: 'Looks good', author: author(anna) },
+    { content: 'Thanks', author: author(ben) },
+  ];
+  expect(await send('GET', `/v1/comments/block/${encodeURIComponent(key)}`, undefined, ben)).toMatchObject(expected);
+  expect(await send('GET', `/v1/comments/page/${row}`)).toMatchObject(expected);
+  await sql((query) => query.query(`update talvo_mindra.comments set content = 'Changed'`), ben);
+  expect(await send('GET', `/v1/comments/page/${row}`)).toMatchObject([expected[0], { content: 'Changed' }]);
+});
+
+it('lets nobody touch the database of somebody else', async () => {
+  const { schema } = await createRelation({});
+  const [task] = await createRows(tasks, 1);
+  const view = (await send('POST', `/database-views/${tasks}`, { name: 'All' })).view as Answer;
+  const property = { property_name: 'Mine', property_type: 'text', property_id: 'mine' };
+  const attempts: Array<[method: string, path: string, body?: object]> = [
+    ['GET', `/database-schema/${tasks}`],
+    ['POST', '/database-schema', { ...property, database_id: tasks }],
+    ['PUT', `/database-schema/${tasks}/${schema.property_id}`, property],
+    ['PUT', `/database-schema/${tasks}/reorder`, { properties: [property] }],
+    ['DELETE', `/database-schema/${tasks}/${schema.property_id}`],
+    ['GET', `/database-views/${tasks}`],
+    ['POST', `/database-views/${tasks}`, { name: 'Mine' }],
+    ['PUT', `/database-views/view/${view.id}`, { name: 'Mine' }],
+    ['DELETE', `/database-views/view/${view.id}`],
+    [
+      'POST',
+      '/database-schema/relations/links',
+      { property_id: schema.property_id, action: 'add', pairs: [{ from_page_id: task, to_page_id: task }] },
+    ],
+  ];
+  for (const [method, path, body] of attempts) {
+    expect((await ben.api(path, { method, body })).status, `${method} ${path}`).toBe(404);
+  }
+  expect((await send('GET', `/database-views/${tasks}`)).views).toMatchObject([{ name: 'All' }]);
+  expect((await send('GET', `/database-schema/${tasks}`)).schemas).toEqual([schema]);
+});

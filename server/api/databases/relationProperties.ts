@@ -1,0 +1,300 @@
+import { randomBytes } from 'node:crypto';
+import { freeName } from '../../../src/database/engine/layouts/visibility';
+import { asRecord, nonEmptyText } from '../../../src/shared/json';
+import type { JsonRecord } from '../../../src/shared/records';
+import { storedJson } from '../../../src/shared/storableJson';
+import { extractTitleFromProperties } from '../../../src/shared/titles';
+import type { Sql } from '../../database/database';
+import { ApiFailure } from '../frame';
+
+export interface StoredProperty {
+  database_id: string;
+  property_id: string;
+  property_name: string;
+  property_type: string;
+  property_config: JsonRecord;
+  property_position: number;
+}
+
+export const PROPERTY_COLUMNS =
+  'database_id, property_id, property_name, property_type, property_config, property_position';
+
+interface Relation {
+  id: string;
+  to_database_id: string;
+  to_property_id: string | null;
+}
+
+export const newPropertyId = () => `prop_${Date.now()}_${randomBytes(3).toString('hex').slice(0, 5)}`;
+
+/**
+ * Makes the stored relations agree with a property that was just saved: one record for the relation, and for a two-way
+ * one the reverse property in the related database. Gives the other databases whose properties changed.
+ */
+export async function followRelationProperty(sql: Sql, property: StoredProperty): Promise<string[]> {
+  // A property that is no relation any more keeps its links, in case it becomes one again.
+  if (property.property_type !== 'relation') {
+    return releaseReverse(
+      sql,
+      await findRelation(sql, property.database_id, property.property_id),
+      property.database_id,
+    );
+  }
+  const config = property.property_config;
+  const target = config.imported_static === true ? null : nonEmptyText(config.database_id);
+  const twoWay = Boolean(config.two_way) || config.relation_type === 'two_way';
+
+  let relation = await findRelation(sql, property.database_id, property.property_id);
+  const changed = new Set<string>();
+  if (relation && relation.to_database_id !== target) {
+    if (await removeReverse(sql, relation)) changed.add(relation.to_database_id);
+    await sql.query('delete from talvo_mindra.relations where id = $1', [relation.id]);
+    relation = undefined;
+  }
+  if (target) {
+    relation ??= await createRelation(sql, property, target);
+    if (!twoWay) {
+      if (await removeReverse(sql, relation)) changed.add(target);
+      await connect(sql, property, null);
+    } else if (relation.to_property_id) {
+      if (await renameReverse(sql, property, relation)) changed.add(target);
+      await connect(sql, property, relation.to_property_id);
+    } else {
+      await connect(sql, property, await createReverse(sql, property, relation));
+      changed.add(target);
+    }
+  }
+  changed.delete(property.database_id);
+  return [...changed];
+}
+
+export async function deleteRelationProperty(sql: Sql, databaseId: string, propertyId: string): Promise<string[]> {
+  const relation = await findRelation(sql, databaseId, propertyId);
+  const changed = await releaseReverse(sql, relation, databaseId);
+  if (relation) await sql.query('delete from talvo_mindra.relations where id = $1', [relation.id]);
+  return changed;
+}
+
+/** When one side of a two-way relation goes, the other stays as a one-way relation with its links. */
+async function releaseReverse(sql: Sql, relation: Relation | undefined, databaseId: string): Promise<string[]> {
+  const reverse = relation && (await disconnect(sql, relation));
+  if (!reverse) return [];
+  await connect(sql, reverse, null);
+  return reverse.database_id === databaseId ? [] : [reverse.database_id];
+}
+
+async function findRelation(sql: Sql, databaseId: string, propertyId: string): Promise<Relation | undefined> {
+  const [relation] = await sql.query<Relation>(
+    `select id, to_database_id, to_property_id from talvo_mindra.relations
+     where from_database_id = $1 and from_property_id = $2`,
+    [databaseId, propertyId],
+  );
+  return relation;
+}
+
+async function findProperty(sql: Sql, databaseId: string, propertyId: string): Promise<StoredProperty | undefined> {
+  const [property] = await sql.query<StoredProperty>(
+    `select ${PROPERTY_COLUMNS} from talvo_mindra.database_schemas where database_id = $1 and property_id = $2`,
+    [databaseId, propertyId],
+  );
+  return property;
+}
+
+async function createRelation(sql: Sql, property: StoredProperty, target: string): Promise<Relation> {
+  const [database] = await sql.query(`select id from talvo_mindra.blocks where id = $1 and type = 'database'`, [
+    target,
+  ]);
+  if (!database) throw new ApiFailure(400, 'The related database does not exist.', 'related_database_not_found');
+  const [relation] = await sql.query<Relation>(
+    `insert into talvo_mindra.relations (from_database_id, from_property_id, to_database_id) values ($1, $2, $3)
+     returning id, to_database_id, to_property_id`,
+    [property.database_id, property.property_id, target],
+  );
+  if (!relation) throw new Error('The relation was not stored.');
+  return relation;
+}
+
+/** Writes into a relation property's settings which property shows its other side; none makes it one-way. */
+async function connect(sql: Sql, property: StoredProperty, reverseId: string | null): Promise<void> {
+  const { to_property_id: _to, synced_property_id: _synced, ...config } = property.property_config;
+  const type = reverseId ? 'two_way' : 'one_way';
+  property.property_config = {
+    ...config,
+    relation_type: type,
+    two_way: reverseId !== null,
+    ...(reverseId ? { to_property_id: reverseId, synced_property_id: reverseId } : {}),
+  };
+  await sql.query(
+    `update talvo_mindra.database_schemas set property_config = $3::jsonb, updated_at = now()
+     where database_id = $1 and property_id = $2`,
+    [property.database_id, property.property_id, storedJson(property.property_config)],
+  );
+  await sql.query(
+    `update talvo_mindra.relations set relation_type = $3, to_property_id = $4
+     where from_database_id = $1 and from_property_id = $2`,
+    [property.database_id, property.property_id, type, reverseId],
+  );
+}
+
+const OTHER_ROLE: Readonly<Record<string, string>> = {
+  parent: 'children',
+  children: 'parent',
+  blocked_by: 'blocking',
+  blocking: 'blocked_by',
+};
+
+async function createReverse(sql: Sql, property: StoredProperty, relation: Relation): Promise<string> {
+  const config = property.property_config;
+  const [source] = await sql.query<{ properties: JsonRecord }>(
+    'select properties from talvo_mindra.blocks where id = $1',
+    [property.database_id],
+  );
+  const taken = await sql.query<{ property_name: string; property_position: number }>(
+    'select property_name, property_position from talvo_mindra.database_schemas where database_id = $1',
+    [relation.to_database_id],
+  );
+  const wanted = nonEmptyText(config.synced_property_name) ?? extractTitleFromProperties(source?.properties);
+  const name = freeName(wanted, new Set(taken.map((entry) => entry.property_name)));
+
+  const reverseId = newPropertyId();
+  const roles = Object.fromEntries(
+    ['sub_item_role', 'dependency_role']
+      .map((key) => [key, OTHER_ROLE[String(config[key])]] as const)
+      .filter((entry) => entry[1] !== undefined),
+  );
+  await sql.query(
+    `insert into talvo_mindra.database_schemas (${PROPERTY_COLUMNS}) values ($1, $2, $3, 'relation', $4::jsonb, $5)`,
+    [
+      relation.to_database_id,
+      reverseId,
+      name,
+      storedJson({
+        relation_preset: config.relation_preset ?? 'standard',
+        ...roles,
+        database_id: property.database_id,
+        relation_type: 'two_way',
+        two_way: true,
+        synced_property_name: property.property_name,
+        to_property_id: property.property_id,
+        synced_property_id: property.property_id,
+        display_mode: 'page_title',
+        visible_related_properties: [],
+        relation_limit: config.relation_limit ?? 50,
+      }),
+      Math.max(-1, ...taken.map((entry) => entry.property_position)) + 1,
+    ],
+  );
+  const [reverse] = await sql.query<Relation>(
+    `insert into talvo_mindra.relations (from_database_id, from_property_id, to_database_id, to_property_id, relation_type)
+     values ($1, $2, $3, $4, 'two_way') returning id`,
+    [relation.to_database_id, reverseId, property.database_id, property.property_id],
+  );
+  await sql.query(
+    `insert into talvo_mindra.relation_links (relation_id, from_page_id, to_page_id)
+     select $1, to_page_id, from_page_id from talvo_mindra.relation_links where relation_id = $2 order by created_time`,
+    [reverse?.id, relation.id],
+  );
+  return reverseId;
+}
+
+/** Each side's settings know the other side's name; a change of either name shows on both. */
+async function renameReverse(sql: Sql, property: StoredProperty, relation: Relation): Promise<boolean> {
+  const reverse = await findProperty(sql, relation.to_database_id, relation.to_property_id ?? '');
+  if (!reverse) return false;
+  const name = nonEmptyText(property.property_config.synced_property_name) ?? reverse.property_name;
+  if (name === reverse.property_name && reverse.property_config.synced_property_name === property.property_name) {
+    return false;
+  }
+  await sql.query(
+    `update talvo_mindra.database_schemas set property_name = $3,
+       property_config = property_config || jsonb_build_object('synced_property_name', $4::text), updated_at = now()
+     where database_id = $1 and property_id = $2`,
+    [reverse.database_id, reverse.property_id, name, property.property_name],
+  );
+  return true;
+}
+
+/** Lets the two sides of a relation go their own ways, so that removing one's links leaves the other's alone. */
+async function disconnect(sql: Sql, relation: Relation): Promise<StoredProperty | undefined> {
+  if (!relation.to_property_id) return undefined;
+  await sql.query(
+    `update talvo_mindra.relations set to_property_id = null
+     where id = $1 or (from_database_id = $2 and from_property_id = $3)`,
+    [relation.id, relation.to_database_id, relation.to_property_id],
+  );
+  return findProperty(sql, relation.to_database_id, relation.to_property_id);
+}
+
+async function removeReverse(sql: Sql, relation: Relation): Promise<boolean> {
+  const reverse = await disconnect(sql, relation);
+  if (!reverse) return false;
+  const place = [reverse.database_id, reverse.property_id];
+  await sql.query('delete from talvo_mindra.relations where from_database_id = $1 and from_property_id = $2', place);
+  await sql.query('delete from talvo_mindra.database_schemas where database_id = $1 and property_id = $2', place);
+  return true;
+}
+
+export interface RelationPair {
+  from_page_id: string;
+  to_page_id: string;
+}
+
+/** Links or unlinks rows; all pairs or none. */
+export async function changeRelationLinks(
+  sql: Sql,
+  propertyId: string,
+  action: 'add' | 'remove',
+  pairs: RelationPair[],
+): Promise<void> {
+  const resolved = await sql.query<{
+    relation_id: string | null;
+    valid: boolean;
+    from_page_id: string;
+    to_page_id: string;
+  }>(
+    `select relation.id as relation_id, pair.from_page_id, pair.to_page_id,
+       coalesce(source.type = 'database_row' and target.type = 'database_row' and source.id <> target.id
+         and target.database_id = relation.to_database_id, false) as valid
+     from jsonb_to_recordset($2::jsonb) as pair (from_page_id text, to_page_id text)
+     left join talvo_mindra.blocks source on source.id = pair.from_page_id
+     left join talvo_mindra.blocks target on target.id = pair.to_page_id
+     left join talvo_mindra.relations relation
+       on relation.from_database_id = source.database_id and relation.from_property_id = $1`,
+    [propertyId, storedJson(pairs)],
+  );
+  if (resolved.some((pair) => pair.relation_id === null)) {
+    throw new ApiFailure(404, 'This relation does not exist for every chosen row.', 'relation_not_found');
+  }
+  const links = storedJson(resolved);
+  if (action === 'remove') {
+    await sql.query(
+      `delete from talvo_mindra.relation_links link
+       using jsonb_to_recordset($1::jsonb) as pair (relation_id text, from_page_id text, to_page_id text)
+       where link.relation_id = pair.relation_id and link.from_page_id = pair.from_page_id
+         and link.to_page_id = pair.to_page_id`,
+      [links],
+    );
+    return;
+  }
+  if (!resolved.every((pair) => pair.valid)) {
+    throw new ApiFailure(400, 'Only rows of the related database can be linked, and no row to itself.', 'invalid_link');
+  }
+  await sql.query(
+    `insert into talvo_mindra.relation_links (relation_id, from_page_id, to_page_id)
+     select relation_id, from_page_id, to_page_id
+       from jsonb_to_recordset($1::jsonb) as pair (relation_id text, from_page_id text, to_page_id text)
+     on conflict (relation_id, from_page_id, to_page_id) do nothing`,
+    [links],
+  );
+}
+
+export function readPairs(value: unknown): RelationPair[] {
+  const pairs = (Array.isArray(value) ? value : []).map((entry) => {
+    const { from_page_id, to_page_id } = asRecord(entry);
+    return { from_page_id: String(from_page_id ?? ''), to_page_id: String(to_page_id ?? '') };
+  });
+  if (pairs.length < 1 || pairs.length > 1000) {
+    throw new ApiFailure(400, 'Select between 1 and 1000 relation pairs per operation.', 'invalid_pairs');
+  }
+  return pairs;
+}

@@ -1,0 +1,35 @@
+import { buildUniqueIdValue } from '../../../src/database/engine/rows/rows';
+import { getUniqueIdNumber } from '../../../src/database/engine/values/values';
+import type { JsonRecord } from '../../../src/shared/records';
+import type { Sql } from '../../database/database';
+
+const listUniqueIds = (sql: Sql, databaseId: string) =>
+  sql.query<{ id: string; config: JsonRecord }>(
+    `select property_id as id, property_config as config from talvo_mindra.database_schemas
+     where database_id = $1 and property_type = 'unique_id'`,
+    [databaseId],
+  );
+
+/** Two rows never share a unique id: whoever shows the new row gives it the next one. */
+export async function withoutUniqueIds(sql: Sql, databaseId: string, properties: JsonRecord): Promise<JsonRecord> {
+  const ids = new Set((await listUniqueIds(sql, databaseId)).map(({ id }) => id));
+  return Object.fromEntries(Object.entries(properties).filter(([key]) => !ids.has(key)));
+}
+
+/** Two windows may have counted on from the same row: the later one's new row gets the next free number instead. */
+export async function withFreeUniqueIds(sql: Sql, databaseId: string, properties: JsonRecord): Promise<JsonRecord> {
+  const free = { ...properties };
+  for (const { id, config } of await listUniqueIds(sql, databaseId)) {
+    const number = getUniqueIdNumber(properties[id]);
+    if (number === null) continue;
+    // Rows in the trash keep their numbers: they may come back.
+    const [taken] = await sql.query<{ highest: number }>(
+      `select max(number::float8) as highest
+       from (select properties -> $2 -> 'number' as number from talvo_mindra.blocks where database_id = $1) stored
+       where jsonb_typeof(number) = 'number' having bool_or(number = to_jsonb($3::float8))`,
+      [databaseId, id, number],
+    );
+    if (taken) free[id] = buildUniqueIdValue({ config, number: taken.highest + 1 });
+  }
+  return free;
+}

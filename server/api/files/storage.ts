@@ -1,0 +1,39 @@
+import { Hono } from 'hono';
+import { bucketName } from '../../../src/shared/buckets';
+import { findObject, StorageFailure, signObject } from '../../backend/storage/objects';
+import { sendObject } from '../../backend/storage/sendObject';
+import type { ServerContext } from '../../context';
+import { type ApiEnv, ApiFailure, readBody } from '../frame';
+
+async function withApiFailure<T>(work: Promise<T>): Promise<T> {
+  try {
+    return await work;
+  } catch (error) {
+    if (error instanceof StorageFailure) throw new ApiFailure(error.status, error.message, error.code);
+    throw error;
+  }
+}
+
+/** Files by the addresses that blocks store. */
+export function storage(context: ServerContext): Hono<ApiEnv> {
+  const routes = new Hono<ApiEnv>();
+
+  routes.get('/platform/storage/:bucket/view', async (c) => {
+    const path = (c.req.query('path') ?? '').replace(/^object\//, '');
+    const object = await withApiFailure(findObject(context, c.get('caller'), bucketName(c.req.param('bucket')), path));
+    return sendObject(c, context, object, 'private, no-cache');
+  });
+
+  routes.post('/platform/storage/:bucket/signed-url', async (c) => {
+    const { path, filePath, expiresIn } = await readBody(c);
+    const name = String(path ?? filePath ?? '').replace(/^object\//, '');
+    const seconds = Number(expiresIn ?? 3600);
+    const bucket = bucketName(c.req.param('bucket'));
+    const token = await withApiFailure(signObject(context, c.get('caller'), bucket, name, seconds));
+    const address = [bucket, ...name.split('/')].map(encodeURIComponent).join('/');
+    const origin = context.addresses.originOf(c.req.url);
+    return c.json({ data: { signedUrl: `${origin}/storage/v1/object/sign/${address}?token=${token}` } });
+  });
+
+  return routes;
+}

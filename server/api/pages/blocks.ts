@@ -1,0 +1,60 @@
+import { Hono } from 'hono';
+import { asRecord, nonEmptyText } from '../../../src/shared/json';
+import type { BlockRecord, JsonRecord } from '../../../src/shared/records';
+import { storableText, storedJson } from '../../../src/shared/storableJson';
+import type { ServerContext } from '../../context';
+import type { Sql } from '../../database/database';
+import { withFreeUniqueIds } from '../databases/uniqueIds';
+import { type ApiEnv, ApiFailure, readBody } from '../frame';
+import { PAGE_COLUMNS } from './blockRecords';
+import { createOnce } from './createOnce';
+
+export function blocks(context: ServerContext): Hono<ApiEnv> {
+  const api = new Hono<ApiEnv>();
+
+  api.post('/v1/blocks', async (c) => {
+    const body = await readBody(c);
+    const block = await context.database.asUser(c.get('caller'), (sql) =>
+      createOnce(sql, body.request_id, () => createBlock(sql, body)),
+    );
+    return c.json(block, 201);
+  });
+
+  return api;
+}
+
+/** Stores a whole record under the id that its maker gave it. A record that is stored already counts as created. */
+async function createBlock(sql: Sql, record: JsonRecord): Promise<BlockRecord> {
+  const id = nonEmptyText(record.id);
+  const type = nonEmptyText(record.type) ?? 'database_row';
+  const databaseId = nonEmptyText(record.database_id);
+  const { _uiState, ...given } = asRecord(record.properties);
+  const properties = type === 'database_row' && databaseId ? await withFreeUniqueIds(sql, databaseId, given) : given;
+  const [created] = await sql.query<BlockRecord>(
+    `insert into talvo_mindra.blocks
+       (id, type, parent_id, database_id, teamspace_id, position, properties, content, created_at, updated_at)
+     values (coalesce($1, gen_random_uuid()::text), $2, $3, $4, $5, $6, $7::jsonb, $8,
+       coalesce($9::timestamptz, now()), least($10::timestamptz, now()))
+     on conflict (id) do nothing returning ${PAGE_COLUMNS}`,
+    [
+      id,
+      type,
+      nonEmptyText(record.parent_id) ?? databaseId,
+      databaseId,
+      nonEmptyText(record.teamspace_id),
+      typeof record.position === 'number' ? record.position : null,
+      storedJson(properties),
+      typeof record.content === 'string'
+        ? storableText(record.content)
+        : record.content
+          ? storedJson(record.content)
+          : null,
+      nonEmptyText(record.created_at),
+      nonEmptyText(record.updated_at),
+    ],
+  );
+  if (created) return created;
+  const [stored] = await sql.query<BlockRecord>(`select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = $1`, [id]);
+  if (!stored) throw new ApiFailure(409, 'This id is already in use.', 'id_in_use');
+  return stored;
+}

@@ -1,0 +1,23 @@
+import { nonEmptyText } from '../../../src/shared/json';
+import type { BlockRecord } from '../../../src/shared/records';
+import type { Sql } from '../../database/database';
+import { PAGE_COLUMNS } from './blockRecords';
+
+/** Makes a record once for each request id: a request that is sent again gets the first record. */
+export async function createOnce(
+  sql: Sql,
+  requestId: unknown,
+  create: () => Promise<BlockRecord>,
+): Promise<BlockRecord> {
+  const key = nonEmptyText(requestId);
+  if (!key) return create();
+  const [first] = await sql.query<BlockRecord>(
+    `select ${PAGE_COLUMNS} from talvo_mindra.blocks
+     where id = (select block_id from talvo_mindra.create_requests where user_id = auth.uid() and request_id = $1)`,
+    [key],
+  );
+  if (first) return first;
+  const record = await create();
+  await sql.query('insert into talvo_mindra.create_requests (request_id, block_id) values ($1, $2)', [key, record.id]);
+  return record;
+}

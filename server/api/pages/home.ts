@@ -1,0 +1,69 @@
+import { Hono } from 'hono';
+import type { BlockRecord } from '../../../src/shared/records';
+import { storedJson } from '../../../src/shared/storableJson';
+import type { ServerContext } from '../../context';
+import type { Sql } from '../../database/database';
+import { type ApiEnv, readBody } from '../frame';
+import { PAGE_COLUMNS, toPage } from './blockRecords';
+
+const HOME = {
+  title: 'TalvoDocs',
+  _needsSetup: false,
+  metadata: { is_talvodocs_home: true },
+};
+
+/** The one database in which pages, recordings and shared content land. */
+export function home(context: ServerContext): Hono<ApiEnv> {
+  const api = new Hono<ApiEnv>();
+  api.post('/v1/talvodocs/home/ensure', async (c) => {
+    const { migrate } = await readBody(c);
+    return context.database.asUser(c.get('caller'), async (sql) => {
+      const found = await findHome(sql);
+      const database = found ?? (await createHome(sql));
+      const migrated = migrate === true ? await collectCaptures(sql, database.id) : 0;
+      return c.json({ database: toPage(database), created: !found, migrated_count: migrated });
+    });
+  });
+  return api;
+}
+
+async function findHome(sql: Sql): Promise<BlockRecord | undefined> {
+  const [found] = await sql.query<BlockRecord>(
+    `select ${PAGE_COLUMNS} from talvo_mindra.blocks
+     where type = 'database' and created_by = auth.uid() and properties @> '{"metadata": {"is_talvodocs_home": true}}'
+     order by in_trash or archived, created_at limit 1`,
+  );
+  if (!found?.in_trash && !found?.archived) return found;
+  const [restored] = await sql.query<BlockRecord>(
+    `update talvo_mindra.blocks set in_trash = false, archived = false where id = $1 returning ${PAGE_COLUMNS}`,
+    [found.id],
+  );
+  return restored;
+}
+
+async function createHome(sql: Sql): Promise<BlockRecord> {
+  const [database] = await sql.query<BlockRecord>(
+    `insert into talvo_mindra.blocks (type, properties) values ('database', $1::jsonb) returning ${PAGE_COLUMNS}`,
+    [storedJson(HOME)],
+  );
+  if (!database) throw new Error('The home database was not stored.');
+  await sql.query(
+    `insert into talvo_mindra.database_schemas (database_id, property_id, property_name, property_type)
+     values ($1, 'title', 'Name', 'title')`,
+    [database.id],
+  );
+  return database;
+}
+
+/** Recordings and shares that were saved as loose pages while there was no home. Pages that people placed stay put. */
+async function collectCaptures(sql: Sql, homeId: string): Promise<number> {
+  const moved = await sql.query(
+    `update talvo_mindra.blocks set type = 'database_row', database_id = $1, parent_id = $1
+     where type = 'page' and parent_id is null and teamspace_id is null and created_by = auth.uid()
+       and not in_trash and not archived
+       and (properties ? 'audioFilePath' or properties #>> '{metadata,importFormat}' = 'android_share')
+     returning id`,
+    [homeId],
+  );
+  return moved.length;
+}

@@ -1,0 +1,100 @@
+import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
+import { asRecord, isPlainRecord } from '../../../src/shared/json';
+import type { JsonRecord } from '../../../src/shared/records';
+
+const VERSIONS_KEPT = 100;
+/** Autosave writes every second; changes of the same kind within this time are one version. */
+const VERSION_SPAN_MS = 10 * 60_000;
+
+const CHROME = ['icon', 'cover'] as const;
+
+export interface PageChange {
+  type: string;
+  /** What is stored; empty for a new page. */
+  stored: JsonRecord;
+  patch: JsonRecord;
+  editor: string;
+  now: Date;
+}
+
+export interface ChangedPage {
+  properties: JsonRecord;
+  changedFields: string[];
+}
+
+/**
+ * Lays a request's fields over the stored properties: `properties` and `metadata` key by key, so that a caller may send
+ * one key alone. An icon or a cover goes only when the request says so in `page_chrome_action`.
+ */
+export function applyPageChange({ type, stored, patch, editor, now }: PageChange): ChangedPage {
+  const storedMetadata = asRecord(stored.metadata);
+  const properties: JsonRecord = { ...stored };
+  const metadata: JsonRecord = { ...storedMetadata };
+
+  const { metadata: nestedMetadata, icon: _icon, cover: _cover, _uiState, ...values } = asRecord(patch.properties);
+  for (const [key, value] of Object.entries(values)) properties[key] = toStoredValue(value);
+  if (typeof patch.title === 'string') properties.title = type === 'database_row' ? toRuns(patch.title) : patch.title;
+
+  for (const source of [asRecord(patch.metadata), asRecord(nestedMetadata)]) {
+    for (const [key, value] of Object.entries(source)) {
+      if (key === 'version_history' || CHROME.some((part) => part === key)) continue;
+      // The metadata of a reply repeats the properties. Sent back, such a copy must not become a second truth.
+      const isEcho = !(key in storedMetadata) && key in stored && isDeepStrictEqual(value, stored[key]);
+      if (!isEcho) metadata[key] = value;
+    }
+  }
+
+  for (const part of CHROME) {
+    const current = stored[part] ?? storedMetadata[part] ?? null;
+    const wanted = [patch, asRecord(patch.properties), asRecord(patch.metadata), asRecord(nestedMetadata)]
+      .map((source) => source[part])
+      .find((value) => value !== undefined && value !== null && value !== '' && !isDeepStrictEqual(value, current));
+    const kept = asRecord(patch.page_chrome_action)[part] === 'remove' ? null : (wanted ?? current);
+    for (const place of [properties, metadata]) {
+      if (kept === null) delete place[part];
+      else place[part] = kept;
+    }
+  }
+
+  const changedFields = listChanges(stored, properties, storedMetadata, metadata);
+  if (typeof patch.content === 'string' || Array.isArray(patch.content)) changedFields.push('content');
+  if (changedFields.length > 0 && Object.keys(stored).length > 0) {
+    metadata.version_history = addVersion(storedMetadata.version_history, changedFields, editor, now);
+  }
+  if (Object.keys(metadata).length > 0) properties.metadata = metadata;
+  return { properties, changedFields };
+}
+
+/** The editor sends a row's title with its type around it; rows store the runs alone. */
+function toStoredValue(value: unknown): unknown {
+  return isPlainRecord(value) && value.type === 'title' && Array.isArray(value.title) ? value.title : value;
+}
+
+export function toRuns(text: string): JsonRecord[] {
+  return [{ type: 'text', text: { content: text }, plain_text: text }];
+}
+
+function listChanges(before: JsonRecord, after: JsonRecord, metadataBefore: JsonRecord, metadataAfter: JsonRecord) {
+  const differing = (one: JsonRecord, other: JsonRecord) =>
+    [...new Set([...Object.keys(one), ...Object.keys(other)])].filter(
+      (key) => !isDeepStrictEqual(one[key], other[key]),
+    );
+  const fields = new Set(differing(before, after).filter((key) => key !== 'metadata'));
+  // Opening a page is no edit of it.
+  for (const key of differing(metadataBefore, metadataAfter)) if (key !== 'last_opened_at') fields.add(key);
+  return [...fields];
+}
+
+/** Newest first, as the version panel lists them. */
+function addVersion(history: unknown, changedFields: string[], editor: string, now: Date): unknown[] {
+  const versions: unknown[] = Array.isArray(history) ? history : [];
+  const last = asRecord(versions[0]);
+  const entry = { id: randomUUID(), changed_fields: changedFields, edited_at: now.toISOString(), edited_by: editor };
+  const continues =
+    last.edited_by === editor &&
+    isDeepStrictEqual(last.changed_fields, changedFields) &&
+    now.getTime() - Date.parse(String(last.edited_at)) < VERSION_SPAN_MS;
+  const latest = continues ? [{ ...entry, id: last.id }, ...versions.slice(1)] : [entry, ...versions];
+  return latest.slice(0, VERSIONS_KEPT);
+}

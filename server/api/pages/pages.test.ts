@@ -1,0 +1,212 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { toListedPage } from '../../../src/shared/pageRecords';
+import type { PageRecord } from '../../../src/shared/records';
+import { startTestServer, type TestServer, type TestUser } from '../../testing';
+
+let server: TestServer;
+let anna: TestUser;
+let ben: TestUser;
+
+beforeAll(async () => {
+  server = await startTestServer();
+  anna = await server.signUp('anna@example.com');
+  ben = await server.signUp('ben@example.com');
+}, 60_000);
+afterAll(() => server.close());
+
+const send = <Answer = PageRecord>(method: string, path: string, body?: unknown, user = anna) =>
+  user.send<Answer>(method, path, body);
+const create = (fields: object, user = anna) => send('POST', '/v1/pages', fields, user);
+const change = (page: { id: string }, patch: object) => send('PUT', `/v1/pages/${page.id}`, patch);
+const load = (page: { id: string }) => send('GET', `/v1/pages/${page.id}?include=children`);
+const list = (query: string, user = anna) => send<PageRecord[]>('GET', `/v1/pages?${query}`, undefined, user);
+
+describe('saving a page', () => {
+  it('lays properties and metadata over the stored ones key by key', async () => {
+    const page = await create({ title: 'Plan', icon: '🌱', properties: { small_text: true }, content: '[{"id":"a"}]' });
+    await change(page, { properties: { is_favorite: true } });
+    await change(page, { metadata: { last_opened_at: '2026-01-01T00:00:00Z' } });
+    const saved = await change(page, { title: 'Better plan', icon: null });
+
+    expect(saved).toMatchObject({ title: 'Better plan', icon: '🌱', content: '[{"id":"a"}]' });
+    expect(saved.properties).toMatchObject({ small_text: true, is_favorite: true, icon: '🌱' });
+    expect(saved.metadata).toMatchObject({ last_opened_at: '2026-01-01T00:00:00Z', is_favorite: true });
+    expect(Date.parse(saved.updated_at)).toBeGreaterThan(Date.parse(page.updated_at));
+
+    const removed = await change(page, { page_chrome_action: { icon: 'remove' } });
+    expect(removed.icon).toBeNull();
+  });
+
+  it('does not store the flattened metadata of a reply as a second truth', async () => {
+    const page = await create({ title: 'Plan', properties: { is_favorite: true } });
+    await change(page, { metadata: { ...page.metadata, cover: { type: 'color', value: '#fff' } } });
+    const saved = await change(page, { properties: { is_favorite: false } });
+    expect(saved.metadata).toMatchObject({ is_favorite: false, cover: { value: '#fff' } });
+  });
+
+  it('refuses a change that was made on an older revision', async () => {
+    const page = await create({ title: 'Plan' });
+    const first = await change(page, { title: 'One', expected_updated_at: page.updated_at });
+    const late = await anna.api(`/v1/pages/${page.id}`, {
+      method: 'PUT',
+      body: { title: 'Two', expected_updated_at: page.updated_at },
+    });
+    expect(late.status).toBe(409);
+    expect(await late.json()).toMatchObject({ code: 'block_update_conflict' });
+    expect((await load(page)).title).toBe('One');
+    await change(page, { title: 'Two', expected_updated_at: first.updated_at });
+  });
+
+  it('takes the first block below a page for no change of the page itself', async () => {
+    const page = await create({ title: 'Plan' });
+    const { data } = await anna.client.from('blocks').update({ has_children: true }).eq('id', page.id).select();
+    expect(data).toMatchObject([{ has_children: true }]);
+    await change(page, { title: 'Better plan', expected_updated_at: page.updated_at });
+  });
+
+  it('keeps one version for changes of one kind in a row, and none for opening the page', async () => {
+    const page = await create({ title: 'Plan' });
+    for (const text of ['a', 'b', 'c']) await change(page, { content: JSON.stringify([{ id: text }]) });
+    await change(page, { metadata: { last_opened_at: '2026-01-01T00:00:00Z' } });
+    const { metadata } = await change(page, { title: 'Renamed' });
+    expect(metadata.version_history).toMatchObject([
+      { changed_fields: ['title'], edited_by: 'anna@example.com' },
+      { changed_fields: ['content'] },
+    ]);
+  });
+
+  it('takes a page of 16 MB, and says so when one is longer', async () => {
+    const page = await create({ title: 'Long' });
+    const content = (bytes: number) => JSON.stringify([{ id: 'a', text: 'x'.repeat(bytes) }]);
+    expect((await change(page, { content: content(16_000_000) })).content).toHaveLength(16_000_022);
+    const refused = await anna.api(`/v1/pages/${page.id}`, { method: 'PUT', body: { content: content(17_000_000) } });
+    expect(refused.status).toBe(413);
+    expect((await refused.json()).error).toContain('16 MB');
+  });
+
+  it('stores text that a database would refuse', async () => {
+    const page = await create({ title: 'a\0b\ud800c', content: '["\\u0000"]' });
+    expect(await load(page)).toMatchObject({ title: 'ab\ufffdc', content: '["\\u0000"]' });
+  });
+});
+
+it('creates a page once for each request id, whoever else uses the same one', async () => {
+  const body = { title: 'Shared', request_id: 'share-1' };
+  const [first, again, other] = [await create(body), await create(body), await create(body, ben)];
+  expect(again.id).toBe(first.id);
+  expect(other.id).not.toBe(first.id);
+});
+
+describe('moving', () => {
+  it('takes the subpages along into another teamspace', async () => {
+    const spaces = await server.context.database.asUser({ userId: anna.id, email: null }, (sql) =>
+      sql.query<{ id: string }>(`insert into talvo_mindra.teamspaces (name) values ('Work'), ('Home') returning id`),
+    );
+    const [work, home] = spaces.map((space) => space.id);
+    const target = await create({ title: 'Target', teamspaceId: home });
+    const page = await create({ title: 'Page', teamspace_id: work });
+    const child = await create({ title: 'Child', parentId: page.id });
+    const grandchild = await create({ title: 'Grandchild', parent_id: child.id });
+    expect(grandchild.teamspace_id).toBe(work);
+
+    await change(page, { parent_id: target.id });
+    expect(await load(grandchild)).toMatchObject({ teamspace_id: home, parent_id: child.id });
+    await change(page, { parent_id: null, teamspace_id: null, position: 7 });
+    expect(await load(page)).toMatchObject({ teamspace_id: null, parent_id: null, position: 7 });
+    expect((await load(grandchild)).teamspace_id).toBeNull();
+  });
+
+  it('refuses to put a page below itself', async () => {
+    const page = await create({ title: 'Page' });
+    const child = await create({ title: 'Child', parent_id: page.id });
+    const reply = await anna.api(`/v1/pages/${page.id}`, { method: 'PUT', body: { parent_id: child.id } });
+    expect(reply.status).toBe(400);
+    expect((await load(page)).parent_id).toBeNull();
+  });
+});
+
+describe('the page list', () => {
+  it('pages through everything once, in a stable order, without what lies in the trash', async () => {
+    const user = await server.signUp('lists@example.com');
+    for (let index = 0; index < 12; index++) await create({ title: `Page ${index}`, position: index % 2 }, user);
+    const parent = await create({ title: 'Old', position: 9 }, user);
+    await create({ title: 'Below old', parent_id: parent.id }, user);
+    await create({ title: 'Pattern', metadata: { is_template: true } }, user);
+    await send('DELETE', `/v1/pages/${parent.id}`, undefined, user);
+
+    const seen: string[] = [];
+    for (let offset = 0; ; offset += 5) {
+      const page = await list(`limit=5&offset=${offset}`, user);
+      seen.push(...page.map((entry) => entry.title));
+      if (page.length < 5) break;
+    }
+    expect(seen).toHaveLength(12);
+    expect(new Set(seen).size).toBe(12);
+    expect(seen[0]).toBe('Page 10');
+    expect(await list('favoritesOnly=true', user)).toEqual([]);
+  });
+
+  it('keeps the order of pages while they are opened and written in, the newest page first', async () => {
+    const cleo = await server.signUp('cleo@example.com');
+    const titles = async () => (await list('sortBy=position&sortOrder=asc&types=page', cleo)).map(({ title }) => title);
+    const first = await create({ title: 'First' }, cleo);
+    for (const title of ['Second', 'Third']) await create({ title }, cleo);
+    await send('PUT', `/v1/pages/${first.id}`, { metadata: { last_opened_at: '2026-01-01T00:00:00Z' } }, cleo);
+    expect(await titles()).toEqual(['Third', 'Second', 'First']);
+  });
+
+  it('gives the same as stored rows, of which a client makes its pages, and says when there are no more', async () => {
+    const user = await server.signUp('summaries@example.com');
+    await create({ title: 'Plan', icon: '🌱', properties: { is_favorite: true, due: null } }, user);
+    await create({ title: 'Base', type: 'database', metadata: { cover: { type: 'color', value: '#fff' } } }, user);
+    const ask = async (query: string) => {
+      const reply = await user.api(`/v1/pages?${query}`);
+      return { entries: await reply.json(), isEnd: reply.headers.has('X-TalvoMindra-List-End') };
+    };
+    const { entries: pages } = await ask('');
+    const { entries: rows, isEnd } = await ask('form=rows');
+    expect(pages).toMatchObject(rows.map(toListedPage));
+    expect([rows.length, isEnd]).toEqual([2, true]);
+    expect((await ask('form=rows&limit=1')).isEnd).toBe(false);
+  });
+
+  it('finds children, roots and favourites, rows among them when asked', async () => {
+    const user = await server.signUp('rows@example.com');
+    const base = await create({ title: 'Base', type: 'database' }, user);
+    const row = await create({ title: 'Row', type: 'database_row', database_id: base.id }, user);
+    await send('PUT', `/v1/pages/${row.id}`, { properties: { is_favorite: true } }, user);
+    const ids = async (query: string) => (await list(query, user)).map((page) => page.id);
+    expect(await ids('parentId=root')).toEqual([base.id]);
+    expect(await ids(`parentId=${base.id}&types=database_row`)).toEqual([row.id]);
+    expect(await ids('types=database_row&includeDatabaseRowsInGlobalList=true&favoritesOnly=true')).toEqual([row.id]);
+    expect(await ids('parentId=root&includeDatabaseRowsInGlobalList=true&sortBy=created_at')).toEqual([
+      row.id,
+      base.id,
+    ]);
+  });
+});
+
+it('deletes a page for good with all that lies below it', async () => {
+  const page = await create({ title: 'Page' });
+  const child = await create({ title: 'Child', parent_id: page.id });
+  await send('DELETE', `/v1/pages/${page.id}`);
+  expect((await load(page)).in_trash).toBe(true);
+  await send('DELETE', `/v1/pages/${page.id}?permanent=true`);
+  expect((await anna.api(`/v1/pages/${page.id}`)).status).toBe(404);
+  expect((await anna.api(`/v1/pages/${child.id}`)).status).toBe(404);
+});
+
+it('treats the pages of others as if they did not exist', async () => {
+  const page = await create({ title: 'Secret' });
+  const attempts: Array<[method: string, path: string, body?: object]> = [
+    ['GET', `/v1/pages/${page.id}`],
+    ['PUT', `/v1/pages/${page.id}`, { title: 'Mine' }],
+    ['DELETE', `/v1/pages/${page.id}`],
+    ['DELETE', `/v1/pages/${page.id}?permanent=true`],
+    ['POST', '/v1/pages', { title: 'Below', parent_id: page.id }],
+  ];
+  for (const [method, path, body] of attempts) {
+    expect((await ben.api(path, { method, body })).status, `${method} ${path}`).toBe(404);
+  }
+  expect(await load(page)).toMatchObject({ title: 'Secret', in_trash: false });
+});

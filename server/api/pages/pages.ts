@@ -1,0 +1,321 @@
+import { Hono } from 'hono';
+import { bodyLimit } from 'hono/body-limit';
+import { asRecord, nonEmptyText } from '../../../src/shared/json';
+import { toListedPage } from '../../../src/shared/pageRecords';
+import type { BlockRecord, JsonRecord } from '../../../src/shared/records';
+import { storableText, storedJson } from '../../../src/shared/storableJson';
+import type { ServerContext } from '../../context';
+import type { Caller, Sql } from '../../database/database';
+import { type ApiEnv, ApiFailure, readBody } from '../frame';
+import { BELOW_TRASH, BLOCK_COLUMNS, LISTED_COLUMNS, PAGE_COLUMNS, SUMMARY_COLUMNS, toPage } from './blockRecords';
+import { createOnce } from './createOnce';
+import { applyPageChange } from './pageChanges';
+
+const MAX_BODY_BYTES = 16 * 1024 * 1024;
+const LIST_LIMIT = 500;
+const MAX_LIST_LIMIT = 20_000;
+
+export function pages(context: ServerContext): Hono<ApiEnv> {
+  const api = new Hono<ApiEnv>();
+  const { database } = context;
+
+  // A body of 16 MB grows when its quotation marks are escaped in a request.
+  api.use('/v1/pages/*', bodyLimit({ maxSize: 3 * MAX_BODY_BYTES, onError: () => refuseLongPage() }));
+
+  api.get('/v1/pages', async (c) => {
+    const { text, values, limit, asRows } = listQuery(c.req.query());
+    const [found] = await database.asUser(c.get('caller'), (sql) =>
+      sql.query<{ count: number; rows: string }>(text, values),
+    );
+    const { count, rows } = found ?? { count: 0, rows: '[]' };
+    // Spares the question whether there are more.
+    if (count < limit) c.header('X-TalvoMindra-List-End', 'true');
+    if (asRows) return c.body(rows, 200, { 'Content-Type': 'application/json' });
+    return c.json((JSON.parse(rows) as BlockRecord[]).map(toListedPage));
+  });
+
+  api.get('/v1/pages/share-capabilities', (c) =>
+    c.json({ create_request_replay: true, conditional_content_update: true }),
+  );
+
+  api.get('/v1/pages/:id', async (c) => {
+    const id = c.req.param('id');
+    const withChildren = c.req.query('include')?.split(',').includes('children') ?? false;
+    return database.asUser(c.get('caller'), async (sql) => {
+      const page = toPage(await findPage(sql, id));
+      return c.json(withChildren ? { ...page, children: await findChildren(sql, id) } : page);
+    });
+  });
+
+  api.post('/v1/pages', async (c) => {
+    const body = await readBody(c);
+    const caller = c.get('caller');
+    const page = await database.asUser(caller, (sql) =>
+      createOnce(sql, body.request_id, () => createPage(sql, body, caller, context.now())),
+    );
+    return c.json(toPage(page), 201);
+  });
+
+  api.put('/v1/pages/:id', async (c) => {
+    const patch = await readBody(c);
+    const caller = c.get('caller');
+    const page = await database.asUser(caller, (sql) =>
+      updatePage(sql, c.req.param('id'), patch, caller, context.now()),
+    );
+    return c.json(toPage(page));
+  });
+
+  api.delete('/v1/pages/:id', async (c) => {
+    const id = c.req.param('id');
+    const permanent = c.req.query('permanent') === 'true';
+    await database.asUser(c.get('caller'), async (sql) => {
+      const page = await findPage(sql, id);
+      if (asRecord(page.properties.metadata).is_talvodocs_home === true) {
+        throw new ApiFailure(400, 'The permanent TalvoDocs home database cannot be deleted.', 'home_database');
+      }
+      // Everything below the page, and all that belongs to it, goes with it.
+      if (permanent) await sql.query('delete from talvo_mindra.blocks where id = $1', [id]);
+      else {
+        await sql.query('update talvo_mindra.blocks set in_trash = true, last_edited_by = auth.uid() where id = $1', [
+          id,
+        ]);
+      }
+    });
+    return c.json({ success: true, id });
+  });
+
+  return api;
+}
+
+export async function findPage(sql: Sql, id: string): Promise<BlockRecord> {
+  const [page] = await sql.query<BlockRecord>(`select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = $1`, [id]);
+  if (!page) throw new ApiFailure(404, 'This page does not exist, or you have no access to it.', 'not_found');
+  return page;
+}
+
+/** The content blocks that are rows of their own, oldest first. Pages and rows below the page are no part of its text. */
+export function findChildren(sql: Sql, id: string): Promise<BlockRecord[]> {
+  return sql.query<BlockRecord>(
+    `select ${BLOCK_COLUMNS}, case when type <> 'database' then content end as content from talvo_mindra.blocks
+     where parent_id = $1 and type not in ('page', 'database_row') and not in_trash and not archived
+     order by created_at, position, id`,
+    [id],
+  );
+}
+
+const SORT_COLUMNS: Readonly<Record<string, string>> = {
+  position: 'position',
+  updated_at: 'updated_at',
+  created_at: 'created_at',
+};
+
+interface ListQuery {
+  text: string;
+  values: unknown[];
+  limit: number;
+  /** Stored rows with what lists need, for clients that make pages of them: half as much to send. */
+  asRows: boolean;
+}
+
+function listQuery(options: Record<string, string>): ListQuery {
+  const types = (options.pageType ?? options.types ?? 'page,database').split(',').filter((type) => type !== '');
+  const withRows = options.includeDatabaseRowsInGlobalList === 'true';
+  if (withRows && !options.pageType && !types.includes('database_row')) types.push('database_row');
+
+  const values: unknown[] = [types];
+  const conditions = ['type = any($1::text[])', 'not in_trash', 'not archived', 'id not in (select id from gone)'];
+  if (options.excludeTemplates !== 'false') {
+    conditions.push(`coalesce(properties #>> '{metadata,is_template}', '') <> 'true'`);
+  }
+  if (options.favoritesOnly === 'true') conditions.push(`properties @> '{"is_favorite": true}'`);
+  if (options.parentId === 'root') {
+    conditions.push(withRows ? `(parent_id is null or type in ('database', 'database_row'))` : 'parent_id is null');
+  } else if (options.parentId) {
+    values.push(options.parentId);
+    conditions.push(`parent_id = $${values.length}`);
+  }
+
+  const column = SORT_COLUMNS[options.sortBy ?? ''] ?? 'position';
+  const ascending = options.sortOrder ? options.sortOrder === 'asc' : column === 'position';
+  const order = [
+    `${column} ${ascending ? 'asc nulls first' : 'desc nulls last'}`,
+    ...(column === 'position' ? [] : ['position asc nulls first']),
+    ...(column === 'updated_at' ? [] : ['updated_at desc']),
+    'id',
+  ];
+  const limit = wholeNumber(options.limit, LIST_LIMIT, 1, MAX_LIST_LIMIT);
+  values.push(limit, wholeNumber(options.offset, 0, 0));
+  const asRows = options.form === 'rows';
+  return {
+    // One text of thousands of rows is read in a third of the time that their columns take.
+    text: `${BELOW_TRASH} select count(*)::int, coalesce(json_agg(listed), '[]')::text as rows from (
+      select ${asRows ? SUMMARY_COLUMNS : LISTED_COLUMNS} from talvo_mindra.blocks where ${conditions.join(' and ')}
+      order by ${order.join(', ')} limit $${values.length - 1} offset $${values.length}) listed`,
+    values,
+    limit,
+    asRows,
+  };
+}
+
+export function wholeNumber(text: unknown, fallback: number, least: number, most = Number.MAX_SAFE_INTEGER): number {
+  const number = Number(text ?? Number.NaN);
+  return Number.isFinite(number) ? Math.min(most, Math.max(least, Math.trunc(number))) : fallback;
+}
+
+/** The JSON text of a page's blocks, as a request brings it; undefined when it brings none. */
+function bodyText(content: unknown): string | undefined {
+  const text =
+    typeof content === 'string' ? storableText(content) : Array.isArray(content) ? storedJson(content) : undefined;
+  if (text !== undefined && Buffer.byteLength(text) > MAX_BODY_BYTES) {
+    refuseLongPage();
+  }
+  return text;
+}
+
+function refuseLongPage(): never {
+  throw new ApiFailure(413, 'This page is longer than 16 MB and cannot be saved as a whole.', 'page_too_large');
+}
+
+/** Where a request puts a page. Both spellings of the keys are in use; null means the top level or no teamspace. */
+function readPlace(body: JsonRecord): { parent?: string | null; teamspace?: string | null } {
+  const read = (...keys: string[]) => {
+    const key = keys.find((name) => name in body);
+    return key === undefined || body[key] === undefined ? undefined : nonEmptyText(body[key]);
+  };
+  return { parent: read('parent_id', 'parentId'), teamspace: read('teamspace_id', 'teamspaceId') };
+}
+
+/** The room that is left between two neighbours. */
+const POSITION_STEP = 1000;
+
+export async function createPage(sql: Sql, body: JsonRecord, caller: Caller, now: Date): Promise<BlockRecord> {
+  const type = nonEmptyText(body.type) ?? 'page';
+  const place = readPlace(body);
+  const parent = place.parent ?? (type === 'database_row' ? nonEmptyText(body.database_id) : null);
+  const [above] = parent
+    ? await sql.query<Pick<BlockRecord, 'type' | 'teamspace_id'>>(
+        'select type, teamspace_id from talvo_mindra.blocks where id = $1',
+        [parent],
+      )
+    : [];
+  if (parent && !above)
+    throw new ApiFailure(404, 'The page that should hold this one does not exist.', 'parent_not_found');
+  const teamspace = place.teamspace === undefined ? (above?.teamspace_id ?? null) : place.teamspace;
+  const { properties } = applyPageChange({ type, stored: {}, patch: body, editor: editorName(caller), now });
+  if (!('title' in properties)) properties.title = 'Untitled';
+
+  const [page] = await sql.query<BlockRecord>(
+    `insert into talvo_mindra.blocks (type, parent_id, database_id, teamspace_id, position, properties, content)
+     values ($1, $2, $3, $4, $5, $6::jsonb, $7) returning ${PAGE_COLUMNS}`,
+    [
+      type,
+      parent,
+      nonEmptyText(body.database_id) ?? (type === 'database_row' && above?.type === 'database' ? parent : null),
+      teamspace,
+      typeof body.position === 'number' ? body.position : await firstPosition(sql, type, parent, teamspace),
+      storedJson(properties),
+      bodyText(body.content) ?? null,
+    ],
+  );
+  if (!page) throw new Error('The new page was not stored.');
+  return page;
+}
+
+/** Before its siblings, where it is seen at once, and where it stays. Rows keep the order of their table. */
+async function firstPosition(sql: Sql, type: string, parent: string | null, teamspace: string | null) {
+  if (type !== 'page' && type !== 'database') return null;
+  const [first] = await sql.query<{ position: number | null }>(
+    `select min(coalesce(position, 0)) as position from talvo_mindra.blocks
+     where ${parent ? 'parent_id = $1' : 'parent_id is null and $1::text is null'} and teamspace_id is not distinct from $2
+       and type in ('page', 'database') and not in_trash and not archived`,
+    [parent, teamspace],
+  );
+  return (first?.position ?? POSITION_STEP) - POSITION_STEP;
+}
+
+const editorName = (caller: Caller) => caller.email ?? caller.userId;
+
+async function updatePage(sql: Sql, id: string, patch: JsonRecord, caller: Caller, now: Date): Promise<BlockRecord> {
+  const [stored] = await sql.query<BlockRecord>(
+    `select ${BLOCK_COLUMNS} from talvo_mindra.blocks where id = $1 for update`,
+    [id],
+  );
+  if (!stored) throw new ApiFailure(404, 'This page does not exist, or you have no access to it.', 'not_found');
+  const expected = nonEmptyText(patch.expected_updated_at);
+  if (expected && Date.parse(expected) !== Date.parse(stored.updated_at)) {
+    const message = 'This page has changed since you loaded it. Reload it and try again.';
+    throw new ApiFailure(409, message, 'block_update_conflict');
+  }
+
+  const type = nonEmptyText(patch.type) ?? stored.type;
+  const { properties, changedFields } = applyPageChange({
+    type,
+    // An icon that somebody stored in the column moves to the others.
+    stored: stored.icon ? { ...stored.properties, icon: stored.icon } : stored.properties,
+    patch,
+    editor: editorName(caller),
+    now,
+  });
+  const content = bodyText(patch.content);
+  const { parentId, teamspaceId } = await resolveMove(sql, stored, patch);
+
+  const [page] = await sql.query<BlockRecord>(
+    `update talvo_mindra.blocks set
+       type = $2, parent_id = $3, teamspace_id = $4, database_id = $5, position = $6, properties = $7::jsonb, icon = null,
+       content = case when $8 then $9 else content end,
+       last_edited_by = case when $10 then auth.uid() else last_edited_by end
+     where id = $1 returning ${PAGE_COLUMNS}`,
+    [
+      id,
+      type,
+      parentId,
+      teamspaceId,
+      'database_id' in patch ? nonEmptyText(patch.database_id) : stored.database_id,
+      typeof patch.position === 'number' ? patch.position : stored.position,
+      storedJson(properties),
+      content !== undefined,
+      content ?? null,
+      changedFields.length > 0,
+    ],
+  );
+  if (!page) throw new ApiFailure(404, 'This page does not exist, or you have no access to it.', 'not_found');
+  if (teamspaceId !== stored.teamspace_id) await moveSubpages(sql, id, teamspaceId);
+  return page;
+}
+
+/** A page that moves below another one joins its teamspace, unless the request names one. */
+async function resolveMove(sql: Sql, stored: BlockRecord, patch: JsonRecord) {
+  const place = readPlace(patch);
+  const parentId = place.parent === undefined ? stored.parent_id : place.parent;
+  const teamspaceId = place.teamspace === undefined ? stored.teamspace_id : place.teamspace;
+  if (!parentId || parentId === stored.parent_id) return { parentId, teamspaceId };
+
+  const above = await sql.query<{ id: string; teamspace_id: string | null }>(
+    `with recursive above as (
+       select id, parent_id, teamspace_id, 0 as step from talvo_mindra.blocks where id = $1
+       union all
+       select block.id, block.parent_id, block.teamspace_id, step + 1
+         from talvo_mindra.blocks block join above on block.id = above.parent_id where step < 1000
+     ) select id, teamspace_id from above order by step`,
+    [parentId],
+  );
+  if (!above[0]) throw new ApiFailure(404, 'The page that should hold this one does not exist.', 'parent_not_found');
+  if (above.some((page) => page.id === stored.id)) {
+    throw new ApiFailure(400, 'A page cannot be moved into itself or one of its subpages.', 'invalid_move');
+  }
+  return { parentId, teamspaceId: place.teamspace === undefined ? above[0].teamspace_id : teamspaceId };
+}
+
+async function moveSubpages(sql: Sql, id: string, teamspaceId: string | null): Promise<void> {
+  await sql.query(
+    `with recursive below as (
+       select id from talvo_mindra.blocks where parent_id = $1
+       union
+       select child.id from talvo_mindra.blocks child join below on child.parent_id = below.id
+     )
+     update talvo_mindra.blocks set teamspace_id = $2
+     where id in (select id from below) and type in ('page', 'database', 'database_row')
+       and teamspace_id is distinct from $2`,
+    [id, teamspaceId],
+  );
+}

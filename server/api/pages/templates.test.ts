@@ -1,0 +1,135 @@
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import type { PageRecord } from '../../../src/shared/records';
+import { startTestServer, type TestServer, type TestUser } from '../../testing';
+
+let server: TestServer;
+let anna: TestUser;
+let ben: TestUser;
+
+beforeAll(async () => {
+  server = await startTestServer();
+  anna = await server.signUp('anna@example.com');
+  ben = await server.signUp('ben@example.com');
+}, 60_000);
+afterAll(() => server.close());
+
+const send = <Answer = PageRecord>(method: string, path: string, body?: unknown) =>
+  anna.send<Answer>(method, path, body);
+const listTemplates = (query = '') => send<PageRecord[]>('GET', `/v1/templates${query}`);
+const blocksOf = (page: PageRecord): Array<{ id: string; type: string; children: unknown[] }> =>
+  JSON.parse(page.content ?? '[]');
+
+it('makes pages from the templates that come with the product', async () => {
+  const [template] = await listTemplates();
+  expect(template).toMatchObject({ type: 'page', properties: { metadata: { category: 'Productivity' } } });
+  const page = await send('POST', `/v1/templates/${template?.id}/instantiate`, {});
+  expect(page).toMatchObject({ title: 'Weekly Planner', parent_id: null });
+  const other = await send('POST', `/v1/templates/${template?.id}/instantiate`, { parentId: page.id });
+  expect(other.parent_id).toBe(page.id);
+  const ids = [...blocksOf(page), ...blocksOf(other)].map((block) => block.id);
+  expect(new Set(ids).size).toBe(ids.length);
+});
+
+it('turns a page into a template and back, with its newest text and the setup of a database inside', async () => {
+  const block = { id: crypto.randomUUID(), type: 'paragraph', children: [{ text: 'old' }] };
+  const inner = { id: crypto.randomUUID(), type: 'database', children: [] };
+  const page = await send('POST', '/v1/pages', { title: 'Trip', content: JSON.stringify([block, inner]) });
+  await send('POST', '/v1/blocks', { ...block, parent_id: page.id, properties: { children: [{ text: 'new' }] } });
+  await send('POST', '/v1/blocks', {
+    id: inner.id,
+    type: 'database',
+    parent_id: page.id,
+    properties: { title: 'Bags' },
+  });
+  const property = { database_id: inner.id, property_id: 'title', property_name: 'Thing', property_type: 'title' };
+  await send('POST', '/database-schema', property);
+  await send('PUT', `/v1/pages/${page.id}`, { properties: { is_favorite: true } });
+
+  const template = await send('POST', `/v1/templates/${page.id}/create-template`);
+  expect(template.metadata).toMatchObject({ is_template: true });
+  expect(template.metadata.is_favorite).toBeUndefined();
+  expect((await listTemplates()).map((entry) => entry.id)).toContain(template.id);
+  expect((await send<PageRecord[]>('GET', '/v1/pages')).map((entry) => entry.id)).not.toContain(template.id);
+
+  const copy = await send('POST', `/v1/templates/${template.id}/instantiate`, {});
+  expect(copy.metadata.is_template).toBeUndefined();
+  const [text, database] = blocksOf(copy);
+  expect(text?.children).toEqual([{ text: 'new' }]);
+  expect(database?.id).not.toBe(inner.id);
+  const { schemas } = await send<{ schemas: object[] }>('GET', `/database-schema/${database?.id}`);
+  expect(schemas).toMatchObject([{ property_name: 'Thing' }]);
+});
+
+it('fills an empty page, and adds to one that has text', async () => {
+  const template = (await listTemplates()).find((entry) => entry.title === 'Daily Journal');
+  const apply = (page: PageRecord) => send('POST', `/v1/templates/${template?.id}/apply/${page.id}`);
+  const empty = { id: crypto.randomUUID(), type: 'paragraph', children: [{ text: '' }] };
+  const page = await send('POST', '/v1/pages', { title: 'Untitled', content: JSON.stringify([empty]) });
+  await send('POST', '/v1/blocks', { ...empty, parent_id: page.id, properties: { children: empty.children } });
+  const filled = await apply(page);
+  expect(filled).toMatchObject({ title: 'Daily Journal', icon: '📝' });
+  expect(blocksOf(filled)).toHaveLength(3);
+  expect((await send(`GET`, `/v1/pages/${page.id}?include=children`)).children).toEqual([]);
+
+  const written = [{ ...empty, id: 'mine', children: [{ text: 'Dear diary' }] }];
+  const diary = await send('POST', '/v1/pages', { title: 'Diary', content: JSON.stringify(written) });
+  const longer = await apply(diary);
+  expect(longer.title).toBe('Diary');
+  expect(blocksOf(longer).map((block) => block.id)[0]).toBe('mine');
+  expect(blocksOf(longer)).toHaveLength(4);
+});
+
+it('keeps row templates with their database, one of them the default', async () => {
+  const database = await send('POST', '/v1/pages', { title: 'Tasks', type: 'database' });
+  const numbered = { database_id: database.id, property_id: 'nr', property_type: 'unique_id', property_name: 'Nr' };
+  await send('POST', '/database-schema', numbered);
+  const create = (name: string) =>
+    send('POST', '/v1/templates', {
+      ...{ name, description: 'For bugs', content: [], icon: '🐛' },
+      ...{ properties: { nr: { number: 7 }, status: 'open' }, template_type: 'database_row', database_id: database.id },
+    });
+  const [bug, idea] = [await create('Bug'), await create('Idea')];
+  await send('POST', `/v1/templates/${idea.id}/set-default`, { databaseId: database.id });
+  await send('POST', `/v1/templates/${bug.id}/set-default`, { databaseId: database.id });
+  const query = `?databaseId=${database.id}&type=database_row`;
+  const defaults = async () =>
+    (await listTemplates(query)).map((entry) => [entry.title, entry.metadata.is_default, entry.metadata.description]);
+  expect(await defaults()).toEqual([
+    ['Idea', false, 'For bugs'],
+    ['Bug', true, 'For bugs'],
+  ]);
+
+  const row = await send('POST', `/v1/templates/${bug.id}/instantiate`, { parentId: database.id });
+  expect(row).toMatchObject({ type: 'database_row', database_id: database.id, title: 'Bug' });
+  expect(row.properties).toMatchObject({ status: 'open', metadata: { description: 'For bugs' } });
+  expect(row.properties).not.toHaveProperty('nr');
+
+  expect((await ben.api(`/v1/templates/${bug.id}`, { method: 'DELETE' })).status).toBe(404);
+  expect((await anna.api(`/v1/templates/${row.id}`, { method: 'DELETE' })).status).toBe(404);
+  await send('DELETE', `/v1/templates/${bug.id}`);
+  expect(await defaults()).toEqual([['Idea', false, 'For bugs']]);
+  expect((await send('GET', `/v1/pages/${database.id}`)).metadata.default_template_id).toBeNull();
+});
+
+it('ensures one home database, collects loose recordings in it and never loses it', async () => {
+  const ensure = (migrate: boolean) =>
+    send<{ database: PageRecord; created: boolean; migrated_count: number }>('POST', '/v1/talvodocs/home/ensure', {
+      migrate,
+    });
+  const recording = await send('POST', '/v1/pages', { title: 'Call', properties: { audioFilePath: 'a/b.webm' } });
+  const page = await send('POST', '/v1/pages', { title: 'Placed by hand' });
+  const [first, second] = await Promise.all([ensure(false), ensure(false)]);
+  expect([first.created, second.created].sort()).toEqual([false, true]);
+  expect(second.database.id).toBe(first.database.id);
+  expect((await ensure(true)).migrated_count).toBe(1);
+  expect(await send('GET', `/v1/pages/${recording.id}`)).toMatchObject({
+    type: 'database_row',
+    database_id: first.database.id,
+  });
+  expect(await send('GET', `/v1/pages/${page.id}`)).toMatchObject({ type: 'page' });
+
+  for (const query of ['', '?permanent=true']) {
+    const refused = await anna.api(`/v1/pages/${first.database.id}${query}`, { method: 'DELETE' });
+    expect((await refused.json()).error).toBe('The permanent TalvoDocs home database cannot be deleted.');
+  }
+});

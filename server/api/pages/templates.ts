@@ -1,0 +1,228 @@
+import { Hono } from 'hono';
+import { withNewIds } from '../../../src/shared/copyBlocks';
+import { asRecord, nonEmptyText } from '../../../src/shared/json';
+import { toListedPage } from '../../../src/shared/pageRecords';
+import type { BlockRecord, EditorBlock, JsonRecord } from '../../../src/shared/records';
+import { storedJson } from '../../../src/shared/storableJson';
+import { extractTitleFromProperties, UNTITLED } from '../../../src/shared/titles';
+import type { ServerContext } from '../../context';
+import type { Sql } from '../../database/database';
+import { withoutUniqueIds } from '../databases/uniqueIds';
+import { type ApiEnv, ApiFailure, readBody } from '../frame';
+import { PAGE_COLUMNS, toPage } from './blockRecords';
+import { BUILT_IN_TEMPLATES, builtInBlocks } from './builtInTemplates';
+import { toRuns } from './pageChanges';
+import { copiedProperties, copyDatabaseSetup, copyInlineDatabases, readBlocks } from './pageCopies';
+import { findPage } from './pages';
+
+const IS_TEMPLATE = `properties #>> '{metadata,is_template}' = 'true' and not in_trash and not archived`;
+
+export function templates(context: ServerContext): Hono<ApiEnv> {
+  const api = new Hono<ApiEnv>();
+  const { database } = context;
+
+  api.get('/v1/templates', async (c) => {
+    const databaseId = c.req.query('databaseId');
+    const stored = await database.asUser(c.get('caller'), (sql) =>
+      sql.query<BlockRecord>(
+        `select ${PAGE_COLUMNS} from talvo_mindra.blocks where ${IS_TEMPLATE}
+           and case when $1::text is null then type <> 'database_row' else type = 'database_row' and database_id = $1 end
+         order by created_at desc, id`,
+        [databaseId ?? null],
+      ),
+    );
+    return c.json([...stored.map(toListedPage), ...(databaseId ? [] : BUILT_IN_TEMPLATES.map(toTemplateRecord))]);
+  });
+
+  api.post('/v1/templates', async (c) => {
+    const body = await readBody(c);
+    const template = await database.asUser(c.get('caller'), (sql) => createTemplate(sql, body));
+    return c.json(toPage(template), 201);
+  });
+
+  api.post('/v1/templates/:id/instantiate', async (c) => {
+    const { parentId } = await readBody(c);
+    const page = await database.asUser(c.get('caller'), async (sql) =>
+      createFromPattern(sql, await readPattern(sql, c.req.param('id')), nonEmptyText(parentId)),
+    );
+    return c.json(toPage(page), 201);
+  });
+
+  api.post('/v1/templates/:id/apply/:pageId', async (c) => {
+    const { id, pageId } = c.req.param();
+    const page = await database.asUser(c.get('caller'), async (sql) =>
+      applyPattern(sql, await readPattern(sql, id), await findPage(sql, pageId)),
+    );
+    return c.json(toPage(page));
+  });
+
+  api.post('/v1/templates/:id/create-template', async (c) => {
+    const template = await database.asUser(c.get('caller'), async (sql) => {
+      const pattern = await readPattern(sql, c.req.param('id'));
+      const metadata = { ...asRecord(pattern.properties.metadata), is_template: true };
+      return createFromPattern(
+        sql,
+        { ...pattern, properties: { ...pattern.properties, metadata } },
+        pattern.databaseId,
+      );
+    });
+    return c.json(toPage(template), 201);
+  });
+
+  api.post('/v1/templates/:id/set-default', async (c) => {
+    const { databaseId } = await readBody(c);
+    const id = c.req.param('id');
+    await database.asUser(c.get('caller'), async (sql) => {
+      const template = await findPage(sql, id);
+      if (!template.database_id || template.database_id !== databaseId) {
+        throw new ApiFailure(400, 'This template belongs to another database.', 'other_database');
+      }
+      await sql.query(
+        `update talvo_mindra.blocks set
+           properties = jsonb_set(properties, '{metadata,is_default}', to_jsonb(id = $2))
+         where database_id = $1 and type = 'database_row' and ${IS_TEMPLATE}
+           and coalesce(properties #>> '{metadata,is_default}', 'false') <> (id = $2)::text`,
+        [databaseId, id],
+      );
+      await rememberDefault(sql, template.database_id, id);
+    });
+    return c.json({ success: true, id });
+  });
+
+  api.delete('/v1/templates/:id', async (c) => {
+    const id = c.req.param('id');
+    await database.asUser(c.get('caller'), async (sql) => {
+      const [deleted] = await sql.query<BlockRecord>(
+        `delete from talvo_mindra.blocks where id = $1 and properties #>> '{metadata,is_template}' = 'true'
+         returning database_id, properties`,
+        [id],
+      );
+      if (!deleted) throw new ApiFailure(404, 'This template does not exist.', 'not_found');
+      if (deleted.database_id && asRecord(deleted.properties.metadata).is_default === true) {
+        await rememberDefault(sql, deleted.database_id, null);
+      }
+    });
+    return c.json({ success: true });
+  });
+
+  return api;
+}
+
+function toTemplateRecord({ id, title, icon, category, description, tags }: (typeof BUILT_IN_TEMPLATES)[number]) {
+  return { id, type: 'page', title, properties: { title, icon, metadata: { category, description, tags } } };
+}
+
+async function rememberDefault(sql: Sql, databaseId: string, templateId: string | null): Promise<void> {
+  await sql.query(
+    `update talvo_mindra.blocks set properties = properties || jsonb_build_object('metadata',
+       coalesce(properties -> 'metadata', '{}') || jsonb_build_object('default_template_id', $2::text)) where id = $1`,
+    [databaseId, templateId],
+  );
+}
+
+/** Texts about a template stand in its metadata, where the gallery reads them. */
+async function createTemplate(sql: Sql, body: JsonRecord): Promise<BlockRecord> {
+  const type = nonEmptyText(body.template_type) ?? 'page';
+  const databaseId = type === 'database_row' ? nonEmptyText(body.database_id) : null;
+  const given = asRecord(body.properties);
+  const name = nonEmptyText(body.name) ?? extractTitleFromProperties(given);
+  const about = Object.fromEntries(
+    ['description', 'category', 'tags', 'starter_data', 'preview_blocks']
+      .filter((key) => body[key] !== undefined)
+      .map((key) => [key, body[key]]),
+  );
+  return createFromPattern(
+    sql,
+    {
+      type,
+      databaseId,
+      properties: {
+        ...given,
+        title: type === 'database_row' ? toRuns(name) : name,
+        ...(body.icon ? { icon: body.icon } : {}),
+        metadata: { ...asRecord(given.metadata), ...about, is_template: true },
+      },
+      blocks: Array.isArray(body.content) ? body.content : [],
+    },
+    databaseId,
+  );
+}
+
+/** What a page, row or database gives to one that is made from it. */
+interface Pattern {
+  type: string;
+  databaseId: string | null;
+  properties: JsonRecord;
+  blocks: EditorBlock[];
+  /** The database whose properties and views a copy of it gets. */
+  setupOf?: string;
+}
+
+async function readPattern(sql: Sql, id: string): Promise<Pattern> {
+  const builtIn = BUILT_IN_TEMPLATES.find((template) => template.id === id);
+  if (builtIn) {
+    const { title, icon } = builtIn;
+    return { type: 'page', databaseId: null, properties: { title, icon }, blocks: builtInBlocks(builtIn) };
+  }
+  const page = await findPage(sql, id);
+  return {
+    type: page.type,
+    databaseId: page.type === 'database_row' ? page.database_id : null,
+    properties: copiedProperties(page.properties),
+    blocks: await readBlocks(sql, page),
+    ...(page.type === 'database' ? { setupOf: id } : {}),
+  };
+}
+
+async function createFromPattern(sql: Sql, pattern: Pattern, parentId: string | null): Promise<BlockRecord> {
+  const isRow = pattern.type === 'database_row';
+  const databaseId = isRow ? (parentId ?? pattern.databaseId) : null;
+  const renamed = new Map<string, string>();
+  const [page] = await sql.query<BlockRecord>(
+    `insert into talvo_mindra.blocks (type, database_id, parent_id, teamspace_id, properties, content)
+     values ($1, $2, $3, (select teamspace_id from talvo_mindra.blocks where id = $3), $4::jsonb, $5)
+     returning ${PAGE_COLUMNS}`,
+    [
+      pattern.type,
+      databaseId,
+      databaseId ?? parentId,
+      storedJson(databaseId ? await withoutUniqueIds(sql, databaseId, pattern.properties) : pattern.properties),
+      storedJson(withNewIds(pattern.blocks, renamed)),
+    ],
+  );
+  if (!page) throw new Error('The page was not stored.');
+  if (pattern.setupOf) await copyDatabaseSetup(sql, pattern.setupOf, page.id);
+  await copyInlineDatabases(sql, renamed, page.id);
+  return page;
+}
+
+const hasText = (value: unknown): boolean =>
+  Array.isArray(value) && value.some((part) => asRecord(part).text || hasText(asRecord(part).children));
+
+/** Fills an empty page; on a page that says something already, the template follows below. */
+async function applyPattern(sql: Sql, pattern: Pattern, page: BlockRecord): Promise<BlockRecord> {
+  const present = await readBlocks(sql, page);
+  const kept = present.filter((block) => block.type !== 'paragraph' || hasText(block.children));
+  const dropped = present.filter((block) => !kept.includes(block)).map((block) => block.id);
+  await sql.query('delete from talvo_mindra.blocks where parent_id = $1 and id = any($2::text[])', [page.id, dropped]);
+
+  const { title, metadata, ...values } = pattern.properties;
+  const isUntitled = [UNTITLED, 'New Page'].includes(extractTitleFromProperties(page.properties));
+  const renamed = new Map<string, string>();
+  const [applied] = await sql.query<BlockRecord>(
+    `update talvo_mindra.blocks set properties = $2::jsonb, content = $3, last_edited_by = auth.uid()
+     where id = $1 returning ${PAGE_COLUMNS}`,
+    [
+      page.id,
+      storedJson({
+        ...values,
+        ...page.properties,
+        ...(isUntitled && title ? { title } : {}),
+        metadata: { ...asRecord(metadata), ...asRecord(page.properties.metadata) },
+      }),
+      storedJson([...kept, ...withNewIds(pattern.blocks, renamed)]),
+    ],
+  );
+  await copyInlineDatabases(sql, renamed, page.id);
+  return applied ?? page;
+}

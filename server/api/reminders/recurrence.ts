@@ -1,0 +1,156 @@
+import { normalizeDaysOfMonth, normalizeDaysOfWeek } from '../../../src/database/engine/dates/dates';
+import { asRecord } from '../../../src/shared/json';
+
+const DAY = 86_400_000;
+/** Nothing repeats more rarely than this. */
+const LONGEST_SEARCH_DAYS = 200 * 366;
+
+const clocks = new Map<string, Intl.DateTimeFormat>();
+
+function clockOf(zone: string): Intl.DateTimeFormat {
+  let clock = clocks.get(zone);
+  if (!clock) {
+    const numeric = 'numeric';
+    const options: Intl.DateTimeFormatOptions = {
+      year: numeric,
+      month: numeric,
+      day: numeric,
+      hour: numeric,
+      minute: numeric,
+      second: numeric,
+      hourCycle: 'h23',
+      ...(zone === 'local' ? {} : { timeZone: zone }),
+    };
+    try {
+      clock = new Intl.DateTimeFormat('en-US', options);
+    } catch {
+      clock = new Intl.DateTimeFormat('en-US', { ...options, timeZone: 'UTC' });
+    }
+    clocks.set(zone, clock);
+  }
+  return clock;
+}
+
+/** What the clocks of a zone show at an instant, as if they showed UTC. */
+function wallTime(instant: number, zone: string): number {
+  const parts = new Map(
+    clockOf(zone)
+      .formatToParts(instant)
+      .map(({ type, value }) => [type, Number(value)]),
+  );
+  const read = (type: Intl.DateTimeFormatPartTypes) => parts.get(type) ?? 0;
+  return Date.UTC(read('year'), read('month') - 1, read('day'), read('hour'), read('minute'), read('second'));
+}
+
+/** The instant at which the clocks of a zone show this; an hour that the clocks skip moves behind the gap. */
+function instantOf(wall: number, zone: string): number {
+  const first = wall - (wallTime(wall, zone) - wall);
+  const second = wall - (wallTime(first, zone) - first);
+  return wallTime(second, zone) === wall ? second : Math.max(first, second);
+}
+
+interface Day {
+  /** Days since 1970. */
+  number: number;
+  weekday: number;
+  month: number;
+  date: number;
+  lastDate: number;
+}
+
+function dayOf(wall: number): Day {
+  const date = new Date(wall);
+  const month = date.getUTCFullYear() * 12 + date.getUTCMonth();
+  return {
+    number: Math.floor(wall / DAY),
+    weekday: date.getUTCDay(),
+    month,
+    date: date.getUTCDate(),
+    lastDate: new Date(Date.UTC(date.getUTCFullYear(), date.getUTCMonth() + 1, 0)).getUTCDate(),
+  };
+}
+
+type DayTest = (day: Day) => boolean;
+
+/** Whether a series that began on a day falls on another one. A month without the 31st has its last day instead. */
+function compileSeries(rule: Record<string, unknown>, anchor: Day): DayTest | null {
+  const weekdays = normalizeDaysOfWeek(rule.days_of_week);
+  const dates = normalizeDaysOfMonth(rule.days_of_month);
+  const interval = Math.max(1, Math.trunc(Number(rule.interval)) || 1);
+  const everyDays = (count: number) => (day: Day) => (day.number - anchor.number) % count === 0;
+  const everyMonths = (count: number) => (day: Day) =>
+    (day.month - anchor.month) % count === 0 && day.date === Math.min(anchor.date, day.lastDate);
+  switch (rule.preset) {
+    case 'daily':
+      return () => true;
+    case 'weekdays':
+      return ({ weekday }) => weekday > 0 && weekday < 6;
+    case 'weekends':
+      return ({ weekday }) => weekday === 0 || weekday === 6;
+    case 'weekly':
+      return everyDays(7);
+    case 'weekly_on_days':
+      return weekdays.length > 0 ? ({ weekday }) => weekdays.includes(weekday) : everyDays(7);
+    case 'biweekly':
+      return everyDays(14);
+    case 'monthly':
+      return everyMonths(1);
+    case 'twice_monthly':
+      return (day) => dates.some((date) => day.date === Math.min(date, day.lastDate));
+    case 'quarterly':
+      return everyMonths(3);
+    case 'yearly':
+      return everyMonths(12);
+    case 'custom':
+      if (rule.unit === 'day') return everyDays(interval);
+      if (rule.unit === 'month') return everyMonths(interval);
+      if (rule.unit === 'year') return everyMonths(12 * interval);
+      return everyDays(7 * interval);
+    default:
+      return null;
+  }
+}
+
+/** The last day of a series; a midnight in UTC names the day itself. */
+function lastDayOf(rule: Record<string, unknown>, zone: string): number {
+  const end = rule.end_type === 'on_date' ? Date.parse(String(rule.end_date)) : Number.NaN;
+  if (Number.isNaN(end)) return Number.POSITIVE_INFINITY;
+  return Math.floor((end % DAY === 0 ? end : wallTime(end, zone)) / DAY);
+}
+
+export interface Occurrence {
+  due: Date;
+  /** The rule with the number of occurrences that lie behind. */
+  rule: string;
+}
+
+/**
+ * The first occurrence of a repeating event behind `due` that is still to come, on the clocks of the event's zone.
+ * null when the series has ended or the rule is none.
+ */
+export function nextOccurrence(ruleText: string | null, due: Date, zone: string, now: Date): Occurrence | null {
+  let rule: Record<string, unknown>;
+  try {
+    rule = asRecord(JSON.parse(ruleText ?? 'null'));
+  } catch {
+    return null;
+  }
+  const anchorAt = Date.parse(String(rule.anchor_at));
+  const anchorWall = wallTime(Number.isNaN(anchorAt) ? due.getTime() : anchorAt, zone);
+  const isInSeries = compileSeries(rule, dayOf(anchorWall));
+  if (!isInSeries) return null;
+
+  const timeOfDay = anchorWall - Math.floor(anchorWall / DAY) * DAY;
+  const lastDay = lastDayOf(rule, zone);
+  const most = rule.end_type === 'after_count' ? Math.max(1, Number(rule.end_count) || 1) : Number.POSITIVE_INFINITY;
+  const dueDay = Math.floor(wallTime(due.getTime(), zone) / DAY);
+  let count = (Number(rule.occurrence_count) || 0) + 1;
+  for (let day = dueDay + 1; day <= Math.min(lastDay, dueDay + LONGEST_SEARCH_DAYS) && count < most; day++) {
+    if (!isInSeries(dayOf(day * DAY))) continue;
+    const instant = instantOf(day * DAY + timeOfDay, zone);
+    if (instant > now.getTime())
+      return { due: new Date(instant), rule: JSON.stringify({ ...rule, occurrence_count: count }) };
+    count += 1;
+  }
+  return null;
+}

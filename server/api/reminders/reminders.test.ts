@@ -1,0 +1,121 @@
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { startTestServer, type TestServer, type TestUser } from '../../testing';
+
+let now = new Date('2026-03-27T07:00:00Z');
+let server: TestServer;
+let anna: TestUser;
+let ben: TestUser;
+
+beforeAll(async () => {
+  server = await startTestServer({ now: () => now });
+  anna = await server.signUp('anna@example.com');
+  ben = await server.signUp('ben@example.com');
+}, 60_000);
+afterAll(() => server.close());
+
+interface Reminder {
+  id: string;
+  due_at: string;
+  remind_at: string;
+  status: string;
+}
+/** The clock of these tests jumps over the end of any session. */
+function freshToken({ accessToken }: TestUser): string {
+  const claims = JSON.parse(Buffer.from(accessToken.split('.')[1] ?? '', 'base64url').toString());
+  return server.context.tokens.sign(claims, 3600);
+}
+
+async function send(
+  method: string,
+  path: string,
+  body?: object,
+): Promise<{ reminder: Reminder; reminders: Reminder[] }> {
+  const headers = { Authorization: `Bearer ${freshToken(anna)}` };
+  const reply = await anna.api(`/v1/reminders${path}`, { method, body, headers });
+  const answer = await reply.json();
+  expect(reply.status, JSON.stringify(answer)).toBeLessThan(300);
+  return answer;
+}
+const time = (text: string) => new Date(text).toISOString();
+const listDue = async () => {
+  const { reminders } = await send('GET', `/due?before=${now.toISOString()}&include_recently_sent=0`);
+  return reminders.map((reminder) => [reminder.id, time(reminder.remind_at)]);
+};
+
+const payload = {
+  due_at: '2026-03-27T08:00:00.000Z',
+  remind_at: '2026-03-27T07:30:00.000Z',
+  timezone: 'Europe/Berlin',
+  title: 'Water the plants',
+};
+
+it('hands a reminder out when its time has come, to every window, and then no more', async () => {
+  now = new Date('2026-03-27T07:00:00Z');
+  const { reminder } = await send('POST', '', payload);
+  expect(await listDue()).toEqual([]);
+  now = new Date('2026-03-27T07:30:05Z');
+  const expected = [[reminder.id, payload.remind_at]];
+  expect(await listDue()).toEqual(expected);
+  expect(await listDue()).toEqual(expected);
+  now = new Date('2026-03-27T07:31:00Z');
+  expect(await listDue()).toEqual([]);
+
+  // Saving the same date again does not remind again; another time does.
+  await send('PUT', `/${reminder.id}`, { ...payload, title: 'Water all plants' });
+  expect(await listDue()).toEqual([]);
+  await send('PUT', `/${reminder.id}`, { ...payload, remind_at: '2026-03-27T07:31:00.000Z' });
+  expect(await listDue()).toHaveLength(1);
+  await send('POST', `/${reminder.id}/cancel`);
+  expect(await listDue()).toEqual([]);
+});
+
+it('moves a repeating reminder on, at the same time of its own day', async () => {
+  now = new Date('2026-03-27T07:30:00Z');
+  const rule = { preset: 'daily', anchor_at: payload.due_at, occurrence_count: 0 };
+  const daily = { ...payload, recurrence_rule: JSON.stringify(rule) };
+  const { reminder } = await send('POST', '', daily);
+  expect(await listDue()).toEqual([[reminder.id, payload.remind_at]]);
+  now = new Date('2026-03-28T12:00:00Z');
+  expect(await listDue()).toEqual([]);
+  // Summer time begins: 9 o'clock in Berlin is an hour earlier.
+  now = new Date('2026-03-29T06:40:00Z');
+  expect(await listDue()).toEqual([[reminder.id, '2026-03-29T06:30:00.000Z']]);
+
+  // A client that saves the date again knows its first occurrence only.
+  await send('PUT', `/${reminder.id}`, daily);
+  now = new Date('2026-03-29T08:00:00Z');
+  expect(await listDue()).toEqual([]);
+  await send('POST', `/${reminder.id}/dismiss`, { scope: 'series' });
+  now = new Date('2026-04-02T08:00:00Z');
+  expect(await listDue()).toEqual([]);
+});
+
+it('reminds of nothing that lies in the trash, and nobody of the tasks of others', async () => {
+  now = new Date('2026-03-27T07:30:00Z');
+  const page = await (await anna.api('/v1/pages', { method: 'POST', body: { title: 'Task' } })).json();
+  const { reminder } = await send('POST', '', { ...payload, target_block_id: page.id });
+  expect((await send('GET', `?target_block_id=${page.id}`)).reminders).toHaveLength(1);
+  await anna.api(`/v1/pages/${page.id}`, { method: 'DELETE' });
+  expect(await listDue()).toEqual([]);
+
+  const { reminders } = await (await ben.api('/v1/reminders')).json();
+  expect(reminders).toEqual([]);
+  for (const [method, path] of [
+    ['PUT', `/v1/reminders/${reminder.id}`],
+    ['POST', `/v1/reminders/${reminder.id}/cancel`],
+    ['POST', `/v1/reminders/${reminder.id}/dismiss`],
+  ]) {
+    expect((await ben.api(path ?? '', { method, body: payload })).status).toBe(404);
+  }
+});
+
+it('knows each device once', async () => {
+  const device = { device_id: 'web-1', platform: 'web', capabilities: ['open_app'], channels: ['in_app'] };
+  const register = async (body: object) => {
+    const reply = await anna.api('/v1/notification-devices', { method: 'POST', body });
+    return (await reply.json()).device;
+  };
+  const first = await register(device);
+  const again = await register({ ...device, notification_permission: 'granted' });
+  expect(again).toMatchObject({ id: first.id, user_id: anna.id, ...device, notification_permission: 'granted' });
+});

@@ -1,0 +1,127 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { inspect } from 'node:util';
+import { PGlite } from '@electric-sql/pglite';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { preparedDatabase } from '../testing';
+import { upkeep } from '../upkeep';
+import { type Database, DatabaseBusyError, databaseFault, openDatabase, type RowChange } from './database';
+import { ensureDatabaseFolder } from './databaseFolder';
+
+const ada = { userId: '00000000-0000-4000-8000-00000000000a', email: null };
+const bob = { userId: '00000000-0000-4000-8000-00000000000b', email: null };
+
+let folder: string;
+let database: Database;
+const changes: RowChange[] = [];
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'workspace-database-'));
+  await ensureDatabaseFolder(join(folder, 'database'), await preparedDatabase());
+  database = await openDatabase(join(folder, 'database'), { requestTimeoutMs: 500 });
+  await database.asService(async (sql) => {
+    await sql.query('create table talvo_mindra.notes (id int primary key, owner uuid default auth.uid(), body text)');
+    await sql.query('alter table talvo_mindra.notes enable row level security');
+    await sql.query('create policy own on talvo_mindra.notes using (owner = auth.uid())');
+    await sql.query("select notices.follow('talvo_mindra.notes')");
+  });
+  database.onChange((change) => changes.push(change));
+}, 60_000);
+beforeEach(async () => {
+  await database.asService((sql) => sql.query('delete from talvo_mindra.notes'));
+  changes.length = 0;
+});
+afterAll(async () => {
+  await database.close();
+  await rm(folder, { recursive: true, force: true });
+});
+
+const write = (id: number, body = '') =>
+  database.asUser(ada, (sql) => sql.query('insert into talvo_mindra.notes (id, body) values ($1, $2)', [id, body]));
+
+test('each committed change is announced once, in order, with its whole rows', async () => {
+  const long = 'ä'.repeat(300_000);
+  await write(1, long);
+  await write(2);
+  await database.asUser(ada, async (sql) => {
+    await sql.query('update talvo_mindra.notes set id = id + 10');
+    await sql.query('delete from talvo_mindra.notes where id = 11');
+  });
+  expect(changes.map(({ type, old, record }) => [type, old?.id, record?.id])).toEqual([
+    ['INSERT', undefined, 1],
+    ['INSERT', undefined, 2],
+    ['UPDATE', 1, 11],
+    ['UPDATE', 2, 12],
+    ['DELETE', 11, undefined],
+  ]);
+  expect(changes[0]?.record?.body).toBe(long);
+  expect(changes[4]?.old?.body).toBe(long);
+});
+
+test('what was undone is not announced, and neither is what a part of a transaction took back', async () => {
+  const failed = database.asUser(ada, async (sql) => {
+    await sql.query("insert into talvo_mindra.notes values (1, $1, 'lost')", [ada.userId]);
+    throw new Error('changed my mind');
+  });
+  await expect(failed).rejects.toThrow('changed my mind');
+  await database.asUser(ada, async (sql) => {
+    await sql.query('savepoint here');
+    await sql.query("insert into talvo_mindra.notes values (2, $1, 'lost')", [ada.userId]);
+    await sql.query('rollback to here');
+    await sql.query("insert into talvo_mindra.notes values (3, $1, 'kept')", [ada.userId]);
+  });
+  expect(changes.map(({ record }) => record?.id)).toEqual([3]);
+});
+
+test("a user's transaction reads and changes only what the access rules allow", async () => {
+  await write(1, 'secret');
+  const [seen, changed] = await database.asUser(bob, async (sql) => [
+    await sql.query('select * from talvo_mindra.notes'),
+    await sql.query("update talvo_mindra.notes set body = 'mine' returning id"),
+  ]);
+  expect([seen, changed]).toEqual([[], []]);
+  const stolen = database.asUser(bob, (sql) =>
+    sql.query("insert into talvo_mindra.notes values (2, $1, 'forged')", [ada.userId]),
+  );
+  await expect(stolen).rejects.toThrow('row-level security');
+});
+
+test('the error of a refused statement, which ends up in the log, holds none of its values', async () => {
+  const error: unknown = await write(1)
+    .then(() => write(1, 'my secret'))
+    .catch((refusal) => refusal);
+  expect(databaseFault(error)?.code).toBe('23505');
+  expect(inspect(error)).not.toContain('my secret');
+});
+
+test('a request that holds the database too long is undone, and the next one has its turn', async () => {
+  const hanging = database.asUser(ada, async (sql) => {
+    await sql.query("insert into talvo_mindra.notes (id, body) values (1, 'half')");
+    await new Promise(() => {});
+  });
+  const next = database.asUser(ada, (sql) => sql.query('select id from talvo_mindra.notes'));
+  await expect(hanging).rejects.toThrow(DatabaseBusyError);
+  expect(await next).toEqual([]);
+});
+
+test('a transaction inside another one fails at once instead of waiting for ever', async () => {
+  const nested = database.asUser(ada, () => database.asUser(ada, (sql) => sql.query('select 1')));
+  await expect(nested).rejects.toThrow('inside');
+});
+
+test('upkeep shortens the log and reuses the space of old rows', async () => {
+  await ensureDatabaseFolder(join(folder, 'worn'), await preparedDatabase());
+  const engine = await PGlite.create({ dataDir: join(folder, 'worn') });
+  await engine.exec('create table notes as select n, repeat(md5(n::text), 60) as body from generate_series(1, 5000) n');
+  for (let round = 0; round < 4; round += 1) await engine.exec('update notes set n = n + 1');
+  const size = async () =>
+    (await engine.query<{ size: number }>("select pg_relation_size('notes') as size")).rows[0]?.size;
+  await engine.exec('select pg_stat_force_next_flush()');
+  expect(await upkeep(engine)).toBe(true);
+  const before = await size();
+  await engine.exec('update notes set n = n + 1');
+  expect(await size()).toBe(before);
+  expect(await upkeep(engine)).toBe(false);
+  await engine.close();
+});

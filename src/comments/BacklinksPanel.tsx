@@ -1,0 +1,100 @@
+import { ArrowRight, ChevronRight, FileText, Link2 } from 'lucide-react';
+import { useEffect, useId, useState } from 'react';
+import { type Backlink, BacklinkService } from '../data/comments/BacklinkService';
+import { cx } from '../kit';
+import styles from './BacklinksPanel.module.css';
+import { IconOrImage } from './IconOrImage';
+
+export interface BacklinksPanelProps {
+  pageId: string;
+  onNavigate?: (pageId: string) => void;
+  /** In the page header the panel is there only when there is something to show. */
+  variant?: 'section' | 'pageHeader';
+}
+
+interface Loaded {
+  pageId: string;
+  backlinks: Backlink[];
+  hasFailed: boolean;
+}
+
+const LINK_KINDS: Readonly<Record<string, string>> = { mention: 'Mentioned in', relation: 'Related from' };
+
+/** The links to a page, read again each time the panel is opened, and followed while it is. */
+function useBacklinks(pageId: string, isExpanded: boolean, isWanted: boolean): Loaded | null {
+  const [loaded, setLoaded] = useState<Loaded | null>(null);
+  useEffect(() => {
+    if (!isWanted) return;
+    let isCurrent = true;
+    const show = (backlinks: Backlink[], hasFailed = false) => {
+      if (isCurrent) setLoaded({ pageId, backlinks, hasFailed });
+    };
+    BacklinkService.getBacklinks(pageId).then(show, (error: unknown) => {
+      console.error('Error loading backlinks:', error);
+      show([], true);
+    });
+    const unsubscribe = isExpanded ? BacklinkService.subscribeToBacklinks(pageId, show) : undefined;
+    return () => {
+      isCurrent = false;
+      unsubscribe?.();
+    };
+  }, [pageId, isExpanded, isWanted]);
+  return loaded?.pageId === pageId ? loaded : null;
+}
+
+/** Which pages point at this one. */
+export function BacklinksPanel({ pageId, onNavigate, variant = 'section' }: BacklinksPanelProps) {
+  const isHeader = variant === 'pageHeader';
+  const contentId = useId();
+  const [isExpanded, setIsExpanded] = useState(false);
+  const loaded = useBacklinks(pageId, isExpanded, isHeader || isExpanded);
+  const backlinks = loaded?.backlinks ?? [];
+  const count = backlinks.length;
+  if (isHeader && count === 0) return null;
+
+  return (
+    <section className={cx(styles.panel, isHeader && styles.header)}>
+      <button
+        type="button"
+        className={styles.toggle}
+        aria-expanded={isExpanded}
+        aria-controls={isExpanded ? contentId : undefined}
+        onClick={() => setIsExpanded(!isExpanded)}
+      >
+        <ChevronRight className={styles.chevron} aria-hidden />
+        <Link2 aria-hidden />
+        {isHeader ? `${count} ${count === 1 ? 'backlink' : 'backlinks'}` : 'Backlinks'}
+        {!isHeader && count > 0 && <span className={styles.count}>{count}</span>}
+      </button>
+      {isExpanded && (
+        <div id={contentId} className={styles.content}>
+          {!loaded ? (
+            <p role="status">Loading backlinks...</p>
+          ) : loaded.hasFailed ? (
+            <p role="alert" className={styles.error}>
+              Failed to load backlinks
+            </p>
+          ) : count === 0 ? (
+            <>
+              <p>No pages link to this page yet.</p>
+              <p className={styles.hint}>Create a link using @ mentions or database relations.</p>
+            </>
+          ) : (
+            <ul className={styles.list}>
+              {backlinks.map((link) => (
+                <li key={`${link.source_page_id} ${link.source_block_id} ${link.link_type}`}>
+                  <button type="button" className={styles.link} onClick={() => onNavigate?.(link.source_page_id)}>
+                    <IconOrImage icon={link.source_page_icon} fallback={<FileText />} />
+                    <span className={styles.title}>{link.source_page_title || 'Untitled'}</span>
+                    <span className={styles.kind}>{LINK_KINDS[link.link_type] ?? 'Linked from'}</span>
+                    <ArrowRight className={styles.arrow} aria-hidden />
+                  </button>
+                </li>
+              ))}
+            </ul>
+          )}
+        </div>
+      )}
+    </section>
+  );
+}

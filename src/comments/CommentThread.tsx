@@ -1,0 +1,178 @@
+import { ChevronRight, MessageSquare, X } from 'lucide-react';
+import { useId, useState } from 'react';
+import { useAuth } from '../core/auth/useAuth';
+import { type CommentNode, CommentService } from '../data/comments/CommentService';
+import { Button, ConfirmTrashDialog, cx } from '../kit';
+import { CommentForm } from './CommentForm';
+import { type CommentActions, CommentItem } from './CommentItem';
+import styles from './CommentThread.module.css';
+import { useCommentThread } from './useCommentThread';
+
+export interface CommentThreadProps {
+  /** What the comments are about. */
+  blockId: string;
+  pageId: string;
+  isOpen?: boolean;
+  onClose?: () => void;
+  /** Told how many comments are open; answers do not count. */
+  onCommentCountChange?: (count: number) => void;
+  /** Names what the comments are about. */
+  contextLabel?: string;
+}
+
+const FAILURES = {
+  add: 'Could not save your comment. Your draft is still here. Check your connection and try again.',
+  reply: 'Could not save your reply. Your draft is still here. Check your connection and try again.',
+  edit: 'Could not update your comment. Your changes are still here. Check your connection and try again.',
+  delete: 'Could not delete your comment. Check your connection and try again.',
+  resolve: 'Could not change the comment resolution. Check your connection and try again.',
+};
+
+/** The panel with the comments on one cell or block: questions with their answers, and those that are settled. */
+export function CommentThread({ isOpen = false, ...props }: CommentThreadProps) {
+  // Another thread starts anew; what was written in this one is kept as a draft.
+  return isOpen ? <OpenThread key={props.blockId} {...props} /> : null;
+}
+
+function OpenThread({
+  blockId,
+  pageId,
+  onClose,
+  onCommentCountChange,
+  contextLabel,
+}: Omit<CommentThreadProps, 'isOpen'>) {
+  const titleId = useId();
+  const userId = useAuth().user?.id ?? null;
+  const thread = useCommentThread(blockId, pageId, onCommentCountChange);
+  const { comments, isLoading, isSaving, saveError, change } = thread;
+  const [replyingTo, setReplyingTo] = useState<string | null>(null);
+  const [editing, setEditing] = useState<string | null>(null);
+  const [doomed, setDoomed] = useState<CommentNode | null>(null);
+  const [showsResolved, setShowsResolved] = useState(false);
+
+  const open = comments.filter((comment) => !comment.is_resolved);
+  const resolved = comments.filter((comment) => comment.is_resolved);
+
+  const add = (content: string, parent_comment_id: string | null, failure: string) =>
+    change(
+      () => CommentService.createComment({ block_id: blockId, page_id: pageId, content, parent_comment_id }),
+      failure,
+    );
+  const actions: CommentActions = {
+    userId,
+    isSaving,
+    replyingTo,
+    editing,
+    setReplyingTo,
+    setEditing,
+    reply: (comment, text) => add(text, comment.id, FAILURES.reply),
+    edit: (comment, text) => change(() => CommentService.updateComment(comment.id, text), FAILURES.edit),
+    resolve: (comment) => {
+      const { resolveComment, unresolveComment } = CommentService;
+      void change(() => (comment.is_resolved ? unresolveComment : resolveComment)(comment.id), FAILURES.resolve);
+    },
+    askToDelete: (comment) => {
+      thread.clearSaveError();
+      setDoomed(comment);
+    },
+  };
+  const deleteDoomed = async () => {
+    if (doomed && (await change(() => CommentService.deleteComment(doomed.id), FAILURES.delete))) setDoomed(null);
+  };
+
+  const list = (shown: CommentNode[]) => (
+    <ul className={styles.list}>
+      {shown.map((comment) => (
+        <CommentItem key={comment.id} comment={comment} actions={actions} />
+      ))}
+    </ul>
+  );
+
+  return (
+    <section className={styles.thread} aria-labelledby={titleId}>
+      <header className={styles.header}>
+        <MessageSquare aria-hidden />
+        <h3 id={titleId}>Comments</h3>
+        {contextLabel && <span className={styles.context}>{contextLabel}</span>}
+        {open.length > 0 && <span className={styles.count}>{open.length}</span>}
+        {onClose && (
+          <Button
+            variant="ghost"
+            size="icon"
+            className={cx(styles.action, styles.close)}
+            aria-label="Close comments"
+            disabled={isSaving}
+            onClick={onClose}
+          >
+            <X aria-hidden />
+          </Button>
+        )}
+      </header>
+
+      {thread.hasLoadError && (
+        <div className={styles.error} role="alert">
+          <p>Could not load comments. Check your connection and try again.</p>
+          <Button variant="outline" size="sm" disabled={isSaving} onClick={thread.reload}>
+            Retry loading comments
+          </Button>
+        </div>
+      )}
+      {isLoading && comments.length === 0 && (
+        <p className={styles.status} role="status">
+          Loading comments...
+        </p>
+      )}
+      {open.length > 0
+        ? list(open)
+        : !isLoading && !thread.hasLoadError && <p className={styles.status}>No comments yet</p>}
+
+      {resolved.length > 0 && (
+        <>
+          <button
+            type="button"
+            className={styles.toggle}
+            aria-expanded={showsResolved}
+            disabled={isSaving}
+            onClick={() => setShowsResolved(!showsResolved)}
+          >
+            <ChevronRight aria-hidden />
+            {resolved.length} resolved {resolved.length === 1 ? 'comment' : 'comments'}
+          </button>
+          {showsResolved && list(resolved)}
+        </>
+      )}
+
+      {saveError && !doomed && (
+        <p className={styles.error} role="alert">
+          {saveError}
+        </p>
+      )}
+      {isSaving && (
+        <p className={styles.status} role="status">
+          Saving comment changes...
+        </p>
+      )}
+
+      <CommentForm
+        draftKey={`comment ${blockId}`}
+        label="New comment"
+        placeholder="Add a comment..."
+        submitLabel="Comment"
+        isSaving={isSaving}
+        onSubmit={(text) => add(text, null, FAILURES.add)}
+      />
+
+      <ConfirmTrashDialog
+        isOpen={doomed !== null}
+        onClose={() => !isSaving && setDoomed(null)}
+        onConfirm={deleteDoomed}
+        title="Delete Comment"
+        itemName="this comment"
+        confirmButtonText="Delete"
+        variant="delete"
+        isLoading={isSaving}
+        description={saveError ?? 'Delete this comment and its replies? This action cannot be undone.'}
+      />
+    </section>
+  );
+}

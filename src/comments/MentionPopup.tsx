@@ -1,0 +1,167 @@
+import { Calendar, FileText, UserRound } from 'lucide-react';
+import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { type MentionKind, MentionService, type MentionTarget } from '../data/comments/MentionService';
+import { cx, useOutsidePress } from '../kit';
+import popupStyles from '../kit/popup.module.css';
+import { IconOrImage } from './IconOrImage';
+import styles from './MentionPopup.module.css';
+
+export interface MentionPopupProps {
+  /** What was typed after the "@". */
+  query: string;
+  /** In pixels of the document. */
+  position: { top: number; left: number };
+  onSelect: (target: MentionTarget) => void;
+  onClose: () => void;
+}
+
+const KINDS = [
+  { kind: 'page', label: 'Page', icon: <FileText /> },
+  { kind: 'person', label: 'Person', icon: <UserRound /> },
+  { kind: 'date', label: 'Date', icon: <Calendar /> },
+] as const;
+const SEARCH_DELAY_MS = 150;
+const LIMIT = 8;
+const EDGE = 8;
+
+interface Answer {
+  search: string;
+  results: MentionTarget[];
+}
+
+/** What a text finds. An answer counts only while it is that of the newest question. */
+function useMentionSearch(query: string, kind: MentionKind): Answer | null {
+  const search = `${kind} ${query}`;
+  const [answer, setAnswer] = useState<Answer | null>(null);
+  useEffect(() => {
+    let isCurrent = true;
+    const show = (results: MentionTarget[]) => isCurrent && setAnswer({ search, results });
+    const timer = setTimeout(() => {
+      MentionService.searchTargets(query, kind, LIMIT).then(show, (error: unknown) => {
+        console.error('Error searching mentions:', error);
+        show([]);
+      });
+    }, SEARCH_DELAY_MS);
+    return () => {
+      isCurrent = false;
+      clearTimeout(timer);
+    };
+  }, [query, kind, search]);
+  return answer?.search === search ? answer : null;
+}
+
+/** The picker that opens when "@" is typed. The text keeps the focus, so keys are read wherever they are pressed. */
+export function MentionPopup({ query, position, onSelect, onClose }: MentionPopupProps) {
+  const listId = useId();
+  const popup = useRef<HTMLDivElement>(null);
+  const [kindIndex, setKindIndex] = useState(0);
+  const { kind, icon } = KINDS[kindIndex] ?? KINDS[0];
+  const answer = useMentionSearch(query, kind);
+  const results = answer?.results ?? [];
+  const [chosen, setChosen] = useState({ answer, index: 0 });
+  const selected = chosen.answer === answer ? chosen.index : 0;
+  const select = (index: number) => setChosen({ answer, index });
+
+  const choose = (target: MentionTarget) => {
+    onSelect(target);
+    onClose();
+  };
+  const step = (distance: number, index: number, count: number) =>
+    count === 0 ? 0 : (index + distance + count) % count;
+
+  const onKey = (event: KeyboardEvent) => {
+    if (event.isComposing) return;
+    const target = results[selected];
+    if (event.key === 'Escape') onClose();
+    else if (event.key === 'ArrowDown') select(step(1, selected, results.length));
+    else if (event.key === 'ArrowUp') select(step(-1, selected, results.length));
+    else if (event.key === 'Tab') setKindIndex(step(event.shiftKey ? -1 : 1, kindIndex, KINDS.length));
+    else if (event.key === 'Enter') target && choose(target);
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  const latestOnKey = useRef(onKey);
+  useLayoutEffect(() => {
+    latestOnKey.current = onKey;
+  });
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => latestOnKey.current(event);
+    // Before the editor, which has meanings of its own for these keys.
+    document.addEventListener('keydown', listener, true);
+    return () => document.removeEventListener('keydown', listener, true);
+  }, []);
+  useOutsidePress(popup, onClose);
+
+  const [left, setLeft] = useState(position.left);
+  useLayoutEffect(() => {
+    const width = popup.current?.offsetWidth ?? 0;
+    setLeft(Math.max(EDGE, Math.min(position.left, document.documentElement.clientWidth - width - EDGE)));
+  }, [position.left]);
+
+  return createPortal(
+    <div
+      ref={popup}
+      className={cx('mention-popup', popupStyles.surface, styles.popup)}
+      style={{ top: position.top, left }}
+    >
+      <div role="tablist" aria-label="What to mention" className={styles.tabs}>
+        {KINDS.map((entry, index) => (
+          <button
+            key={entry.kind}
+            type="button"
+            role="tab"
+            tabIndex={-1}
+            aria-selected={index === kindIndex}
+            className={styles.tab}
+            // The text must keep the focus.
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={() => setKindIndex(index)}
+          >
+            {entry.label}
+          </button>
+        ))}
+      </div>
+      <p className={styles.query}>{query || `Search ${kind}s...`}</p>
+      <div role="listbox" id={listId} aria-label={`${kind}s`} className={styles.results}>
+        {results.map((target, index) => (
+          <button
+            key={target.id}
+            type="button"
+            ref={index === selected ? scrollIntoList : undefined}
+            role="option"
+            tabIndex={-1}
+            aria-selected={index === selected}
+            className={styles.result}
+            onPointerMove={() => index !== selected && select(index)}
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={() => choose(target)}
+          >
+            <IconOrImage icon={target.icon} fallback={icon} />
+            <span className={styles.title}>{target.title}</span>
+            {target.subtitle && <span className={styles.subtitle}>{target.subtitle}</span>}
+          </button>
+        ))}
+      </div>
+      {results.length === 0 && (
+        <p className={styles.status} role="status">
+          {answer ? `No ${kind}s found` : 'Searching...'}
+        </p>
+      )}
+      <footer className={styles.footer}>
+        <span>
+          <kbd>Tab</kbd> to switch type
+        </span>
+        <span>
+          <kbd>Enter</kbd> to select
+        </span>
+      </footer>
+    </div>,
+    document.body,
+  );
+}
+
+function scrollIntoList(option: HTMLElement | null): void {
+  option?.scrollIntoView?.({ block: 'nearest' });
+}

@@ -1,0 +1,54 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { FakeDesktopShell } from '../../platform/fakes/desktop';
+import { isSignInAddress, shellKeyOf } from './AppRouter';
+import { installDesktopLinks } from './startUp/desktopLinks';
+
+it.each([
+  ['/login?recovery=1', true],
+  ['/login?recovery=true', false],
+  ['/login?add_account=1', true],
+  ['/login?choose_account=1', true],
+  ['/login?returnTo=/files', false],
+  ['/auth/desktop-callback', true],
+  ['/files?recovery=1', false],
+])('%s belongs to signing in for somebody who is signed in: %s', (address, expected) => {
+  expect(isSignInAddress(new URL(address, 'https://app.example.org'))).toBe(expected);
+});
+
+it.each([
+  [{ id: 'a', sub: 'b' }, 'a'],
+  [{ providerSubject: 'c', sub: 'b' }, 'c'],
+  [{ email: 'ada@example.org' }, 'ada@example.org'],
+  [{}, 'anonymous'],
+  [null, 'anonymous'],
+])('the workspace of %j is kept under %s', (user, key) => expect(shellKeyOf(user)).toBe(key));
+
+describe('a click on a link in the desktop shell', () => {
+  let shell: FakeDesktopShell;
+  let uninstall: () => void;
+  beforeEach(() => {
+    shell = new FakeDesktopShell().install();
+    uninstall = installDesktopLinks();
+  });
+  afterEach(() => {
+    uninstall();
+    shell.remove();
+  });
+
+  it.each([
+    { link: '<a href="https://example.org/">', opens: true },
+    { link: '<a href="https://example.org/">', click: { ctrlKey: true }, opens: false },
+    { link: '<a href="#section">', opens: false },
+    { link: '<a href="JavaScript:alert(1)">', opens: false },
+    { link: '<a href="blob:https://example.org/1">', opens: false },
+    { link: '<a href="https://example.org/a.md" download>', opens: false },
+  ])('$link $click opens it outside: $opens', async ({ link, click, opens }) => {
+    document.body.innerHTML = `${link}<b>text</b></a>`;
+    const event = new MouseEvent('click', { bubbles: true, cancelable: true, ...click });
+    document.querySelector('b')?.dispatchEvent(event);
+    expect(event.defaultPrevented).toBe(opens);
+    if (opens) await vi.waitFor(() => expect(shell.opened).toEqual([{ url: 'https://example.org/' }]));
+    else expect(shell.opened).toEqual([]);
+  });
+});

@@ -1,0 +1,66 @@
+import { Suspense, useEffect, useSyncExternalStore } from 'react';
+import { useLocation } from 'react-router';
+import { authTrace } from '../auth/authTrace';
+import { readStoredSession } from '../auth/sessionLayer';
+import { hasSessionTokens } from '../auth/sessionRules';
+import { useAuth } from '../auth/useAuth';
+import type { AuthUser } from '../backend/types';
+import { AppPart, createPart, type LoadablePart } from './AppPart';
+import { installDesktopLinks } from './startUp/desktopLinks';
+import { WaitingScreen } from './WaitingScreen';
+
+export const signedOutApp = createPart(async () => (await import('../signIn/SignedOutRoutes')).SignedOutRoutes);
+const WAITING_FOR_PART = <WaitingScreen title="Loading your workspace" text="Preparing TalvoMindra..." />;
+
+/** Another key is another person: everything the signed-in application held is dropped. */
+export function shellKeyOf(user: Partial<AuthUser> | null | undefined): string {
+  return user?.id || user?.providerSubject || user?.sub || user?.email || 'anonymous';
+}
+
+/** Addresses that belong to signing in, also for somebody who is signed in. */
+export function isSignInAddress({ pathname, search }: { pathname: string; search: string }): boolean {
+  if (pathname === '/auth/desktop-callback') return true;
+  const query = new URLSearchParams(search);
+  return pathname === '/login' && ['recovery', 'add_account', 'choose_account'].some((key) => query.get(key) === '1');
+}
+
+/** Another tab may sign in or out at any time. */
+function followStorage(onChange: () => void): () => void {
+  window.addEventListener('storage', onChange);
+  return () => window.removeEventListener('storage', onChange);
+}
+
+/** Shows the signed-out or the signed-in application. */
+export function AppRouter({ signedInApp }: { signedInApp: LoadablePart }) {
+  const { user, loading } = useAuth();
+  const location = useLocation();
+  const stored = useSyncExternalStore(followStorage, readStoredSession);
+  const isSignedIn = user !== null || hasSessionTokens(stored);
+  const shellKey = shellKeyOf(user ?? stored?.user);
+
+  useEffect(installDesktopLinks, []);
+  useEffect(() => {
+    if (isSignedIn) return;
+    // Whoever fills in the sign-in form wants to see the workspace next.
+    const prepare = () => void signedInApp.load().catch(() => {});
+    window.addEventListener('input', prepare, { once: true });
+    return () => window.removeEventListener('input', prepare);
+  }, [isSignedIn, signedInApp]);
+  useEffect(() => {
+    const path = window.location.pathname;
+    authTrace('AppRouter shell state', { loading, hasAuthenticatedShell: isSignedIn, activeShellKey: shellKey, path });
+  }, [loading, isSignedIn, shellKey]);
+
+  if (loading && !isSignedIn) {
+    return <WaitingScreen title="Starting TalvoMindra" text="Checking your secure session..." />;
+  }
+  return (
+    <Suspense fallback={WAITING_FOR_PART}>
+      {isSignedIn && !isSignInAddress(location) ? (
+        <AppPart key={shellKey} part={signedInApp} waiting={WAITING_FOR_PART} />
+      ) : (
+        <AppPart key="signed-out" part={signedOutApp} waiting={WAITING_FOR_PART} />
+      )}
+    </Suspense>
+  );
+}

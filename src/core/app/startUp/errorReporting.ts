@@ -1,0 +1,34 @@
+import { isMobileShell } from '../../../platform/shells';
+import { config } from '../../config';
+import { scrubErrorReport } from './errorReportScrubber';
+
+let report: ((error: unknown) => void) | null = null;
+
+/** Starts reporting to the configured service; without one nothing is loaded or sent. */
+export async function startErrorReporting(): Promise<void> {
+  if (!config.errorReportingUrl) return;
+  const { browserTracingIntegration, captureException, init } = await import('@sentry/browser');
+  init({
+    dsn: config.errorReportingUrl,
+    environment: 'production',
+    release: `talvomindra@${config.sourceCommit}`,
+    integrations: [browserTracingIntegration()],
+    dataCollection: {
+      userInfo: false,
+      cookies: false,
+      httpHeaders: false,
+      httpBodies: [],
+      urlQueryParams: false,
+      stackFrameVariables: false,
+    },
+    maxBreadcrumbs: 0,
+    tracesSampleRate: isMobileShell() ? 0 : config.errorReportingTraceSampleRate,
+    beforeSend: scrubErrorReport,
+    beforeSendTransaction: scrubErrorReport,
+  });
+  report = captureException;
+}
+
+export function reportError(error: unknown): void {
+  report?.(error);
+}

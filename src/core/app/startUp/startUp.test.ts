@@ -1,0 +1,153 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { buildAbsolutePageUrl } from '../../../database/engine/layouts/links';
+import { deployment } from '../../deployment';
+import { installConsoleNoiseFilter } from './consoleNoiseFilter';
+import { scrubErrorReport } from './errorReportScrubber';
+import { migrateStoredModelSettings } from './migrateStoredModelSettings';
+import { installStaleAssetReload } from './staleAssetReload';
+
+beforeEach(() => {
+  localStorage.clear();
+  sessionStorage.clear();
+});
+
+describe('the console', () => {
+  const circular: Record<string, unknown> = {};
+  circular.self = circular;
+
+  it.each<{ name: 'log' | 'debug' | 'warn' | 'error' | 'group'; details: unknown[]; prints: boolean }>([
+    { name: 'log', details: ['Saved', 42], prints: false },
+    { name: 'log', details: ['Rows', 0], prints: true },
+    { name: 'log', details: ['Exported 🎉'], prints: false },
+    { name: 'debug', details: [circular], prints: true },
+    { name: 'group', details: ['Loading pages'], prints: false },
+    { name: 'error', details: ['Loading failed'], prints: true },
+    { name: 'error', details: ['No changes detected'], prints: false },
+    { name: 'warn', details: ['Skipping state update'], prints: false },
+  ])('$name of $details prints: $prints', ({ name, details, prints }) => {
+    const output = vi.spyOn(console, name).mockImplementation(() => {});
+    installConsoleNoiseFilter();
+    console[name](...details);
+    console.disableFiltering?.();
+    expect(output).toHaveBeenCalledTimes(prints ? 1 : 0);
+  });
+});
+
+it('an error report says where in the code, and nothing about the person', () => {
+  const script = `${deployment.webOrigin}/assets/index-a1.js`;
+  const report = scrubErrorReport({
+    type: undefined,
+    message: 'secret',
+    user: { id: 'ada' },
+    request: { url: 'https://app/files/secret', method: 'GET' },
+    transaction: '/files/secret',
+    exception: {
+      values: [
+        {
+          type: 'TypeError',
+          value: 'secret is undefined',
+          stacktrace: {
+            frames: [
+              { filename: `${script}?v=1`, function: 'save', lineno: 3, colno: -1, vars: { secret: 1 } },
+              { filename: 'https://elsewhere.example/assets/other.js' },
+              { filename: '/home/ada/src/secret.ts' },
+            ],
+          },
+        },
+        { type: 'Failed: secret' },
+      ],
+    },
+  });
+  expect(report).toEqual({
+    type: undefined,
+    request: { method: 'GET' },
+    transaction: '/:route',
+    breadcrumbs: [],
+    exception: {
+      values: [
+        {
+          type: 'TypeError',
+          stacktrace: {
+            frames: [
+              { filename: 'index-a1.js', abs_path: script, function: 'save', lineno: 3 },
+              { filename: 'other.js' },
+              {},
+            ],
+          },
+        },
+        {},
+      ],
+    },
+  });
+});
+
+describe('files that are gone after a deployment', () => {
+  const reload = vi.fn();
+  let remove = () => {};
+  beforeEach(() => reload.mockClear());
+  afterEach(() => {
+    remove();
+    vi.useRealTimers();
+  });
+
+  const fail = (message: string) => window.dispatchEvent(new ErrorEvent('error', { message }));
+  // Each page load is a window of its own.
+  const openPage = () => {
+    remove();
+    const page = new Proxy(window, { get: (target, key) => Reflect.get(target, key).bind?.(target) });
+    remove = installStaleAssetReload(page, reload);
+  };
+
+  it('reload the page at most once a minute', () => {
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() });
+    openPage();
+    fail('Some other failure');
+    expect(reload).toHaveBeenCalledTimes(0);
+    fail('Failed to fetch dynamically imported module: /assets/shell-1.js');
+    openPage();
+    vi.setSystemTime(Date.now() + 10_000);
+    fail('ChunkLoadError');
+    expect(reload).toHaveBeenCalledTimes(1);
+    vi.setSystemTime(Date.now() + 51_000);
+    fail('ChunkLoadError');
+    expect(reload).toHaveBeenCalledTimes(2);
+  });
+
+  it('leave the page alone while there is no network', () => {
+    openPage();
+    const network = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
+    fail('Failed to fetch dynamically imported module: /assets/shell-1.js');
+    expect(reload).not.toHaveBeenCalled();
+    network.mockRestore();
+  });
+
+  it('are noticed from the element that asked for them', () => {
+    openPage();
+    const style = document.createElement('link');
+    style.href = '/assets/index-1.css';
+    document.head.append(style);
+    style.dispatchEvent(new Event('error'));
+    expect(reload).toHaveBeenCalledTimes(1);
+  });
+});
+
+it('model choices of older versions are renamed, everything else is left alone', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  localStorage.setItem('selectedLLM', 'OpenAI_Codex');
+  localStorage.setItem('defaultModel', 'google/some-model');
+  localStorage.setItem('favoriteModels', JSON.stringify([{ provider: 'google', id: 1 }, { provider: 'groq' }]));
+  migrateStoredModelSettings();
+  expect({ ...localStorage }).toMatchObject({
+    selectedLLM: 'openai-codex',
+    defaultModel: 'google/some-model',
+    favoriteModels: JSON.stringify([{ provider: 'gemini', id: 1, providerName: 'Gemini' }, { provider: 'groq' }]),
+  });
+  localStorage.setItem('favoriteModels', '{broken');
+  migrateStoredModelSettings();
+  expect(localStorage.getItem('favoriteModels')).toBe('{broken');
+});
+
+it('lets copied links to pages begin with the address of the deployment', () => {
+  expect(buildAbsolutePageUrl('', 'p1')).toBe(`${deployment.webOrigin}/files/editor/p1`);
+});

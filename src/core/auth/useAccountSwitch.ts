@@ -1,0 +1,92 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { isMobileShell } from '../../platform/shells';
+import { errorText } from '../../shared/errorText';
+import { currentPath, navigateHistory } from '../app/historyNavigation';
+import { useNotification } from '../notices/NotificationProvider';
+import { isAuthBrowserOpen } from './authBrowser';
+import { authTrace } from './authTrace';
+import { AUTH_BROWSER_FINISHED_EVENT, AUTH_SESSION_UPDATED_EVENT } from './sessionEvents';
+import { isCodeExchangeInProgress } from './sessionLayer';
+import { useAuth } from './useAuth';
+
+/** A switch that hangs frees the menu after this long. */
+const ACCOUNT_SWITCH_UNLOCK_MS = 12_000;
+
+/** Failures that signing in again mends. */
+const REAUTH_REQUIRED_PATTERN = /session expired|sign in again|no usable refresh|did not match/i;
+
+/** The other account starts at its own dashboard, not at a page of this one. */
+function resetUrlToDashboard(): void {
+  if (currentPath() === '/dashboard') return;
+  if (isMobileShell()) window.location.replace('/dashboard');
+  else navigateHistory('/dashboard', { replace: true });
+}
+
+export interface AccountSwitch {
+  isSwitching: boolean;
+  switchAccount: (accountId: string, email: string | undefined) => Promise<void>;
+}
+
+/** Changes to another remembered account, by a new sign-in when its session is over. One switch at a time. */
+export function useAccountSwitch(): AccountSwitch {
+  const { switchToAccount, reauthenticateAccount } = useAuth();
+  const { showNotification } = useNotification();
+  const isLocked = useRef(false);
+  const [isSwitching, setSwitching] = useState(false);
+
+  const setLock = useCallback((locked: boolean, reason: string) => {
+    if (isLocked.current !== locked) authTrace(`Account switch UI ${locked ? 'locked' : 'unlocked'}`, { reason });
+    isLocked.current = locked;
+    setSwitching(locked);
+  }, []);
+
+  useEffect(() => {
+    if (!isSwitching) return;
+    const isSigningIn = () => isAuthBrowserOpen() || isCodeExchangeInProgress();
+    const timer = setTimeout(() => !isSigningIn() && setLock(false, 'switch-timeout'), ACCOUNT_SWITCH_UNLOCK_MS);
+    const onSession = ({ detail }: WindowEventMap[typeof AUTH_SESSION_UPDATED_EVENT]) => {
+      if (!detail.source.endsWith('recoverRememberedSession')) setLock(false, 'auth-session-updated');
+    };
+    const onBrowserFinished = () => !isCodeExchangeInProgress() && setLock(false, 'auth-browser-finished');
+    window.addEventListener(AUTH_SESSION_UPDATED_EVENT, onSession);
+    window.addEventListener(AUTH_BROWSER_FINISHED_EVENT, onBrowserFinished);
+    return () => {
+      clearTimeout(timer);
+      window.removeEventListener(AUTH_SESSION_UPDATED_EVENT, onSession);
+      window.removeEventListener(AUTH_BROWSER_FINISHED_EVENT, onBrowserFinished);
+    };
+  }, [isSwitching, setLock]);
+
+  const signInAgain = async (accountId: string, email: string | undefined) => {
+    showNotification({ type: 'info', message: 'Sign in again to finish switching accounts.', duration: 3500 });
+    try {
+      await reauthenticateAccount(accountId, email, { forceNew: true });
+      if (!isAuthBrowserOpen()) throw new Error('Could not open secure sign-in. Please try again.');
+      setLock(false, 'reauth-browser-opened');
+    } catch (error) {
+      showNotification({ message: errorText(error, 'Could not start sign-in.') });
+      setLock(false, 'reauth-failed');
+    }
+  };
+
+  const switchAccount = async (accountId: string, email: string | undefined) => {
+    if (isLocked.current) {
+      showNotification({ type: 'info', message: 'Account switch is already in progress.', duration: 3500 });
+      return;
+    }
+    setLock(true, 'switch-started');
+    try {
+      await switchToAccount(accountId, email);
+      resetUrlToDashboard();
+      showNotification({ type: 'success', message: 'Switched account', duration: 2500 });
+      setLock(false, 'switch-succeeded');
+    } catch (error) {
+      const message = errorText(error, 'Could not switch accounts.');
+      if (REAUTH_REQUIRED_PATTERN.test(message)) return signInAgain(accountId, email);
+      showNotification({ message });
+      setLock(false, 'switch-failed');
+    }
+  };
+
+  return { isSwitching, switchAccount };
+}

@@ -1,0 +1,110 @@
+import { asRecord, isPlainRecord, type JsonRecord, nonEmptyText } from '../../shared/json';
+import { buildApiUrl } from '../config';
+import { BackendClient } from './BackendClient';
+import type { AuthSession, SessionOptions } from './types';
+
+/** A REST reply outside 2xx, or no session to ask with. */
+export class ApiError extends Error {
+  override name = 'ApiError';
+
+  constructor(
+    message: string,
+    /** The HTTP status; 0 when nothing was sent. */
+    readonly status: number,
+    readonly code: string | null = null,
+    /** The reply's body; empty when it was no JSON object. */
+    readonly body: JsonRecord = {},
+  ) {
+    super(message);
+  }
+}
+
+export interface ApiFetchOptions {
+  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+  /** Sent as JSON, except form data and files, which go as they are. */
+  body?: unknown;
+  /** Entries without a value are left out. */
+  query?: Record<string, string | number | boolean | null | undefined>;
+  headers?: Record<string, string>;
+  /** What the user reads when nobody is signed in. */
+  noSessionMessage?: string;
+  /** Answers a 401 once with a refreshed session and a repeat. */
+  retryAfterRefresh?: boolean;
+  cache?: RequestCache;
+  credentials?: RequestCredentials;
+  signal?: AbortSignal;
+}
+
+export interface ApiRequestOptions extends ApiFetchOptions {
+  /** The fields of an error body that may hold the sentence for the user, in the order in which they are read. */
+  errorKeys?: readonly string[];
+  fallbackMessage?: string | ((status: number) => string);
+  as?: 'json' | 'text' | 'blob';
+}
+
+async function findSession(noSessionMessage: string, options: SessionOptions): Promise<AuthSession> {
+  const { data } = await BackendClient.auth.getSession(options);
+  if (!data.session?.access_token) throw new ApiError(noSessionMessage, 0);
+  return data.session;
+}
+
+/** The raw reply to a call of the REST API as the signed-in user; `path` lies below `/api`. */
+export async function apiFetch(path: string, options: ApiFetchOptions = {}): Promise<Response> {
+  const {
+    body,
+    query = {},
+    headers,
+    noSessionMessage = 'User not authenticated',
+    retryAfterRefresh,
+    ...rest
+  } = options;
+  const url = new URL(buildApiUrl(path));
+  for (const [key, value] of Object.entries(query)) {
+    if (value !== null && value !== undefined) url.searchParams.set(key, String(value));
+  }
+  const isRaw = body instanceof FormData || body instanceof Blob;
+  const send = async (session: AuthSession) =>
+    fetch(url, {
+      credentials: 'include',
+      ...rest,
+      headers: {
+        Authorization: `Bearer ${session.access_token}`,
+        ...(!isRaw && { 'Content-Type': 'application/json' }),
+        ...headers,
+      },
+      body: isRaw ? body : body === undefined ? undefined : JSON.stringify(body),
+    });
+
+  const session = await findSession(noSessionMessage, { refreshIfNeeded: true });
+  const response = await send(session);
+  if (response.status !== 401 || !retryAfterRefresh) return response;
+  const renewed = await findSession(noSessionMessage, { forceRefresh: true });
+  // Somebody else may have signed in meanwhile, who never asked for this.
+  return renewed.user.id === session.user.id ? send(renewed) : response;
+}
+
+/** The error that a failed reply stands for. */
+export async function readApiError(
+  response: Response,
+  {
+    errorKeys = ['error', 'message'],
+    fallbackMessage = (status) => `The request failed (${status}).`,
+  }: Pick<ApiRequestOptions, 'errorKeys' | 'fallbackMessage'> = {},
+): Promise<ApiError> {
+  const parsed: unknown = await response.json().catch(() => null);
+  const body = asRecord(parsed);
+  const message = errorKeys.map((key) => nonEmptyText(body[key])).find(Boolean);
+  const code = nonEmptyText(body.code) ?? (isPlainRecord(body.error) ? nonEmptyText(body.error.code) : null);
+  const fallback = typeof fallbackMessage === 'string' ? fallbackMessage : fallbackMessage(response.status);
+  return new ApiError(message ?? fallback, response.status, code, body);
+}
+
+/** Calls the REST API as the signed-in user and gives the reply's body; a failure is an `ApiError`. */
+export async function apiRequest<Body>(path: string, options: ApiRequestOptions = {}): Promise<Body> {
+  const { errorKeys, fallbackMessage, as = 'json', ...request } = options;
+  const response = await apiFetch(path, request);
+  if (!response.ok) throw await readApiError(response, { errorKeys, fallbackMessage });
+  const reply: unknown = as === 'json' ? await response.json().catch(() => null) : await response[as]();
+  // The caller names what the path replies with.
+  return reply as Body;
+}

@@ -1,0 +1,148 @@
+import { desktopShell } from '../../../platform/desktop';
+import { mobileShell } from '../../../platform/mobile';
+import { isDesktopShell, isMobileShell } from '../../../platform/shells';
+import { errorText } from '../../../shared/errorText';
+import { currentPath, navigateHistory } from '../../app/historyNavigation';
+import { closeAuthBrowser } from '../../auth/authBrowser';
+import { authTrace } from '../../auth/authTrace';
+import { dispatchOpenQuickTask, parseQuickTaskUrl } from '../quickTask';
+import { isConsumedAuthCallbackRoute } from './consumedCallbacks';
+import { describeUrl, isAuthCallbackSearch, nativeUrlToWebPath, parseUrl } from './nativeUrls';
+
+const NATIVE_URL_EVENT = 'talvoMindraNativeUrl';
+const NATIVE_ROUTE_EVENT = 'talvoMindraNativeRoute';
+const RECENT_CALLBACK_MS = 20_000;
+const PENDING_CALLBACK_MS = 2500;
+
+declare global {
+  interface Window {
+    /** The way in for the shells. */
+    __talvoMindraRouteNativeUrl?: (url: string) => Promise<void>;
+    /** An address that a shell left before the way in existed. */
+    __talvoMindraPendingNativeUrl?: string;
+    __talvoMindraLastNativeAuthCallbackAt?: number;
+  }
+  interface WindowEventMap {
+    talvoMindraNativeUrl: CustomEvent<{ url: string }>;
+    talvoMindraNativeRoute: CustomEvent<{ rawUrl: string; webPath: string }>;
+  }
+}
+
+const announceRoute = (rawUrl: string, webPath: string) =>
+  window.dispatchEvent(new CustomEvent(NATIVE_ROUTE_EVENT, { detail: { rawUrl, webPath } }));
+
+async function routeAuthCallback(rawUrl: string, webPath: string): Promise<void> {
+  if (isConsumedAuthCallbackRoute(webPath)) {
+    authTrace('Native auth callback ignored', { reason: 'consumed-route' });
+    return;
+  }
+  window.__talvoMindraLastNativeAuthCallbackAt = Date.now();
+  await closeAuthBrowser();
+  const [inMobileShell, inDesktopShell] = [isMobileShell(), isDesktopShell()];
+  authTrace('Native auth callback route started', { inMobileShell, inDesktopShell });
+  if (inMobileShell || inDesktopShell) {
+    const { handleNativeAuthCallbackRoute } = await import('./nativeAuthCallbackBridge');
+    const { redeemed, session, error } = await handleNativeAuthCallbackRoute(webPath);
+    const errorMessage = error?.message;
+    authTrace('Native auth callback bridge completed', { redeemed, hasSession: session !== null, errorMessage });
+    return;
+  }
+  if (currentPath() !== webPath) navigateHistory(webPath, { replace: true });
+  announceRoute(rawUrl, webPath);
+}
+
+/** Follows an address that a shell hands over. Never rejects; what is not the app's is left alone. */
+export async function routeNativeUrl(rawUrl: string): Promise<void> {
+  try {
+    const webPath = nativeUrlToWebPath(rawUrl);
+    authTrace('Native deep link received', { url: describeUrl(rawUrl), path: describeUrl(webPath) });
+    if (!webPath) return;
+    const { pathname, search } = parseUrl(webPath) ?? { pathname: '', search: '' };
+    if (pathname === '/login' && isAuthCallbackSearch(search)) {
+      await routeAuthCallback(rawUrl, webPath);
+      return;
+    }
+    const quickTask = parseQuickTaskUrl(webPath);
+    if (!quickTask && currentPath() === webPath) return;
+    await closeAuthBrowser();
+    if (quickTask) dispatchOpenQuickTask(quickTask);
+    else navigateHistory(webPath, { replace: true });
+    announceRoute(rawUrl, webPath);
+  } catch (error) {
+    authTrace('Native deep link failed', { message: errorText(error, 'unknown error') });
+  }
+}
+
+let launchUrl: Promise<void> | null = null;
+
+/** Routes the address that the phone started the app with, once. */
+export function fetchLaunchUrlOnce(): Promise<void> {
+  launchUrl ??= (async () => {
+    if (!isMobileShell()) return;
+    const url = await (await mobileShell()).launchUrl();
+    if (url) await routeNativeUrl(url);
+  })().catch(() => {});
+  return launchUrl;
+}
+
+/** Whether a sign-in has just come back to a shell. */
+export function hasRecentNativeAuthCallback(withinMs = RECENT_CALLBACK_MS): boolean {
+  const at = window.__talvoMindraLastNativeAuthCallbackAt;
+  if (!at) return false;
+  if (Date.now() - at <= withinMs) return true;
+  delete window.__talvoMindraLastNativeAuthCallbackAt;
+  return false;
+}
+
+const addressHasCallback = () => {
+  const query = new URLSearchParams(window.location.search);
+  return (query.has('code') && query.has('state')) || query.has('error');
+};
+
+/** Waits for a callback that a shell has left and the app has not routed yet. */
+export async function waitForNativeAuthCallback(timeoutMs = PENDING_CALLBACK_MS): Promise<boolean> {
+  if (addressHasCallback()) return true;
+  const pending = window.__talvoMindraPendingNativeUrl;
+  if (!pending || !nativeUrlToWebPath(pending)?.startsWith('/login')) return false;
+  await new Promise<void>((resolve) => {
+    const finish = () => {
+      window.removeEventListener(NATIVE_ROUTE_EVENT, finish);
+      clearTimeout(timer);
+      resolve();
+    };
+    const timer = setTimeout(finish, timeoutMs);
+    window.addEventListener(NATIVE_ROUTE_EVENT, finish);
+  });
+  return addressHasCallback();
+}
+
+async function listenToDesktop(): Promise<void> {
+  const shell = await desktopShell();
+  const route = (urls: string[]) => {
+    for (const url of urls) void routeNativeUrl(url);
+  };
+  await shell.onDeepLinks(route);
+  route(await shell.currentDeepLinks());
+}
+
+async function listenToMobile(): Promise<void> {
+  await (await mobileShell()).onUrlOpen((url) => void routeNativeUrl(url));
+  await fetchLaunchUrlOnce();
+}
+
+/** From here on, addresses that arrive from the shells are followed. Called once, right before the first render. */
+export function registerNativeDeepLinkRouter(): void {
+  window.__talvoMindraRouteNativeUrl = routeNativeUrl;
+  window.addEventListener(NATIVE_URL_EVENT, ({ detail }) => void routeNativeUrl(detail.url));
+
+  const pending = window.__talvoMindraPendingNativeUrl;
+  if (pending) {
+    delete window.__talvoMindraPendingNativeUrl;
+    queueMicrotask(() => void routeNativeUrl(pending));
+  }
+
+  const trace = (error: unknown) =>
+    authTrace('Native deep links are unavailable', { message: errorText(error, 'unknown error') });
+  if (isDesktopShell()) listenToDesktop().catch(trace);
+  else if (isMobileShell()) listenToMobile().catch(trace);
+}

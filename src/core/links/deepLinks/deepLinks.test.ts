@@ -1,0 +1,80 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { FakeDesktopShell } from '../../../platform/fakes/desktop';
+import { BackendClient } from '../../backend/BackendClient';
+import { consumeLastAuthBridgeError } from './bridgeError';
+import { isConsumedAuthCallbackRoute } from './consumedCallbacks';
+import { registerNativeDeepLinkRouter, routeNativeUrl, waitForNativeAuthCallback } from './deepLinkRouter';
+import { nativeUrlToWebPath } from './nativeUrls';
+
+const path = () => window.location.pathname + window.location.search;
+const session = { access_token: 'access', refresh_token: 'refresh', user: { id: 'ada' } };
+
+beforeEach(() => {
+  localStorage.clear();
+  sessionStorage.clear();
+  delete window.__talvoMindraConsumedAuthCallbackRoutes;
+  window.history.replaceState(null, '', '/files');
+});
+
+it.each([
+  ['talvomindra://login?code=abc&state=s1', '/login?code=abc&state=s1'],
+  ['talvomindra://login?foo=1', '/login'],
+  ['talvomindra://settings', null],
+  ['com.orrinwell.talvomindra://quick-task?text=Buy%20milk', '/quick-task?text=Buy%20milk'],
+  ['https://elsewhere.example/files', null],
+  ['javascript:alert(1)', null],
+  ['/files', null],
+])('%s leads to %s', (url, webPath) => expect(nativeUrlToWebPath(url)).toBe(webPath));
+
+it('a quick-task link opens the dialog and leaves the address alone', async () => {
+  const opened = vi.fn();
+  window.addEventListener('talvoMindraOpenQuickTask', ({ detail }) => opened(detail), { once: true });
+  await routeNativeUrl('talvomindra://quick-task?text=Tom%20%26%20Jerry&listen=1');
+  expect(opened).toHaveBeenCalledWith({ text: 'Tom & Jerry', listen: true, autoPreview: false });
+  expect(path()).toBe('/files');
+});
+
+it('nobody waits for a sign-in that is not on its way', async () => {
+  expect(await waitForNativeAuthCallback()).toBe(false);
+});
+
+describe('a sign-in that comes back to the desktop shell', () => {
+  let shell: FakeDesktopShell;
+  beforeEach(() => {
+    shell = new FakeDesktopShell().install();
+  });
+  afterEach(() => shell.remove());
+
+  it('is exchanged once, also when the shell hands it over again after a reload', async () => {
+    const exchange = vi
+      .spyOn(BackendClient.auth, 'exchangeCodeForSession')
+      .mockResolvedValue({ data: { session, user: session.user }, error: null });
+    const announced = vi.fn();
+    window.addEventListener('talvoMindraAuthSessionUpdated', ({ detail }) => announced(detail.source), { once: true });
+    shell.deepLinks = ['talvomindra://login?code=abc&state=s1'];
+
+    registerNativeDeepLinkRouter();
+    await vi.waitFor(() => expect(announced).toHaveBeenCalledWith('nativeAuthCallbackBridge.route'));
+    expect(path()).toBe('/files');
+    await routeNativeUrl('talvomindra://login?code=abc&state=s1');
+    expect(exchange).toHaveBeenCalledTimes(1);
+  });
+
+  it('may be tried again after it failed, and the sign-in screen hears why', async () => {
+    vi.spyOn(BackendClient.auth, 'exchangeCodeForSession').mockResolvedValue({
+      data: null,
+      error: { message: 'The code has expired.' },
+    });
+    await routeNativeUrl('talvomindra://login?code=old&state=s2');
+    expect(path()).toBe('/login');
+    expect([consumeLastAuthBridgeError(), consumeLastAuthBridgeError()]).toEqual(['The code has expired.', null]);
+    expect(isConsumedAuthCallbackRoute('/login?code=old&state=s2')).toBe(false);
+  });
+});
+
+it('used callbacks are forgotten after half an hour', () => {
+  const minutesAgo = (minutes: number) => Date.now() - minutes * 60_000;
+  window.__talvoMindraConsumedAuthCallbackRoutes = { 'state:new': minutesAgo(29), 'state:old': minutesAgo(31) };
+  expect(['new', 'old'].map((state) => isConsumedAuthCallbackRoute(`/login?state=${state}`))).toEqual([true, false]);
+});

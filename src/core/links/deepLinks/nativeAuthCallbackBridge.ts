@@ -1,0 +1,86 @@
+import { isDesktopShell, isMobileShell } from '../../../platform/shells';
+import { errorText } from '../../../shared/errorText';
+import { currentPath, navigateHistory } from '../../app/historyNavigation';
+import { authTrace } from '../../auth/authTrace';
+import { clearLogoutInProgress } from '../../auth/logoutFlag';
+import { dispatchAuthSessionUpdated } from '../../auth/sessionEvents';
+import { getActiveSession, isCodeExchangeInProgress, loadStoredSession } from '../../auth/sessionLayer';
+import { hasSessionTokens } from '../../auth/sessionRules';
+import { asBackendError } from '../../auth/sessions';
+import { BackendClient } from '../../backend/BackendClient';
+import type { AuthSession, BackendError } from '../../backend/types';
+import { storeAuthBridgeError } from './bridgeError';
+import { consumeAuthCallbackRoute, isConsumedAuthCallbackRoute } from './consumedCallbacks';
+import { describeUrl, hasNativeAuthCallbackSearch, parseUrl } from './nativeUrls';
+
+const ANNOUNCE_AGAIN_MS = 750;
+const FALLBACK_ERROR = 'Unable to complete secure sign-in. Please try again.';
+
+export interface RedeemResult {
+  redeemed: boolean;
+  session: AuthSession | null;
+  error: BackendError | null;
+}
+
+const NOTHING: RedeemResult = { redeemed: false, session: null, error: null };
+
+let isRedeeming = false;
+
+async function redeem(search: string): Promise<RedeemResult> {
+  const code = new URLSearchParams(search).get('code');
+  const { auth } = BackendClient;
+  const { data, error } = code
+    ? await auth.exchangeCodeForSession(code)
+    : await auth.getSession({ forceRefresh: true });
+  const session = data?.session ?? null;
+  if (!hasSessionTokens(session)) return { redeemed: false, session: null, error };
+  authTrace('Native auth callback redeemed', { email: session?.user.email, path: window.location.pathname });
+  return { redeemed: true, session, error: null };
+}
+
+function announce(session: AuthSession | null, source: string): void {
+  loadStoredSession();
+  dispatchAuthSessionUpdated(session ?? getActiveSession(), source);
+}
+
+function openAfter({ redeemed, session, error }: RedeemResult): void {
+  const path = window.location.pathname;
+  if (redeemed) {
+    clearLogoutInProgress();
+    announce(session, 'nativeAuthCallbackBridge.route');
+    const target = path.startsWith('/login') ? '/dashboard' : path;
+    if (path !== target || window.location.search) navigateHistory(target, { replace: true });
+    // Screens that were still loading hear of it as well.
+    setTimeout(() => announce(session, 'nativeAuthCallbackBridge.replay'), ANNOUNCE_AGAIN_MS);
+  } else {
+    storeAuthBridgeError(errorText(error, FALLBACK_ERROR));
+    if (currentPath() !== '/login') navigateHistory('/login', { replace: true });
+  }
+}
+
+/** Ends a sign-in that came back to a shell from another browser: once, whatever number of times it is delivered. */
+export async function handleNativeAuthCallbackRoute(address: string): Promise<RedeemResult> {
+  if (!isDesktopShell() && !isMobileShell()) return NOTHING;
+  const skip = (reason: string) => {
+    authTrace('Native auth callback route skipped', { reason, url: describeUrl(address) });
+    return NOTHING;
+  };
+  const search = parseUrl(address)?.search ?? '';
+  if (!hasNativeAuthCallbackSearch(search)) return skip('no-inline-path');
+  const inlinePath = window.location.pathname + search;
+  if (isConsumedAuthCallbackRoute(address)) return skip('consumed-route');
+  if (isRedeeming || isCodeExchangeInProgress()) return skip('callback-in-progress');
+
+  authTrace('Handling native auth callback', { url: describeUrl(inlinePath) });
+  isRedeeming = true;
+  try {
+    if (currentPath() !== inlinePath) navigateHistory(inlinePath, { replace: true });
+    const result = await redeem(search).catch((error: unknown) => ({ ...NOTHING, error: asBackendError(error) }));
+    if (result.redeemed) consumeAuthCallbackRoute(address);
+    if (result.redeemed || result.error) openAfter(result);
+    else authTrace('Native auth callback route completed without session');
+    return result;
+  } finally {
+    isRedeeming = false;
+  }
+}

@@ -1,0 +1,421 @@
+import { errorText } from '../../shared/errorText';
+import { logger } from '../../shared/logger';
+import type { JsonRecord } from '../../shared/records';
+import {
+  AUTOSAVE_DEFAULTS,
+  addPayload,
+  type BlockEntry,
+  dropOversizedContentSnapshot,
+  foldBlockEntries,
+  LONGEST_WAIT_MS,
+  mergePageMetaPayload,
+  type PayloadSource,
+} from './autosaveRules';
+import type { BlockWriter } from './blockWriter';
+import type { UnsavedEdits } from './unsavedEdits';
+
+export interface AutosaveServices extends BlockWriter {
+  savePage(pageId: string, patch: JsonRecord): Promise<unknown>;
+  /** Throws when the signed-in person is not the one who made the edits. */
+  authorize?(): Promise<void>;
+}
+
+export interface AutosaveClock {
+  now(): number;
+  /** Gives the function that cancels it. */
+  after(milliseconds: number, run: () => void): () => void;
+}
+
+export interface AutosaveTelemetry {
+  onStart?(commit: { queueSize: number; blockIds: string[] }): void;
+  onSuccess?(commit: { durationMs: number; blockIds: string[] }): void;
+  onRetry?(attempt: { blockId: string; retryCount: number; error: string }): void;
+  onFailure?(attempt: { blockId: string; error: string }): void;
+}
+
+export interface AutosaveOptions {
+  debounceMs?: number;
+  maxRetries?: number | null;
+  telemetry?: AutosaveTelemetry;
+  /** Asked before each commit; false puts it off. */
+  shouldGateCommit?: () => Promise<boolean>;
+}
+
+/** "Saved" may be shown when nothing is pending, nothing is being saved and there is no error. */
+export interface AutosaveState {
+  /** Blocks with unsaved changes, plus one for the page itself. */
+  pendingCount: number;
+  isSaving: boolean;
+  lastError: string | null;
+}
+
+interface PageEntry {
+  payloads: readonly PayloadSource[];
+  retryCount: number;
+}
+
+const PAGE_META = 'page-meta';
+const UNKNOWN_ERROR = 'Unknown autosave error';
+export const PAGE_TOO_LONG = 'This page is too long to save as a whole. Move a part of it to another page.';
+
+/** Without further edits a failed save is tried again after such waits. */
+const FIRST_REPEAT_MS = 10_000;
+const LONGEST_REPEAT_MS = 60_000;
+
+const systemClock: AutosaveClock = {
+  now: () => Date.now(),
+  after: (milliseconds, run) => {
+    const timer = setTimeout(run, milliseconds);
+    return () => clearTimeout(timer);
+  },
+};
+
+const messageOf = (error: unknown) => errorText(error, UNKNOWN_ERROR);
+
+function isRefusedForSize(error: unknown): boolean {
+  return typeof error === 'object' && error !== null && 'status' in error && error.status === 413;
+}
+
+function resolve(source: PayloadSource, id: string): JsonRecord | null {
+  return typeof source === 'function' ? source(id) : source;
+}
+
+/** A block's payload as one record; null when its sources say that nothing is left to save. */
+function resolveBlock({ payloads, blockId }: BlockEntry): JsonRecord | null {
+  const records = payloads.flatMap((source) => resolve(source, blockId) ?? []);
+  return records.length === 0 ? null : Object.assign({}, ...records);
+}
+
+function resolvePage(payloads: readonly PayloadSource[], pageId: string): JsonRecord {
+  return payloads.reduce<JsonRecord>(
+    (merged, source) => mergePageMetaPayload(merged, resolve(source, pageId) ?? {}),
+    {},
+  );
+}
+
+/**
+ * Saves the edits of one page. Edits of the same block are folded together; after a pause everything is written in
+ * one pass, blocks first, then the page. What could not be written stays queued, whatever happens.
+ */
+export class AutosaveQueue {
+  readonly pageId: string;
+  readonly #services: AutosaveServices;
+  readonly #clock: AutosaveClock;
+  #options: AutosaveOptions = {};
+
+  /** In the order in which each block was first changed. */
+  #blocks = new Map<string, BlockEntry>();
+  #page: PageEntry | null = null;
+  /** What the running commit has written or is writing; it returns to the queue when the commit fails. */
+  #takenBlocks = new Map<string, BlockEntry>();
+  #takenPage: PageEntry | null = null;
+
+  #lastCommit: Promise<boolean> = Promise.resolve(true);
+  #nextCommit: Promise<boolean> | null = null;
+  #cancelTimer: (() => void) | null = null;
+  #waitingSince: number | null = null;
+  #endWait: (() => void) | null = null;
+  #repeatMs = FIRST_REPEAT_MS;
+
+  #isSaving = false;
+  #lastError: string | null = null;
+  #state: AutosaveState = { pendingCount: 0, isSaving: false, lastError: null };
+  readonly #listeners = new Set<() => void>();
+
+  constructor(pageId: string, services: AutosaveServices, clock: AutosaveClock = systemClock) {
+    this.pageId = pageId;
+    this.#services = services;
+    this.#clock = clock;
+  }
+
+  configure(options: AutosaveOptions): void {
+    this.#options = options;
+  }
+
+  /** A payload may be a function: it is called when the save starts. Queue the same one again, not a new one. */
+  enqueueBlockCreation = (blockId: string, input: PayloadSource): void => {
+    this.#enqueueBlock({ blockId, operation: 'create', payloads: [input], retryCount: 0 });
+  };
+
+  enqueueBlockUpdate = (blockId: string, patch: PayloadSource): void => {
+    this.#enqueueBlock({ blockId, operation: 'update', payloads: [patch], retryCount: 0 });
+  };
+
+  enqueueBlockDeletion = (blockId: string): void => {
+    this.#enqueueBlock({ blockId, operation: 'delete', payloads: [], retryCount: 0 });
+  };
+
+  enqueuePageMetaUpdate = (patch: PayloadSource): void => {
+    const { payloads, retryCount } = this.#page ?? { payloads: [], retryCount: 0 };
+    this.#page = { payloads: addPayload(payloads, patch), retryCount };
+    this.#changed();
+  };
+
+  /** Saves what is queued, after the save that is running; true when all of it was written. */
+  flushQueue = (): Promise<boolean> => {
+    this.#cancelTimer?.();
+    this.#cancelTimer = null;
+    this.#waitingSince = null;
+    if (!this.#nextCommit) {
+      const commit = this.#lastCommit.then(() => {
+        this.#nextCommit = null;
+        return this.#commit();
+      });
+      this.#nextCommit = commit;
+      this.#lastCommit = commit;
+    }
+    return this.#nextCommit;
+  };
+
+  /** The connection may be back: ends a wait between two attempts, or starts a save when the last one failed. */
+  retry = (): void => {
+    if (this.#endWait) this.#endWait();
+    else if (this.#lastError && !this.#isSaving) void this.flushQueue();
+  };
+
+  getState = (): AutosaveState => this.#state;
+
+  subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  };
+
+  /** Builds all payloads now: the screen that queued them is about to go. */
+  freeze(): void {
+    for (const [blockId, entry] of this.#blocks) {
+      if (entry.operation === 'delete') continue;
+      const payload = resolveBlock(entry);
+      if (payload) this.#blocks.set(blockId, { ...entry, payloads: [payload] });
+      else this.#blocks.delete(blockId);
+    }
+    if (this.#page) this.#page = { ...this.#page, payloads: [resolvePage(this.#page.payloads, this.pageId)] };
+  }
+
+  /** Everything that the server may not have yet; null when that is nothing. */
+  unsavedEdits(): UnsavedEdits | null {
+    if (this.#state.pendingCount === 0) return null;
+    this.freeze();
+    const pagePayloads = [...(this.#takenPage?.payloads ?? []), ...(this.#page?.payloads ?? [])];
+    return {
+      blocks: [...this.#joined().values()].flatMap((entry) => {
+        const payload = entry.operation === 'delete' ? {} : resolveBlock(entry);
+        return payload ? [{ blockId: entry.blockId, operation: entry.operation, payload }] : [];
+      }),
+      page: pagePayloads.length > 0 ? resolvePage(pagePayloads, this.pageId) : null,
+    };
+  }
+
+  #enqueueBlock(next: BlockEntry): void {
+    const { blockId } = next;
+    const entry = foldBlockEntries(this.#blocks.get(blockId), next, this.#takenBlocks.has(blockId));
+    if (entry) this.#blocks.set(blockId, entry);
+    else this.#blocks.delete(blockId);
+    this.#changed();
+  }
+
+  #changed(): void {
+    const { debounceMs = AUTOSAVE_DEFAULTS.debounceMs } = this.#options;
+    const now = this.#clock.now();
+    this.#waitingSince ??= now;
+    this.#saveAfter(Math.max(0, Math.min(debounceMs, this.#waitingSince + LONGEST_WAIT_MS - now)));
+    this.#publish();
+  }
+
+  #saveAfter(milliseconds: number): void {
+    this.#cancelTimer?.();
+    this.#cancelTimer = this.#clock.after(milliseconds, () => void this.flushQueue());
+  }
+
+  async #commit(): Promise<boolean> {
+    if (!this.pageId) return false;
+    if (this.#blocks.size === 0 && !this.#page) return true;
+    if (!(await this.#mayCommit())) return false;
+    const blockIds = [...this.#blocks.keys()];
+    const withPage = this.#page !== null;
+    const startedAt = this.#clock.now();
+    this.#isSaving = true;
+    this.#publish();
+    const reported = withPage ? [...blockIds, PAGE_META] : blockIds;
+    this.#tell(({ onStart }) => onStart?.({ queueSize: reported.length, blockIds: reported }));
+    let notStored: string | null = null;
+    try {
+      await this.#services.authorize?.();
+      await this.#writeBlocks(blockIds, false);
+      await this.#writeBlocks(blockIds, true);
+      if (withPage) notStored = await this.#writePage();
+    } catch (error) {
+      logger.error('useAutosaveQueue flush error', error);
+      this.#putBack();
+      this.#end(messageOf(error));
+      this.#saveAfterFailure();
+      return false;
+    }
+    this.#takenBlocks.clear();
+    this.#takenPage = null;
+    this.#repeatMs = FIRST_REPEAT_MS;
+    this.#end(notStored);
+    if (notStored) return false;
+    const durationMs = this.#clock.now() - startedAt;
+    this.#tell(({ onSuccess }) => onSuccess?.({ durationMs, blockIds: reported }));
+    return true;
+  }
+
+  async #mayCommit(): Promise<boolean> {
+    try {
+      if ((await this.#options.shouldGateCommit?.()) !== false) return true;
+      logger.warn('useAutosaveQueue: commit gated by presence or conflict');
+    } catch (error) {
+      logger.error('useAutosaveQueue: whether to commit could not be found out', error);
+    }
+    return false;
+  }
+
+  #end(lastError: string | null): void {
+    this.#isSaving = false;
+    this.#lastError = lastError;
+    this.#publish();
+  }
+
+  /** Nobody may type again or come back to the window: the queue tries by itself, ever less often. */
+  #saveAfterFailure(): void {
+    if (this.#cancelTimer) return;
+    this.#saveAfter(this.#repeatMs);
+    this.#repeatMs = Math.min(this.#repeatMs * 2, LONGEST_REPEAT_MS);
+  }
+
+  /** Takes the blocks that are to be deleted, or else those that are to be written, out of the queue and saves them. */
+  async #writeBlocks(blockIds: readonly string[], isDeletion: boolean): Promise<void> {
+    const taken: { entry: BlockEntry; payload: JsonRecord }[] = [];
+    for (const blockId of blockIds) {
+      const queued = this.#blocks.get(blockId);
+      if (!queued || this.#takenBlocks.has(blockId) || (queued.operation === 'delete') !== isDeletion) continue;
+      const payload = isDeletion ? {} : resolveBlock(queued);
+      this.#blocks.delete(blockId);
+      if (!payload) continue;
+      const entry = { ...queued, payloads: [payload] };
+      this.#takenBlocks.set(blockId, entry);
+      taken.push({ entry, payload });
+    }
+    const [first] = taken;
+    if (!first) return;
+    await this.#attempt(
+      taken.map(({ entry }) => entry),
+      first.entry.blockId,
+      () =>
+        isDeletion
+          ? this.#services.remove(taken.map(({ entry }) => entry.blockId))
+          : this.#services.write(
+              taken.flatMap(({ entry: { blockId, operation, mayExist }, payload }) =>
+                operation === 'delete' ? [] : { blockId, operation, payload, mayExist },
+              ),
+              this.pageId,
+            ),
+    );
+  }
+
+  /** Gives the reason when a part of the page could not be stored and stays queued. */
+  async #writePage(): Promise<string | null> {
+    if (!this.#page) return null;
+    const payload = resolvePage(this.#page.payloads, this.pageId);
+    const taken: PageEntry = { payloads: [payload], retryCount: this.#page.retryCount };
+    this.#takenPage = taken;
+    this.#page = null;
+    let sent = payload;
+    await this.#attempt([taken], PAGE_META, async () => {
+      try {
+        await this.#services.savePage(this.pageId, sent);
+      } catch (error) {
+        const shorter = isRefusedForSize(error) ? dropOversizedContentSnapshot(sent) : sent;
+        if (shorter === sent) throw error;
+        sent = shorter;
+        await this.#services.savePage(this.pageId, sent);
+      }
+    });
+    if (sent === payload) return null;
+    this.#requeuePage({ payloads: [{ content: payload.content }], retryCount: 0 });
+    return PAGE_TOO_LONG;
+  }
+
+  async #attempt(entries: { retryCount: number }[], blockId: string, write: () => Promise<unknown>): Promise<void> {
+    const maxRetries = this.#options.maxRetries ?? AUTOSAVE_DEFAULTS.maxRetries;
+    let retryCount = Math.max(...entries.map((entry) => entry.retryCount));
+    const count = (value: number) => {
+      retryCount = value;
+      for (const entry of entries) entry.retryCount = value;
+    };
+    for (;;) {
+      try {
+        await write();
+        count(0);
+        return;
+      } catch (error) {
+        count(retryCount + 1);
+        if (retryCount >= maxRetries) {
+          this.#tell(({ onFailure }) => onFailure?.({ blockId, error: messageOf(error) }));
+          throw error;
+        }
+        this.#tell(({ onRetry }) => onRetry?.({ blockId, retryCount, error: messageOf(error) }));
+        await this.#wait(Math.min(2000 * retryCount, 5000));
+      }
+    }
+  }
+
+  #wait(milliseconds: number): Promise<void> {
+    return new Promise((resolve) => {
+      const end = () => {
+        cancel();
+        this.#endWait = null;
+        resolve();
+      };
+      const cancel = this.#clock.after(milliseconds, end);
+      this.#endWait = end;
+    });
+  }
+
+  /** Taken and queued changes as one list, older ones first. */
+  #joined(): Map<string, BlockEntry> {
+    const joined = new Map<string, BlockEntry>();
+    for (const [blockId, taken] of this.#takenBlocks) {
+      const newer = this.#blocks.get(blockId);
+      // Whether the failed write took effect is unknown.
+      const older = { ...taken, mayExist: taken.operation === 'create' };
+      const entry = newer ? foldBlockEntries(older, newer, true) : older;
+      if (entry) joined.set(blockId, entry);
+    }
+    for (const [blockId, entry] of this.#blocks) if (!this.#takenBlocks.has(blockId)) joined.set(blockId, entry);
+    return joined;
+  }
+
+  #putBack(): void {
+    this.#blocks = this.#joined();
+    this.#takenBlocks.clear();
+    if (this.#takenPage) this.#requeuePage(this.#takenPage);
+    this.#takenPage = null;
+  }
+
+  #requeuePage({ payloads, retryCount }: PageEntry): void {
+    this.#page = { payloads: [...payloads, ...(this.#page?.payloads ?? [])], retryCount };
+  }
+
+  #publish(): void {
+    let blockCount = this.#blocks.size;
+    for (const blockId of this.#takenBlocks.keys()) if (!this.#blocks.has(blockId)) blockCount += 1;
+    const next: AutosaveState = {
+      pendingCount: blockCount + (this.#page || this.#takenPage ? 1 : 0),
+      isSaving: this.#isSaving,
+      lastError: this.#lastError,
+    };
+    const { pendingCount, isSaving, lastError } = this.#state;
+    if (pendingCount === next.pendingCount && isSaving === next.isSaving && lastError === next.lastError) return;
+    this.#state = next;
+    for (const listener of this.#listeners) listener();
+  }
+
+  #tell(report: (telemetry: AutosaveTelemetry) => void): void {
+    try {
+      report(this.#options.telemetry ?? {});
+    } catch (error) {
+      logger.warn('useAutosaveQueue telemetry handler error', error);
+    }
+  }
+}

@@ -1,0 +1,111 @@
+import { asRecord, isPlainRecord, nonEmptyText } from '../../shared/json';
+import { logger } from '../../shared/logger';
+import type { JsonRecord } from '../../shared/records';
+import { BlockService, preserveIconAndCover, type StoredBlock } from '../blocks/BlockService';
+import { isBlockCreateConflict } from '../blocks/blockErrors';
+import { SyncedBlockService } from '../blocks/SyncedBlockService';
+import { diffBlockCreatePayload } from './autosaveRules';
+
+/** A block as an edit left it: all of a new block, the changed columns of a stored one. */
+export interface BlockChange {
+  blockId: string;
+  operation: 'create' | 'update';
+  payload: JsonRecord;
+  /** A new block that may be stored already: its create was tried before, or it takes back a deletion. */
+  mayExist?: boolean;
+}
+
+/** How the autosave queue writes blocks. Each write may be sent twice: a lost reply says nothing about the rows. */
+export interface BlockWriter {
+  write(changes: readonly BlockChange[], pageId: string): Promise<void>;
+  /** Blocks that are gone already count as deleted. */
+  remove(blockIds: readonly string[]): Promise<void>;
+}
+
+/** Rows with a life of their own: only the changed columns of them are written. */
+const OWN_SCREEN = new Set(['page', 'database', 'database_row']);
+
+function toInput({ blockId, payload }: BlockChange, pageId: string) {
+  return {
+    id: blockId,
+    type: nonEmptyText(payload.type) ?? 'paragraph',
+    parentId: nonEmptyText(payload.parentId) ?? pageId,
+    databaseId: nonEmptyText(payload.databaseId),
+    properties: asRecord(payload.properties),
+  };
+}
+
+async function create(changes: readonly BlockChange[], pageId: string): Promise<void> {
+  if (changes.length > 0) await BlockService.createBlocks(changes.map((change) => toInput(change, pageId)));
+}
+
+/** The stored block with the change laid over it; null when nothing differs. */
+function changedBlock(stored: StoredBlock, { payload }: BlockChange): StoredBlock | null {
+  const { type, properties, parent_id: parentId, database_id: databaseId } = stored;
+  const patch = diffBlockCreatePayload(
+    { type, properties, parentId, databaseId },
+    {
+      type: nonEmptyText(payload.type) ?? type,
+      properties: isPlainRecord(payload.properties) ? preserveIconAndCover(payload.properties, properties) : properties,
+      parentId: nonEmptyText(payload.parentId) ?? parentId,
+      databaseId: nonEmptyText(payload.databaseId) ?? databaseId,
+    },
+  );
+  return Object.keys(patch).length > 0 ? { ...stored, ...patch } : null;
+}
+
+/** Another window deleted the block that this one still shows. It comes back, or the page alone keeps its text. */
+function canReturn({ blockId, payload }: BlockChange): boolean {
+  if (typeof payload.type === 'string' && payload.type !== 'database') return true;
+  logger.warn('[useAutosaveQueue] The block is gone; only the page keeps its text:', blockId);
+  return false;
+}
+
+async function bringToState(changes: readonly BlockChange[], pageId: string): Promise<void> {
+  const found = await BlockService.findBlocks(changes.map(({ blockId }) => blockId));
+  const stored = new Map(found.map((block) => [block.id, block]));
+  const missing: BlockChange[] = [];
+  const changed: StoredBlock[] = [];
+  for (const change of changes) {
+    const { blockId, operation, payload } = change;
+    const block = stored.get(blockId);
+    if (blockId === pageId || (block && OWN_SCREEN.has(block.type))) {
+      const properties = { ...block?.properties, ...asRecord(payload.properties) };
+      await BlockService.updateBlock(blockId, operation === 'create' ? { properties } : payload);
+    } else if (!block) {
+      if (operation === 'create' || canReturn(change)) missing.push(change);
+    } else {
+      const next = changedBlock(block, change);
+      if (next) changed.push(next);
+    }
+  }
+  await create(missing, pageId);
+  if (changed.length > 0) await BlockService.replaceBlocks(changed);
+}
+
+async function followCopies(changes: readonly BlockChange[]): Promise<void> {
+  try {
+    const sources = await SyncedBlockService.findSources(changes.map(({ blockId }) => blockId));
+    for (const { blockId, payload } of changes) {
+      if (sources.has(blockId)) await SyncedBlockService.propagateChanges(blockId, payload.content, payload.properties);
+    }
+  } catch (error) {
+    logger.warn('[useAutosaveQueue] Failed to propagate synced block changes:', error);
+  }
+}
+
+async function write(changes: readonly BlockChange[], pageId: string): Promise<void> {
+  const isNew = ({ operation, mayExist }: BlockChange) => operation === 'create' && !mayExist;
+  let rest = changes.filter((change) => !isNew(change));
+  try {
+    await create(changes.filter(isNew), pageId);
+  } catch (error) {
+    if (!isBlockCreateConflict(error)) throw error;
+    rest = [...changes];
+  }
+  if (rest.length === 0) return;
+  await bringToState(rest, pageId);
+  await followCopies(rest.filter(({ operation }) => operation === 'update'));
+}
+
+export const blockWriter: BlockWriter = { write, remove: BlockService.deleteBlocks };

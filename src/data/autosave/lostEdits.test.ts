@@ -1,0 +1,251 @@
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { TEST_PASSWORD } from '../../../server/testing';
+import type { EditorBlock } from '../../shared/records';
+import { BadNetwork } from '../testing/badNetwork';
+import { type KillableServer, startKillableServer } from '../testing/killableServer';
+import { Random } from '../testing/random';
+import type { AutosaveClock } from './autosaveQueue';
+
+const SEEDS = Number(process.env.LOST_EDIT_SEEDS ?? 10);
+const EDITS = 2000;
+/** Pages that are edited at the same time: a crash of the server hits all of them. */
+const AT_ONCE = 10;
+
+/** All waits are a hundred times shorter. */
+const quickClock: AutosaveClock = {
+  now: () => performance.now() * 100,
+  after: (milliseconds, run) => {
+    const timer = setTimeout(run, milliseconds / 100);
+    return () => clearTimeout(timer);
+  },
+};
+const pause = (milliseconds: number) => new Promise<void>((resolve) => setTimeout(resolve, milliseconds));
+
+let server: KillableServer;
+let network: BadNetwork;
+let services: Awaited<ReturnType<typeof loadServices>>;
+
+async function loadServices() {
+  const { BackendClient } = await import('../../core/backend/BackendClient');
+  const { logger } = await import('../../shared/logger');
+  const { holdAutosaveQueue, openAutosaveQueue } = await import('./autosaveQueues');
+  const { PageService } = await import('../pages/PageService');
+  const { mergePageChildrenIntoContent } = await import('../../shared/pageRecords');
+  const { error } = await BackendClient.auth.signInWithPassword({ email: server.user.email, password: TEST_PASSWORD });
+  if (error) throw error;
+  return { logger, holdAutosaveQueue, openAutosaveQueue, PageService, mergePageChildrenIntoContent };
+}
+
+beforeAll(async () => {
+  server = await startKillableServer();
+  vi.stubEnv('VITE_BACKEND_URL', server.address);
+  vi.stubEnv('VITE_API_BASE_URL', server.address);
+  network = new BadNetwork(new Random(1));
+  vi.stubGlobal('fetch', network.fetch);
+  services = await loadServices();
+}, 60_000);
+
+afterAll(() => server?.close());
+
+/** Someone who edits one thing and knows what their screen shows. */
+interface Writer {
+  edit(): void;
+  shown(): unknown;
+  /** What another window would load now. */
+  stored(): Promise<unknown>;
+  saysSaved(): boolean;
+  /** Leaves and opens the same thing again at once: it must look as it did. */
+  reopen(): Promise<void>;
+  /** Waits until everything is saved. */
+  finish(): Promise<void>;
+}
+
+type Shown = [id: string, type: string, text: string][];
+
+const textOf = ({ children = [] }: EditorBlock) =>
+  children.map((child) => ('text' in child ? String(child.text) : '')).join('');
+
+const parse = (content: string | undefined): Shown =>
+  JSON.parse(content ?? '[]').map((block: EditorBlock) => [block.id, block.type, textOf(block)]);
+
+/** Does to a page what its editor does, and remembers what the screen shows. */
+class PageWriter implements Writer {
+  blocks: EditorBlock[] = [];
+  #rows = new Set<string>();
+  #removed: { block: EditorBlock; index: number; isRow: boolean }[] = [];
+  #queue;
+  #release: () => void;
+  readonly #pageId: string;
+  readonly #random: Random;
+
+  constructor(pageId: string, random: Random) {
+    this.#pageId = pageId;
+    this.#random = random;
+    this.#queue = services.openAutosaveQueue(pageId, server.user.id, quickClock);
+    this.#release = services.holdAutosaveQueue(this.#queue, server.user.id);
+  }
+
+  shown = (): Shown => this.blocks.map((block) => [block.id, block.type, textOf(block)]);
+
+  async stored(): Promise<Shown> {
+    for (;;) {
+      try {
+        const reply = await network.connection(`${server.address}/api/v1/pages/${this.#pageId}?include=children`, {
+          headers: { Authorization: `Bearer ${server.user.accessToken}` },
+        });
+        if (reply.ok) {
+          const page = await reply.json();
+          return parse(services.mergePageChildrenIntoContent(page, page.children).content);
+        }
+      } catch {
+        // The server is just starting again.
+      }
+      await pause(50);
+    }
+  }
+
+  saysSaved(): boolean {
+    const { pendingCount, isSaving, lastError } = this.#queue.getState();
+    return pendingCount === 0 && !isSaving && lastError === null;
+  }
+
+  edit(): void {
+    const random = this.#random;
+    const index = random.below(this.blocks.length);
+    const block = this.blocks[index];
+    const kind = random.next();
+    if (!block || kind < 0.06) this.#insert(random.below(this.blocks.length + 1), this.#newBlock(), random.chance(0.8));
+    else if (kind < 0.1) this.#remove(index);
+    else if (kind < 0.12) this.#undoRemoval();
+    else if (kind < 0.15) this.#move(index);
+    else this.#change(block, kind < 0.18 ? { type: random.pick(['quote', 'heading-1', 'paragraph']) } : {});
+    this.#queue.enqueuePageMetaUpdate(this.#buildPage);
+  }
+
+  async reopen(): Promise<void> {
+    this.#release();
+    const before = this.shown();
+    for (;;) {
+      const page = await services.PageService.getPage(this.#pageId).catch(() => null);
+      if (page) {
+        expect(parse(page.content), 'reopened page').toEqual(before);
+        this.blocks = JSON.parse(page.content ?? '[]');
+        this.#rows = new Set(page.children?.map(({ id }) => id));
+        break;
+      }
+      await pause(20);
+    }
+    this.#queue = services.openAutosaveQueue(this.#pageId, server.user.id, quickClock);
+    this.#release = services.holdAutosaveQueue(this.#queue, server.user.id);
+  }
+
+  async finish(): Promise<void> {
+    while (!this.saysSaved()) {
+      this.#queue.retry();
+      await pause(20);
+    }
+    this.#release();
+  }
+
+  #buildPage = () => ({ content: JSON.stringify(this.blocks) });
+
+  /** The block's row as it is when the save starts. */
+  #buildRow = (id: string) => {
+    const block = this.blocks.find((candidate) => candidate.id === id);
+    return block ? { type: block.type, properties: { ...block.properties, children: block.children } } : null;
+  };
+
+  #newBlock(): EditorBlock {
+    return { id: crypto.randomUUID(), type: 'paragraph', properties: {}, children: [{ text: '' }] };
+  }
+
+  #insert(index: number, block: EditorBlock, isRow: boolean): void {
+    this.blocks = this.blocks.toSpliced(index, 0, block);
+    if (!isRow) return;
+    this.#rows.add(block.id);
+    this.#queue.enqueueBlockCreation(block.id, {
+      id: block.id,
+      type: block.type,
+      parentId: this.#pageId,
+      properties: { ...block.properties, children: block.children },
+    });
+  }
+
+  #remove(index: number): void {
+    const [block] = this.blocks.slice(index, index + 1);
+    if (!block) return;
+    const isRow = this.#rows.delete(block.id);
+    this.#removed.push({ block, index, isRow });
+    this.blocks = this.blocks.toSpliced(index, 1);
+    if (isRow) this.#queue.enqueueBlockDeletion(block.id);
+  }
+
+  #undoRemoval(): void {
+    const removed = this.#removed.pop();
+    if (removed) this.#insert(Math.min(removed.index, this.blocks.length), removed.block, removed.isRow);
+  }
+
+  #move(index: number): void {
+    const [block] = this.blocks.slice(index, index + 1);
+    const rest = this.blocks.toSpliced(index, 1);
+    if (block) this.blocks = rest.toSpliced(this.#random.below(rest.length + 1), 0, block);
+  }
+
+  #change(block: EditorBlock, fields: Partial<EditorBlock>): void {
+    const text = textOf(block) + String.fromCharCode(97 + this.#random.below(26));
+    const changed = { ...block, ...fields, children: [{ text }] };
+    this.blocks = this.blocks.map((candidate) => (candidate === block ? changed : candidate));
+    if (this.#rows.has(block.id)) this.#queue.enqueueBlockUpdate(block.id, this.#buildRow);
+  }
+}
+
+async function openPage(random: Random): Promise<Writer> {
+  const created = await network.connection(`${server.address}/api/v1/pages`, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${server.user.accessToken}` },
+    body: JSON.stringify({ title: 'Page', content: '[]' }),
+  });
+  return new PageWriter((await created.json()).id, random);
+}
+
+/** One person at work for a while. Gives how often "Saved" was shown and found to be true. */
+async function write(seed: number, writer: Writer): Promise<number> {
+  const random = new Random(seed);
+  let checked = 0;
+  const check = async () => {
+    if (!writer.saysSaved()) return;
+    expect(await writer.stored(), `"Saved" with seed ${seed}`).toEqual(writer.shown());
+    checked += 1;
+  };
+  for (let edits = 0; edits < EDITS; ) {
+    for (let burst = 1 + random.below(80); burst > 0 && edits < EDITS; burst--, edits++) writer.edit();
+    await pause(random.below(60));
+    // Now and then the writer looks up and waits for "Saved", though not for ever.
+    for (let wait = random.chance(0.3) ? 100 : 0; wait > 0 && !writer.saysSaved(); wait--) await pause(10);
+    await check();
+    if (random.chance(0.05)) await writer.reopen();
+  }
+  await writer.finish();
+  await check();
+  return checked;
+}
+
+it('keeps every edit, whatever happens to the network and the server', { timeout: SEEDS * 30_000 }, async () => {
+  // Failures are the point here.
+  vi.spyOn(services.logger, 'error').mockImplementation(() => {});
+  network.trouble = 0.12;
+  const checked: number[] = [];
+  for (let first = 1; first <= SEEDS; first += AT_ONCE) {
+    const seeds = Array.from({ length: Math.min(AT_ONCE, SEEDS - first + 1) }, (_, index) => first + index);
+    const opened = seeds.map(async (seed) => ({ seed, writer: await openPage(new Random(seed)) }));
+    const writing = Promise.all((await Promise.all(opened)).map(({ seed, writer }) => write(seed, writer)));
+    for (let crash = 0; crash < 3; crash++) {
+      await Promise.race([pause(1500), writing]);
+      await server.crash();
+    }
+    checked.push(...(await writing));
+  }
+  expect(checked).toHaveLength(SEEDS);
+  // "Saved" was shown on the way too, not only at the end.
+  expect(checked.reduce((sum, count) => sum + count)).toBeGreaterThan(2 * SEEDS);
+});

@@ -1,0 +1,257 @@
+import { registerAccountCache } from '../../core/accountCaches';
+import { BackendClient } from '../../core/backend/BackendClient';
+import type { QueryResult } from '../../core/backend/types';
+import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
+import { isPlainRecord } from '../../shared/json';
+import { logger } from '../../shared/logger';
+import type { BlockRecord, JsonRecord } from '../../shared/records';
+import { storableJson } from '../../shared/storableJson';
+import { requireUserId } from '../currentUser';
+import { logged } from '../logged';
+import {
+  getUnknownColumnFromError,
+  isBlockCreateConflict,
+  isMissingHasChildrenColumnError,
+  RETRYABLE_UNKNOWN_COLUMNS,
+} from './blockErrors';
+
+export interface BlockInput {
+  /** Without one the backend assigns it. */
+  id?: string;
+  type: string;
+  properties?: JsonRecord;
+  parentId?: string | null;
+  databaseId?: string | null;
+}
+
+/** What identifies a block and what an edit changes. */
+export type StoredBlock = Pick<BlockRecord, 'id' | 'type' | 'parent_id' | 'database_id' | 'properties' | 'created_by'>;
+
+const ROWS_PER_REQUEST = 200;
+
+let hasChildrenUnsupported = false;
+
+/** Parents whose flag is known to be set: most new blocks need no second request. */
+const flaggedParents = new Set<string>();
+registerAccountCache(() => flaggedParents.clear());
+
+const blocks = () => BackendClient.from<BlockRecord>('blocks');
+
+function newRow({ id, type, properties, parentId, databaseId }: BlockInput, userId: string) {
+  return {
+    ...(id && { id }),
+    type,
+    properties: storableJson(properties ?? {}),
+    parent_id: parentId ?? null,
+    database_id: databaseId ?? null,
+    created_by: userId,
+    last_edited_by: userId,
+  };
+}
+
+/** New properties with the stored icon and cover where the new ones do not mention them. */
+export function preserveIconAndCover(next: unknown, stored: unknown): unknown {
+  if (!isPlainRecord(next) || !isPlainRecord(stored)) return next;
+  const carryOver = (target: JsonRecord, source: JsonRecord) => {
+    const result = { ...target };
+    for (const key of ['icon', 'cover']) {
+      if (!Object.hasOwn(target, key) && source[key] !== undefined && source[key] !== null) result[key] = source[key];
+    }
+    return result;
+  };
+  const result = carryOver(next, stored);
+  if (isPlainRecord(stored.metadata)) {
+    const metadata = carryOver(isPlainRecord(next.metadata) ? next.metadata : {}, stored.metadata);
+    if (isPlainRecord(next.metadata) || Object.keys(metadata).length > 0) result.metadata = metadata;
+  }
+  return result;
+}
+
+/** Writes a flag that is already right for nobody: each write of the page's row tells every window to reload. */
+async function setHasChildren(parentId: string, value: boolean): Promise<void> {
+  if (hasChildrenUnsupported || (value && flaggedParents.has(parentId))) return;
+  flaggedParents.delete(parentId);
+  const { error } = await blocks()
+    .update({ has_children: value })
+    .eq('id', parentId)
+    .or(value ? 'has_children.is.null,has_children.is.false' : 'has_children.is.true')
+    .select('id');
+  if (!error) {
+    if (value) flaggedParents.add(parentId);
+    return;
+  }
+  if (!isMissingHasChildrenColumnError(error)) {
+    logger.error('Error updating parent has_children:', error);
+    throw error;
+  }
+  hasChildrenUnsupported = true;
+  logger.warn('Skipping parent has_children update because the blocks schema does not support it:', error);
+}
+
+async function updateParentHasChildren(parentId: string): Promise<void> {
+  if (hasChildrenUnsupported) return;
+  const { data, error } = await blocks().select('id').eq('parent_id', parentId).limit(1);
+  if (error) {
+    logger.error('Error updating parent has_children:', error);
+    throw error;
+  }
+  await setHasChildren(parentId, (data ?? []).length > 0);
+}
+
+async function getBlock(blockId: string): Promise<BlockRecord> {
+  return logged('Error fetching block:', async () => {
+    const { data, error } = await blocks().select('*').eq('id', blockId).single();
+    if (error || !data) throw error ?? new Error(`Block ${blockId} not found`);
+    return data;
+  });
+}
+
+async function getChildBlocks(parentId: string): Promise<BlockRecord[]> {
+  return logged('Error fetching child blocks:', async () => {
+    const { data, error } = await blocks()
+      .select('*')
+      .eq('parent_id', parentId)
+      .order('created_at', { ascending: true });
+    if (error) throw error;
+    return data ?? [];
+  });
+}
+
+async function createBlock(input: BlockInput): Promise<BlockRecord> {
+  return logged('Error creating block:', async () => {
+    const userId = await requireUserId();
+    const { data, error } = await blocks().insert(newRow(input, userId)).select('*').single();
+    if (error && input.id && isBlockCreateConflict(error)) {
+      logger.warn('Block create conflict; using existing persisted block:', input.id);
+      return getBlock(input.id);
+    }
+    if (error || !data) throw error ?? new Error('The new block was not returned');
+    if (input.parentId) await setHasChildren(input.parentId, true);
+    return data;
+  });
+}
+
+/** Stores new blocks, many in one request. All or none of a request's rows are stored; a taken id is an error. */
+async function createBlocks(inputs: readonly BlockInput[]): Promise<void> {
+  const userId = await requireUserId();
+  for (const chunk of chunksOf(inputs, ROWS_PER_REQUEST)) {
+    const { error } = await blocks()
+      .insert(chunk.map((input) => newRow(input, userId)))
+      .select('id');
+    if (error) throw error;
+  }
+  const parents = new Set(inputs.flatMap(({ parentId }) => parentId || []));
+  for (const parentId of parents) await setHasChildren(parentId, true);
+}
+
+/** Writes changed blocks, as `findBlocks` read them, many in one request. */
+async function replaceBlocks(changed: readonly StoredBlock[]): Promise<void> {
+  for (const chunk of chunksOf(changed, ROWS_PER_REQUEST)) {
+    const rows = chunk.map((block) => ({ ...block, properties: storableJson(block.properties) }));
+    const { error } = await sendStamped((stamps) =>
+      blocks()
+        .upsert(rows.map((row) => ({ ...row, ...stamps })))
+        .select('id'),
+    );
+    if (error) throw error;
+  }
+}
+
+/** Those of the blocks that are stored. */
+async function findBlocks(ids: readonly string[]): Promise<StoredBlock[]> {
+  const found: StoredBlock[] = [];
+  for (const chunk of chunksOf(ids, IDS_PER_REQUEST)) {
+    const { data, error } = await blocks()
+      .select('id,type,parent_id,database_id,properties,created_by')
+      .in('id', chunk);
+    if (error) throw error;
+    found.push(...(data ?? []));
+  }
+  return found;
+}
+
+/** Sends a write with who and when; again without what the table has no column for. */
+async function sendStamped<Data>(
+  send: (stamps: JsonRecord) => PromiseLike<QueryResult<Data>>,
+): Promise<QueryResult<Data>> {
+  const stamps: JsonRecord = { last_edited_by: await requireUserId(), updated_at: new Date().toISOString() };
+  for (;;) {
+    const result = await send(stamps);
+    const column = result.error && getUnknownColumnFromError(result.error);
+    if (!column || !RETRYABLE_UNKNOWN_COLUMNS.has(column) || !Object.hasOwn(stamps, column)) return result;
+    logger.warn(`Retrying block update without unsupported attribute: ${column}`);
+    delete stamps[column];
+  }
+}
+
+async function updateBlock(blockId: string, patch: JsonRecord): Promise<BlockRecord> {
+  try {
+    const { last_edited_time: _unsupported, ...values } = patch;
+    if (isPlainRecord(patch.properties)) {
+      const { data, error } = await blocks().select('properties').eq('id', blockId).single();
+      if (error) throw error;
+      values.properties = storableJson(preserveIconAndCover(patch.properties, data?.properties));
+    }
+    const { data, error } = await sendStamped((stamps) =>
+      blocks()
+        .update({ ...values, ...stamps })
+        .eq('id', blockId)
+        .select('*')
+        .single(),
+    );
+    if (error || !data) throw error ?? new Error(`Block ${blockId} not found`);
+    return data;
+  } catch (error) {
+    if (!isMissingHasChildrenColumnError(error) || !Object.hasOwn(patch, 'has_children')) {
+      logger.error('Error updating block:', error);
+    }
+    throw error;
+  }
+}
+
+/** Deletes blocks with all that is below them. Blocks that are gone already count as deleted. */
+async function deleteBlocks(ids: readonly string[]): Promise<void> {
+  const doomed = new Set<string>();
+  const parents = new Set<string>();
+  const levels = chunksOf(ids, IDS_PER_REQUEST);
+  // Found children join the list that is being walked.
+  for (const level of levels) {
+    const list = level.map((id) => `"${id.replace(/["\\]/g, '\\$&')}"`).join();
+    const { data, error } = await blocks().select('id,parent_id').or(`id.in.(${list}),parent_id.in.(${list})`);
+    if (error) throw error;
+    const found = data ?? [];
+    const children = found.map(({ id }) => id).filter((id) => !level.includes(id) && !doomed.has(id));
+    for (const { id, parent_id } of found) {
+      doomed.add(id);
+      if (parent_id) parents.add(parent_id);
+    }
+    levels.push(...chunksOf(children, IDS_PER_REQUEST));
+  }
+  for (const chunk of chunksOf([...doomed].reverse(), IDS_PER_REQUEST)) {
+    const { error } = await blocks().delete().in('id', chunk);
+    if (error) throw error;
+  }
+  for (const parentId of parents) if (!doomed.has(parentId)) await updateParentHasChildren(parentId);
+}
+
+async function deleteBlock(blockId: string): Promise<void> {
+  return logged('Error deleting block:', async () => {
+    const { error } = await blocks().select('id').eq('id', blockId).single();
+    if (error) throw error;
+    await deleteBlocks([blockId]);
+  });
+}
+
+/** Single rows of the table `blocks`. Failures are logged and raised as the backend gave them. */
+export const BlockService = {
+  createBlock,
+  createBlocks,
+  getBlock,
+  findBlocks,
+  replaceBlocks,
+  getChildBlocks,
+  updateBlock,
+  deleteBlock,
+  deleteBlocks,
+  updateParentHasChildren,
+};

@@ -1,0 +1,117 @@
+import { apiRequest } from '../../core/backend/apiRequest';
+import { BackendClient } from '../../core/backend/BackendClient';
+import { buildApiUrl } from '../../core/config';
+import { createSharedRequest } from '../../core/sharedRequest';
+import { generateUuid } from '../../database/engine/rows/rows';
+import { isPlainRecord } from '../../shared/json';
+import { logger } from '../../shared/logger';
+
+/** Where a stored address points. */
+export interface StoredMediaLocation {
+  bucketName: string;
+  filePath: string;
+}
+
+export interface UploadedFile {
+  filePath: string;
+  /** The address to store; it opens only through `getSignedMediaUrl`. */
+  url: string;
+  name: string;
+  size: number;
+  mimeType: string;
+}
+
+export const MAX_EDITOR_FILE_BYTES = 100 * 1024 * 1024;
+const FILE_BUCKET = 'media';
+const SIGNED_SECONDS = 24 * 60 * 60;
+
+/** A refused file; the message is meant for the user. */
+export class EditorFileValidationError extends Error {
+  override name = 'EditorFileValidationError';
+}
+
+export const getFileErrorMessage = (error: unknown, fallback: string): string =>
+  error instanceof EditorFileValidationError ? error.message : fallback;
+
+export function toSafeStorageFileName(name: string | null | undefined): string {
+  const safe = (name ?? '').replace(/[^\w.-]/g, '_').replace(/^\.+/, '');
+  return safe.slice(-120) || 'file';
+}
+
+const locationOf = (bucketName: string, path: string): StoredMediaLocation | null => {
+  const filePath = path.replace(/^object\//, '');
+  return bucketName && filePath ? { bucketName, filePath } : null;
+};
+
+/** The bucket and path in an address of the hosted storage. */
+export function parseStorageObjectUrl(url: URL): StoredMediaLocation | null {
+  const [, rest] = url.pathname.split('/storage/v1/object/');
+  const [mode = '', bucket = '', ...path] = (rest ?? '').split('/').filter(Boolean);
+  if (!['public', 'sign', 'authenticated'].includes(mode)) return null;
+  return locationOf(decodeURIComponent(bucket), decodeURIComponent(path.join('/')));
+}
+
+/** The file that a stored address means, whatever server it was stored through; null for addresses elsewhere. */
+export function resolveStoredMediaLocation(address: unknown): StoredMediaLocation | null {
+  if (typeof address !== 'string' || !address) return null;
+  try {
+    const url = new URL(address, window.location.origin);
+    const bucket = /\/api\/platform\/storage\/([^/]+)\/view$/.exec(url.pathname)?.[1];
+    if (!bucket) return parseStorageObjectUrl(url);
+    return locationOf(decodeURIComponent(bucket), url.searchParams.get('path') ?? '');
+  } catch {
+    return null;
+  }
+}
+
+async function requestSignedStorageUrl({ bucketName, filePath }: StoredMediaLocation): Promise<string> {
+  const reply = await apiRequest<{ data?: unknown }>(`/platform/storage/${encodeURIComponent(bucketName)}/signed-url`, {
+    method: 'POST',
+    body: { filePath, path: filePath, expiresIn: SIGNED_SECONDS },
+    noSessionMessage: 'Your session has expired. Sign in again to load this file.',
+  });
+  const signedUrl = isPlainRecord(reply.data) ? reply.data.signedUrl : null;
+  if (typeof signedUrl !== 'string' || !signedUrl) throw new Error('This file could not be opened securely.');
+  return signedUrl;
+}
+
+const signedAddresses = createSharedRequest({
+  // Pages stay open for long: an address is signed anew well before it ends.
+  lifetime: (SIGNED_SECONDS / 2) * 1000,
+  async load(bucketName: string, filePath: string): Promise<string> {
+    const { data, error } = await BackendClient.storage.from(bucketName).createSignedUrl(filePath, SIGNED_SECONDS);
+    if (data?.signedUrl) return data.signedUrl;
+    logger.warn('Failed to create a signed media address:', error);
+    return requestSignedStorageUrl({ bucketName, filePath });
+  },
+});
+
+/** An address that opens without signing in, for a day; addresses elsewhere stay as they are. */
+export async function getSignedMediaUrl(address: string): Promise<string> {
+  const location = resolveStoredMediaLocation(address);
+  return location ? signedAddresses.get(location.bucketName, location.filePath) : address;
+}
+
+/** Stores a file in the signed-in user's folder. */
+export async function uploadEditorFile(file: File): Promise<UploadedFile> {
+  const quoted = `"${file.name || 'This file'}"`;
+  if (file.size === 0) {
+    throw new EditorFileValidationError(`${quoted} is empty. Choose a file that has content.`);
+  }
+  if (file.size > MAX_EDITOR_FILE_BYTES) {
+    const advice = 'Choose a smaller file or compress it first.';
+    throw new EditorFileValidationError(`${quoted} exceeds the 100 MB file limit. ${advice}`);
+  }
+  const { data } = await BackendClient.auth.getSession({ refreshIfNeeded: true });
+  const userId = data.session?.user.id.trim();
+  if (!userId) throw new Error('Your session is not ready. Sign in again before uploading files.');
+
+  const mimeType = file.type || 'application/octet-stream';
+  const filePath = `${userId}/${generateUuid()}-${toSafeStorageFileName(file.name)}`;
+  const { error } = await BackendClient.storage
+    .from(FILE_BUCKET)
+    .upload(filePath, file, { contentType: mimeType, upsert: false });
+  if (error) throw new Error(error.message || 'File upload failed');
+  const url = buildApiUrl(`/platform/storage/${FILE_BUCKET}/view?path=${encodeURIComponent(filePath)}`);
+  return { filePath, url, name: file.name || 'Attached file', size: file.size, mimeType };
+}

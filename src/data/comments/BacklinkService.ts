@@ -1,0 +1,74 @@
+import { BackendClient } from '../../core/backend/BackendClient';
+import { createSharedRequest } from '../../core/sharedRequest';
+import { logger } from '../../shared/logger';
+import { requireUserId } from '../currentUser';
+import { subscribeToTable } from '../live/tableChanges';
+
+/** A page that points at another one. */
+export interface Backlink {
+  source_page_id: string;
+  source_block_id: string;
+  source_page_title: string;
+  /** An emoji or a picture's address. */
+  source_page_icon: string;
+  /** "mention", "relation" or another kind of link. */
+  link_type: string;
+}
+
+const BACKLINK_CACHE_TTL_MS = 60_000;
+
+const backlinks = createSharedRequest({
+  lifetime: BACKLINK_CACHE_TTL_MS,
+  keyOf: (pageId: string) => pageId,
+  load: async (pageId: string): Promise<Backlink[]> => {
+    const { data, error } = await BackendClient.rpc<Backlink[]>('get_backlinks', { target_page_id: pageId });
+    if (error) {
+      logger.error('[BacklinkService] Error fetching backlinks:', error);
+      throw error;
+    }
+    const found = data ?? [];
+    logger.debug('[BacklinkService] Fetched backlinks for:', pageId, 'count:', found.length);
+    return found;
+  },
+});
+
+async function getBacklinks(pageId: string, { skipCache = false }: { skipCache?: boolean } = {}): Promise<Backlink[]> {
+  try {
+    await requireUserId();
+    return await (skipCache ? backlinks.refresh(pageId) : backlinks.get(pageId));
+  } catch (error) {
+    logger.error('[BacklinkService] Error in getBacklinks:', error);
+    throw error;
+  }
+}
+
+async function getBacklinkCount(pageId: string): Promise<number> {
+  try {
+    return (await getBacklinks(pageId)).length;
+  } catch (error) {
+    logger.error('[BacklinkService] Error getting backlink count:', error);
+    return 0;
+  }
+}
+
+function invalidateCache(pageId: string): void {
+  backlinks.forget(pageId);
+  logger.debug('[BacklinkService] Cache invalidated for:', pageId);
+}
+
+function clearCache(): void {
+  backlinks.clear();
+  logger.debug('[BacklinkService] All cache cleared');
+}
+
+/** Gives the new list whenever a mention of the page comes or goes; a list that cannot be loaded is not given. */
+function subscribeToBacklinks(pageId: string, onChange: (backlinks: Backlink[]) => void): () => void {
+  const wanted = { channel: `backlinks-mentions-${pageId}`, table: 'mentions', filter: `target_id=eq.${pageId}` };
+  return subscribeToTable(wanted, () => {
+    invalidateCache(pageId);
+    getBacklinks(pageId, { skipCache: true }).then(onChange, () => {});
+  });
+}
+
+/** Which pages point at a page. */
+export const BacklinkService = { getBacklinks, getBacklinkCount, invalidateCache, clearCache, subscribeToBacklinks };

@@ -1,0 +1,255 @@
+import { apiRequest } from '../../core/backend/apiRequest';
+import { BackendClient } from '../../core/backend/BackendClient';
+import { nonEmptyText } from '../../shared/json';
+import { logger } from '../../shared/logger';
+import type { BlockRecord, JsonRecord } from '../../shared/records';
+import { extractTitleFromProperties } from '../../shared/titles';
+import { requireUserId } from '../currentUser';
+import { logged as loggedAs } from '../logged';
+import { containsPattern, containsText, titleContains } from '../textSearch';
+import type { CommentAuthor } from './CommentService';
+
+export type MentionKind = 'page' | 'person' | 'date';
+
+/** Something that an "@" can point at. */
+export interface MentionTarget {
+  /** A page's or a person's id; of a date, its time. */
+  id: string;
+  type: MentionKind;
+  title: string;
+  /** An emoji or a picture's address. */
+  icon: string | null;
+  subtitle?: string;
+}
+
+export interface MentionRecord {
+  id: string;
+  source_block_id: string;
+  source_page_id: string;
+  mention_type: string;
+  target_id: string | null;
+  target_date: string | null;
+  display_text: string | null;
+  position_start: number | null;
+  position_end: number | null;
+  created_by: string;
+  updated_at: string;
+}
+
+export type NewMention = Pick<MentionRecord, 'source_block_id' | 'source_page_id' | 'mention_type'> &
+  Partial<MentionRecord>;
+
+/** One mention in a block's text. */
+export interface BlockMention {
+  type: string;
+  target_id?: string | null;
+  target_date?: string | null;
+  display_text?: string | null;
+  position_start?: number | null;
+  position_end?: number | null;
+}
+
+const logged = <Result>(doing: string, work: () => Promise<Result>) =>
+  loggedAs(`[MentionService] Error ${doing}:`, work);
+
+const orNone = <Item>(work: Promise<Item[]>): Promise<Item[]> => work.catch(() => []);
+
+async function fetchMentionApi(path: string): Promise<MentionRecord[]> {
+  const mentions = await apiRequest<unknown>(`/v1/mentions${path}`, {
+    errorKeys: ['error', 'details'],
+    fallbackMessage: (status) => `Mention request failed with status ${status}`,
+  });
+  return Array.isArray(mentions) ? mentions : [];
+}
+
+async function getMentionsOnPage(pageId: string): Promise<MentionRecord[]> {
+  if (!pageId) return [];
+  return orNone(logged('getting mentions on page', () => fetchMentionApi(`/page/${encodeURIComponent(pageId)}`)));
+}
+
+async function getMentionsInBlock(blockId: string): Promise<MentionRecord[]> {
+  if (!blockId) return [];
+  return orNone(logged('getting mentions in block', () => fetchMentionApi(`/block/${encodeURIComponent(blockId)}`)));
+}
+
+const KINDS: Readonly<Record<string, string>> = { database: 'Database', database_row: 'Row' };
+
+/** What a pattern finds may hold a little more than the text: as many again are read, so that enough remain. */
+const SPARE = 2;
+
+function searchPages(query: string, userId: string, limit: number): Promise<MentionTarget[]> {
+  const wanted = query.trim();
+  const search = async () => {
+    let blocks = BackendClient.from<BlockRecord>('blocks')
+      .select('id,properties,type,icon')
+      .in('type', ['page', 'database', 'database_row'])
+      .eq('created_by', userId)
+      .eq('in_trash', false)
+      .eq('archived', false);
+    if (wanted) blocks = blocks.or(titleContains(wanted));
+    const { data, error } = await blocks
+      .order('updated_at', { ascending: false })
+      .limit(wanted ? limit * SPARE : limit);
+    if (error) throw error;
+    return (data ?? [])
+      .map(
+        ({ id, properties, type, icon }): MentionTarget => ({
+          id,
+          type: 'page',
+          title: extractTitleFromProperties(properties),
+          icon: nonEmptyText(icon) ?? nonEmptyText(properties.icon),
+          subtitle: KINDS[type] ?? 'Page',
+        }),
+      )
+      .filter(({ title }) => containsText(title, wanted))
+      .slice(0, limit);
+  };
+  return orNone(logged('searching pages', search));
+}
+
+function searchPeople(query: string, limit: number): Promise<MentionTarget[]> {
+  const wanted = query.trim();
+  const profiles = () => BackendClient.from<CommentAuthor>('profiles').select('id,full_name,email,avatar_url');
+  const search = async () => {
+    // One question for each column: a text that joins two conditions would let the query change them.
+    const pattern = containsPattern(wanted);
+    const questions = wanted
+      ? [profiles().ilike('full_name', pattern), profiles().ilike('email', pattern)]
+      : [profiles()];
+    const answers = await Promise.all(questions.map((question) => question.limit(limit * SPARE)));
+    const people = new Map<string, CommentAuthor>();
+    for (const { data, error } of answers) {
+      if (error) throw error;
+      for (const person of data ?? []) people.set(person.id, person);
+    }
+    return [...people.values()]
+      .filter(({ full_name, email }) => containsText(full_name, wanted) || containsText(email, wanted))
+      .slice(0, limit)
+      .map(
+        ({ id, full_name, email, avatar_url }): MentionTarget => ({
+          id,
+          type: 'person',
+          title: full_name || email || 'Unknown',
+          icon: avatar_url,
+          subtitle: email ?? undefined,
+        }),
+      );
+  };
+  return orNone(logged('searching people', search));
+}
+
+const DAYS = [
+  ['Today', 0],
+  ['Tomorrow', 1],
+  ['Yesterday', -1],
+  ['Next week', 7],
+] as const;
+const dayFormat = new Intl.DateTimeFormat('en-US', {
+  weekday: 'short',
+  month: 'short',
+  day: 'numeric',
+  year: 'numeric',
+});
+
+function generateDateSuggestions(query: string): MentionTarget[] {
+  const wanted = query.trim();
+  return DAYS.map(([title, distance]): MentionTarget => {
+    const date = new Date();
+    date.setDate(date.getDate() + distance);
+    return { id: date.toISOString(), type: 'date', title, icon: null, subtitle: dayFormat.format(date) };
+  }).filter(({ title, subtitle }) => containsText(title, wanted) || containsText(subtitle, wanted));
+}
+
+function searchTargets(query: string, kind: MentionKind, limit = 10): Promise<MentionTarget[]> {
+  return logged('searching targets', async () => {
+    const userId = await requireUserId();
+    if (kind === 'page') return searchPages(query, userId, limit);
+    if (kind === 'person') return searchPeople(query, limit);
+    return kind === 'date' ? generateDateSuggestions(query) : [];
+  });
+}
+
+const mentions = () => BackendClient.from<MentionRecord>('mentions');
+
+function createMention(mention: NewMention): Promise<MentionRecord> {
+  return logged('creating mention', async () => {
+    const { data, error } = await mentions()
+      .insert({
+        source_block_id: mention.source_block_id,
+        source_page_id: mention.source_page_id,
+        mention_type: mention.mention_type,
+        target_id: mention.target_id || null,
+        target_date: mention.target_date || null,
+        display_text: mention.display_text || null,
+        position_start: mention.position_start ?? null,
+        position_end: mention.position_end ?? null,
+        created_by: await requireUserId(),
+      })
+      .select('*')
+      .single();
+    if (error || !data) throw error ?? new Error('The new mention was not returned');
+    logger.debug('[MentionService] Created mention:', data.id);
+    return data;
+  });
+}
+
+function updateMention(id: string, changes: JsonRecord): Promise<MentionRecord> {
+  return logged('updating mention', async () => {
+    const { data, error } = await mentions()
+      .update({ ...changes, updated_at: new Date().toISOString() })
+      .eq('id', id)
+      .select('*')
+      .single();
+    if (error || !data) throw error ?? new Error('The mention was not returned');
+    logger.debug('[MentionService] Updated mention:', id);
+    return data;
+  });
+}
+
+function deleteMention(id: string): Promise<true> {
+  return logged('deleting mention', async () => {
+    const { error } = await mentions().delete().eq('id', id);
+    if (error) throw error;
+    logger.debug('[MentionService] Deleted mention:', id);
+    return true as const;
+  });
+}
+
+/** Replaces what is known of the mentions in a block's text. */
+function syncBlockMentions(blockId: string, pageId: string, list: readonly BlockMention[]): Promise<void> {
+  return logged('syncing block mentions', async () => {
+    const userId = await requireUserId();
+    await mentions().delete().eq('source_block_id', blockId);
+    if (list.length > 0) {
+      const { error } = await mentions().insert(
+        list.map((mention) => ({
+          source_block_id: blockId,
+          source_page_id: pageId,
+          mention_type: mention.type,
+          target_id: mention.target_id ?? null,
+          target_date: mention.target_date ?? null,
+          display_text: mention.display_text ?? null,
+          position_start: mention.position_start ?? null,
+          position_end: mention.position_end ?? null,
+          created_by: userId,
+        })),
+      );
+      if (error) throw error;
+    }
+    logger.debug('[MentionService] Synced mentions for block:', blockId, 'count:', list.length);
+  });
+}
+
+/** What an "@" in a text can point at, and what such mentions there are. */
+export const MentionService = {
+  searchTargets,
+  searchPages,
+  searchPeople,
+  generateDateSuggestions,
+  getMentionsOnPage,
+  getMentionsInBlock,
+  createMention,
+  updateMention,
+  deleteMention,
+  syncBlockMentions,
+};

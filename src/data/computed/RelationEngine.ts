@@ -1,0 +1,329 @@
+import { apiRequest } from '../../core/backend/apiRequest';
+import { BackendClient } from '../../core/backend/BackendClient';
+import { ExpiringCache } from '../../core/expiringCache';
+import { batched } from '../../shared/batched';
+import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
+import { logger } from '../../shared/logger';
+import type { BlockRecord } from '../../shared/records';
+import { onDatabaseSchemaChanged } from '../databases/databaseSchemas';
+import { logged } from '../logged';
+import {
+  EMPTY_LIST,
+  extractPageTitle,
+  listAvailableRows,
+  listLinkedRows,
+  type RelatedPageList,
+  type RelationListOptions,
+} from './relationLists';
+
+export type { RelatedPage, RelatedPageList, RelationListOptions, RelationSort } from './relationLists';
+
+export interface RelationRecord {
+  id: string;
+  from_database_id: string;
+  to_database_id: string;
+  /** The relation property. */
+  from_property_id: string;
+  /** The matching property on the other side. */
+  to_property_id: string | null;
+  relation_type: string;
+}
+
+export interface RelationLink {
+  id: string;
+  relation_id: string;
+  from_page_id: string;
+  to_page_id: string;
+  created_time: string;
+}
+
+export interface RelationStats {
+  total_relations: number;
+  total_links: number;
+  two_way_relations: number;
+  one_way_relations: number;
+}
+
+/** How many pairs the server linked or unlinked. */
+export interface LinkReply {
+  success: number;
+  failed: number;
+  errors: unknown[];
+}
+
+type Ids = string | readonly string[];
+
+export const RELATION_CACHE_TTL_MS = 300_000;
+const CACHE_LIMIT = 1000;
+const MAX_PAIRS = 1000;
+const NO_ROW = 'PGRST116';
+
+const relations = new ExpiringCache<RelationRecord | null>(RELATION_CACHE_TTL_MS, CACHE_LIMIT);
+const linkedIds = new ExpiringCache<string[]>(RELATION_CACHE_TTL_MS, CACHE_LIMIT);
+const lists = new ExpiringCache<RelatedPageList>(RELATION_CACHE_TTL_MS, CACHE_LIMIT);
+const stats = new ExpiringCache<RelationStats>(RELATION_CACHE_TTL_MS, CACHE_LIMIT);
+const caches = [relations, linkedIds, lists, stats];
+
+const linkListeners = new Set<(rowIds: readonly string[]) => void>();
+
+/** Tells what is computed from related rows that the links of some rows changed. */
+export function onLinksChanged(listener: (rowIds: readonly string[]) => void): () => void {
+  linkListeners.add(listener);
+  return () => linkListeners.delete(listener);
+}
+
+/** Forgets everything that was kept for a row. */
+function clearPageCache(id: string): void {
+  for (const cache of caches) cache.deleteWhere((key) => key.includes(id));
+}
+
+function clearRelationCache(): void {
+  for (const cache of caches) cache.clear();
+}
+onDatabaseSchemaChanged(clearRelationCache);
+
+const toList = (ids: Ids): string[] => [...new Set(typeof ids === 'string' ? [ids] : ids)];
+
+async function changeLinks(action: 'add' | 'remove', fromIds: Ids, toIds: Ids, propertyId: string): Promise<LinkReply> {
+  const [from, to] = [toList(fromIds), toList(toIds)];
+  const pairs = from.flatMap((from_page_id) => to.map((to_page_id) => ({ from_page_id, to_page_id })));
+  if (pairs.length === 0 || pairs.length > MAX_PAIRS) {
+    throw new Error('Select between 1 and 1000 relation pairs per operation');
+  }
+  const reply = await apiRequest<LinkReply | null>('/database-schema/relations/links', {
+    method: 'POST',
+    body: { property_id: propertyId, action, pairs },
+    credentials: 'same-origin',
+    errorKeys: ['error'],
+    fallbackMessage: 'Unable to confirm relation changes. Reload the rows before retrying.',
+    noSessionMessage: 'Sign in before changing related rows',
+  });
+  const isConfirmed =
+    reply?.success === pairs.length && reply.failed === 0 && Array.isArray(reply.errors) && reply.errors.length === 0;
+  if (!isConfirmed) {
+    throw new Error('Unable to confirm every relation change. Reload the rows before retrying.');
+  }
+  const changed = [...from, ...to];
+  for (const id of changed) clearPageCache(id);
+  for (const listener of linkListeners) listener(changed);
+  return reply;
+}
+
+/** Links one row or several with others; the reply is given when a list was. */
+async function changePages(action: 'add' | 'remove', fromIds: Ids, toIds: Ids, propertyId: string) {
+  const reply = await changeLinks(action, fromIds, toIds, propertyId);
+  return typeof fromIds === 'string' && typeof toIds === 'string' ? undefined : reply;
+}
+
+/** The databases that rows belong to. */
+const findDatabaseId = batched(async (rowIds: string[]): Promise<(string | null)[]> => {
+  const found = await Promise.all(
+    chunksOf([...new Set(rowIds)], IDS_PER_REQUEST).map(async (ids) => {
+      const { data, error } = await BackendClient.from<BlockRecord>('blocks').select('id,database_id').in('id', ids);
+      if (error) throw error;
+      return data ?? [];
+    }),
+  );
+  const databaseIds = new Map(found.flat().map((row) => [row.id, row.database_id]));
+  return rowIds.map((id) => {
+    const databaseId = databaseIds.get(id);
+    return databaseId === undefined ? null : databaseId;
+  });
+});
+
+async function readRelation(databaseId: string, propertyId: string): Promise<RelationRecord | null> {
+  const { data, error } = await BackendClient.from<RelationRecord>('relations')
+    .select('*')
+    .eq('from_database_id', databaseId)
+    .eq('from_property_id', propertyId)
+    .single();
+  if (error && error.code !== NO_ROW) throw error;
+  return data;
+}
+
+/** The relation behind a row's property; null when the property is none. */
+function getRelationByProperty(rowId: string, propertyId: string): Promise<RelationRecord | null> {
+  return logged('Error getting relation by property:', async () => {
+    const key = `relation_${rowId}_${propertyId}`;
+    const known = relations.get(key);
+    if (known) return known;
+    const databaseId = await findDatabaseId(rowId);
+    if (!databaseId) throw new Error('The row was not found.');
+    const ofDatabase = `relation_${databaseId}_${propertyId}`;
+    const relation = await relations.getOrLoad(ofDatabase, () => readRelation(databaseId, propertyId));
+    if (relation) relations.set(key, relation);
+    else relations.deleteWhere((candidate) => candidate === ofDatabase);
+    return relation;
+  });
+}
+
+function getLinkedPageIds(rowId: string, relationId: string): Promise<string[]> {
+  return logged('Error getting linked page IDs:', () =>
+    linkedIds.getOrLoad(`linked_${rowId}_${relationId}`, async () => {
+      const { data, error } = await BackendClient.from<RelationLink>('relation_links')
+        .select('to_page_id')
+        .eq('relation_id', relationId)
+        .eq('from_page_id', rowId);
+      if (error) throw error;
+      return (data ?? []).map((link) => link.to_page_id);
+    }),
+  );
+}
+
+async function listRows(
+  kind: 'related' | 'available',
+  rowId: string,
+  propertyId: string,
+  options: RelationListOptions,
+  load: (relation: RelationRecord) => Promise<RelatedPageList>,
+): Promise<RelatedPageList> {
+  const key = `${kind}_${rowId}_${propertyId}_${JSON.stringify(options)}`;
+  const mayBeKept = options.useCache !== false;
+  const kept = mayBeKept ? lists.get(key) : undefined;
+  if (kept) return kept;
+  const relation = await getRelationByProperty(rowId, propertyId);
+  if (!relation) return EMPTY_LIST;
+  return mayBeKept ? lists.getOrLoad(key, () => load(relation)) : load(relation);
+}
+
+/** The rows that a row is linked to. */
+function getRelatedPages(
+  rowId: string,
+  propertyId: string,
+  options: RelationListOptions = {},
+): Promise<RelatedPageList> {
+  return logged('Error getting related pages:', () =>
+    listRows('related', rowId, propertyId, options, (relation) => listLinkedRows(relation.id, rowId, options)),
+  );
+}
+
+/** The rows that a row can still be linked to. */
+function getAvailablePages(
+  rowId: string,
+  propertyId: string,
+  options: RelationListOptions = {},
+): Promise<RelatedPageList> {
+  return logged('Error getting available pages:', () =>
+    listRows('available', rowId, propertyId, options, async (relation) => {
+      const linked = options.excludeLinked === false ? [] : await getLinkedPageIds(rowId, relation.id);
+      return listAvailableRows(relation, rowId, linked, options);
+    }),
+  );
+}
+
+async function preloadRelatedPages(rowIds: readonly string[], propertyId: string): Promise<void> {
+  await Promise.allSettled(rowIds.map((rowId) => getRelatedPages(rowId, propertyId, { useCache: true })));
+}
+
+function createRelation(
+  fromDatabaseId: string,
+  toDatabaseId: string,
+  fromPropertyId: string,
+  toPropertyId: string | null = null,
+  relationType = 'one_way',
+): Promise<RelationRecord> {
+  return logged('Error creating relation:', async () => {
+    const { data, error } = await BackendClient.from<RelationRecord>('relations')
+      .insert({
+        from_database_id: fromDatabaseId,
+        to_database_id: toDatabaseId,
+        from_property_id: fromPropertyId,
+        to_property_id: toPropertyId,
+        relation_type: relationType,
+      })
+      .select('*')
+      .single();
+    if (error || !data) throw error ?? new Error('The new relation was not returned');
+    clearRelationCache();
+    return data;
+  });
+}
+
+function deleteRelation(relationId: string): Promise<void> {
+  return logged('Error deleting relation:', async () => {
+    const links = await BackendClient.from('relation_links').delete().eq('relation_id', relationId);
+    if (links.error) throw links.error;
+    const { error } = await BackendClient.from('relations').delete().eq('id', relationId);
+    if (error) throw error;
+    clearRelationCache();
+  });
+}
+
+async function checkExistingLink(relationId: string, rowId: string, targetId: string): Promise<boolean> {
+  const { data, error } = await BackendClient.from('relation_links')
+    .select('id')
+    .eq('relation_id', relationId)
+    .eq('from_page_id', rowId)
+    .eq('to_page_id', targetId)
+    .single();
+  if (error && error.code !== NO_ROW) logger.error('Error checking existing link:', error);
+  return data !== null;
+}
+
+/** Throws the reason why two rows cannot be linked. */
+function validatePageRelation(rowId: string, targetId: string, relation: RelationRecord): Promise<void> {
+  return logged('Error validating page relation:', async () => {
+    const { data, error } = await BackendClient.from<BlockRecord>('blocks')
+      .select('id,database_id,type,parent_id')
+      .in('id', [rowId, targetId]);
+    if (error) throw error;
+    const source = data?.find(({ id }) => id === rowId);
+    const target = data?.find(({ id }) => id === targetId);
+    if (!source || !target) throw new Error('One or both pages not found');
+    if (source.type !== 'database_row' || target.type !== 'database_row') {
+      throw new Error('Relations can only be created between database rows. Use parent_id for page hierarchy.');
+    }
+    const expect = (which: string, expected: string, actual: string | null) => {
+      if (actual === expected) return;
+      throw new Error(`${which} page is not in the expected database. Expected: ${expected}, Got: ${actual}`);
+    };
+    expect('Source', relation.from_database_id, source.database_id);
+    expect('Target', relation.to_database_id, target.database_id);
+    if (rowId === targetId) throw new Error('A page cannot be related to itself');
+    logger.debug('[RelationEngine] Validation passed for relation between database rows');
+  });
+}
+
+const NO_STATS: RelationStats = { total_relations: 0, total_links: 0, two_way_relations: 0, one_way_relations: 0 };
+
+async function getRelationStats(databaseId: string): Promise<RelationStats> {
+  try {
+    return await stats.getOrLoad(`stats_${databaseId}`, async () => {
+      const { data, error } = await BackendClient.rpc<RelationStats[]>('get_relation_stats', {
+        p_database_id: databaseId,
+      });
+      if (error) throw error;
+      return data?.[0] ?? NO_STATS;
+    });
+  } catch (error) {
+    logger.error('Error getting relation stats:', error);
+    return NO_STATS;
+  }
+}
+
+function getCacheStats() {
+  const relationCacheSize = caches.reduce((total, cache) => total + cache.size, 0);
+  return { relationCacheSize, pageCacheSize: 0, totalCacheSize: relationCacheSize };
+}
+
+/** The rows that relation properties link with each other. */
+export const RelationEngine = {
+  linkPages: (from: Ids, to: Ids, propertyId: string) => changePages('add', from, to, propertyId),
+  unlinkPages: (from: Ids, to: Ids, propertyId: string) => changePages('remove', from, to, propertyId),
+  batchLinkPages: (from: Ids, to: Ids, propertyId: string) => changeLinks('add', from, to, propertyId),
+  batchUnlinkPages: (from: Ids, to: Ids, propertyId: string) => changeLinks('remove', from, to, propertyId),
+  getRelatedPages,
+  getAvailablePages,
+  getRelationByProperty,
+  getLinkedPageIds,
+  createRelation,
+  deleteRelation,
+  checkExistingLink,
+  validatePageRelation,
+  getRelationStats,
+  preloadRelatedPages,
+  extractPageTitle,
+  clearPageCache,
+  clearRelationCache,
+  getCacheStats,
+};

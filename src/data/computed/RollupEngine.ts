@@ -1,0 +1,135 @@
+import { BackendClient } from '../../core/backend/BackendClient';
+import { ExpiringCache } from '../../core/expiringCache';
+import * as functions from '../../database/engine/rollup/functions';
+import { batched } from '../../shared/batched';
+import { chunksOf } from '../../shared/chunks';
+import type { RollupConfig, RollupFunctionId, RollupResult } from '../../shared/databaseTypes';
+import { logger } from '../../shared/logger';
+import { withTimeout } from '../../shared/withTimeout';
+import { onLinksChanged, RelationEngine } from './RelationEngine';
+
+export interface ComputeRollupOptions {
+  useCache?: boolean;
+  includeDetails?: boolean;
+  maxRelatedPages?: number;
+  timeout?: number;
+}
+
+interface StoredRollup {
+  page_id: string;
+  property_id: string;
+  value: RollupResult['value'];
+  function_type: string;
+  computed_at: string;
+  expires_at: string;
+  computation_time_ms: number;
+  total_related_pages: number;
+  processed_pages: number;
+}
+
+export const ROLLUP_CACHE_TTL_MS = 180_000;
+const CACHE_LIMIT = 1000;
+const RAW_VALUES = 100;
+const ROWS_PER_REQUEST = 500;
+
+const results = new ExpiringCache<RollupResult>(ROLLUP_CACHE_TTL_MS, CACHE_LIMIT);
+onLinksChanged((rowIds) => results.deleteWhere((key) => rowIds.some((id) => key.includes(id))));
+
+const storeRow = batched(async (rows: StoredRollup[]): Promise<undefined[]> => {
+  // One write cannot touch the same row twice; the latest result counts.
+  const latest = new Map(rows.map((row) => [JSON.stringify([row.page_id, row.property_id]), row]));
+  for (const chunk of chunksOf([...latest.values()], ROWS_PER_REQUEST)) {
+    const { error } = await BackendClient.from('rollup_cache').upsert(chunk, { onConflict: 'page_id,property_id' });
+    if (error) throw error;
+  }
+  return rows.map(() => undefined);
+});
+
+async function storeRollupCache(rowId: string, propertyId: string, result: RollupResult): Promise<void> {
+  try {
+    await storeRow({
+      page_id: rowId,
+      property_id: propertyId,
+      value: result.value,
+      function_type: result.function,
+      computed_at: result.lastComputed,
+      expires_at: new Date(Date.parse(result.lastComputed) + ROLLUP_CACHE_TTL_MS).toISOString(),
+      computation_time_ms: result.computationTime,
+      total_related_pages: result.totalRelatedPages,
+      processed_pages: result.processedPages,
+    });
+  } catch (error) {
+    logger.warn('Failed to store rollup cache:', error);
+  }
+}
+
+interface Rollup {
+  relationId: string;
+  propertyId: string;
+  functionId: RollupFunctionId;
+}
+
+function readConfig({ relation_property_id, rollup_property_id, function: functionId }: RollupConfig): Rollup {
+  if (!relation_property_id || !rollup_property_id || !functionId) throw new Error('Invalid rollup configuration');
+  if (!functions.isRollupFunction(functionId)) throw new Error(`Unknown rollup function: ${functionId}`);
+  return { relationId: relation_property_id, propertyId: rollup_property_id, functionId };
+}
+
+async function performRollupComputation(
+  rowId: string,
+  rollupPropertyId: string,
+  { relationId, propertyId, functionId }: Rollup,
+  { useCache = true, includeDetails = false, maxRelatedPages = 1000 }: ComputeRollupOptions,
+): Promise<RollupResult> {
+  const startedAt = performance.now();
+  if (!useCache) RelationEngine.clearPageCache(rowId);
+  const related = await RelationEngine.getRelatedPages(rowId, relationId, {
+    limit: maxRelatedPages,
+    includeCount: true,
+  });
+  const totalRelatedPages = related.totalCount || related.results.length;
+  const values = functions.extractPropertyValues(related.results, propertyId);
+  const { value, details } = functions.executeRollupFunction(functionId, values, {
+    totalPages: totalRelatedPages,
+    includeDetails,
+  });
+  const result: RollupResult = {
+    value,
+    function: functionId,
+    totalRelatedPages,
+    processedPages: related.results.length,
+    computationTime: performance.now() - startedAt,
+    lastComputed: new Date().toISOString(),
+    hasMore: related.hasMore,
+    ...(includeDetails && { details, rawValues: values.slice(0, RAW_VALUES) }),
+  };
+  // Nobody who waits for the value needs the stored one.
+  void storeRollupCache(rowId, rollupPropertyId, result);
+  return result;
+}
+
+/**
+ * The value of a rollup for a row. Without the cache the related rows are read again too, and the new result replaces
+ * the kept one.
+ */
+async function computeRollup(
+  rowId: string,
+  propertyId: string,
+  config: RollupConfig,
+  options: ComputeRollupOptions = {},
+): Promise<RollupResult> {
+  const { useCache = true, includeDetails = false, timeout = 30_000 } = options;
+  try {
+    const rollup = readConfig(config);
+    const key = `rollup_${rowId}_${propertyId}_${JSON.stringify(config)}_${includeDetails}`;
+    const compute = () => performRollupComputation(rowId, propertyId, rollup, options);
+    const result = useCache ? results.getOrLoad(key, compute) : results.reload(key, compute);
+    return await withTimeout(result, timeout, 'Rollup computation timeout');
+  } catch (error) {
+    logger.error('Error computing rollup:', error);
+    throw error;
+  }
+}
+
+/** Computes rollup properties: what the related rows' values of one property add up to. */
+export const RollupEngine = { ...functions, computeRollup };

@@ -1,0 +1,284 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { DatabaseRow, SchemaProperty } from '../../shared/databaseTypes';
+import { type SignedIn, signInToTestServer } from '../testing/signedIn';
+import type { DatabaseOperations } from './databaseOperations';
+
+let signedIn: SignedIn;
+let services: Awaited<ReturnType<typeof loadServices>>;
+let operations: DatabaseOperations;
+let databaseId: string;
+const notices: string[] = [];
+
+async function loadServices() {
+  const { logger } = await import('../../shared/logger');
+  const { DatabaseService } = await import('./DatabaseService');
+  const { createDatabaseOperations } = await import('./databaseOperations');
+  const { PageService } = await import('../pages/PageService');
+  const { TaskReminderService } = await import('../reminders/TaskReminderService');
+  return { logger, DatabaseService, createDatabaseOperations, PageService, TaskReminderService };
+}
+
+beforeAll(async () => {
+  signedIn = await signInToTestServer();
+  services = await loadServices();
+  operations = services.createDatabaseOperations(signedIn.user.id, (notice) => {
+    if (notice.component === undefined) notices.push(notice.message);
+  });
+}, 60_000);
+afterAll(() => signedIn?.server.close());
+
+beforeEach(async () => {
+  databaseId = (await services.PageService.createPage({ title: 'Tasks', type: 'database' })).id;
+  notices.length = 0;
+});
+
+const addRow = (properties = {}, schema: SchemaProperty[] = [], rows: DatabaseRow[] = []) =>
+  operations.addNewRow(databaseId, 'title', properties, { schema, rows });
+const storedRow = async (id: string) => (await services.PageService.getPageViaApi(id)).properties;
+
+describe('saving a cell', () => {
+  it('leaves the row page, and what other windows saved, as they are', async () => {
+    const row = await addRow({ status: 'open', owner: 'Ann' });
+    await services.PageService.updatePage(row.id, {
+      content: '[{"id":"a","type":"paragraph","children":[{"text":"Notes"}]}]',
+      properties: { owner: 'Ben' },
+    });
+    const saved = await operations.updateCell(row.id, 'status', 'done', [row]);
+    expect(saved).toMatchObject({ status: 'done', owner: 'Ben' });
+    expect(saved).not.toHaveProperty('_uiState');
+    const page = await services.PageService.getPageViaApi(row.id);
+    expect(page.content).toContain('Notes');
+    expect(page.properties).toMatchObject({ status: 'done', owner: 'Ben' });
+  });
+
+  it('keeps each of many quick changes, from two windows at once', async () => {
+    const row = await addRow();
+    const other = signedIn.server.clientWith(signedIn.user.accessToken);
+    const cells = Array.from({ length: 30 }, (_, index) => `cell${index}`);
+    const saves = cells.map(async (id, index) => {
+      await new Promise((resolve) => setTimeout(resolve, index * 3));
+      // The other window writes as any program would: through the server's own merging.
+      if (index % 3 === 0) return services.PageService.updatePage(row.id, { properties: { [id]: index } });
+      return operations.updateCell(row.id, id, index, [row]);
+    });
+    await Promise.all(saves);
+    const { data } = await other.from('blocks').select('properties').eq('id', row.id).single();
+    expect(data?.properties).toMatchObject(Object.fromEntries(cells.map((id, index) => [id, index])));
+  });
+
+  it('costs a read and a write, and no more when several cells of a row change at once', async () => {
+    const row = await addRow();
+    const save = (id: string) => operations.updateCell(row.id, id, 'text', [row]);
+    signedIn.requests.length = 0;
+    await save('a');
+    expect(signedIn.requests.map(({ method }) => method)).toEqual(['GET', 'PATCH']);
+    await Promise.all(['b', 'c', 'd', 'e', 'f'].map(save));
+    expect(signedIn.requests).toHaveLength(4);
+    expect(await storedRow(row.id)).toMatchObject({ a: 'text', b: 'text', f: 'text' });
+  });
+
+  it('fails for a row that is gone', async () => {
+    vi.spyOn(services.logger, 'error').mockImplementation(() => {});
+    const row = await addRow();
+    await services.PageService.deletePermanently(row.id);
+    await expect(operations.updateCell(row.id, 'status', 'done', [row])).rejects.toThrow('not found');
+    expect(notices).toEqual(['Failed to update cell: This row was not found. Reload and try again.']);
+    expect(await operations.updateCell('unknown', 'status', 'done', [row])).toBeUndefined();
+  });
+});
+
+const property = (id: string, type: string, position: number, config = {}) => ({
+  property_id: id,
+  property_name: id,
+  property_type: type,
+  property_config: config,
+  property_position: position,
+});
+
+describe('rows', () => {
+  it('get unique ids that go on from the highest one on the server', async () => {
+    const schema = [property('number', 'unique_id', 0, { prefix: 'T-' })];
+    await services.DatabaseService.createDatabaseProperty(databaseId, {
+      id: 'number',
+      name: 'number',
+      type: 'unique_id',
+      config: { prefix: 'T-' },
+    });
+    const first = await Promise.all([addRow({}, schema), addRow({}, schema), addRow({}, schema)]);
+    await operations.deleteRow(first[2]?.id ?? '');
+    const [source] = first;
+    if (!source) throw new Error('No row');
+    const copy = await operations.duplicateRow(source, databaseId, { schema, rows: [] });
+    const numbers = [...first, copy].map((row) => row.properties.number);
+    expect(numbers).toMatchObject([{ display: 'T-1' }, { display: 'T-2' }, { display: 'T-3' }, { display: 'T-4' }]);
+  });
+
+  it('are copied with their page, whose blocks get ids of their own', async () => {
+    const row = await addRow({ status: 'open' });
+    const id = crypto.randomUUID();
+    const content = JSON.stringify([{ id, type: 'paragraph', children: [{ text: 'Notes' }] }]);
+    await services.PageService.updatePage(row.id, { content });
+    const copy = await operations.duplicateRow(row, databaseId);
+    const page = await services.PageService.getPageViaApi(copy.id);
+    expect(page.content).toContain('Notes');
+    expect(page.content).not.toContain(id);
+    expect(page.properties).toMatchObject({ status: 'open' });
+  });
+
+  it('are read in windows: placed rows first, no templates, nothing from the trash, nobody else’s', async () => {
+    const { DatabaseService } = services;
+    const [a, b, c, trashed] = await Promise.all([1, 2, 3, 4].map((n) => addRow({ n })));
+    await addRow({ metadata: { is_template: true } });
+    const ben = await signedIn.server.signUp(`${crypto.randomUUID()}@example.com`);
+    await DatabaseService.trashRows(trashed?.id ?? '');
+    await DatabaseService.updateRowPositions([
+      { id: a?.id, position: 20 },
+      { id: b?.id, position: 10 },
+      { id: 'unknown', position: 5 },
+      { id: c?.id, position: null },
+    ]);
+    const userId = signedIn.user.id;
+    const all = await DatabaseService.loadRowsPage(databaseId, { userId, limit: 3 });
+    expect(all.rows.map((row) => row.id)).toEqual([b?.id, a?.id, c?.id]);
+    expect(all).toMatchObject({ hasMore: false, nextOffset: null, totalLoaded: 3 });
+    expect(await DatabaseService.loadRowsPage(databaseId, { userId, limit: -5, offset: -3 })).toMatchObject({
+      limit: 1,
+      offset: 0,
+      hasMore: true,
+      nextOffset: 1,
+    });
+    expect(await DatabaseService.loadRows(databaseId, { userId: ben.id })).toEqual([]);
+  });
+
+  it('whose places did not change are not written', async () => {
+    const rows = await Promise.all(Array.from({ length: 12 }, () => addRow()));
+    const numbered = rows.map(({ id }, index) => ({ id, position: index * 10 }));
+    await services.DatabaseService.updateRowPositions(numbered);
+    const before = new Map(rows.map(({ id }) => [id, '']));
+    for (const row of await services.DatabaseService.loadRows(databaseId, { userId: signedIn.user.id })) {
+      before.set(row.id, String(row.updated_at));
+    }
+    const swapped = numbered.map((entry, index) => ({ ...entry, position: index < 2 ? 10 - index * 10 : index * 10 }));
+    signedIn.requests.length = 0;
+    await services.DatabaseService.updateRowPositions(swapped);
+    expect(signedIn.requests).toHaveLength(2);
+    const after = await services.DatabaseService.loadRows(databaseId, { userId: signedIn.user.id });
+    expect(after.map((row) => row.id).slice(0, 2)).toEqual([rows[1]?.id, rows[0]?.id]);
+    expect(after.filter((row) => row.updated_at !== before.get(row.id))).toHaveLength(2);
+  });
+});
+
+describe('a database’s properties', () => {
+  const names = (properties: SchemaProperty[]) => properties.map((entry) => [entry.property_id, entry.property_name]);
+  const SYSTEM = [
+    ['created_time', 'Created time'],
+    ['created_by', 'Created by'],
+    ['last_edited_time', 'Last edited time'],
+    ['last_edited_by', 'Last edited by'],
+  ];
+
+  it('begin with a title and those that every database has, and are stored so', async () => {
+    for (let time = 0; time < 2; time++) {
+      expect(names(await operations.loadProperties(databaseId))).toEqual([['title', 'Name'], ...SYSTEM]);
+    }
+    signedIn.requests.length = 0;
+    await operations.loadProperties(databaseId);
+    expect(signedIn.requests.map(({ method }) => method)).toEqual(['GET', 'GET']);
+  });
+
+  it('are repaired once: one title, a name for each, and what only the block knows', async () => {
+    await services.DatabaseService.updateDatabaseBlock(databaseId, {
+      properties: { schema: { title: { name: 'Task' }, due: { name: 'Due', type: 'date' } } },
+    });
+    await signedIn.user.api(`/database-schema/${databaseId}/reorder`, {
+      method: 'PUT',
+      body: {
+        properties: [
+          { ...property('title', 'title', 0), property_name: 'Task' },
+          { ...property('second', 'title', 1), property_name: 'Status' },
+          { ...property('third', 'file', 2), property_name: 'Status' },
+        ],
+      },
+    });
+    const loaded = await operations.loadProperties(databaseId);
+    expect(loaded.slice(0, 4)).toMatchObject([
+      { property_id: 'title', property_type: 'title', name: 'Task' },
+      { property_id: 'second', property_type: 'text', name: 'Status' },
+      { property_id: 'third', property_type: 'files', name: 'Status 2' },
+      { property_id: 'due', property_type: 'date' },
+    ]);
+    expect(await operations.loadProperties(databaseId)).toHaveLength(8);
+  });
+
+  it('come from the columns of an old import', async () => {
+    await services.DatabaseService.updateDatabaseBlock(databaseId, { properties: { columns: ['Task', 'Due date!!'] } });
+    const loaded = await operations.loadProperties(databaseId);
+    expect(names(loaded).slice(0, 2)).toEqual([
+      ['title', 'Task'],
+      ['due_date', 'Due date!!'],
+    ]);
+  });
+
+  it('are neither guessed nor written while the server cannot be asked', async () => {
+    for (const level of ['warn', 'error'] as const) vi.spyOn(services.logger, level).mockImplementation(() => {});
+    const connection = globalThis.fetch;
+    const sent: string[] = [];
+    vi.stubGlobal('fetch', (input: RequestInfo | URL, init?: RequestInit) => {
+      if (!String(input).includes('/database-schema')) return connection(input, init);
+      sent.push(init?.method ?? 'GET');
+      return Promise.resolve(Response.json({ error: 'Down for a moment' }, { status: 503 }));
+    });
+    await expect(operations.loadProperties(databaseId)).rejects.toThrow('Down for a moment');
+    await expect(operations.addProperty(databaseId, 'text', [])).rejects.toThrow('Down for a moment');
+    vi.stubGlobal('fetch', connection);
+    expect(new Set(sent)).toEqual(new Set(['GET']));
+  });
+
+  it('are added under a free name, and only once where a database has one of a kind', async () => {
+    const schema = await operations.loadProperties(databaseId);
+    const added = [];
+    for (let count = 0; count < 3; count++) added.push(await operations.addProperty(databaseId, 'text', schema));
+    expect(added.map((entry) => entry.property_name)).toEqual(['Text', 'Text 2', 'Text 3']);
+    expect(await operations.addProperty(databaseId, 'title', schema)).toMatchObject({ property_id: 'title' });
+    expect(await operations.addProperty(databaseId, 'created_by', schema)).toMatchObject({ is_system: true });
+    expect(await operations.loadProperties(databaseId)).toHaveLength(8);
+  });
+});
+
+describe('reminders of a date', () => {
+  const due = property('due', 'date', 0);
+  const live = async (rowId: string) =>
+    (await services.TaskReminderService.listReminders(rowId))
+      .filter(({ status }) => status === 'scheduled')
+      .map(({ metadata, title, message }) => [metadata.schedule_id, title, message]);
+  const schedule = (id: string) => ({ id, offset: '1_hour_before', days_of_week: [], time: null });
+
+  it('follow its cell: one for each schedule, none when they are removed, never two from quick edits', async () => {
+    const row = await addRow({ title: [{ type: 'text', text: { content: 'Call' }, plain_text: 'Call' }] });
+    const save = (value: unknown) => operations.updateCell(row.id, 'due', value, [row], [due]);
+    await Promise.all([
+      save({ start: '2040-05-01T10:00:00.000Z', reminder: 'at_time' }),
+      save({ start: '2040-05-02T10:00:00.000Z', reminder: 'at_time' }),
+    ]);
+    await save({ start: '2040-05-03T10:00:00.000Z', reminder: 'at_time' });
+    expect(await live(row.id)).toEqual([['legacy', 'Call', expect.stringMatching(/^due: .*2040/)]]);
+    await save({ start: '2040-05-03T10:00:00.000Z', reminder_schedules: [schedule('r1'), schedule('r2')] });
+    expect((await live(row.id)).map(([id]) => id).sort()).toEqual(['r1', 'r2']);
+    await operations.updateCell(row.id, 'status', 'done', [row], [due, property('status', 'text', 1)]);
+    expect(await live(row.id)).toHaveLength(2);
+    await save(null);
+    expect(await live(row.id)).toEqual([]);
+  });
+
+  it('do not keep a cell from being saved', async () => {
+    vi.spyOn(services.logger, 'error').mockImplementation(() => {});
+    const row = await addRow();
+    const connection = globalThis.fetch;
+    vi.stubGlobal('fetch', (input: RequestInfo | URL, init?: RequestInit) =>
+      String(input).includes('/reminders') ? Promise.reject(new TypeError('fetch failed')) : connection(input, init),
+    );
+    await operations.updateCell(row.id, 'due', { start: '2040-05-01', reminder: 'at_time' }, [row], [due]);
+    vi.stubGlobal('fetch', connection);
+    expect(await storedRow(row.id)).toMatchObject({ due: { start: '2040-05-01' } });
+  });
+});

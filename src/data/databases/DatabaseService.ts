@@ -1,0 +1,157 @@
+import { BackendClient } from '../../core/backend/BackendClient';
+import { stripUiState } from '../../database/engine/rows/rows';
+import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
+import type { PropertyValue, RowProperties, SchemaProperty, SchemaPropertyInput } from '../../shared/databaseTypes';
+import { asRecord } from '../../shared/json';
+import { logger } from '../../shared/logger';
+import type { BlockRecord, JsonRecord } from '../../shared/records';
+import { getAvailableDatabases } from '../pages/pageWrites';
+import { hasDateReminder, propertyIdOf } from '../reminders/dateReminders';
+import { TaskReminderService } from '../reminders/TaskReminderService';
+import {
+  buildNewRowData,
+  createBlock,
+  createRow,
+  duplicateRow,
+  findHighestNumbers,
+  loadRows,
+  loadRowsPage,
+  queryRows,
+} from './databaseRows';
+import {
+  createDatabaseProperty,
+  deleteDatabaseProperty,
+  getDatabaseSchema,
+  getKnownDatabaseId,
+  getParentDatabaseId,
+  updateDatabaseProperty,
+} from './databaseSchemas';
+import { getPropertyColors, validatePropertyConfig } from './propertyConfigs';
+import { storeRowPositions } from './rowPositions';
+import { changeStoredProperties, type RowAuthor, type SavedRow, saveRowValues } from './rowWrites';
+
+/** A list of properties, or a record of them by their ids. */
+export type SchemaInput = readonly SchemaPropertyInput[] | Readonly<Record<string, SchemaPropertyInput>>;
+
+function toPropertyList(schema: SchemaInput): SchemaPropertyInput[] {
+  if (Array.isArray(schema)) return schema;
+  return Object.entries(schema).map(([id, property]) => ({ property_id: id, ...property }));
+}
+
+export interface DatabaseBlockUpdate extends RowAuthor {
+  /** The changed keys; `undefined` takes a key away. */
+  properties?: JsonRecord;
+  /** Changed keys of `properties.metadata`. */
+  metadata?: JsonRecord;
+}
+
+/** Changes some settings of a database, such as its title or who may see it; what was stored besides them stays. */
+async function updateDatabaseBlock(
+  databaseId: string,
+  { properties = {}, metadata = {}, ...author }: DatabaseBlockUpdate,
+): Promise<Pick<BlockRecord, 'id' | 'properties'>> {
+  const saved = await changeStoredProperties(databaseId, 'database', author, (stored) => ({
+    ...stored,
+    ...properties,
+    metadata: { ...asRecord(stored.metadata), ...asRecord(properties.metadata), ...metadata },
+  }));
+  if (!saved) throw new Error('Database block was not updated. Reload and try again.');
+  return { id: databaseId, properties: saved.properties };
+}
+
+export interface RowUpdate extends RowAuthor {
+  properties?: RowProperties;
+  schema?: SchemaInput;
+  /** Which of the properties changed; all of them when it is left out. */
+  updatedPropertyIds?: readonly string[] | null;
+}
+
+const carriesReminder = (property: SchemaPropertyInput, ...values: PropertyValue[]) =>
+  hasDateReminder(property) || values.some((value) => value !== undefined && hasDateReminder(property, value));
+
+/** Also when only the value before had a reminder: otherwise the removed one would still come. */
+async function syncDatePropertyReminders(
+  rowId: string,
+  schema: SchemaInput,
+  changedIds: readonly string[],
+  { properties, previous }: SavedRow,
+): Promise<void> {
+  const changed = toPropertyList(schema).filter((property) => {
+    const id = propertyIdOf(property);
+    return changedIds.includes(id) && carriesReminder(property, properties[id], previous[id]);
+  });
+  const syncs = changed.map((property) =>
+    TaskReminderService.syncDatePropertyReminder({
+      targetBlockId: rowId,
+      property,
+      value: properties[propertyIdOf(property)],
+      rowProperties: properties,
+    }),
+  );
+  for (const result of await Promise.allSettled(syncs)) {
+    if (result.status === 'rejected') {
+      logger.error('[DatabaseService] Failed to sync date property reminder:', result.reason);
+    }
+  }
+}
+
+/**
+ * Stores the changed values of a row and gives all its values as they are stored now. A screen passes the row as it
+ * holds it; only the values named in `updatedPropertyIds` are taken from that.
+ */
+async function updateRowProperties(
+  rowId: string,
+  { properties = {}, schema = [], updatedPropertyIds, ...author }: RowUpdate,
+): Promise<RowProperties> {
+  const given = stripUiState(properties);
+  const changedIds = updatedPropertyIds?.length ? updatedPropertyIds : Object.keys(given);
+  const saved = await saveRowValues(rowId, Object.fromEntries(changedIds.map((id) => [id, given[id]])), author);
+  await syncDatePropertyReminders(rowId, schema, changedIds, saved);
+  return saved.properties;
+}
+
+async function trashRows(
+  rowIds: string | readonly string[],
+  { userId = null, now = new Date().toISOString() }: RowAuthor = {},
+): Promise<void> {
+  const ids = typeof rowIds === 'string' ? [rowIds] : rowIds;
+  for (const chunk of chunksOf(ids, IDS_PER_REQUEST)) {
+    const { error } = await BackendClient.from('blocks')
+      .update({ in_trash: true, updated_at: now, last_edited_by: userId })
+      .in('id', chunk)
+      .eq('type', 'database_row');
+    if (error) throw error;
+  }
+}
+
+/** The properties of a relation's target that a rollup can show. */
+const getDatabasePropertiesForRollup = (databaseId: string): Promise<SchemaProperty[]> => getDatabaseSchema(databaseId);
+
+/** The rows of databases: what screens read of them and write to them. */
+export const DatabaseService = {
+  queryRows,
+  loadRows,
+  loadRowsPage,
+  loadSchema: getDatabaseSchema,
+
+  buildNewRowData,
+  findHighestNumbers,
+  createRow,
+  createBlock,
+  duplicateRow,
+  updateDatabaseBlock,
+  updateRowProperties,
+  trashRows,
+  updateRowPositions: storeRowPositions,
+
+  getDatabaseSchema,
+  getDatabasePropertiesForRollup,
+  createDatabaseProperty,
+  updateDatabaseProperty,
+  deleteDatabaseProperty,
+  getKnownDatabaseId,
+  getParentDatabaseId,
+  getPropertyColors,
+  validatePropertyConfig,
+  getAvailableDatabases,
+};

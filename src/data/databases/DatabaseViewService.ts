@@ -1,0 +1,187 @@
+import { registerAccountCache } from '../../core/accountCaches';
+import { apiRequest } from '../../core/backend/apiRequest';
+import type { FilterRule, FilterTree, GroupEntry, SortEntry, ViewFormat, ViewType } from '../../shared/databaseTypes';
+import { errorText } from '../../shared/errorText';
+import { asRecord } from '../../shared/json';
+import type { JsonRecord } from '../../shared/records';
+import { addViewOverride, findViewOverride, mergeView, removeViewOverride } from './viewOverrides';
+
+export interface ViewConfig extends JsonRecord {
+  /** An emoji. */
+  icon?: string;
+  /** Views are shown by this, in steps of 10. */
+  view_order?: number;
+  visible_properties?: string[];
+}
+
+export interface ViewQuery {
+  filter: FilterTree | FilterRule[];
+  sorts: SortEntry[];
+  groups: GroupEntry[];
+}
+
+/** One view of a database. */
+export interface ViewRecord {
+  id: string;
+  database_id: string;
+  name: string;
+  view_type: ViewType;
+  config: ViewConfig;
+  format: ViewFormat;
+  query: ViewQuery;
+  is_default?: boolean;
+  /** It exists on this device alone: its changes stay in memory. */
+  is_local_only?: boolean;
+  /** The same list as in `config`. */
+  visible_properties?: string[];
+}
+
+export type ViewPatch = Partial<ViewRecord>;
+
+interface ViewReply {
+  views?: ViewRecord[];
+  view?: ViewRecord;
+}
+
+export const VIEW_PERMISSION_BACKOFF_MS = 30_000;
+
+/** Databases whose views the server refused, and until when it is not asked again. */
+const refusedUntil = new Map<string, number>();
+registerAccountCache(() => refusedUntil.clear());
+
+async function databaseViewRequest(
+  path: string,
+  options: { method?: 'POST' | 'PUT' | 'DELETE'; body?: unknown } = {},
+): Promise<ViewReply> {
+  const reply = await apiRequest<ViewReply | null>(`/database-views${path}`, {
+    ...options,
+    errorKeys: ['details', 'error'],
+    fallbackMessage: (status) => `Database view request failed with status ${status}`,
+    noSessionMessage: 'Not authenticated',
+    // An expired session is no refusal: a new view would otherwise stay on this device and be gone after a reload.
+    retryAfterRefresh: true,
+  });
+  return reply ?? {};
+}
+
+const viewPath = (viewId: string) => `/view/${encodeURIComponent(viewId)}`;
+
+export function isViewPermissionError(error: unknown): boolean {
+  const { status, response, code } = asRecord(error);
+  const answered = status || asRecord(response).status;
+  if (answered === 401 || answered === 403 || String(code ?? '').toUpperCase() === '42501') return true;
+  const message = errorText(error, '').toLowerCase();
+  return ['permission denied', 'not allowed', 'database_views'].some((text) => message.includes(text));
+}
+
+function isRefused(databaseId: string): boolean {
+  const until = refusedUntil.get(databaseId);
+  if (until === undefined) return false;
+  if (until > Date.now()) return true;
+  refusedUntil.delete(databaseId);
+  return false;
+}
+
+export function createLocalDefaultView(databaseId: string): ViewRecord {
+  return {
+    id: `local-default-${databaseId}`,
+    database_id: databaseId,
+    name: 'Table',
+    view_type: 'table',
+    config: { icon: '📋' },
+    format: {},
+    query: { filter: [], sorts: [], groups: [] },
+    is_default: true,
+    is_local_only: true,
+  };
+}
+
+export function createLocalView(databaseId: string, view: ViewPatch): ViewRecord {
+  return withVisibleProperties({
+    ...createLocalDefaultView(databaseId),
+    ...view,
+    id: view.id || `local-view-${databaseId}-${Date.now()}`,
+    database_id: databaseId,
+    is_local_only: true,
+  });
+}
+
+/** Callers read the list of shown properties beside `config` as well. */
+function withVisibleProperties<View extends ViewPatch>(view: View): View {
+  const listed = view.config?.visible_properties;
+  return { ...view, config: view.config ?? {}, ...(Array.isArray(listed) && { visible_properties: [...listed] }) };
+}
+
+/** A view as the server has it, under the changes that only this device has. */
+function normalizeViewRecord<View extends ViewPatch & { id: string }>(view: View): View {
+  const override = findViewOverride(view.id);
+  return withVisibleProperties(override ? mergeView(view, override) : view);
+}
+
+/** The server keeps the list of shown properties in `config` alone, and learns nothing of what only this device has. */
+function toStored({ visible_properties, is_local_only: _, ...view }: ViewPatch): ViewPatch {
+  return visible_properties ? { ...view, config: { ...view.config, visible_properties } } : view;
+}
+
+/** Asks the server; while it refuses this database's views, gives the local answer and leaves it alone for a while. */
+async function orLocally<Result>(databaseId: string, ask: () => Promise<Result>, local: () => Result): Promise<Result> {
+  if (isRefused(databaseId)) return local();
+  try {
+    const result = await ask();
+    refusedUntil.delete(databaseId);
+    return result;
+  } catch (error) {
+    if (!isViewPermissionError(error)) throw error;
+    refusedUntil.set(databaseId, Date.now() + VIEW_PERMISSION_BACKOFF_MS);
+    return local();
+  }
+}
+
+function storedView({ view }: ViewReply): ViewRecord {
+  if (!view) throw new Error('The stored view was not returned');
+  return normalizeViewRecord(view);
+}
+
+function getDatabaseViews(databaseId: string): Promise<ViewRecord[]> {
+  return orLocally(
+    databaseId,
+    async () => {
+      const { views = [] } = await databaseViewRequest(`/${encodeURIComponent(databaseId)}`);
+      return views.map((view) => normalizeViewRecord(view));
+    },
+    () => [createLocalDefaultView(databaseId)],
+  );
+}
+
+function createView(databaseId: string, view: ViewPatch): Promise<ViewRecord> {
+  return orLocally(
+    databaseId,
+    async () => {
+      const path = `/${encodeURIComponent(databaseId)}`;
+      return storedView(await databaseViewRequest(path, { method: 'POST', body: toStored(view) }));
+    },
+    () => createLocalView(databaseId, view),
+  );
+}
+
+/** Gives the fields to lay over the caller's copy of the view. */
+async function updateView(viewId: string, patch: ViewPatch): Promise<ViewPatch> {
+  const stored = toStored(patch);
+  try {
+    const reply = await databaseViewRequest(viewPath(viewId), { method: 'PUT', body: stored });
+    removeViewOverride(viewId);
+    return storedView(reply);
+  } catch (error) {
+    if (!errorText(error, '').toLowerCase().includes('record "new" has no field "updated_at"')) throw error;
+    addViewOverride(viewId, stored);
+    return normalizeViewRecord({ ...stored, id: viewId, is_local_only: true });
+  }
+}
+
+async function deleteView(viewId: string): Promise<true> {
+  await databaseViewRequest(viewPath(viewId), { method: 'DELETE' });
+  return true;
+}
+
+/** The views of databases, kept by the server and shared by everyone who may see the database. */
+export const DatabaseViewService = { getDatabaseViews, createView, updateView, deleteView };

@@ -1,0 +1,236 @@
+import type { Notifications } from '../../core/notices/NotificationProvider';
+import { getDefaultDateConfig } from '../../database/engine/dates/dates';
+import { freeName } from '../../database/engine/layouts/visibility';
+import { getDefaultButtonConfig } from '../../database/engine/rows/buttons';
+import { generateUuid, getDefaultUniqueIdConfig, SYSTEM_PROPERTY_TYPES } from '../../database/engine/rows/rows';
+import { getDefaultNumberConfig } from '../../database/engine/values/format';
+import { getDefaultPropertyNames } from '../../database/engine/values/presentation';
+import { toRichText } from '../../database/engine/values/text';
+import { getDefaultPlaceConfig, normalizeSchemaProperty } from '../../database/engine/values/values';
+import type {
+  DatabaseRow,
+  PropertyType,
+  PropertyValue,
+  RowProperties,
+  SchemaProperty,
+  SchemaPropertyInput,
+} from '../../shared/databaseTypes';
+import { errorText } from '../../shared/errorText';
+import { logger } from '../../shared/logger';
+import type { JsonRecord } from '../../shared/records';
+import { DatabaseService, type SchemaInput } from './DatabaseService';
+import { loadProperties, storeProperties } from './databaseProperties';
+
+export interface RowContext {
+  schema?: readonly SchemaPropertyInput[];
+  /** The rows that the screen holds. */
+  rows?: readonly DatabaseRow[];
+  /** The id of a new row that the screen shows already. */
+  rowId?: string;
+}
+
+export interface DatabaseOperations {
+  loadProperties(databaseId: string): Promise<SchemaProperty[]>;
+  /** Gives the stored row, marked as new for the screen. */
+  addNewRow(
+    databaseId: string,
+    titlePropertyId?: string,
+    initialProps?: RowProperties,
+    context?: RowContext,
+  ): Promise<DatabaseRow>;
+  /** Gives all values of the row as they are stored now; nothing when the row is unknown or nobody is signed in. */
+  updateCell(
+    rowId: string,
+    propertyId: string,
+    value: PropertyValue,
+    rows: readonly DatabaseRow[],
+    schema?: SchemaInput,
+  ): Promise<RowProperties | undefined>;
+  /** Gives the new property, or the one that is there already when a database can have only one of its type. */
+  addProperty(
+    databaseId: string,
+    type: PropertyType,
+    schema: readonly SchemaPropertyInput[],
+    name?: string | null,
+    config?: JsonRecord | null,
+  ): Promise<SchemaProperty>;
+  updatePropertyPositions(properties: readonly SchemaPropertyInput[]): Promise<void>;
+  deleteRow(rowId: string): Promise<void>;
+  duplicateRow(row: DatabaseRow, databaseId: string, context?: RowContext): Promise<DatabaseRow>;
+}
+
+const DEFAULT_CONFIGS = new Map<PropertyType, () => object>([
+  ['select', () => ({ options: [] })],
+  ['multi_select', () => ({ options: [] })],
+  ['status', () => ({ options: [] })],
+  ['button', getDefaultButtonConfig],
+  ['unique_id', getDefaultUniqueIdConfig],
+  ['place', getDefaultPlaceConfig],
+  ['number', getDefaultNumberConfig],
+  ['date', getDefaultDateConfig],
+]);
+
+async function knownProperties(databaseId: string, held: readonly SchemaPropertyInput[]): Promise<SchemaProperty[]> {
+  let stored: SchemaProperty[] = [];
+  try {
+    stored = await DatabaseService.getDatabaseSchema(databaseId);
+  } catch (error) {
+    logger.warn('Warning: could not load existing schema for de-duplication:', error);
+  }
+  return [...held, ...stored].map((property) => normalizeSchemaProperty(property));
+}
+
+/** What a database screen can do, for one user. The operations keep nothing and can be called at any time. */
+export function createDatabaseOperations(
+  userId: string | null | undefined,
+  showNotification: Notifications['showNotification'],
+): DatabaseOperations {
+  const author = userId ?? null;
+
+  /** Tells the user how it went; a failure also goes to the caller. */
+  async function told<Result>(
+    work: () => Promise<Result>,
+    { success, failure, log }: { success?: string; failure: (error: unknown) => string; log: string },
+  ): Promise<Result> {
+    try {
+      const result = await work();
+      if (success) showNotification({ message: success, type: 'success' });
+      return result;
+    } catch (error) {
+      logger.error(log, error);
+      showNotification({ message: failure(error), type: 'error' });
+      throw error;
+    }
+  }
+
+  async function createProperty(
+    databaseId: string,
+    type: PropertyType,
+    held: readonly SchemaPropertyInput[],
+    wantedName: string | null,
+    wantedConfig: JsonRecord | null,
+  ): Promise<SchemaProperty> {
+    const known = await knownProperties(databaseId, held);
+    const existing = known.find((property) => property.property_type === type);
+    if (existing && (type === 'title' || SYSTEM_PROPERTY_TYPES.has(type))) {
+      return { ...existing, database_id: databaseId, ...(type !== 'title' && { is_system: true }) };
+    }
+    const taken = new Set(known.map((property) => property.property_name.trim()));
+    const name = freeName(wantedName?.trim() || getDefaultPropertyNames()[type] || 'Property', taken);
+    const config = wantedConfig ?? { ...DEFAULT_CONFIGS.get(type)?.() };
+    const created = await DatabaseService.createDatabaseProperty(databaseId, {
+      name,
+      type,
+      config,
+      ...(type === 'title' && { id: 'title' }),
+    });
+    return {
+      database_id: databaseId,
+      property_id: created.property_id,
+      property_name: created.name,
+      property_type: created.type,
+      property_config: created.config,
+      property_position: created.position ?? known.length,
+    };
+  }
+
+  return {
+    loadProperties: (databaseId) => loadProperties(databaseId, author),
+
+    async addNewRow(databaseId, titlePropertyId = 'title', initialProps = {}, context = {}) {
+      const { schema = [], rows = [], rowId = generateUuid() } = context;
+      try {
+        const row = await DatabaseService.createRow(databaseId, {
+          rowId,
+          userId: author,
+          titlePropertyId,
+          initialProps,
+          schema,
+          rows,
+        });
+        logger.debug('Successfully created new row:', row.id);
+        return { ...row, properties: { ...row.properties, _uiState: { isNew: true } } };
+      } catch (error) {
+        logger.error('Error adding new row:', error);
+        throw error;
+      }
+    },
+
+    async updateCell(rowId, propertyId, value, rows, schema = []) {
+      const row = rows.find((held) => held.id === rowId);
+      if (!row) {
+        logger.error('[useDatabaseOperations] Row not found:', rowId);
+        return undefined;
+      }
+      if (!userId) {
+        logger.error('[useDatabaseOperations] userId is missing, skipping cell update');
+        return undefined;
+      }
+      const stored = propertyId === 'title' && !Array.isArray(value) ? toRichText(String(value ?? '')) : value;
+      return told(
+        async () => {
+          if (!row.database_id) throw new Error('Database row is missing database_id reference');
+          return DatabaseService.updateRowProperties(rowId, {
+            properties: { ...row.properties, [propertyId]: stored },
+            userId,
+            schema,
+            updatedPropertyIds: [propertyId],
+          });
+        },
+        {
+          failure: (error) => `Failed to update cell: ${errorText(error, 'Unknown error')}`,
+          log: 'Error updating cell:',
+        },
+      );
+    },
+
+    addProperty: (databaseId, type, schema, name = null, config = null) =>
+      told(() => createProperty(databaseId, type, schema, name, config), {
+        failure: () => 'Failed to add property',
+        log: 'Error adding property:',
+      }),
+
+    updatePropertyPositions: (properties) =>
+      told(
+        async () => {
+          const ordered = properties.map((property, index) => ({
+            ...normalizeSchemaProperty(property),
+            property_position: index,
+          }));
+          const databaseId = ordered[0]?.database_id;
+          if (!databaseId) throw new Error('The properties name no database');
+          await storeProperties(databaseId, ordered);
+        },
+        {
+          success: 'Column order updated successfully',
+          failure: () => 'Failed to update column order',
+          log: 'Error updating column order:',
+        },
+      ),
+
+    deleteRow: (rowId) =>
+      told(() => DatabaseService.trashRows([rowId], { userId: author }), {
+        success: 'Row moved to trash successfully',
+        failure: () => 'Failed to move row to trash',
+        log: 'Error moving row to trash:',
+      }),
+
+    duplicateRow: (row, databaseId, { schema = [], rows = [] } = {}) =>
+      told(
+        () =>
+          DatabaseService.duplicateRow({
+            sourceRow: row,
+            databaseId,
+            rowId: generateUuid(),
+            userId: author,
+            schema,
+            rows,
+          }),
+        {
+          success: 'Row duplicated successfully',
+          failure: () => 'Failed to duplicate row',
+          log: 'Error duplicating row:',
+        },
+      ),
+  };
+}

@@ -1,0 +1,198 @@
+import { apiRequest } from '../../core/backend/apiRequest';
+import { BackendClient } from '../../core/backend/BackendClient';
+import { freeName } from '../../database/engine/layouts/visibility';
+import { buildMissingSystemProperties, withSystemProperties } from '../../database/engine/rows/rows';
+import { normalizeSchemaProperty } from '../../database/engine/values/values';
+import type { SchemaProperty, SchemaPropertyInput } from '../../shared/databaseTypes';
+import { errorText } from '../../shared/errorText';
+import { asRecord } from '../../shared/json';
+import { logger } from '../../shared/logger';
+import type { BlockRecord, JsonRecord } from '../../shared/records';
+import { buildVisibilityFilter } from './databaseRows';
+import { invalidateSchemaCaches } from './databaseSchemas';
+import { legacyColumnsToProperties } from './legacyColumns';
+
+interface SchemaReply {
+  schemas?: SchemaPropertyInput[];
+  /** Other databases whose properties changed along. */
+  related_database_ids?: string[];
+}
+
+/** A request to the schema resource; its error carries `status` and `code`. */
+export async function databaseSchemaRequest(
+  path: string,
+  options: { method?: 'POST' | 'PUT'; body?: unknown } = {},
+): Promise<SchemaReply> {
+  const reply = await apiRequest<SchemaReply | null>(`/database-schema${path}`, {
+    ...options,
+    errorKeys: ['details', 'error'],
+    fallbackMessage: (status) => `Database schema request failed with status ${status}`,
+    noSessionMessage: 'Not authenticated',
+  });
+  return reply ?? {};
+}
+
+/** A property under both sets of names that screens read. */
+function toProperty(databaseId: string, input: SchemaPropertyInput, fallbackType = 'text'): SchemaProperty {
+  const { type, property_type } = asRecord(input);
+  const property = normalizeSchemaProperty({ ...input, property_type: property_type || type || fallbackType });
+  const known = property.property_type === 'file' ? 'files' : property.property_type;
+  return {
+    ...property,
+    database_id: databaseId,
+    property_type: known,
+    name: property.property_name,
+    type: known,
+    config: property.property_config,
+    position: property.property_position,
+  };
+}
+
+/** The properties that older databases keep in their own block, by id. The first one is the title. */
+function inlineProperties(databaseId: string, schema: unknown): SchemaProperty[] {
+  return Object.entries(asRecord(schema)).map(([id, entry], index) => {
+    const stored = asRecord(entry);
+    const position = stored.property_position ?? stored.position ?? index;
+    const fallbackType = index === 0 ? 'title' : 'text';
+    return toProperty(databaseId, { ...stored, property_id: id, property_position: position }, fallbackType);
+  });
+}
+
+const titleProperty = (databaseId: string, property_position: number) =>
+  toProperty(databaseId, { property_id: 'title', property_name: 'Name', property_type: 'title', property_position });
+
+/** One title, and a name of its own for each property. The same list when it needs no repair. */
+function repair(properties: SchemaProperty[]): SchemaProperty[] {
+  const taken = new Set<string>();
+  let hasTitle = false;
+  let isChanged = false;
+  const repaired = properties.map((property) => {
+    const isSecondTitle = property.property_type === 'title' && hasTitle;
+    hasTitle ||= property.property_type === 'title';
+    const type = isSecondTitle ? 'text' : property.property_type;
+    const name = freeName(property.property_name || 'Property', taken);
+    taken.add(name);
+    if (type === property.property_type && name === property.property_name) return property;
+    isChanged = true;
+    return { ...property, property_type: type, type, property_name: name, name };
+  });
+  return isChanged ? repaired : properties;
+}
+
+/** Stores properties with their names, types, settings and places. */
+export async function storeProperties(databaseId: string, properties: readonly SchemaProperty[]): Promise<void> {
+  const { related_database_ids = [] } = await databaseSchemaRequest(`/${encodeURIComponent(databaseId)}/reorder`, {
+    method: 'PUT',
+    body: {
+      properties: properties.map(
+        ({ property_id, property_name, property_type, property_config, property_position }) => ({
+          property_id,
+          property_name,
+          property_type,
+          property_config: property_config ?? {},
+          property_position,
+        }),
+      ),
+    },
+  });
+  for (const id of [databaseId, ...related_database_ids]) invalidateSchemaCaches(id);
+}
+
+/** The list with the title and the system properties that every database has; those it lacked are stored. */
+async function addMissingProperties(databaseId: string, properties: SchemaProperty[]): Promise<SchemaProperty[]> {
+  const hasTitle = properties.some((property) => property.property_type === 'title');
+  const title = hasTitle ? [] : [titleProperty(databaseId, (properties[0]?.property_position ?? 1) - 1)];
+  const titled = [...title, ...properties];
+  const missing = [...title, ...buildMissingSystemProperties(databaseId, titled)];
+  await Promise.all(
+    missing.map(async ({ property_id, property_name, property_type, property_config, property_position }) => {
+      const definition = { property_id, property_name, property_type, property_config, property_position };
+      try {
+        await databaseSchemaRequest('', { method: 'POST', body: { database_id: databaseId, ...definition } });
+      } catch (error) {
+        const reason = errorText(error, `Failed to persist system property ${property_id}`);
+        logger.error(`[loadProperties] Failed to persist system property ${property_id}:`, reason);
+      }
+    }),
+  );
+  if (missing.length > 0) invalidateSchemaCaches(databaseId);
+  return withSystemProperties(databaseId, titled);
+}
+
+async function readDatabaseProperties(databaseId: string, userId: string | null): Promise<JsonRecord> {
+  const { data, error } = await BackendClient.from<BlockRecord>('blocks')
+    .select('properties')
+    .eq('id', databaseId)
+    .eq('type', 'database')
+    .or(buildVisibilityFilter(userId))
+    .maybeSingle();
+  if (error) throw error;
+  return asRecord(data?.properties);
+}
+
+async function repairStored(databaseId: string, properties: SchemaProperty[]): Promise<SchemaProperty[]> {
+  const repaired = repair(properties);
+  if (repaired === properties) return properties;
+  try {
+    await storeProperties(databaseId, repaired);
+  } catch (error) {
+    logger.warn('Schema normalization failed (non-fatal):', error);
+  }
+  return repaired;
+}
+
+/** What a database's own block says of its properties: an older schema, or the columns of an import. */
+function olderProperties(databaseId: string, { schema, columns }: JsonRecord): SchemaProperty[] {
+  const inline = inlineProperties(databaseId, schema);
+  if (inline.length > 0) {
+    logger.debug(`[loadProperties] Loaded ${inline.length} properties from legacy database block schema`);
+    return inline;
+  }
+  const imported = legacyColumnsToProperties(columns).map((property) => toProperty(databaseId, property));
+  if (imported.length > 0) logger.debug(`[loadProperties] Converted ${imported.length} columns to properties`);
+  return imported;
+}
+
+/** The stored properties in shape, with those that only the database's own block knows at their end. */
+async function completeStored(
+  databaseId: string,
+  stored: readonly SchemaPropertyInput[],
+  block: PromiseSettledResult<JsonRecord>,
+): Promise<SchemaProperty[]> {
+  const properties = stored.map((property) => toProperty(databaseId, property));
+  if (block.status === 'fulfilled') {
+    const known = new Set(properties.map((property) => property.property_id));
+    const inline = inlineProperties(databaseId, block.value.schema);
+    properties.push(...inline.filter((property) => !known.has(property.property_id)));
+  } else {
+    logger.warn('Warning: could not load database block for schema merge:', block.reason);
+  }
+  logger.debug(`[loadProperties] Loaded ${properties.length} properties from database_schemas table`);
+  return repairStored(databaseId, properties);
+}
+
+/**
+ * A database's properties, read afresh. Old and imported schemas are brought into shape, and the properties that every
+ * database has are added. While the server cannot be asked, nothing is guessed and nothing is written: an outage must
+ * not make a database look empty.
+ */
+export async function loadProperties(databaseId: string, userId: string | null): Promise<SchemaProperty[]> {
+  const [schema, block] = await Promise.allSettled([
+    databaseSchemaRequest(`/${encodeURIComponent(databaseId)}`),
+    readDatabaseProperties(databaseId, userId),
+  ]);
+  const stored = schema.status === 'fulfilled' ? schema.value.schemas : null;
+  if (stored && stored.length > 0) {
+    return addMissingProperties(databaseId, await completeStored(databaseId, stored, block));
+  }
+  if (block.status === 'rejected') {
+    logger.error('Error loading database block:', block.reason);
+    throw block.reason;
+  }
+  const older = olderProperties(databaseId, block.value);
+  if (schema.status === 'fulfilled') return addMissingProperties(databaseId, older);
+  logger.warn('[loadProperties] Falling back from database_schemas to inline database block schema:', schema.reason);
+  if (older.length > 0) return withSystemProperties(databaseId, older);
+  logger.error('Error loading properties:', schema.reason);
+  throw schema.reason;
+}

@@ -1,0 +1,242 @@
+import { apiRequest } from '../../core/backend/apiRequest';
+import { BackendClient } from '../../core/backend/BackendClient';
+import { createSharedRequest } from '../../core/sharedRequest';
+import { asRecord, isPlainRecord, nonEmptyText } from '../../shared/json';
+import { logger } from '../../shared/logger';
+import type { BlockRecord, JsonRecord, SchemaProperty } from '../../shared/records';
+import { legacyColumnsToProperties } from './legacyColumns';
+
+/** One property under both sets of names that screens read. */
+export interface KeyedProperty extends SchemaProperty {
+  name: string;
+  type: string;
+  config: JsonRecord;
+  position: number;
+}
+
+export type KeyedSchema = Record<string, KeyedProperty>;
+
+export interface PropertyDraft {
+  id?: string;
+  property_id?: string;
+  name: string;
+  type: string;
+  config?: JsonRecord;
+}
+
+export interface SavedProperty {
+  property_id: string;
+  name: string;
+  type: string;
+  config: JsonRecord;
+  position?: number;
+}
+
+interface SchemaReply {
+  schemas?: SchemaProperty[];
+  schema?: SchemaProperty;
+  related_database_ids?: string[];
+  receipt?: { related_database_ids?: string[] };
+}
+
+/** A request to the schema resource as the signed-in user. */
+export function schemaApiRequest(
+  path: string,
+  options: { method?: 'POST' | 'PUT' | 'DELETE'; body?: unknown } = {},
+): Promise<SchemaReply> {
+  return apiRequest<SchemaReply>(`/database-schema${path}`, {
+    ...options,
+    errorKeys: ['error', 'details'],
+    fallbackMessage: (status) => `Database schema request failed with status ${status}`,
+  });
+}
+
+const databasePath = (databaseId: string) => `/${encodeURIComponent(databaseId)}`;
+
+function toProperty(row: SchemaProperty): SchemaProperty {
+  return { ...row, property_config: row.property_config ?? {}, property_position: row.property_position ?? 0 };
+}
+
+function inlineSchema(schema: unknown): SchemaProperty[] {
+  return Object.entries(asRecord(schema))
+    .map(([id, entry]) => {
+      const { name, type, config, position } = asRecord(entry);
+      const place = typeof position === 'number' ? position : 0;
+      return {
+        property_id: id,
+        property_name: nonEmptyText(name) ?? id,
+        property_type: nonEmptyText(type) ?? (position === 0 ? 'title' : 'text'),
+        property_config: isPlainRecord(config) ? config : {},
+        property_position: place,
+      };
+    })
+    .sort((a, b) => a.property_position - b.property_position);
+}
+
+/** Where older databases keep their properties. */
+async function olderSchema(databaseId: string): Promise<SchemaProperty[]> {
+  const { data: block } = await BackendClient.from<BlockRecord>('blocks')
+    .select('properties')
+    .eq('id', databaseId)
+    .maybeSingle();
+  const properties = asRecord(block?.properties);
+  const inline = inlineSchema(properties.schema);
+  if (inline.length > 0) return inline;
+
+  const { data: rows } = await BackendClient.from<SchemaProperty>('database_schemas')
+    .select('property_id,property_name,property_type,property_config,property_position')
+    .eq('database_id', databaseId)
+    .order('property_position', { ascending: true });
+  const firstOfEach = new Map<string, SchemaProperty>();
+  for (const row of rows ?? []) if (!firstOfEach.has(row.property_id)) firstOfEach.set(row.property_id, row);
+  if (firstOfEach.size > 0) return [...firstOfEach.values()];
+
+  return legacyColumnsToProperties(properties.columns);
+}
+
+/** `isCurrent` is false when the server could not be asked: what older sources say is shown, but not kept. */
+async function loadSchema(databaseId: string): Promise<{ schema: SchemaProperty[]; isCurrent: boolean }> {
+  let failure: unknown = null;
+  try {
+    const { schemas = [] } = await schemaApiRequest(databasePath(databaseId));
+    if (schemas.length > 0) return { schema: schemas.map(toProperty), isCurrent: true };
+  } catch (error) {
+    failure = error;
+    logger.warn('Database schema API fallback triggered:', error);
+  }
+  try {
+    const schema = await olderSchema(databaseId);
+    // An outage must not make a database look empty: the next edit would write that state.
+    if (failure && schema.length === 0) throw failure;
+    return { schema, isCurrent: !failure };
+  } catch (error) {
+    logger.error('Error fetching database schema:', error);
+    throw error;
+  }
+}
+
+const schemas = createSharedRequest({ lifetime: Number.POSITIVE_INFINITY, load: loadSchema });
+const keyedSchemas = new WeakMap<SchemaProperty[], KeyedSchema>();
+
+/** A database's properties in their order. */
+export async function getDatabaseSchema(databaseId: string | null | undefined): Promise<SchemaProperty[]> {
+  const id = (databaseId ?? '').trim();
+  if (id === '') return [];
+  const result = await schemas.get(id);
+  if (!result.isCurrent && schemas.peek(id) === result) schemas.forget(id);
+  return result.schema;
+}
+
+/** A database's properties by their id. */
+export async function getActualDatabaseSchemaForPanel(databaseId: string): Promise<KeyedSchema> {
+  const schema = await getDatabaseSchema(databaseId);
+  let keyed = keyedSchemas.get(schema);
+  if (!keyed) {
+    const entries = schema.map((property): [string, KeyedProperty] => {
+      const { property_id, property_name, property_type, property_config, property_position } = property;
+      const short = { name: property_name, type: property_type, config: property_config, position: property_position };
+      return [property_id, { ...property, ...short }];
+    });
+    keyed = Object.fromEntries(entries);
+    keyedSchemas.set(schema, keyed);
+  }
+  return keyed;
+}
+
+const changeListeners = new Set<(databaseId: string) => void>();
+
+/** Tells caches that depend on a database's properties, such as those of relations, that these changed. */
+export function onDatabaseSchemaChanged(listener: (databaseId: string) => void): () => void {
+  changeListeners.add(listener);
+  return () => changeListeners.delete(listener);
+}
+
+/** Forgets what is known about a database's properties; a read that is still running is not kept either. */
+export function invalidateSchemaCaches(databaseId: string): void {
+  schemas.forget(databaseId);
+  for (const listener of changeListeners) listener(databaseId);
+}
+
+async function changeSchema(
+  action: 'creating' | 'updating' | 'deleting',
+  databaseId: string,
+  request: () => Promise<SchemaReply>,
+): Promise<SchemaProperty | undefined> {
+  try {
+    const { schema, related_database_ids, receipt } = await request();
+    const related = related_database_ids ?? receipt?.related_database_ids ?? [];
+    for (const id of new Set([databaseId, ...related])) invalidateSchemaCaches(id);
+    return schema;
+  } catch (error) {
+    logger.error(`Error ${action} database property:`, error);
+    throw error;
+  }
+}
+
+function toSaved(schema: SchemaProperty | undefined): SavedProperty {
+  if (!schema) throw new Error('The saved property was not returned');
+  const { property_id, property_name, property_type, property_config } = schema;
+  return { property_id, name: property_name, type: property_type, config: property_config ?? {} };
+}
+
+const definition = ({ name, type, config }: PropertyDraft) => ({
+  property_name: name,
+  property_type: type,
+  property_config: config ?? {},
+});
+
+export async function createDatabaseProperty(databaseId: string, draft: PropertyDraft): Promise<SavedProperty> {
+  const schema = await changeSchema('creating', databaseId, async () => {
+    const last = (await getDatabaseSchema(databaseId)).at(-1);
+    const random = Math.random().toString(36).slice(2, 7).padEnd(5, '0');
+    return schemaApiRequest('/', {
+      method: 'POST',
+      body: {
+        database_id: databaseId,
+        property_id: draft.id || draft.property_id || `prop_${Date.now()}_${random}`,
+        ...definition(draft),
+        property_position: (last?.property_position || 0) + 1,
+      },
+    });
+  });
+  return { ...toSaved(schema), position: schema?.property_position };
+}
+
+export async function updateDatabaseProperty(
+  databaseId: string,
+  propertyId: string,
+  draft: PropertyDraft,
+): Promise<SavedProperty> {
+  const path = `${databasePath(databaseId)}/${encodeURIComponent(propertyId)}`;
+  return toSaved(
+    await changeSchema('updating', databaseId, () =>
+      schemaApiRequest(path, { method: 'PUT', body: definition(draft) }),
+    ),
+  );
+}
+
+export async function deleteDatabaseProperty(databaseId: string, propertyId: string): Promise<true> {
+  const path = `${databasePath(databaseId)}/${encodeURIComponent(propertyId)}`;
+  await changeSchema('deleting', databaseId, () => schemaApiRequest(path, { method: 'DELETE' }));
+  return true;
+}
+
+/** The database an item belongs to, as far as the item itself says. */
+export function getKnownDatabaseId(item: unknown): string | null {
+  const { type, id, parent_database_id, _databaseId, database_id } = asRecord(item);
+  if (type === 'database' && nonEmptyText(id)) return nonEmptyText(id);
+  return nonEmptyText(parent_database_id) ?? nonEmptyText(_databaseId) ?? nonEmptyText(database_id);
+}
+
+/** The database of a row; null for anything else, and when it cannot be read. */
+export async function getParentDatabaseId(blockId: string): Promise<string | null> {
+  const { data, error } = await BackendClient.from<BlockRecord>('blocks')
+    .select('type,database_id')
+    .eq('id', blockId)
+    .maybeSingle();
+  if (error) {
+    if (error.code !== 'PGRST116') logger.error('Error getting parent database ID:', error);
+    return null;
+  }
+  return data?.type === 'database_row' ? data.database_id || null : null;
+}

@@ -1,0 +1,52 @@
+import { BackendClient } from '../../core/backend/BackendClient';
+import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
+import type { BlockRecord } from '../../shared/records';
+import type { RowAuthor } from './rowWrites';
+
+export interface RowPosition {
+  id?: string | null;
+  position?: number | null;
+}
+
+const ROWS_PER_REQUEST = 500;
+
+type PlacedRow = Pick<BlockRecord, 'id' | 'database_id' | 'position'>;
+
+async function readPositions(ids: readonly string[]): Promise<PlacedRow[]> {
+  const { data, error } = await BackendClient.from<PlacedRow>('blocks')
+    .select('id,database_id,position')
+    .in('id', ids)
+    .eq('type', 'database_row');
+  if (error) throw error;
+  return data ?? [];
+}
+
+/** Stores the order of rows. A screen numbers all its rows anew; only those whose place changed are written, together. */
+export async function storeRowPositions(
+  positions: readonly RowPosition[],
+  { userId = null, now = new Date().toISOString() }: RowAuthor = {},
+): Promise<void> {
+  const wanted = new Map<string, number>();
+  for (const { id, position } of positions) {
+    if (id && typeof position === 'number' && Number.isFinite(position)) wanted.set(id, position);
+  }
+  const stored = await Promise.all(chunksOf([...wanted.keys()], IDS_PER_REQUEST).map(readPositions));
+  const moved = stored.flat().filter((row) => row.position !== wanted.get(row.id));
+  await Promise.all(
+    chunksOf(moved, ROWS_PER_REQUEST).map(async (rows) => {
+      const { error } = await BackendClient.from('blocks')
+        .upsert(
+          rows.map(({ id, database_id }) => ({
+            id,
+            type: 'database_row',
+            database_id,
+            position: wanted.get(id),
+            updated_at: now,
+            last_edited_by: userId,
+          })),
+        )
+        .select('id');
+      if (error) throw error;
+    }),
+  );
+}

@@ -1,0 +1,108 @@
+import { BackendClient } from '../../core/backend/BackendClient';
+import type { RowProperties } from '../../shared/databaseTypes';
+import { inTurn } from '../../shared/inTurn';
+import { asRecord } from '../../shared/json';
+import type { BlockRecord } from '../../shared/records';
+import { storableJson } from '../../shared/storableJson';
+import { askBeforeUnload } from '../autosave/autosaveQueues';
+
+export interface RowAuthor {
+  userId?: string | null;
+  now?: string;
+}
+
+export interface SavedRow {
+  /** All values of the row as they are stored now. */
+  properties: RowProperties;
+  /** As they were stored before. */
+  previous: RowProperties;
+}
+
+interface WaitingWrite extends RowAuthor {
+  values: RowProperties;
+  result: Promise<SavedRow>;
+}
+
+/** How often a write starts again because somebody else wrote the same block in between. */
+const MAX_ATTEMPTS = 8;
+
+/** Writes that have not begun yet: further changes of the same row join them. */
+const waiting = new Map<string, WaitingWrite>();
+
+/**
+ * Changes `properties` of one stored block from what is stored at that moment. When another window writes the block
+ * between the reading and the writing, the change is made again over the newer state, so that neither edit is lost.
+ * Gives null when there is no such block.
+ */
+export async function changeStoredProperties(
+  id: string,
+  type: 'database' | 'database_row',
+  { userId = null, now }: RowAuthor,
+  change: (stored: RowProperties) => RowProperties,
+): Promise<SavedRow | null> {
+  for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
+    const blocks = () => BackendClient.from<BlockRecord>('blocks');
+    const found = await blocks().select('properties,updated_at').eq('id', id).eq('type', type).maybeSingle();
+    if (found.error) throw found.error;
+    if (!found.data) return null;
+    const previous = asRecord(found.data.properties);
+    const { data, error } = await blocks()
+      .update({
+        properties: storableJson(change(previous)),
+        updated_at: now ?? new Date().toISOString(),
+        last_edited_by: userId,
+      })
+      .eq('id', id)
+      .eq('type', type)
+      .eq('updated_at', found.data.updated_at)
+      .select('properties')
+      .maybeSingle();
+    if (error) throw error;
+    if (data) return { previous, properties: asRecord(data.properties) };
+  }
+  throw new Error('Somebody else keeps changing this. Wait a moment and try again.');
+}
+
+let running = 0;
+const askAboutRows = (event: BeforeUnloadEvent) => askBeforeUnload(event);
+
+/** While something is being saved, the browser asks before it closes the window. */
+async function guarded<Result>(work: () => Promise<Result>): Promise<Result> {
+  if (typeof window === 'undefined') return work();
+  running += 1;
+  window.addEventListener('beforeunload', askAboutRows);
+  try {
+    return await work();
+  } finally {
+    running -= 1;
+    if (running === 0) window.removeEventListener('beforeunload', askAboutRows);
+  }
+}
+
+async function write(rowId: string, values: RowProperties, author: RowAuthor): Promise<SavedRow> {
+  const saved = await changeStoredProperties(rowId, 'database_row', author, (stored) => ({ ...stored, ...values }));
+  if (!saved) throw new Error('This row was not found. Reload and try again.');
+  return saved;
+}
+
+/**
+ * Stores changed values of a row, `undefined` taking one away, and leaves all others as they are: the row's page, and
+ * what other windows saved since this one loaded it. The writes of a row go one after the other; changes made during one
+ * go out together.
+ */
+export function saveRowValues(rowId: string, values: RowProperties, author: RowAuthor = {}): Promise<SavedRow> {
+  const joined = waiting.get(rowId);
+  if (joined) {
+    Object.assign(joined, author, { values: { ...joined.values, ...values } });
+    return joined.result;
+  }
+  const result = guarded(() =>
+    inTurn(`row ${rowId}`, () => {
+      waiting.delete(rowId);
+      return write(rowId, own.values, own);
+    }),
+  );
+  const own: WaitingWrite = { ...author, values: { ...values }, result };
+  waiting.set(rowId, own);
+  return result;
+}

@@ -1,0 +1,23 @@
+import type { DatabaseRow, RowProperties, RowSyncEvent } from '../../shared/databaseTypes';
+
+/** Sent on the window with a `RowSyncEvent` as its detail. */
+export const DATABASE_ROW_SYNC_EVENT = 'talvodocs:database-row-sync';
+
+export function dispatchRowSyncEvent(detail: RowSyncEvent): void {
+  if (typeof window === 'undefined' || !detail.databaseId) return;
+  window.dispatchEvent(new CustomEvent(DATABASE_ROW_SYNC_EVENT, { detail }));
+}
+
+export function dispatchRowInserted(databaseId: string | null | undefined, row: DatabaseRow | null | undefined): void {
+  if (databaseId && row?.id) dispatchRowSyncEvent({ type: 'row-inserted', databaseId, row });
+}
+
+export function dispatchRowPropertiesUpdated(
+  databaseId: string | null | undefined,
+  rowId: string | null | undefined,
+  properties: RowProperties | null | undefined,
+): void {
+  if (databaseId && rowId && properties) {
+    dispatchRowSyncEvent({ type: 'row-properties-updated', databaseId, rowId, properties });
+  }
+}

@@ -1,0 +1,88 @@
+import { BackendClient } from '../../core/backend/BackendClient';
+import type { JsonRecord } from '../../shared/records';
+
+export interface TableChange {
+  eventType: 'INSERT' | 'UPDATE' | 'DELETE';
+  new: JsonRecord;
+  old: JsonRecord;
+}
+
+export interface TableSubscription {
+  channel: string;
+  table: string;
+  event?: '*' | 'INSERT' | 'UPDATE' | 'DELETE';
+  /** Such as `page_id=eq.<id>`. */
+  filter: string;
+}
+
+interface Follower {
+  onChange: (change: TableChange) => void;
+  onJoin?: () => void;
+}
+
+interface OpenChannel {
+  followers: Set<Follower>;
+  channel: ReturnType<typeof BackendClient.channel>;
+}
+
+const open = new Map<string, OpenChannel>();
+/** Channels that are being left: the same name can be joined again only after that. */
+const closing = new Map<string, Promise<unknown>>();
+
+function openChannel({ channel: name, table, event = '*', filter }: TableSubscription): OpenChannel {
+  const followers = new Set<Follower>();
+  const channel = BackendClient.channel(name);
+  // The library tells the events apart by the literal type.
+  const wanted = { event: event as '*', schema: 'talvo_mindra', table, filter };
+  channel
+    .on('postgres_changes', wanted, (change) => {
+      for (const { onChange } of followers) onChange(change);
+    })
+    .subscribe((status) => {
+      if (status === 'SUBSCRIBED') for (const { onJoin } of followers) onJoin?.();
+    });
+  return { followers, channel };
+}
+
+async function closeWhenUnused(name: string): Promise<void> {
+  const unused = open.get(name);
+  if (!unused || unused.followers.size > 0) return;
+  open.delete(name);
+  const left = BackendClient.removeChannel(unused.channel).catch(() => {});
+  closing.set(name, left);
+  await left;
+  if (closing.get(name) === left) closing.delete(name);
+}
+
+/**
+ * Calls back for each changed row of a table that passes the filter. Components that follow the same thing share a
+ * channel. `onJoin` is called when the channel begins to work, also after a lost connection: what changed before that was
+ * not reported. Gives the function that ends the subscription.
+ */
+export function subscribeToTable(
+  subscription: TableSubscription,
+  onChange: Follower['onChange'],
+  onJoin?: Follower['onJoin'],
+): () => void {
+  const name = subscription.channel;
+  const follower: Follower = { onChange, onJoin };
+  let isEnded = false;
+  const join = () => {
+    if (isEnded) return;
+    const leaving = closing.get(name);
+    if (leaving) {
+      void leaving.then(join);
+      return;
+    }
+    const shared = open.get(name) ?? openChannel(subscription);
+    open.set(name, shared);
+    shared.followers.add(follower);
+  };
+  join();
+  return () => {
+    isEnded = true;
+    open.get(name)?.followers.delete(follower);
+    // Whoever follows the same thing next, such as the component that replaces this one, goes on with the channel.
+    setTimeout(() => closeWhenUnused(name));
+  };
+}

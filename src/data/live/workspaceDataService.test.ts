@@ -1,0 +1,87 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { resetAccountCaches } from '../../core/accountCaches';
+import { logger } from '../../shared/logger';
+import { transformBlockToPage } from '../../shared/pageRecords';
+import type { PageRecord } from '../../shared/records';
+import { getAllPages } from '../pages/pageList';
+import { loadTeamspaces } from '../pages/teamspaces';
+import { fetchWorkspaceData } from './workspaceDataService';
+
+vi.mock('../pages/pageList', () => ({ getAllPages: vi.fn() }));
+vi.mock('../pages/teamspaces', () => ({ loadTeamspaces: vi.fn() }));
+
+const page = (id: string, title: string, isFavorite = false): PageRecord =>
+  transformBlockToPage({
+    id,
+    type: 'page',
+    parent_id: null,
+    database_id: null,
+    teamspace_id: null,
+    position: 0,
+    properties: { title, is_favorite: isFavorite },
+    created_by: null,
+    last_edited_by: null,
+    created_at: '',
+    updated_at: '',
+    archived: false,
+    in_trash: false,
+  });
+
+let titles = ['One', 'Two'];
+
+function serve(): void {
+  vi.mocked(getAllPages).mockImplementation(async ({ favoritesOnly } = {}) =>
+    favoritesOnly ? [page('p0', titles[0] ?? '', true)] : titles.map((title, index) => page(`p${index}`, title)),
+  );
+  vi.mocked(loadTeamspaces).mockImplementation(async () => [{ id: 't', name: 'Team', created_by: null }]);
+}
+
+afterEach(() => {
+  vi.mocked(getAllPages).mockReset();
+  vi.mocked(loadTeamspaces).mockReset();
+  resetAccountCaches();
+});
+
+describe('fetchWorkspaceData', () => {
+  it('loads once for callers with the same options, and again when forced', async () => {
+    serve();
+    const [first, second] = await Promise.all([fetchWorkspaceData(), fetchWorkspaceData()]);
+    expect(second).toBe(first);
+    expect(await fetchWorkspaceData()).toBe(first);
+    expect(loadTeamspaces).toHaveBeenCalledTimes(1);
+    const waiting = fetchWorkspaceData({ includeTeamspaces: false });
+    const forced = fetchWorkspaceData({ includeTeamspaces: false, force: true });
+    expect(await waiting).toBe(await forced);
+    expect(loadTeamspaces).toHaveBeenCalledTimes(1);
+  });
+
+  it('lists a favourite once, at its place in the page list', async () => {
+    serve();
+    const { pages } = await fetchWorkspaceData();
+    expect(pages.map(({ id, properties }) => [id, properties.is_favorite])).toEqual([
+      ['p0', true],
+      ['p1', false],
+    ]);
+  });
+
+  it('keeps the objects of unchanged pages, and the whole list when nothing changed', async () => {
+    serve();
+    const before = await fetchWorkspaceData({ force: true });
+    expect((await fetchWorkspaceData({ force: true })).pages).toBe(before.pages);
+    titles = ['One', 'Two, renamed'];
+    const { pages } = await fetchWorkspaceData({ force: true });
+    expect(pages[0]).toBe(before.pages[0]);
+    expect(pages[1]).toMatchObject({ title: 'Two, renamed' });
+  });
+
+  it('names what failed, keeps the teamspaces that it knows, and asks again next time', async () => {
+    vi.spyOn(logger, 'error').mockImplementation(() => {});
+    serve();
+    await fetchWorkspaceData({ force: true });
+    vi.mocked(loadTeamspaces).mockRejectedValueOnce(new Error('offline'));
+    const { errors, teamspaces } = await fetchWorkspaceData({ force: true });
+    expect(errors).toEqual([{ source: 'teamspaces', error: new Error('offline') }]);
+    expect(teamspaces).toHaveLength(1);
+    expect((await fetchWorkspaceData()).errors).toEqual([]);
+  });
+});

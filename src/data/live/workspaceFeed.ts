@@ -1,0 +1,123 @@
+import type { Backend } from '../../core/backend/types';
+import type { Logger } from '../../shared/logger';
+import type { JsonRecord } from '../../shared/records';
+import { createRetryingEventStream } from './eventStream';
+
+/** One changed row, as either of the two live feeds reports it. */
+export interface WorkspaceChangeEvent {
+  eventType: 'INSERT' | 'UPDATE' | 'DELETE';
+  schema?: string;
+  table?: string;
+  new?: JsonRecord | null;
+  record?: JsonRecord | null;
+  old?: JsonRecord | null;
+  old_record?: JsonRecord | null;
+}
+
+export const WORKSPACE_SYNC_FALLBACK_INTERVAL_MS = 60_000;
+
+const APP_SCHEMA = 'talvo_mindra';
+const WORKSPACE_TABLES = ['blocks', 'teamspaces', 'database_schemas', 'database_views', 'synced_blocks'];
+
+export interface WorkspaceSubscription {
+  event: '*';
+  schema: string;
+  table: string;
+}
+
+export function getWorkspaceRealtimeSubscriptions(): WorkspaceSubscription[] {
+  return WORKSPACE_TABLES.map((table) => ({ event: '*', schema: APP_SCHEMA, table }));
+}
+
+type FeedLogger = Pick<Logger, 'warn' | 'error' | 'debug'>;
+
+export interface WorkspaceFeedOptions {
+  apiOrigin: string;
+  getAccessToken: () => Promise<string>;
+  logger: FeedLogger;
+  onPayload: (change: WorkspaceChangeEvent) => void;
+  platformClient: Pick<Backend, 'channel' | 'removeChannel'>;
+  userId: string;
+  createApiSubscription?: typeof createRetryingEventStream;
+}
+
+/** Tells of every changed row of the workspace, from two sources at once: a change may arrive twice. */
+export function subscribeWorkspaceChanges({
+  apiOrigin,
+  getAccessToken,
+  logger,
+  onPayload,
+  platformClient,
+  userId,
+  createApiSubscription = createRetryingEventStream,
+}: WorkspaceFeedOptions): () => void {
+  const name = `workspace:${userId}`;
+  let channel = platformClient.channel(name);
+  for (const subscription of getWorkspaceRealtimeSubscriptions()) {
+    channel = channel.on('postgres_changes', subscription, (change) => onPayload(change));
+  }
+  channel.subscribe((status) => {
+    if (status === 'CHANNEL_ERROR') logger.warn('[ProtectedRoutes] Direct realtime workspace channel failed');
+  });
+
+  const stream = createApiSubscription({
+    apiOrigin,
+    channel: name,
+    getAccessToken,
+    onEvent: (eventName, payload) => {
+      // The server names the payload's form by the event.
+      if (eventName === 'postgres_changes') onPayload(payload as WorkspaceChangeEvent);
+    },
+    onStatus: (status, error) => {
+      if (status === 'CHANNEL_ERROR') {
+        logger.warn('[ProtectedRoutes] API realtime workspace channel reconnecting', error);
+      }
+    },
+  });
+
+  return () => {
+    void platformClient.removeChannel(channel);
+    stream.unsubscribe();
+  };
+}
+
+export interface SyncFallbackOptions {
+  user: { id?: string } | null | undefined;
+  isAccountChooserRoute?: boolean;
+  fetchWorkspace: (reason: string) => Promise<unknown>;
+  logger: FeedLogger;
+  intervalMs?: number;
+}
+
+/** Refreshes when the window is looked at again and every minute, in case the live feed missed something. */
+export function startWorkspaceSyncFallback({
+  user,
+  isAccountChooserRoute = false,
+  fetchWorkspace,
+  logger,
+  intervalMs = WORKSPACE_SYNC_FALLBACK_INTERVAL_MS,
+}: SyncFallbackOptions): (() => void) | undefined {
+  if (!user?.id || isAccountChooserRoute || typeof window === 'undefined') return undefined;
+  let isStopped = false;
+  const refresh = async (reason: string) => {
+    if (isStopped) return;
+    logger.debug('[ProtectedRoutes] Workspace sync fallback refresh:', reason);
+    try {
+      await fetchWorkspace(reason);
+    } catch (error) {
+      logger.error('[ProtectedRoutes] Workspace sync fallback failed:', error);
+    }
+  };
+  const isVisible = () => document.visibilityState === 'visible';
+  const onFocus = () => refresh('window-focus');
+  const onVisibility = () => isVisible() && refresh('visibility-visible');
+  window.addEventListener('focus', onFocus);
+  document.addEventListener('visibilitychange', onVisibility);
+  const timer = setInterval(() => isVisible() && refresh('periodic'), intervalMs);
+  return () => {
+    isStopped = true;
+    window.removeEventListener('focus', onFocus);
+    document.removeEventListener('visibilitychange', onVisibility);
+    clearInterval(timer);
+  };
+}

@@ -1,0 +1,106 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { type SignedIn, signInToTestServer } from '../testing/signedIn';
+import type { PageService as Service } from './PageService';
+
+let workspace: SignedIn;
+let PageService: typeof Service;
+
+beforeAll(async () => {
+  workspace = await signInToTestServer();
+  ({ PageService } = await import('./PageService'));
+}, 60_000);
+afterAll(() => workspace?.server.close());
+
+const block = (id: string) => ({ id, type: 'paragraph', children: [{ text: id }] });
+const blockIds = (page: { content?: string }) => JSON.parse(page.content ?? '').map(({ id }: { id: string }) => id);
+
+// Refusals are logged as well.
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+
+describe('PageService', () => {
+  it('gives a new page a title and an empty paragraph, and merges later changes key by key', async () => {
+    const page = await PageService.createPage({ content: '' });
+    expect(page.title).toBe('Untitled');
+    expect(JSON.parse(page.content ?? '')).toMatchObject([{ type: 'paragraph', children: [{ text: '' }] }]);
+    await PageService.updatePage(page.id, { properties: { is_favorite: true } });
+    await PageService.updatePage(page.id, { properties: { is_locked: true } });
+    expect((await PageService.getPage(page.id)).properties).toMatchObject({ is_favorite: true, is_locked: true });
+  });
+
+  it('says with status and code why an update was refused', async () => {
+    const { id } = await PageService.createPage();
+    const update = PageService.updatePage(id, { title: 'New', expected_updated_at: '2020-01-01T00:00:00Z' });
+    await expect(update).rejects.toMatchObject({ status: 409, code: 'block_update_conflict' });
+    await expect(PageService.getPage(crypto.randomUUID())).rejects.toMatchObject({ status: 404 });
+  });
+
+  it('moves a page to the trash, lists it there, and brings it back with its text', async () => {
+    const { id } = await PageService.createPage({ title: 'Old', content: JSON.stringify([block('a')]) });
+    await PageService.moveToTrash(id);
+    expect((await PageService.getTrashedPages()).map((page) => page.id)).toEqual([id]);
+    expect((await PageService.getAllPages()).some((page) => page.id === id)).toBe(false);
+    expect(blockIds(await PageService.restoreFromTrash(id))).toEqual(['a']);
+    expect((await PageService.getAllPages()).some((page) => page.id === id)).toBe(true);
+    await PageService.deletePermanently(id);
+    await expect(PageService.restoreFromTrash(id)).rejects.toThrow(`Page with ID ${id} not found or access denied`);
+  });
+
+  it('leads from a row through its database to the page that holds it', async () => {
+    const top = await PageService.createPage({ title: 'Top' });
+    const database = await PageService.createPage({ title: 'Base', type: 'database', parentId: top.id });
+    const row = await PageService.createPage({ title: 'Row', type: 'database_row', database_id: database.id });
+    const trail = async () => (await PageService.getPageBreadcrumbs(row.id)).map(({ title }) => title);
+    expect(await trail()).toEqual(['Top', 'Base', 'Row']);
+    await PageService.moveBlock(database.id, 'root', 'none');
+    expect(await trail()).toEqual(['Base', 'Row']);
+  });
+
+  it('lists archived pages from the table like the others', async () => {
+    const { id } = await PageService.createPage({ title: 'Kept' });
+    const listed = await PageService.getAllPages({ includeArchived: true, fetchAll: true, limit: 2 });
+    expect(new Set(listed.map((page) => page.id)).size).toBe(listed.length);
+    expect(listed.map((page) => page.id)).toContain(id);
+  });
+
+  it('appends shared blocks once, on top of what somebody else wrote meanwhile', async () => {
+    const { id } = await PageService.createPage({ content: JSON.stringify([block('a')]) });
+    const connection = globalThis.fetch;
+    let meanwhile = ['b'];
+    vi.stubGlobal('fetch', async (input: RequestInfo | URL, init?: RequestInit) => {
+      const text = init?.method === 'PUT' && meanwhile.shift();
+      if (text) {
+        const { method, headers } = init;
+        const body = JSON.stringify({ content: JSON.stringify([block('a'), block(text)]) });
+        await connection(input, { method, headers, body });
+      }
+      return connection(input, init);
+    });
+    await PageService.appendNativeShareContent(id, [block('s1'), block('s2')]);
+    await PageService.appendNativeShareContent(id, [block('s2'), block('s3')]);
+    expect(blockIds(await PageService.getPage(id))).toEqual(['a', 'b', 's1', 's2', 's3']);
+
+    meanwhile = ['c', 'd', 'e'];
+    await expect(PageService.appendNativeShareContent(id, [block('s4')])).rejects.toThrow('This page keeps changing.');
+    vi.stubGlobal('fetch', connection);
+  });
+
+  it('refuses to append where that could lose something', async () => {
+    const { id } = await PageService.createPage({ content: 'not JSON' });
+    const append = (...ids: string[]) => PageService.appendNativeShareContent(id, ids.map(block));
+    await expect(append('a', 'a')).rejects.toThrow('invalid block IDs');
+    await expect(append('a')).rejects.toThrow('Could not read this page’s content safely.');
+    await PageService.updatePage(id, { content: '[]', metadata: { isLocked: true } });
+    await expect(append('a')).rejects.toThrow('Unlock this page');
+    await PageService.moveToTrash(id);
+    await expect(append('a')).rejects.toThrow('Restore this page');
+  });
+
+  it('knows which account may open a page', async () => {
+    const { id } = await PageService.createPage();
+    const other = await workspace.server.signUp('other@example.com');
+    expect(await PageService.probePageAccess(id, workspace.user.accessToken)).toBe(true);
+    expect(await PageService.probePageAccess(id, other.accessToken)).toBe(false);
+  });
+});

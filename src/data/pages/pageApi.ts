@@ -1,0 +1,141 @@
+import { ApiError, apiFetch } from '../../core/backend/apiRequest';
+import { buildApiUrl } from '../../core/config';
+import { createSharedRequest } from '../../core/sharedRequest';
+import { errorText } from '../../shared/errorText';
+import { asRecord, nonEmptyText } from '../../shared/json';
+import { logger } from '../../shared/logger';
+import { getBreadcrumbParentId, mergePageChildrenIntoContent, transformBlockToPage } from '../../shared/pageRecords';
+import type { BlockRecord, Breadcrumb, JsonRecord, PageRecord } from '../../shared/records';
+import { findUnsavedEdits, finishPageSave } from '../autosave/openSaves';
+import { applyUnsavedEdits } from '../autosave/unsavedEdits';
+
+const MAX_TRAIL = 20;
+
+export const pagePath = (pageId: string) => `/v1/pages/${encodeURIComponent(pageId)}`;
+
+/** The body of a refusal; one that is no JSON record counts as empty. */
+export async function readRefusal(reply: Response): Promise<JsonRecord> {
+  return asRecord(await reply.json().catch(() => null));
+}
+
+/** The error of a refused request. Its message holds everything that was said, which helps to find the cause. */
+export async function failedReply(reply: Response, fallback: string): Promise<ApiError> {
+  const body = await readRefusal(reply);
+  const { error, message, details, code, authDiagnostics } = body;
+  const parts = [
+    nonEmptyText(error),
+    message === error ? null : nonEmptyText(message),
+    nonEmptyText(details),
+    code ? `code: ${code}` : null,
+    authDiagnostics ? `authDiagnostics: ${JSON.stringify(authDiagnostics)}` : null,
+  ].filter((part) => part !== null);
+  const text = parts.length > 0 ? parts.join(' | ') : `${fallback} (${reply.status})`;
+  return new ApiError(text, reply.status, nonEmptyText(code), body);
+}
+
+/** What the page API sends: a page, or from older servers its stored row, which has no title of its own. */
+function toPage(record: PageRecord | BlockRecord): PageRecord {
+  return 'title' in record && record.title ? record : transformBlockToPage(record as BlockRecord);
+}
+
+const databases = createSharedRequest({
+  lifetime: Number.POSITIVE_INFINITY,
+  load: async (databaseId: string): Promise<PageRecord> => {
+    const reply = await apiFetch(pagePath(databaseId));
+    if (!reply.ok) throw await failedReply(reply, 'Failed to load database');
+    const page = toPage(await reply.json());
+    if (page.type !== 'database' || page.in_trash || page.archived) throw new Error('There is no such database.');
+    return page;
+  },
+});
+
+/** A database by its id, for lists that hold rows of it; null when it cannot be read. */
+export async function getNativeDatabaseParentViaApi(databaseId: string): Promise<PageRecord | null> {
+  try {
+    return await databases.get(databaseId);
+  } catch (error) {
+    logger.warn('[PageService] Failed to hydrate missing database parent from native list', {
+      databaseId,
+      error: errorText(error, 'Unknown error'),
+    });
+    return null;
+  }
+}
+
+async function fetchPage(pageId: string, includeChildren: boolean, retryAfterRefresh: boolean): Promise<PageRecord> {
+  const reply = await apiFetch(pagePath(pageId), {
+    query: includeChildren ? { include: 'children' } : {},
+    cache: 'no-store',
+    retryAfterRefresh,
+  });
+  if (!reply.ok) throw await failedReply(reply, 'Failed to load page');
+  return reply.json();
+}
+
+/** One page as the server has it, its child blocks merged into its text. */
+export async function getPageViaApi(
+  pageId: string,
+  { includeChildren = true }: { includeChildren?: boolean } = {},
+): Promise<PageRecord> {
+  const page = await fetchPage(pageId, includeChildren, false);
+  return mergePageChildrenIntoContent(page, page.children);
+}
+
+/** One page to open: after its last save has ended, with the edits that could not be saved yet. */
+export async function getPage(pageId: string): Promise<PageRecord> {
+  try {
+    await finishPageSave(pageId);
+    // An edit may be saved while the page is on its way: after it was read, and before it arrives.
+    const before = findUnsavedEdits(pageId);
+    let page = await fetchPage(pageId, true, true);
+    for (const edits of [before, findUnsavedEdits(pageId)]) if (edits) page = applyUnsavedEdits(page, edits);
+    return mergePageChildrenIntoContent(page, page.children);
+  } catch (error) {
+    logger.error('Error fetching page:', error);
+    throw error;
+  }
+}
+
+/** Whether the account of this token may open the page. It need not be the one that is signed in. */
+export async function probePageAccess(pageId: string, accessToken: string): Promise<boolean> {
+  if (!pageId || !accessToken) return false;
+  const reply = await fetch(buildApiUrl(pagePath(pageId)), {
+    headers: { Authorization: `Bearer ${accessToken}` },
+    credentials: 'include',
+  });
+  if (reply.ok) return true;
+  if (reply.status === 403 || reply.status === 404) return false;
+  throw await failedReply(reply, 'Failed to check page access');
+}
+
+/** The way to a page, outermost first; it begins at the first ancestor that can be read. */
+export async function getPageBreadcrumbs(pageId: string): Promise<Breadcrumb[]> {
+  const trail: Breadcrumb[] = [];
+  const seen = new Set<string>();
+  let next: string | null = pageId || null;
+  while (next && !seen.has(next) && seen.size < MAX_TRAIL) {
+    const id: string = next;
+    seen.add(id);
+    try {
+      const page = await getPageViaApi(id, { includeChildren: false });
+      if (!page?.id) break;
+      trail.unshift({
+        id: page.id,
+        title: page.title || 'Untitled',
+        type: page.type || 'page',
+        onClick: (open) => open?.(page),
+      });
+      next = getBreadcrumbParentId(page);
+    } catch (error) {
+      if (trail.length === 0) logger.error('[PageService] Current page not found for breadcrumbs:', id, error);
+      else logger.warn('[PageService] Breadcrumb ancestor not accessible:', id, error);
+      break;
+    }
+  }
+  return trail;
+}
+
+export async function getVersionHistory(pageId: string): Promise<JsonRecord[]> {
+  const { version_history } = asRecord((await getPage(pageId)).metadata);
+  return Array.isArray(version_history) ? version_history : [];
+}

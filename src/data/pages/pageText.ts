@@ -1,0 +1,131 @@
+import { asRecord } from '../../shared/json';
+import { logger } from '../../shared/logger';
+import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
+import { subscribeToTable, type TableChange } from '../live/tableChanges';
+import { getPageViaApi } from './pageApi';
+import { isUpdateConflict, updatePage } from './pageWrites';
+
+type Blocks = readonly EditorBlock[];
+
+/** The text of a page in its editor. */
+export interface OpenText {
+  blocks(): Blocks;
+  /** The server's revision with which the text was loaded, where that is known. */
+  loadedRevision(): string | null;
+  /** Blocks as they are stored. */
+  toContent(blocks: Blocks): string;
+  /** Lays the stored page together with what is written here; `common` is what both were made from. Gives the stored blocks. */
+  takeIn(stored: PageRecord, common: Blocks): Blocks;
+}
+
+const MOST_ATTEMPTS = 5;
+const FOLLOW_DELAY_MS = 300;
+
+/** When the text of a changed row was last edited, if that was the latest edit of the page. */
+function latestTextEdit(row: JsonRecord): unknown {
+  const { version_history: versions } = asRecord(asRecord(row.properties).metadata);
+  const { changed_fields: fields, edited_at } = asRecord(Array.isArray(versions) ? versions[0] : null);
+  return Array.isArray(fields) && fields.includes('content') ? edited_at : null;
+}
+
+const isLater = (one: string | null, other: string | null) => Date.parse(one ?? '') > Date.parse(other ?? '');
+
+/**
+ * Keeps the text of a page whole that is open in several places. Each save names the revision that it builds on, and the
+ * server refuses one that is not its latest: then what others have written is taken in first. Their changes also show
+ * while nobody writes here.
+ */
+export class PageText {
+  #editor: OpenText | null = null;
+  /** What editor and server last had in common, and the server's revision that holds it; null while unknown. */
+  #common: Blocks = [];
+  #revision: string | null = null;
+  /** The latest revision that the server told of. */
+  #announced: string | null = null;
+  #isSaving = false;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(private readonly pageId: string) {}
+
+  /** An editor shows the text. With `hasUnsaved`, it took over edits that the server does not have yet. */
+  open(editor: OpenText, hasUnsaved: boolean): () => void {
+    this.#editor = editor;
+    if (!hasUnsaved) this.agree();
+    let hasJoined = false;
+    const leave = subscribeToTable(
+      { channel: `page-text:${this.pageId}`, table: 'blocks', event: 'UPDATE', filter: `id=eq.${this.pageId}` },
+      this.#hear,
+      () => {
+        // Nothing was told while the connection was lost.
+        if (hasJoined) this.#followSoon();
+        hasJoined = true;
+      },
+    );
+    return () => {
+      leave();
+      clearTimeout(this.#timer);
+    };
+  }
+
+  /** The editor shows what the server holds. */
+  agree(): void {
+    this.#common = this.#editor?.blocks() ?? [];
+    this.#revision = this.#editor?.loadedRevision() ?? null;
+  }
+
+  save = async (patch: JsonRecord): Promise<PageRecord> => {
+    const editor = this.#editor;
+    if (!editor || patch.content === undefined) return updatePage(this.pageId, patch);
+    this.#isSaving = true;
+    try {
+      for (let attempt = 1; ; attempt += 1) {
+        if (this.#revision === null) await this.#catchUp(editor);
+        const blocks = editor.blocks();
+        const text = { content: editor.toContent(blocks), expected_updated_at: this.#revision };
+        try {
+          const page = await updatePage(this.pageId, { ...patch, ...text });
+          this.#common = blocks;
+          this.#revision = page.updated_at;
+          return page;
+        } catch (error) {
+          if (!isUpdateConflict(error) || attempt === MOST_ATTEMPTS) throw error;
+          this.#revision = null;
+        }
+      }
+    } finally {
+      this.#isSaving = false;
+      if (this.#revision !== null && isLater(this.#announced, this.#revision)) this.#followSoon();
+    }
+  };
+
+  async #catchUp(editor: OpenText): Promise<void> {
+    const stored = await getPageViaApi(this.pageId);
+    // It was read before the last save of this window.
+    if (isLater(this.#revision, stored.updated_at)) return;
+    this.#common = editor.takeIn(stored, this.#common);
+    this.#revision = stored.updated_at;
+  }
+
+  #hear = ({ new: now, old }: TableChange): void => {
+    const revision = String(now.updated_at);
+    const edited = latestTextEdit(now);
+    if (old.properties !== undefined && (edited === null || edited === latestTextEdit(old))) {
+      // Opening a page, for one, leaves its text alone.
+      const isNext = this.#revision !== null && Date.parse(String(old.updated_at)) === Date.parse(this.#revision);
+      if (isNext && !this.#isSaving) this.#revision = revision;
+      return;
+    }
+    this.#announced = revision;
+    if (!this.#isSaving && !(this.#revision && !isLater(revision, this.#revision))) this.#followSoon();
+  };
+
+  #followSoon(): void {
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => {
+      if (!this.#editor || this.#isSaving) return;
+      this.#catchUp(this.#editor).catch((error: unknown) => {
+        logger.warn('[PageText] What others wrote could not be read yet:', this.pageId, error);
+      });
+    }, FOLLOW_DELAY_MS);
+  }
+}

@@ -1,0 +1,162 @@
+import { ApiError, apiFetch, apiRequest } from '../../core/backend/apiRequest';
+import { BackendClient } from '../../core/backend/BackendClient';
+import { asRecord } from '../../shared/json';
+import { logger } from '../../shared/logger';
+import { toListedPage, transformBlockToPage } from '../../shared/pageRecords';
+import type { BlockRecord, JsonRecord, PageRecord } from '../../shared/records';
+import { extractTitleFromProperties } from '../../shared/titles';
+import { requireUserId } from '../currentUser';
+import { failedReply, pagePath } from './pageApi';
+import { clearNativePageListCache } from './pageList';
+
+/** Whether a save was refused because the page has changed since the revision that it named. */
+export function isUpdateConflict(error: unknown): boolean {
+  return error instanceof ApiError && error.status === 409 && error.code === 'block_update_conflict';
+}
+
+/** Logs a refusal with what the server said; the caller shows the message. */
+async function logged<T>(message: string, work: () => Promise<T>): Promise<T> {
+  try {
+    return await work();
+  } catch (error) {
+    if (isUpdateConflict(error)) logger.info(message, 'the page has changed meanwhile');
+    else if (error instanceof ApiError) logger.error(message, error, 'status:', error.status, 'body:', error.body);
+    else logger.error(message, error);
+    throw error;
+  }
+}
+
+const emptyPage = () =>
+  JSON.stringify([{ id: crypto.randomUUID(), type: 'paragraph', children: [{ text: '' }], properties: {} }]);
+
+export function createPage(fields: JsonRecord = {}): Promise<PageRecord> {
+  return logged('Error creating page:', async () => {
+    const reply = await apiFetch('/v1/pages', {
+      method: 'POST',
+      body: { ...fields, title: fields.title || 'Untitled', content: fields.content || emptyPage() },
+    });
+    if (!reply.ok) throw await failedReply(reply, 'Failed to create page');
+    clearNativePageListCache();
+    return reply.json();
+  });
+}
+
+/**
+ * Saves some fields of a page; `properties` and `metadata` are merged key by key on the server. The error carries
+ * `status` and `code`: 409 with "block_update_conflict" refuses an `expected_updated_at` that is no longer right.
+ */
+export function updatePage(pageId: string, patch: JsonRecord): Promise<PageRecord> {
+  return logged('Error updating page:', async () => {
+    const page = await apiRequest<PageRecord>(pagePath(pageId), {
+      method: 'PUT',
+      body: patch,
+      errorKeys: ['error'],
+      fallbackMessage: 'Failed to update page',
+      // The same patch twice does no harm, and an edit must not wait for the next one because a token ran out.
+      retryAfterRefresh: true,
+    });
+    clearNativePageListCache();
+    return page;
+  });
+}
+
+/** Remembers when a page was opened. Nothing depends on it, so it never fails. */
+export async function markPageOpened(
+  pageId: string,
+  openedAt: string = new Date().toISOString(),
+): Promise<PageRecord | null> {
+  try {
+    return await apiRequest<PageRecord>(pagePath(pageId), {
+      method: 'PUT',
+      body: { metadata: { last_opened_at: openedAt } },
+      errorKeys: ['error', 'message'],
+      fallbackMessage: 'Unknown error',
+    });
+  } catch (error) {
+    logger.warn('[PageService.markPageOpened] Failed to persist last_opened_at:', pageId, error);
+    return null;
+  }
+}
+
+function deletePage(pageId: string, permanent: boolean): Promise<JsonRecord> {
+  return logged(permanent ? 'Error permanently deleting page:' : 'Error moving page to trash:', async () => {
+    const reply = await apiRequest<JsonRecord>(pagePath(pageId), {
+      method: 'DELETE',
+      query: permanent ? { permanent: 'true' } : {},
+      errorKeys: ['error'],
+      fallbackMessage: permanent ? 'Failed to permanently delete page' : 'Failed to move page to trash',
+    });
+    clearNativePageListCache();
+    return reply;
+  });
+}
+
+export const moveToTrash = (pageId: string): Promise<JsonRecord> => deletePage(pageId, false);
+export const deletePermanently = (pageId: string): Promise<JsonRecord> => deletePage(pageId, true);
+
+export function restoreFromTrash(pageId: string): Promise<PageRecord> {
+  return logged('Error restoring page from trash:', async () => {
+    const userId = await requireUserId();
+    const { data, error } = await BackendClient.from<BlockRecord>('blocks')
+      .update({ in_trash: false, last_edited_by: userId, updated_at: new Date().toISOString() })
+      .eq('id', pageId)
+      .or(`created_by.eq.${userId},created_by.is.null`)
+      .select('*')
+      .maybeSingle();
+    if (error) throw error;
+    if (!data) throw new Error(`Page with ID ${pageId} not found or access denied`);
+    logger.debug('[PageService] Successfully restored from trash:', pageId);
+    clearNativePageListCache();
+    return transformBlockToPage(data);
+  });
+}
+
+/** The person's deleted pages and databases, the latest first, without their text. */
+export function getTrashedPages(): Promise<PageRecord[]> {
+  return logged('Error fetching trashed pages:', async () => {
+    const { data, error } = await BackendClient.from<BlockRecord>('blocks')
+      .select('id,type,parent_id,database_id,teamspace_id,position,properties,created_at,updated_at')
+      .eq('created_by', await requireUserId())
+      .eq('in_trash', true)
+      .in('type', ['page', 'database', 'database_row'])
+      .order('updated_at', { ascending: false });
+    if (error) throw error;
+    return (data ?? []).map(toListedPage);
+  });
+}
+
+/** Moves a page below another one ("root" for the top level) and into a teamspace ("none" for the private section). */
+export function moveBlock(
+  pageId: string,
+  parentId?: string | null,
+  teamspaceId?: string | null,
+  position?: number | null,
+): Promise<PageRecord> {
+  return updatePage(pageId, {
+    parent_id: !parentId || parentId === 'root' ? null : parentId,
+    teamspace_id: !teamspaceId || teamspaceId === 'none' ? null : teamspaceId,
+    ...(typeof position === 'number' && { position }),
+  });
+}
+
+export interface AvailableDatabase {
+  id: string;
+  title: string;
+  created_at: string;
+}
+
+/** The databases that a relation or a link may point to, newest first. */
+export async function getAvailableDatabases(): Promise<AvailableDatabase[]> {
+  const { data, error } = await BackendClient.from<BlockRecord>('blocks')
+    .select('id,properties,created_at')
+    .eq('type', 'database')
+    .eq('archived', false)
+    .eq('in_trash', false)
+    .order('created_at', { ascending: false });
+  if (error) throw error;
+  return (data ?? []).map(({ id, properties, created_at }) => ({
+    id,
+    title: extractTitleFromProperties(asRecord(properties)),
+    created_at,
+  }));
+}

@@ -1,0 +1,36 @@
+import { BackendClient } from '../../core/backend/BackendClient';
+import { logger } from '../../shared/logger';
+import type { Teamspace } from '../../shared/records';
+import { requireUserId } from '../currentUser';
+
+/** All teamspaces by name; none when they cannot be read. `loadTeamspaces` tells the two apart. */
+export async function getTeamspaces(): Promise<Teamspace[]> {
+  try {
+    return await loadTeamspaces();
+  } catch (error) {
+    logger.error('Error fetching teamspaces:', error);
+    return [];
+  }
+}
+
+export async function loadTeamspaces(): Promise<Teamspace[]> {
+  const { data, error } = await BackendClient.from<Teamspace>('teamspaces').select('*').order('name', {
+    ascending: true,
+  });
+  if (error) throw error;
+  return data ?? [];
+}
+
+export async function createTeamspace(name: string, icon: string | null = null): Promise<Teamspace> {
+  try {
+    const { data, error } = await BackendClient.from<Teamspace>('teamspaces')
+      .insert({ name, created_by: await requireUserId(), ...(icon !== null && { icon }) })
+      .select('*')
+      .single();
+    if (error || !data) throw error ?? new Error('The new teamspace was not returned');
+    return data;
+  } catch (error) {
+    logger.error('Error creating teamspace:', error);
+    throw error;
+  }
+}

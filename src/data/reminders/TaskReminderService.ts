@@ -1,0 +1,57 @@
+import {
+  cancelReminder,
+  createReminder,
+  dismissReminder,
+  listDueReminders,
+  listReminders,
+  type TaskReminder,
+  updateReminder,
+} from '../../core/reminders/reminderApi';
+import { inTurn } from '../../shared/inTurn';
+import {
+  buildDatePropertyReminders,
+  type DateReminderSource,
+  matchesPropertyReminder,
+  propertyIdOf,
+  reminderScheduleKey,
+} from './dateReminders';
+
+export { hasDateReminder } from './dateReminders';
+
+async function bringInLine(source: DateReminderSource): Promise<TaskReminder | null> {
+  const wanted = buildDatePropertyReminders(source);
+  const stored = source.targetBlockId ? await listReminders(source.targetBlockId) : [];
+  const propertyId = propertyIdOf(source.property);
+  const surplus = new Set(stored.filter((reminder) => matchesPropertyReminder(reminder, propertyId)));
+  const takeStored = (key: string) => {
+    const found = [...surplus].find((reminder) => reminderScheduleKey(reminder) === key);
+    if (found) surplus.delete(found);
+    return found;
+  };
+  const saved = await Promise.all(
+    wanted.map((reminder) => {
+      const known = takeStored(reminderScheduleKey(reminder));
+      return known ? updateReminder(known.id, reminder) : createReminder(reminder);
+    }),
+  );
+  const cancelled = await Promise.all([...surplus].map(({ id }) => cancelReminder(id)));
+  return saved[0] ?? cancelled.at(-1) ?? null;
+}
+
+/**
+ * Makes the server's reminders of a date property agree with its value. One date is brought in line once at a time: two
+ * that list the same reminders would both create the missing one.
+ */
+function syncDatePropertyReminder(source: DateReminderSource): Promise<TaskReminder | null> {
+  return inTurn(`reminders ${source.targetBlockId} ${propertyIdOf(source.property)}`, () => bringInLine(source));
+}
+
+export const TaskReminderService = {
+  listReminders,
+  createReminder,
+  updateReminder,
+  listDueReminders,
+  dismissReminder,
+  cancelReminder,
+  syncDatePropertyReminder,
+};

@@ -1,0 +1,28 @@
+import { cx } from '../../kit';
+import { handleButtonClick, normalizeButtonConfig } from '../engine/rows/buttons';
+import type { CellProps } from './cellContext';
+import styles from './cells.module.css';
+import { propertyConfigOf } from './values/valueTexts';
+
+export function ButtonCell({ row, property, schema, onUpdateCell, onRowClick }: CellProps) {
+  const { label, color } = normalizeButtonConfig(propertyConfigOf(property));
+  return (
+    <button
+      type="button"
+      className={cx('notion-db-button-cell-button', `notion-db-button-cell-button-${color}`, styles.button)}
+      style={{ background: `var(--color-${color})` }}
+      onClick={(event) => {
+        event.stopPropagation();
+        handleButtonClick({
+          row,
+          property,
+          properties: schema?.(),
+          onUpdateCell,
+          onRowClick: () => onRowClick?.(event, row),
+        });
+      }}
+    >
+      {label}
+    </button>
+  );
+}

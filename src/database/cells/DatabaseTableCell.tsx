@@ -1,0 +1,152 @@
+import { dequal } from 'dequal';
+import { memo, useMemo } from 'react';
+import { Checkbox } from '../../kit';
+import type { PropertyType } from '../../shared/databaseTypes';
+import { isRecord } from '../../shared/objects';
+import { SYSTEM_PROPERTY_TYPES } from '../engine/rows/rows';
+import { extractTextFromRichText } from '../engine/values/text';
+import { normalizeSchemaProperty } from '../engine/values/values';
+import type { DatabaseTableCellProps } from '../session/cells/cellProps';
+import { ButtonCell } from './ButtonCell';
+import { CellComments } from './CellComments';
+import type { CellProps } from './cellContext';
+import styles from './cells.module.css';
+import { cellCommentsOf, cellLabelOf, cellValueOf } from './cellText';
+import { DateCell } from './DateCell';
+import { LinkCell } from './LinkCell';
+import { NumberCell } from './NumberCell';
+import { storedOptionValue } from './options/optionValues';
+import { PlaceCellEditor } from './places';
+import { AuthorCell, isReadOnlyKind, ReadOnlyCell } from './ReadOnlyCells';
+import { TextCell } from './TextCell';
+import { TitleCell } from './TitleCell';
+import { NotionPropertyRenderer } from './values/NotionPropertyRenderer';
+import { PeoplePicker } from './values/PeoplePicker';
+import { propertyConfigOf, propertyNameOf } from './values/valueTexts';
+
+/** Types that are edited as a text, so that an edit hides what stands beside the value. */
+const HAS_FIELD = new Set<PropertyType>(['text', 'rich_text', 'number', 'date', 'url', 'email', 'phone_number']);
+
+function CellOfType(props: CellProps) {
+  const { row, property, value, label, databaseId, onPropertyConfigUpdate } = props;
+  const type = property.property_type;
+  const propertyId = property.property_id;
+  const save = (next: unknown) => props.onUpdateCell?.(row.id, propertyId, next);
+
+  if (isReadOnlyKind(type)) return <ReadOnlyCell {...props} kind={type} />;
+  switch (type) {
+    case 'checkbox':
+      return (
+        <span className={styles.box}>
+          <Checkbox aria-label={label} checked={Boolean(value)} onCheckedChange={(isTicked) => void save(isTicked)} />
+        </span>
+      );
+    case 'button':
+      return <ButtonCell {...props} />;
+    case 'place':
+      return (
+        <PlaceCellEditor
+          value={value}
+          label={propertyNameOf(property, 'Place')}
+          config={propertyConfigOf(property)}
+          onSave={save}
+        />
+      );
+    case 'number':
+      return <NumberCell {...props} />;
+    case 'date':
+      return <DateCell {...props} />;
+    case 'url':
+    case 'email':
+    case 'phone_number':
+      return <LinkCell {...props} kind={type === 'url' ? 'url' : type === 'email' ? 'email' : 'phone_number'} />;
+    case 'select':
+    case 'status':
+    case 'multi_select':
+    case 'files':
+      return (
+        <NotionPropertyRenderer
+          size="small"
+          property={property}
+          value={value}
+          databaseId={databaseId}
+          onPropertyConfigUpdate={onPropertyConfigUpdate}
+          onUpdate={(next) => save(type === 'select' || type === 'status' ? storedOptionValue(next) : next)}
+        />
+      );
+    case 'people':
+      return (
+        <div>
+          <PeoplePicker label={label} value={value} onUpdate={save} />
+        </div>
+      );
+    case 'created_by':
+    case 'last_edited_by':
+      return <AuthorCell {...props} />;
+    default:
+      return <TextCell {...props} />;
+  }
+}
+
+function DatabaseTableCellView(props: DatabaseTableCellProps) {
+  const { row, property: given, isEditing = false, commentCount = 0, onOpenCellComments } = props;
+  const { property, value, label } = useMemo(() => {
+    const known = normalizeSchemaProperty(given);
+    return { property: known, value: cellValueOf(row, known), label: cellLabelOf(row, known) };
+  }, [row, given]);
+  const propertyId = property.property_id;
+
+  if (property.property_type === 'title') {
+    const { _uiState: uiState } = row.properties;
+    return (
+      <TitleCell
+        row={row}
+        value={extractTextFromRichText(value)}
+        isNew={isRecord(uiState) && uiState.isNew === true}
+        isEditing={isEditing}
+        editInputRef={isEditing ? props.editInputRef : undefined}
+        onUpdateName={(name) => void props.onUpdateCell?.(row.id, propertyId, name)}
+        onTypeName={(name) => props.onCellChange?.({ target: { value: name } })}
+        onStartEdit={() => props.onCellClick?.(row.id, propertyId)}
+        onFinishEdit={() => props.onCellEditComplete?.(row.id, propertyId)}
+        onRowClick={(event, opened) => props.onRowClick?.(event, opened)}
+      />
+    );
+  }
+
+  return (
+    <div className={styles.cell}>
+      <CellOfType {...props} property={property} value={value} label={label} isEditing={isEditing} />
+      {onOpenCellComments && !(isEditing && HAS_FIELD.has(property.property_type)) && (
+        <CellComments
+          request={cellCommentsOf(row, property, props.databaseId ?? null, commentCount)}
+          onOpen={onOpenCellComments}
+        />
+      )}
+    </div>
+  );
+}
+
+/** Values that stand in fields of the row beside its properties. */
+const rowFieldsOf = ({ row, property }: DatabaseTableCellProps) =>
+  SYSTEM_PROPERTY_TYPES.has(property.property_type) ? cellValueOf(row, property) : null;
+
+/**
+ * The content of one cell by the type of its property. Functions are not compared: the table keeps the same ones for as
+ * long as it is mounted.
+ */
+export const DatabaseTableCell = memo(
+  DatabaseTableCellView,
+  (before, after) =>
+    before.row.id === after.row.id &&
+    before.isEditing === after.isEditing &&
+    before.databaseId === after.databaseId &&
+    before.commentCount === after.commentCount &&
+    before.onRowClick === after.onRowClick &&
+    before.onPropertyConfigUpdate === after.onPropertyConfigUpdate &&
+    before.onOpenCellComments === after.onOpenCellComments &&
+    before.onCellEditComplete === after.onCellEditComplete &&
+    dequal(before.row.properties, after.row.properties) &&
+    dequal(before.property, after.property) &&
+    rowFieldsOf(before) === rowFieldsOf(after),
+);

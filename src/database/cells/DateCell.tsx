@@ -1,0 +1,109 @@
+import { useRef, useState } from 'react';
+import type { DateValue } from '../../shared/databaseTypes';
+import { normalizeDateValue } from '../engine/dates/dates';
+import { formatDateForConfig } from '../engine/values/format';
+import type { CellProps } from './cellContext';
+import styles from './cells.module.css';
+import { DatabaseDateEditor } from './dates';
+import { RestingCell } from './RestingCell';
+import { restAfterKey } from './restingFocus';
+import { ReminderMark, reminderTextOf } from './values/ReminderMark';
+import { dateConfigOf, EMPTY } from './values/valueTexts';
+
+export function DateCell(props: CellProps) {
+  const { value, property } = props;
+  const config = dateConfigOf(property);
+  if (props.isEditing) return <DateField {...props} />;
+  const text = formatDateForConfig(value, config);
+  const reminder = reminderTextOf(value, config);
+  const title = `${text || EMPTY}${reminder && ` · Remind ${reminder.toLowerCase()}`}`;
+  return (
+    <RestingCell {...props} title={title}>
+      <span className={styles.line} data-quiet={text ? undefined : ''}>
+        {text || EMPTY}
+      </span>
+      <ReminderMark text={reminder} />
+    </RestingCell>
+  );
+}
+
+const keysOf = ({ key, shiftKey }: Pick<KeyboardEvent, 'key' | 'shiftKey'>) => ({ key, shiftKey });
+
+/** The edited date is a draft until Enter, or until the focus leaves the cell and the editor's panel. */
+function DateField({
+  row,
+  property,
+  value,
+  editInputRef,
+  onCellChange,
+  onCellBlur,
+  onCellKeyDown,
+  onUpdateCell,
+  onCellEditComplete,
+}: CellProps) {
+  const box = useRef<HTMLDivElement>(null);
+  const [edited, setEdited] = useState<{ date: DateValue | '' } | null>(null);
+  const isSettled = useRef(false);
+  const rowId = row.id;
+  const propertyId = property.property_id;
+  const date = edited ? edited.date : (normalizeDateValue(value) ?? value ?? '');
+  // A key can finish the date and end the edit at once, before anything is drawn in between.
+  const latest = useRef<{ date: unknown; isEdited: boolean }>({ date, isEdited: false });
+  const save = () => {
+    if (latest.current.isEdited) void onUpdateCell?.(rowId, propertyId, latest.current.date);
+  };
+
+  const settle = (save: () => void) => {
+    if (isSettled.current) return;
+    isSettled.current = true;
+    save();
+    onCellEditComplete?.(rowId, propertyId);
+  };
+
+  return (
+    <div ref={box}>
+      <DatabaseDateEditor
+        value={date}
+        config={dateConfigOf(property)}
+        anchorRef={box}
+        inputRef={editInputRef}
+        focusOnMount
+        onChange={(next) => {
+          latest.current = { date: next, isEdited: true };
+          setEdited({ date: next });
+          onCellChange?.({ target: { value: next } });
+        }}
+        onBlur={() => settle(() => onCellBlur?.({ target: { value: latest.current.date } }, rowId, propertyId))}
+        onKeyDown={(event) => {
+          const rest = restAfterKey(box.current ?? document.body, event.key);
+          if (event.key === 'Enter') {
+            event.preventDefault();
+            settle(save);
+            queueMicrotask(rest);
+          } else if (event.key === 'Tab') {
+            // The text field stands beside the table, which moves on from keys that are pressed in its cells.
+            const opener = box.current?.querySelector('button');
+            if (event.target === opener) return;
+            opener?.focus({ preventScroll: true });
+            save();
+            const passedOn = new KeyboardEvent('keydown', { ...keysOf(event), bubbles: true, cancelable: true });
+            if (opener?.dispatchEvent(passedOn) === false) event.preventDefault();
+          } else if (event.key === 'Escape' && event.target) {
+            isSettled.current = true;
+            onCellKeyDown?.(
+              {
+                key: event.key,
+                target: event.target,
+                preventDefault: () => event.preventDefault(),
+                stopPropagation: () => event.stopPropagation(),
+              },
+              rowId,
+              propertyId,
+            );
+            queueMicrotask(rest);
+          }
+        }}
+      />
+    </div>
+  );
+}

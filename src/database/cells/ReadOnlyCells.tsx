@@ -1,0 +1,45 @@
+import { formatDateTimeForDisplay } from '../engine/values/format';
+import { formatUniqueIdValue } from '../engine/values/values';
+import type { CellProps } from './cellContext';
+import styles from './cells.module.css';
+import { UserDisplay } from './values/UserDisplay';
+import valueStyles from './values/values.module.css';
+import { EMPTY, plainValueText } from './values/valueTexts';
+
+const READERS = {
+  unique_id: formatUniqueIdValue,
+  created_time: (value: unknown) => formatDateTimeForDisplay(value),
+  last_edited_time: (value: unknown) => formatDateTimeForDisplay(value),
+  formula: plainValueText,
+  relation: plainValueText,
+  rollup: plainValueText,
+} as const;
+
+type ReadOnlyKind = keyof typeof READERS;
+export const isReadOnlyKind = (type: string): type is ReadOnlyKind => Object.hasOwn(READERS, type);
+
+/** Values that nobody types: the system or other cells make them. */
+export function ReadOnlyCell({ kind, value }: CellProps & { kind: ReadOnlyKind }) {
+  const text = READERS[kind](value);
+  return (
+    <span title={text || EMPTY}>
+      <span className={styles.line} data-quiet={text ? undefined : ''}>
+        {text || EMPTY}
+      </span>
+    </span>
+  );
+}
+
+export function AuthorCell({ value }: CellProps) {
+  return (
+    <span>
+      {value ? (
+        <span className={valueStyles.person}>
+          <UserDisplay userId={String(value)} />
+        </span>
+      ) : (
+        <span data-quiet>{EMPTY}</span>
+      )}
+    </span>
+  );
+}

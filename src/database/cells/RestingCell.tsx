@@ -1,0 +1,36 @@
+import type { KeyboardEvent, ReactNode } from 'react';
+import { cx, isTypedKey } from '../../kit';
+import { Pressable } from '../../kit/Pressable';
+import type { CellProps } from './cellContext';
+import styles from './cells.module.css';
+import { EMPTY } from './values/valueTexts';
+
+interface RestingCellProps extends Pick<CellProps, 'row' | 'property' | 'label' | 'onCellClick'> {
+  /** What is edited; the cell's label when left out. The value follows it. */
+  name?: string;
+  title?: string;
+  className?: string;
+  /** "Empty" without it. */
+  children?: ReactNode;
+}
+
+/** A value that is not being edited. A click or any key that writes starts the edit, and the key is the first typed. */
+export function RestingCell({ row, property, label, onCellClick, name, title, className, children }: RestingCellProps) {
+  const edit = () => onCellClick?.(row.id, property.property_id);
+  const onKeyDown = (event: KeyboardEvent) => {
+    // The field takes the focus before the browser writes the character.
+    if (isTypedKey(event)) edit();
+  };
+  return (
+    <Pressable
+      label={`Edit ${name ?? label}: ${title ?? EMPTY}`}
+      title={title ?? (children ? undefined : EMPTY)}
+      className={cx(styles.resting, className)}
+      onPress={edit}
+      onKeyDown={onKeyDown}
+    >
+      {typeof children === 'string' && children ? <span className={styles.line}>{children}</span> : children}
+      {!children && <span data-quiet>{EMPTY}</span>}
+    </Pressable>
+  );
+}

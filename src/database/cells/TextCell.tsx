@@ -1,0 +1,44 @@
+import { LinkifiedText } from '../../core/links/LinkifiedText';
+import { openLink } from '../../core/links/openLink';
+import { textHasLink } from '../../core/links/textLinks';
+import { extractTextFromRichText } from '../engine/values/text';
+import type { CellProps } from './cellContext';
+import styles from './cells.module.css';
+import { RestingCell } from './RestingCell';
+import { useCellInput } from './useCellInput';
+
+/** A text is a live field, ready to type into. One with links shows them until it is edited. */
+export function TextCell(props: CellProps) {
+  const text = extractTextFromRichText(props.value);
+  if (props.isEditing || !textHasLink(text)) return <LiveText {...props} text={text} />;
+  return (
+    <RestingCell {...props} title={text}>
+      <span className={styles.line}>
+        <LinkifiedText
+          value={text}
+          linkClassName="notion-cell-link"
+          onLinkClick={(event, href) => void openLink(href, { event })}
+        />
+      </span>
+    </RestingCell>
+  );
+}
+
+function LiveText({ text, ...props }: CellProps & { text: string }) {
+  const { inputProps, shownText } = useCellInput<HTMLTextAreaElement>(props, text);
+  return (
+    // The copy of the text behind the field makes it as high as its lines, in tables that wrap them.
+    <label className={styles.liveText} data-text={`${shownText}\n`}>
+      <textarea
+        {...inputProps}
+        rows={1}
+        aria-label={props.label}
+        onBlur={(event) => {
+          // A long text shows its beginning again.
+          event.currentTarget.scrollTo?.(0, 0);
+          inputProps.onBlur(event);
+        }}
+      />
+    </label>
+  );
+}

@@ -1,0 +1,194 @@
+import { dequal } from 'dequal';
+import { Maximize2, Pencil } from 'lucide-react';
+import { type KeyboardEvent, type MouseEvent, memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { cx } from '../../kit';
+import type { DatabaseRow } from '../../shared/databaseTypes';
+import type { CellInputRef, OpenRow } from '../session/cells/cellProps';
+import { restAfterKey } from './restingFocus';
+import styles from './TitleCell.module.css';
+
+interface TitleCellProps {
+  row: DatabaseRow;
+  value: string;
+  onUpdateName: (name: string) => void;
+  /** What is typed, before it is saved. */
+  onTypeName?: (name: string) => void;
+  onRowClick: OpenRow;
+  /** The row was just made here. */
+  isNew?: boolean;
+  /** Given when the table decides which cell is edited. */
+  isEditing?: boolean;
+  editInputRef?: CellInputRef | null;
+  onStartEdit?: () => void;
+  onFinishEdit?: () => void;
+}
+
+const PLACEHOLDER = 'New Task';
+const UNTITLED = new Set(['', PLACEHOLDER, 'New page', 'Untitled']);
+
+/** Things in a row that do something of their own when pressed. */
+const OWN_ACTION = '.open-page-btn, .notion-row-checkbox, input, button, a, [contenteditable="true"]';
+
+function TitleCellView({
+  row,
+  value,
+  onUpdateName,
+  onTypeName,
+  onRowClick,
+  isNew = false,
+  isEditing,
+  editInputRef,
+  onStartEdit,
+  onFinishEdit,
+}: TitleCellProps) {
+  const startText = isNew && UNTITLED.has(value) ? '' : value;
+  const [isEditingHere, setIsEditingHere] = useState(false);
+  const [text, setText] = useState(startText);
+  const [isActive, setIsActive] = useState(false);
+  const input = useRef<HTMLInputElement>(null);
+  const startedFor = useRef<string | null>(null);
+  const isOpen = isEditing ?? isEditingHere;
+
+  const start = () => {
+    setText(startText);
+    if (isEditing === undefined) setIsEditingHere(true);
+    else onStartEdit?.();
+  };
+  const finish = () => {
+    if (isEditing === undefined) setIsEditingHere(false);
+    else onFinishEdit?.();
+  };
+
+  if (!isOpen && text !== startText) setText(startText);
+
+  const opensByItself = isNew && row.id !== '' && UNTITLED.has(value) && !isOpen;
+  useEffect(() => {
+    const wasOpen = startedFor.current === row.id;
+    if (isOpen || opensByItself) startedFor.current = row.id;
+    if (opensByItself && !wasOpen) start();
+  });
+
+  useLayoutEffect(() => {
+    const field = input.current;
+    if (!isOpen || !field) return;
+    if (editInputRef) editInputRef.current = field;
+    field.focus({ preventScroll: true });
+    field.setSelectionRange(field.value.length, field.value.length);
+    return () => {
+      if (editInputRef?.current === field) editInputRef.current = null;
+    };
+  }, [isOpen, editInputRef]);
+
+  if (isOpen) {
+    const commit = () => {
+      if (text !== value) onUpdateName(text);
+      finish();
+    };
+    return (
+      <input
+        ref={input}
+        className={cx('title-cell-input', styles.input)}
+        aria-label="Name"
+        placeholder={PLACEHOLDER}
+        value={text}
+        onChange={(event) => {
+          event.stopPropagation();
+          setText(event.target.value);
+          onTypeName?.(event.target.value);
+        }}
+        onClick={(event) => event.stopPropagation()}
+        onBlur={commit}
+        onKeyDown={(event) => {
+          // Tab goes on to the next cell like in every other column.
+          if (event.key !== 'Tab') event.stopPropagation();
+          if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+          event.preventDefault();
+          const rest = restAfterKey(event.target, event.key);
+          if (event.key === 'Enter') {
+            event.currentTarget.blur();
+          } else {
+            setText(value);
+            finish();
+          }
+          queueMicrotask(rest);
+        }}
+      />
+    );
+  }
+
+  const open = (event: MouseEvent | KeyboardEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+    onRowClick(event, row);
+  };
+  const name = value || 'Untitled';
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the name inside is the button; this only widens where it can be pressed
+    // biome-ignore lint/a11y/useKeyWithClickEvents: as above
+    <div
+      className={styles.cell}
+      onClick={(event) => {
+        if (event.target instanceof Element && !event.target.closest(OWN_ACTION)) open(event);
+      }}
+      onPointerEnter={() => setIsActive(true)}
+      onPointerLeave={() => setIsActive(false)}
+      onFocus={() => setIsActive(true)}
+      onBlur={(event) => {
+        if (!event.currentTarget.contains(event.relatedTarget)) setIsActive(false);
+      }}
+    >
+      {/* biome-ignore lint/a11y/useSemanticElements: a button element would count as an action of its own */}
+      <div
+        role="button"
+        tabIndex={0}
+        className={cx('title-cell-name', styles.name, value === '' && styles.placeholder)}
+        onKeyDown={(event) => {
+          if (event.key === 'Enter' || event.key === ' ') open(event);
+        }}
+      >
+        {value || PLACEHOLDER}
+      </div>
+      {isActive && (
+        <div className={styles.actions}>
+          <button
+            type="button"
+            className={cx('edit-name-btn', styles.action)}
+            title={`Rename ${name}`}
+            aria-label={`Rename ${name}`}
+            onMouseDown={(event) => event.stopPropagation()}
+            onClick={(event) => {
+              event.stopPropagation();
+              start();
+            }}
+          >
+            <Pencil size={14} aria-hidden />
+          </button>
+          <button
+            type="button"
+            className={cx('open-page-btn', styles.action)}
+            title={`Open ${name} as page`}
+            aria-label={`Open ${name} as page`}
+            onClick={open}
+          >
+            <Maximize2 size={14} aria-hidden />
+          </button>
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** The name of a row: edited in place, and the way to its page. */
+export const TitleCell = memo(
+  TitleCellView,
+  (before, after) =>
+    before.row.id === after.row.id &&
+    before.value === after.value &&
+    before.isNew === after.isNew &&
+    before.isEditing === after.isEditing &&
+    before.editInputRef === after.editInputRef &&
+    before.onStartEdit === after.onStartEdit &&
+    before.onFinishEdit === after.onFinishEdit &&
+    dequal(before.onUpdateName, after.onUpdateName) &&
+    dequal(before.onRowClick, after.onRowClick),
+);

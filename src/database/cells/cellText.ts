@@ -1,0 +1,30 @@
+import type { DatabaseRow, PropertyType, PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
+import { isRecord } from '../../shared/objects';
+import { buildCellCommentBlockId, getCellCommentLabel, toIdentifierText } from '../engine/rows/cellState';
+import { getPropertyValue } from '../engine/values/values';
+import { propertyNameOf } from './values/valueTexts';
+
+/** Types whose values are records; a record in any other cell was stored by mistake and shows as nothing. */
+const RECORD_TYPES = new Set<PropertyType>(['select', 'status', 'unique_id', 'place', 'date', 'files', 'url']);
+
+export function cellValueOf(row: DatabaseRow, property: SchemaProperty): PropertyValue {
+  const value = getPropertyValue(row, property);
+  return isRecord(value) && !RECORD_TYPES.has(property.property_type) ? '' : value;
+}
+
+/** What a row is called in the names of its cells. */
+function rowNameOf({ id, title, properties }: DatabaseRow): string {
+  const name = properties.title ?? properties.Name ?? properties.name;
+  return toIdentifierText(name) || toIdentifierText(title) || id || 'Untitled';
+}
+
+export function cellLabelOf(row: DatabaseRow, property: SchemaProperty): string {
+  const propertyName = propertyNameOf(property, property.property_id);
+  return getCellCommentLabel({ propertyName, rowTitle: rowNameOf(row) });
+}
+
+export function cellCommentsOf(row: DatabaseRow, property: SchemaProperty, databaseId: string | null, count: number) {
+  const { property_id: propertyId } = property;
+  const blockId = buildCellCommentBlockId({ databaseId, rowId: row.id, propertyId });
+  return { blockId, pageId: row.id, count, label: cellLabelOf(row, property), rowId: row.id, propertyId };
+}

@@ -1,0 +1,273 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { useMemo, useState } from 'react';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { NotificationProvider } from '../../core/notices/NotificationProvider';
+import { MentionService } from '../../data/comments/MentionService';
+import type { DatabaseRow, PropertyType, PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
+import { property as propertyOf } from '../engine/testing';
+import type { CellInputEvent } from '../session/cells/cellProps';
+import { createEditActions } from '../session/cells/editActions';
+import { createEditStore } from '../session/stores/editStore';
+import { createSchemaStore } from '../session/stores/schemaStore';
+import { DatabaseTableCell } from './DatabaseTableCell';
+import { InlineValue } from './values/InlineValue';
+import { phoneLinkOf } from './values/valueTexts';
+
+const save = vi.fn();
+
+/** A table of one row with one column, which edits and saves as the real one does. */
+function Table({ property, start }: { property: SchemaProperty; start: PropertyValue }) {
+  const id = property.property_id;
+  const [value, setValue] = useState(start);
+  const [isEditing, setEditing] = useState(false);
+  const actions = useMemo(() => {
+    const edit = createEditStore();
+    edit.subscribe((state) => setEditing(state.cell !== null));
+    const saveCell = async (_rowId: string, _id: string, next: PropertyValue) => {
+      save(next);
+      setValue(next);
+      return true;
+    };
+    return { ...createEditActions({ edit, schema: createSchemaStore(), saveCell }), saveCell };
+  }, []);
+  const type = useMemo(() => (event: CellInputEvent) => actions.typeInCell(event, 'row', id), [actions, id]);
+  const row: DatabaseRow = { id: 'row', properties: { title: 'Trip', [id]: value } };
+  return (
+    <NotificationProvider>
+      <DatabaseTableCell
+        row={row}
+        property={property}
+        isEditing={isEditing}
+        databaseId="database"
+        onCellClick={actions.editCell}
+        onCellChange={type}
+        onCellBlur={actions.leaveCell}
+        onCellKeyDown={actions.pressKeyInCell}
+        onCellEditComplete={actions.endEdit}
+        onUpdateCell={actions.saveCell}
+      />
+      <button type="button">Elsewhere</button>
+    </NotificationProvider>
+  );
+}
+
+const show = (type: PropertyType, start: PropertyValue = undefined, config = {}, name = 'Price') =>
+  render(<Table property={propertyOf(name, type, config)} start={start} />);
+const leave = () => userEvent.click(screen.getByRole('button', { name: 'Elsewhere' }));
+
+beforeEach(() => save.mockReset());
+afterEach(cleanup);
+
+it.each<[string, PropertyType, PropertyValue, string, object?]>([
+  ['a number with its currency', 'number', 1234.5, '$1,234.50', { format: 'dollar', precision: 2 }],
+  ['progress beyond its end', 'number', 150, '100%', { format: 'progress_bar' }],
+  ['a date', 'date', '2026-05-01', 'May 1, 2026'],
+  ['a reminder beside its date', 'date', { start: '2026-05-01', reminder: 'at_time' }, 'May 1, 2026At time of event'],
+  ['an address of another scheme as text', 'url', 'ftp://files.example', 'ftp://files.example'],
+  ['a telephone number that calls nobody as none', 'phone_number', 'ask Ann', 'Empty'],
+  ['an option by its id', 'select', 'b', 'Beach', { options: [{ id: 'b', name: 'Beach', color: 'blue' }] }],
+  [
+    'people by name, mail address or id',
+    'people',
+    [{ name: 'Ann' }, { email: 'b@x.example' }, 'cy'],
+    'Annb@x.examplecy',
+  ],
+  ['linked rows by their names', 'relation', [{ title: 'One' }, { title: 'Two' }], 'One, Two'],
+  ['nothing', 'date', undefined, 'Empty'],
+])('shows %s', (_name, type, value, text, config) => {
+  const { container } = show(type, value, config);
+  expect(container.querySelector('div')?.textContent).toBe(text);
+});
+
+it('shows no link that could run something', () => {
+  show('url', 'javascript:alert(1)');
+  expect(screen.queryByRole('link')).toBeNull();
+});
+
+it.each([
+  ['555 123-4567', 'tel:+15551234567'],
+  ['+49 30 123', 'tel:+4930123'],
+  ['12345678901', 'tel:12345678901'],
+  ['none', ''],
+])('calls %s', (text, href) => expect(phoneLinkOf(text)).toBe(href));
+
+describe('typing', () => {
+  it('saves a text when its cell is left, and nothing when it was not changed', async () => {
+    show('text', [{ text: { content: 'By train' }, plain_text: 'By train', annotations: { bold: true } }]);
+    const field = screen.getByRole('textbox', { name: 'Price on Trip' });
+    await userEvent.click(field);
+    await leave();
+    expect(save).not.toHaveBeenCalled();
+    await userEvent.type(field, ' at 9');
+    expect(save).not.toHaveBeenCalled();
+    await leave();
+    expect(save.mock.calls).toEqual([['By train at 9']]);
+  });
+
+  it('gives the old text back on Escape', async () => {
+    show('text', 'old');
+    const field = screen.getByRole('textbox');
+    await userEvent.type(field, 'er{Escape}');
+    expect(field).toHaveProperty('value', 'old');
+    await leave();
+    expect(save).not.toHaveBeenCalled();
+  });
+
+  it('starts with the first key, and rests on the cell after Enter', async () => {
+    show('number', 3);
+    await userEvent.tab();
+    await userEvent.keyboard('42{Enter}');
+    expect(save.mock.calls).toEqual([[42]]);
+    expect(screen.getByRole('button', { name: 'Edit Price: 42' })).toBeTruthy();
+  });
+
+  it('keeps what is typed while another value arrives', async () => {
+    const property = propertyOf('Note', 'text');
+    const cell = (text: string) => (
+      <DatabaseTableCell row={{ id: 'row', properties: { Note: text } }} property={property} isEditing />
+    );
+    const { rerender } = render(cell('one'));
+    const field = screen.getByRole('textbox');
+    await userEvent.type(field, ' more');
+    rerender(cell('two'));
+    expect(field).toHaveProperty('value', 'one more');
+    act(() => field.blur());
+    expect(field).toHaveProperty('value', 'two');
+  });
+
+  it('leaves Enter to the input method while a word is being composed', () => {
+    show('text', 'に');
+    const field = screen.getByRole('textbox');
+    act(() => field.focus());
+    fireEvent.change(field, { target: { value: 'にほ' } });
+    fireEvent.keyDown(field, { key: 'Enter', isComposing: true });
+    expect(save).not.toHaveBeenCalled();
+  });
+
+  it('keeps the lines of a text', async () => {
+    show('text', 'one\ntwo');
+    await userEvent.type(screen.getByRole('textbox'), '!');
+    await leave();
+    expect(save.mock.calls).toEqual([['one\ntwo!']]);
+  });
+});
+
+describe('dates', () => {
+  it('saves a typed date once, with Enter', async () => {
+    show('date', '2026-05-01');
+    await userEvent.click(screen.getByRole('button', { name: /Edit Price/ }));
+    await userEvent.keyboard('2026-6-7{Enter}');
+    expect(save).toHaveBeenCalledTimes(1);
+    expect(new Date(save.mock.lastCall?.[0].start)).toEqual(new Date(2026, 5, 7));
+    expect(screen.getByText('June 7, 2026')).toBeTruthy();
+  });
+
+  it('drops a picked day on Escape, and saves it on leaving', async () => {
+    show('date', '2026-05-01');
+    const pick = async () => {
+      await userEvent.click(screen.getByRole('button', { name: /Edit Price/ }));
+      await userEvent.click(screen.getByRole('button', { name: '12' }));
+    };
+    await pick();
+    await userEvent.keyboard('{Escape}');
+    expect(save).not.toHaveBeenCalled();
+    expect(screen.getByText('May 1, 2026')).toBeTruthy();
+    await pick();
+    await leave();
+    await act(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
+    expect(save).toHaveBeenCalledTimes(1);
+    expect(screen.getByText('May 12, 2026')).toBeTruthy();
+  });
+
+  it('gives a due date a time', () => {
+    show('date', '2026-05-01', {}, 'Due ');
+    expect(screen.getByText('May 1, 2026 12:00:00 AM')).toBeTruthy();
+  });
+});
+
+it('opens a value on a card for editing with one press, and closes it when it is left', async () => {
+  const note = propertyOf('Note', 'text');
+  const row = { id: 'row', properties: { Note: 'one' } };
+  const renderCell = () => <DatabaseTableCell row={row} property={note} onCellBlur={save} />;
+  render(
+    <>
+      <InlineValue row={row} property={note} text="one" renderCell={renderCell} />
+      <button type="button">Elsewhere</button>
+    </>,
+  );
+  await userEvent.click(screen.getByText('one'));
+  await userEvent.keyboard('!');
+  expect(screen.getByRole('textbox')).toHaveProperty('value', 'one!');
+  await leave();
+  await act(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
+  expect(screen.queryByRole('textbox')).toBeNull();
+  expect(save).toHaveBeenCalledWith({ target: { value: 'one!' } }, 'row', 'Note');
+});
+
+describe('values that are no text', () => {
+  it.each<[PropertyType, PropertyValue]>([
+    ['people', [{ id: 'ann', name: 'Ann' }]],
+    ['files', [{ name: 'ticket.pdf', url: 'https://files.example/ticket.pdf' }]],
+    ['relation', [{ id: 'r', title: 'One' }]],
+    ['formula', 12],
+    ['created_by', 'ann'],
+    ['created_time', undefined],
+  ])('never offers a text field for %s, even while the keyboard is on it', async (type, value) => {
+    const property = propertyOf('Value', type);
+    render(
+      <NotificationProvider>
+        <DatabaseTableCell
+          row={{ id: 'row', properties: { Value: value } }}
+          property={property}
+          isEditing
+          onUpdateCell={save}
+          onCellBlur={save}
+        />
+        <button type="button">Elsewhere</button>
+      </NotificationProvider>,
+    );
+    expect(screen.queryByRole('textbox')).toBeNull();
+    await leave();
+    expect(save).not.toHaveBeenCalled();
+  });
+
+  it('chooses people from the workspace', async () => {
+    const ben = { id: 'ben', type: 'person' as const, title: 'Ben', icon: null, subtitle: 'ben@x.example' };
+    vi.spyOn(MentionService, 'searchPeople').mockResolvedValue([ben]);
+    show('people', [{ id: 'ann', name: 'Ann' }]);
+    await userEvent.click(screen.getByRole('button', { name: /Edit Price on Trip/ }));
+    await userEvent.click(await screen.findByRole('option', { name: /Ben/ }));
+    expect(save).toHaveBeenLastCalledWith([
+      { id: 'ann', name: 'Ann' },
+      { id: 'ben', name: 'Ben', email: 'ben@x.example' },
+    ]);
+  });
+
+  it('stores the id of a chosen option, and the click of a button', async () => {
+    show('select', null, { options: [{ id: 'b', name: 'Beach', color: 'blue' }] });
+    await userEvent.click(screen.getByRole('button', { name: /Price property/ }));
+    await userEvent.click(screen.getByRole('option', { name: 'Beach' }));
+    expect(save).toHaveBeenLastCalledWith('b');
+    cleanup();
+    show('button', { click_count: 2 });
+    await userEvent.click(screen.getByRole('button', { name: 'Button' }));
+    expect(save).toHaveBeenLastCalledWith(expect.objectContaining({ clicked: true, click_count: 3 }));
+  });
+
+  it('sets another property by a button, in the form in which that one is stored', async () => {
+    const hours = propertyOf('Hours', 'number');
+    const action = { type: 'set_property', target_property_id: 'Hours', value: '8' };
+    render(
+      <DatabaseTableCell
+        row={{ id: 'row', properties: {} }}
+        property={propertyOf('Full day', 'button', { action })}
+        schema={() => [hours]}
+        onUpdateCell={save}
+      />,
+    );
+    await userEvent.click(screen.getByRole('button', { name: 'Button' }));
+    expect(save).toHaveBeenCalledWith('row', 'Hours', 8);
+  });
+});

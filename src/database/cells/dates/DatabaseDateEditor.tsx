@@ -1,0 +1,253 @@
+import {
+  type FocusEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { createPortal } from 'react-dom';
+import { cx, isTouchFirst, tabStopsOf, useAnchoredPlacement } from '../../../kit';
+import type { DateValue } from '../../../shared/databaseTypes';
+import { toDateInputValue } from '../../engine/values/format';
+import { DatePanel } from './DatePanel';
+import { datePopoverProps, isInDatePopover } from './datePopover';
+import styles from './dates.module.css';
+import { useDateDraft } from './useDateDraft';
+
+/** What the editor knows of an event that ended an edit: enough for a caller that tests where the focus went. */
+type LeaveEvent = Pick<FocusEvent, 'target' | 'relatedTarget'> | PointerEvent;
+
+export interface DatabaseDateEditorProps {
+  /** A date value, a start text, or empty. */
+  value: unknown;
+  /** The settings of the date property. */
+  config?: unknown;
+  /** Gets the whole value after each change: the empty text while no day is chosen. Store it as it is. */
+  onChange: (value: DateValue | '') => void;
+  showReminder?: boolean;
+  showRecurrence?: boolean;
+  className?: string;
+  /** A button with a floating panel, or the panel where it stands. */
+  presentation?: 'popover' | 'inline';
+  id?: string;
+  /** Places the popover; the editor itself otherwise. */
+  anchorRef?: RefObject<HTMLElement | null> | null;
+  /** Receives the date's text field. */
+  inputRef?: { current: HTMLElement | null } | null;
+  onFocus?: () => void;
+  /** The focus has left every surface of the editor. */
+  onBlur?: (event: LeaveEvent) => void;
+  /** Keys in the button and the text field, and Escape anywhere while the popover is open. */
+  onKeyDown?: (event: KeyboardEvent<HTMLElement> | globalThis.KeyboardEvent) => void;
+  /** Opens at once. */
+  focusOnMount?: boolean;
+}
+
+const PLACE = { margin: 8, gap: 8 };
+
+/** Edits a date: its day, its time, what reminds of it and how it repeats. It reports, and stores nothing. */
+export function DatabaseDateEditor({
+  value,
+  config: storedConfig = null,
+  onChange,
+  showReminder = true,
+  showRecurrence = true,
+  className = '',
+  presentation = 'popover',
+  id: givenId,
+  anchorRef = null,
+  inputRef = null,
+  onFocus,
+  onBlur,
+  onKeyDown,
+  focusOnMount = false,
+}: DatabaseDateEditorProps) {
+  const ownId = useId();
+  const id = givenId ?? ownId;
+  const isInline = presentation === 'inline';
+  const { config, draft, change } = useDateDraft(value, storedConfig, onChange);
+  const [isOpen, setOpen] = useState(focusOnMount);
+  const root = useRef<HTMLDivElement>(null);
+  const trigger = useRef<HTMLButtonElement>(null);
+  const panel = useRef<HTMLDivElement | null>(null);
+  const field = useRef<HTMLInputElement | null>(null);
+  const placement = useAnchoredPlacement(isOpen && !isInline, anchorRef ?? root, PLACE);
+
+  const latest = useRef({ onFocus, onBlur, onKeyDown });
+  useEffect(() => {
+    latest.current = { onFocus, onBlur, onKeyDown };
+  });
+
+  const isInside = useCallback(
+    (target: EventTarget | null) =>
+      isInDatePopover(target) || (target instanceof Node && (root.current?.contains(target) ?? false)),
+    [],
+  );
+
+  /** The focus may pass through the document on its way from one surface to another, so the test waits for a frame. */
+  const leaveFrame = useRef(0);
+  const testLeaving = useCallback(
+    (event: LeaveEvent) => {
+      cancelAnimationFrame(leaveFrame.current);
+      leaveFrame.current = requestAnimationFrame(() => {
+        if (!isInside(document.activeElement)) latest.current.onBlur?.(event);
+      });
+    },
+    [isInside],
+  );
+  useEffect(() => () => cancelAnimationFrame(leaveFrame.current), []);
+
+  useEffect(() => {
+    if (focusOnMount) latest.current.onFocus?.();
+  }, [focusOnMount]);
+
+  const isPlaced = isOpen && placement.style.visibility !== 'hidden';
+  useLayoutEffect(() => {
+    if (!isPlaced) return;
+    if (isTouchFirst()) {
+      panel.current?.focus({ preventScroll: true });
+    } else {
+      field.current?.focus({ preventScroll: true });
+      field.current?.select();
+    }
+  }, [isPlaced]);
+
+  const closeByEscape = useCallback((event: KeyboardEvent<HTMLElement> | globalThis.KeyboardEvent) => {
+    setOpen(false);
+    trigger.current?.focus({ preventScroll: true });
+    latest.current.onKeyDown?.(event);
+  }, []);
+
+  useEffect(() => {
+    if (!isOpen || isInline) return;
+    const onPress = (event: PointerEvent) => {
+      if (isInside(event.target)) return;
+      setOpen(false);
+      testLeaving(event);
+    };
+    const onEscape = (event: globalThis.KeyboardEvent) => {
+      if (event.key === 'Escape') closeByEscape(event);
+    };
+    document.addEventListener('pointerdown', onPress, true);
+    document.addEventListener('keydown', onEscape);
+    return () => {
+      document.removeEventListener('pointerdown', onPress, true);
+      document.removeEventListener('keydown', onEscape);
+    };
+  }, [isOpen, isInline, isInside, testLeaving, closeByEscape]);
+
+  const onPanelKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.key === 'Escape' && !isInline) {
+      event.stopPropagation();
+      closeByEscape(event);
+      return;
+    }
+    if (event.target === field.current) {
+      if (event.key === 'ArrowDown') {
+        event.preventDefault();
+        event.stopPropagation();
+        event.currentTarget.querySelector<HTMLElement>('[data-day][tabindex="0"]')?.focus();
+      } else onKeyDown?.(event);
+      return;
+    }
+    // Whoever moves between cells by keys must not do so from inside the panel.
+    event.stopPropagation();
+    if (event.key === 'Tab' && !isInline) goRound(event);
+  };
+
+  const content = (
+    <DatePanel
+      id={id}
+      inputId={isInline ? id : `${id}-input`}
+      draft={draft}
+      config={config}
+      value={value}
+      onChange={change}
+      showReminder={showReminder}
+      showRecurrence={showRecurrence}
+      inputRef={(element) => {
+        field.current = element;
+        if (inputRef) inputRef.current = element;
+      }}
+    />
+  );
+  const panelProps = {
+    role: 'dialog',
+    'aria-label': 'Date editor',
+    onKeyDown: onPanelKeyDown,
+    onMouseDown: keepFocus,
+    ...datePopoverProps,
+  };
+  const rootProps = {
+    className: cx(styles.editor, className),
+    onBlur: (event: FocusEvent) => {
+      if (!isInside(event.relatedTarget)) testLeaving(event);
+    },
+  };
+
+  if (isInline) {
+    return (
+      <fieldset {...rootProps} aria-label="Date">
+        <div ref={root} className={styles.inlinePanel} {...panelProps}>
+          {content}
+        </div>
+      </fieldset>
+    );
+  }
+
+  return (
+    <div ref={root} {...rootProps}>
+      <button
+        ref={trigger}
+        type="button"
+        className={styles.trigger}
+        aria-haspopup="dialog"
+        aria-expanded={isOpen}
+        onClick={() => {
+          setOpen(true);
+          onFocus?.();
+        }}
+        onKeyDown={onKeyDown}
+      >
+        {toDateInputValue(draft.start, config) || 'Select date'}
+      </button>
+      {isOpen &&
+        createPortal(
+          <div
+            ref={(element) => {
+              panel.current = element;
+              placement.ref(element);
+            }}
+            tabIndex={-1}
+            className={styles.popover}
+            style={placement.style}
+            {...panelProps}
+          >
+            {content}
+          </div>,
+          document.body,
+        )}
+    </div>
+  );
+}
+
+/** A press on a button leaves the focus where it is, so that typing can go on. */
+function keepFocus(event: MouseEvent): void {
+  const isField = event.target instanceof Element && event.target.closest('input, select, textarea, option');
+  if (!isField) event.preventDefault();
+}
+
+/** Tab goes round in an open popover, which stands at the end of the document. */
+function goRound(event: KeyboardEvent<HTMLElement>): void {
+  const stops = tabStopsOf(event.currentTarget);
+  const [first, last] = [stops[0], stops.at(-1)];
+  const isAtEnd = event.target === (event.shiftKey ? first : last);
+  if (!isAtEnd) return;
+  event.preventDefault();
+  (event.shiftKey ? last : first)?.focus();
+}

@@ -1,0 +1,151 @@
+import type {
+  DateConfig,
+  DateValue,
+  Inherit,
+  RecurrenceDetails,
+  RecurrenceEnd,
+  RecurrencePreset,
+  ReminderOffset,
+  ReminderSchedule,
+  Zone,
+} from '../../../shared/databaseTypes';
+import { fromWallTime, MS_PER_DAY, toWallTime } from '../../engine/dates/calendar';
+import { INHERIT_RECURRENCE, INHERIT_REMINDER, toStartDate, zoneOfConfig } from '../../engine/dates/dates';
+import {
+  getDateRecurrenceSetting,
+  getRecurrenceDefaults,
+  resolveRecurrenceDetails,
+  resolveRecurrenceEnd,
+} from '../../engine/dates/recurrence';
+import {
+  buildDateValue,
+  getDateReminderSetting,
+  getReminderSchedules,
+  isActiveReminderSchedule,
+  sanitizeReminderSchedules,
+} from '../../engine/dates/reminders';
+import { fromDateInputValue, toDateInputValue } from '../../engine/values/format';
+
+/** What the date editor's controls show. */
+export interface DateDraft {
+  /** The chosen moment; a day without a time is its midnight in the property's zone. */
+  start: Date | null;
+  reminder: ReminderOffset | Inherit;
+  schedules: ReminderSchedule[];
+  recurrence: RecurrencePreset | Inherit;
+  end: RecurrenceEnd;
+  details: RecurrenceDetails;
+}
+
+export function draftOf(value: unknown, config: DateConfig): DateDraft {
+  return {
+    start: toStartDate(value, zoneOfConfig(config)),
+    reminder: getDateReminderSetting(value),
+    schedules: getReminderSchedules(value, config),
+    recurrence: getDateRecurrenceSetting(value),
+    end: resolveRecurrenceEnd(value, config),
+    details: resolveRecurrenceDetails(value, config),
+  };
+}
+
+/** The draft after another value arrived. A repeat that was picked before any day stays until the value has its own. */
+export function followValue(draft: DateDraft, value: unknown, config: DateConfig): DateDraft {
+  const next = draftOf(value, config);
+  const { recurrence, details } = draft;
+  return next.recurrence === INHERIT_RECURRENCE && recurrence !== INHERIT_RECURRENCE
+    ? { ...next, recurrence, details }
+    : next;
+}
+
+/** The whole value that the draft stands for; the empty text while no day is chosen. */
+export function toDateValue(draft: DateDraft, previousValue: unknown, config: DateConfig): DateValue | '' {
+  const start = fromDateInputValue(toDateInputValue(draft.start, config), config);
+  return buildDateValue(
+    start,
+    draft.reminder,
+    previousValue,
+    draft.recurrence,
+    draft.end,
+    draft.details,
+    sanitizeReminderSchedules(draft.schedules),
+    config,
+  );
+}
+
+/** The midnight that begins the chosen day, as clocks of the property's zone show it. */
+export function wallDayOf(date: Date | null, zone: Zone): number | null {
+  return date && Math.floor(toWallTime(date.getTime(), zone) / MS_PER_DAY) * MS_PER_DAY;
+}
+
+/** Another day at the time of day that was chosen before. */
+export function withDay(start: Date | null, wallDay: number, config: DateConfig): Date {
+  const zone = zoneOfConfig(config);
+  const before = config.include_time && start ? toWallTime(start.getTime(), zone) : 0;
+  const time = before - Math.floor(before / MS_PER_DAY) * MS_PER_DAY;
+  return new Date(fromWallTime(wallDay + Math.floor(time / 60_000) * 60_000, zone));
+}
+
+export interface ClockTime {
+  /** 1 to 12. */
+  hour: number;
+  minute: number;
+  period: 'AM' | 'PM';
+}
+
+export function clockTimeOf(start: Date | null, zone: Zone): ClockTime {
+  if (!start) return { hour: 12, minute: 0, period: 'AM' };
+  const wall = new Date(toWallTime(start.getTime(), zone));
+  const hour = wall.getUTCHours();
+  return { hour: hour % 12 || 12, minute: wall.getUTCMinutes(), period: hour < 12 ? 'AM' : 'PM' };
+}
+
+export function withClockTime(start: Date, { hour, minute, period }: ClockTime, zone: Zone): Date {
+  const day = wallDayOf(start, zone) ?? 0;
+  const hours = (hour % 12) + (period === 'PM' ? 12 : 0);
+  return new Date(fromWallTime(day + (hours * 60 + minute) * 60_000, zone));
+}
+
+/** Another list of reminders. The first that reminds stands for all where only one can be told. */
+export function withSchedules(draft: DateDraft, schedules: ReminderSchedule[]): DateDraft {
+  return { ...draft, schedules, reminder: schedules.find(isActiveReminderSchedule)?.offset ?? INHERIT_REMINDER };
+}
+
+/** Another repeat, with what it offers for the chosen day. */
+export function withRecurrence(
+  draft: DateDraft,
+  recurrence: RecurrencePreset | Inherit,
+  value: unknown,
+  config: DateConfig,
+): DateDraft {
+  const day = wallDayOf(draft.start ?? toStartDate(value, zoneOfConfig(config)), zoneOfConfig(config));
+  const details =
+    recurrence === INHERIT_RECURRENCE
+      ? resolveRecurrenceDetails(null, config)
+      : getRecurrenceDefaults(recurrence, day === null ? null : new Date(day));
+  return { ...draft, recurrence, details };
+}
+
+export function effectivePreset({ recurrence }: DateDraft, config: DateConfig): RecurrencePreset {
+  return recurrence === INHERIT_RECURRENCE ? config.recurrence : recurrence;
+}
+
+const DAY = /^\d{4}-\d{2}-\d{2}$/;
+const DAY_AND_TIME = /^\d{4}-\d{2}-\d{2}(?:T\d{2}:\d{2})?$/;
+const SHORT_DAY = /^\d{4}-\d{1,2}-\d{1,2}$/;
+const SHORT_DAY_AND_TIME = /^\d{4}-\d{1,2}-\d{1,2}(?:T\d{1,2}(?::\d{1,2})?)?$/;
+
+/**
+ * A text on its way to a date: null when it can never become one. "2026-5-1" may be the start of another day for as long
+ * as somebody types, and is that day when they are done.
+ */
+export function readTypedDate(
+  text: string,
+  config: DateConfig,
+  isDone = false,
+): { text: string; date: Date | null } | null {
+  const entry = text.replace(/[ t]/, 'T');
+  if (!/^[\d\-:T]*$/.test(entry)) return null;
+  const form = config.include_time ? (isDone ? SHORT_DAY_AND_TIME : DAY_AND_TIME) : isDone ? SHORT_DAY : DAY;
+  const start = form.test(entry) ? fromDateInputValue(entry, config) : '';
+  return { text: entry, date: start ? new Date(start) : null };
+}

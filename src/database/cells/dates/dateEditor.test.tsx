@@ -1,0 +1,190 @@
+// @vitest-environment happy-dom
+import { cleanup, render, screen, within } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { useState } from 'react';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { normalizeDateConfig } from '../../engine/dates/dates';
+import { onDeviceIn, ZONES } from '../../engine/testing';
+import { DatabaseDateEditor, type DatabaseDateEditorProps } from './DatabaseDateEditor';
+import { draftOf, readTypedDate, toDateValue, wallDayOf, withClockTime, withDay, withRecurrence } from './dateDraft';
+
+const day = (text: string) => Date.parse(`${text}T00:00:00Z`);
+
+describe.each(ZONES)('days on a device in %s', (zone) => {
+  const inZone = <Result,>(work: () => Result) => onDeviceIn(zone, work);
+  const local = normalizeDateConfig({});
+  const timed = normalizeDateConfig({ include_time: true });
+  const utc = normalizeDateConfig({ include_time: true, timezone: 'UTC' });
+
+  it('gives back the day that was picked, typed or stored as a bare day', () => {
+    inZone(() => {
+      const picked = withDay(null, day('2026-03-29'), local);
+      expect(wallDayOf(picked, 'local')).toBe(day('2026-03-29'));
+      const value = toDateValue({ ...draftOf('', local), start: picked }, '', local);
+      expect(new Date(value === '' ? '' : value.start)).toEqual(new Date(2026, 2, 29));
+      expect(readTypedDate('2026-03-29', local)?.date).toEqual(picked);
+      expect(draftOf('2026-03-29', local).start).toEqual(picked);
+    });
+  });
+
+  it('keeps the time of day on another day, also across a change of clocks', () => {
+    inZone(() => {
+      const evening = withClockTime(
+        withDay(null, day('2026-03-01'), timed),
+        { hour: 9, minute: 30, period: 'PM' },
+        'local',
+      );
+      expect(evening).toEqual(new Date(2026, 2, 1, 21, 30));
+      expect(withDay(evening, day('2026-07-01'), timed)).toEqual(new Date(2026, 6, 1, 21, 30));
+    });
+  });
+
+  it('works on days and hours of UTC where the property says so', () => {
+    inZone(() => {
+      const late = new Date('2026-05-06T23:30:00Z');
+      expect(wallDayOf(late, 'UTC')).toBe(day('2026-05-06'));
+      expect(withDay(late, day('2026-05-09'), utc).toISOString()).toBe('2026-05-09T23:30:00.000Z');
+    });
+  });
+
+  it('offers the weekday that was picked for a weekly repeat', () => {
+    inZone(() => {
+      const wednesday = { ...draftOf('', local), start: withDay(null, day('2026-05-06'), local) };
+      expect(withRecurrence(wednesday, 'weekly_on_days', '', local).details.days_of_week).toEqual([3]);
+    });
+  });
+});
+
+describe('what is typed', () => {
+  const config = normalizeDateConfig({ include_time: true });
+  it.each<[string, Date | null, Date?]>([
+    ['2026-05', null],
+    ['2026-5-6', null, new Date(2026, 4, 6)],
+    ['2026-05-06 14:05', new Date(2026, 4, 6, 14, 5)],
+    ['2026-13-01', new Date(2027, 0, 1)],
+    ['20-05-06', null],
+  ])('%s', (text, date, whenDone) => {
+    expect(readTypedDate(text, config)).toMatchObject({ date });
+    expect(readTypedDate(text, config, true)).toMatchObject({ date: whenDone ?? date });
+  });
+  it('refuses other text', () => expect(readTypedDate('tomorrow', config)).toBeNull());
+});
+
+const onChange = vi.fn();
+function Host(props: Partial<DatabaseDateEditorProps>) {
+  const [value, setValue] = useState<unknown>(props.value ?? '');
+  return (
+    <DatabaseDateEditor
+      {...props}
+      value={value}
+      onChange={(next) => {
+        onChange(next);
+        setValue(next);
+      }}
+    />
+  );
+}
+
+describe('the editor', () => {
+  const last = () => onChange.mock.lastCall?.[0];
+  const press = (name: string | RegExp) => userEvent.click(screen.getByRole('button', { name }));
+
+  beforeEach(() => onChange.mockReset());
+  afterEach(cleanup);
+
+  it('takes a date key by key, and shows the chosen one again when it was left half typed', async () => {
+    render(<Host value="2026-03-15" />);
+    await press('2026-03-15');
+    const field = screen.getByRole('textbox', { name: 'Date' });
+    expect(document.activeElement).toBe(field);
+    await userEvent.keyboard('2027-01-3');
+    expect(field).toHaveProperty('value', '2027-01-3');
+    await userEvent.keyboard('0');
+    expect(new Date(last().start)).toEqual(new Date(2027, 0, 30));
+    expect(screen.getByText('January 2027')).toBeTruthy();
+    await userEvent.keyboard('{Backspace}{Backspace}x');
+    expect(field).toHaveProperty('value', '2027-01-');
+    await userEvent.tab();
+    expect(field).toHaveProperty('value', '2027-01-30');
+  });
+
+  it('moves through days by keys, into the next month too', async () => {
+    render(<Host value="2026-03-30" />);
+    await press('2026-03-30');
+    await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}');
+    expect(new Date(last().start)).toEqual(new Date(2026, 3, 6));
+    expect(screen.getByText('April 2026')).toBeTruthy();
+  });
+
+  it('plans a repeating task with a reminder, and keeps all of it on another day', async () => {
+    render(<Host value="2026-05-05" />);
+    await press('2026-05-05');
+    await press('Add reminder');
+    await userEvent.selectOptions(screen.getByRole('combobox', { name: /Reminder 1/ }), '1_day_before');
+    await press(/^Repeat:/);
+    await userEvent.click(screen.getByRole('option', { name: /On specific weekdays/ }));
+    const weekdays = within(screen.getByRole('group', { name: 'Repeat weekdays' }));
+    expect(weekdays.getByRole('button', { name: 'Tue' }).getAttribute('aria-pressed')).toBe('true');
+    await userEvent.click(weekdays.getByRole('button', { name: 'Fri' }));
+    await press(/^Ends:/);
+    await userEvent.click(screen.getByRole('option', { name: 'After number of times' }));
+    await press('12');
+    expect(last()).toMatchObject({
+      reminder: '1_day_before',
+      reminder_schedules: [{ offset: '1_day_before', days_of_week: [], time: null }],
+      recurrence: 'weekly_on_days',
+      recurrence_days_of_week: [2, 5],
+      recurrence_end_type: 'after_count',
+      recurrence_end_count: 10,
+    });
+    expect(new Date(last().start)).toEqual(new Date(2026, 4, 12));
+  });
+
+  it('writes repeat choices that were made before any day', async () => {
+    render(<Host />);
+    await press('Select date');
+    await press(/^Repeat:/);
+    await userEvent.click(screen.getByRole('option', { name: 'Daily' }));
+    expect(last()).toBe('');
+    await press('Today');
+    expect(last()).toMatchObject({ recurrence: 'daily' });
+  });
+
+  it('lets "Never" stand against a property whose repeats end', async () => {
+    const config = { recurrence: 'daily', recurrence_end_type: 'after_count', recurrence_end_count: 3 };
+    render(<Host value="2026-05-05" config={config} />);
+    await press('2026-05-05');
+    await press(/^Ends: After 3 times/);
+    await userEvent.click(screen.getByRole('option', { name: 'Never' }));
+    expect(last()).toMatchObject({ recurrence_end_type: 'never' });
+  });
+
+  it('types both days of a month without swapping them under the hands', async () => {
+    render(<Host value={{ start: '2026-05-05', recurrence: 'twice_monthly' }} />);
+    await press('2026-05-05');
+    const first = screen.getByRole('spinbutton', { name: 'Day 1' });
+    await userEvent.clear(first);
+    await userEvent.type(first, '20');
+    expect(last()).toMatchObject({ recurrence_days_of_month: [15, 20] });
+    expect(first).toHaveProperty('value', '20');
+  });
+
+  it('tells when the focus has left all of its surfaces, and only then', async () => {
+    const onBlur = vi.fn();
+    const frame = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+    render(
+      <>
+        <Host value="2026-05-05" onBlur={onBlur} />
+        <button type="button">Elsewhere</button>
+      </>,
+    );
+    await press('2026-05-05');
+    await press(/^Repeat:/);
+    await frame();
+    expect(onBlur).not.toHaveBeenCalled();
+    await press('Elsewhere');
+    await frame();
+    expect(onBlur).toHaveBeenCalledTimes(1);
+    expect(screen.queryByRole('dialog')).toBeNull();
+  });
+});

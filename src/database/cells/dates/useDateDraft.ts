@@ -1,0 +1,30 @@
+import { dequal } from 'dequal';
+import { useState } from 'react';
+import type { DateConfig, DateValue } from '../../../shared/databaseTypes';
+import { normalizeDateConfig } from '../../engine/dates/dates';
+import { type DateDraft, draftOf, followValue, toDateValue } from './dateDraft';
+
+/**
+ * The editor's state beside the value that it was given. It follows the value, and reports each change as a whole value.
+ */
+export function useDateDraft(value: unknown, storedConfig: unknown, onChange: (value: DateValue | '') => void) {
+  const [state, setState] = useState(() => {
+    const config = normalizeDateConfig(storedConfig);
+    return { value, config, draft: draftOf(value, config) };
+  });
+  let { config, draft } = state;
+
+  // Callers make a new record for each drawing, so what counts is whether the content is another one.
+  const givenConfig: DateConfig = normalizeDateConfig(storedConfig);
+  if (!dequal(state.value, value) || !dequal(config, givenConfig)) {
+    config = givenConfig;
+    draft = followValue(draft, value, config);
+    setState({ value, config, draft });
+  }
+
+  const change = (changed: DateDraft) => {
+    setState((now) => ({ ...now, draft: changed }));
+    onChange(toDateValue(changed, value, config));
+  };
+  return { config, draft, change };
+}

@@ -1,0 +1,19 @@
+import type { ReactNode } from 'react';
+import { getOptionColor } from '../../engine/values/presentation';
+import styles from './options.module.css';
+
+interface OptionPillProps {
+  name: string;
+  color?: unknown;
+  children?: ReactNode;
+}
+
+export function OptionPill({ name, color, children }: OptionPillProps) {
+  const background = getOptionColor(typeof color === 'string' ? color : undefined);
+  return (
+    <span className={styles.pill} style={{ background }} title={name}>
+      <span className={styles.pillName}>{name}</span>
+      {children}
+    </span>
+  );
+}

@@ -1,0 +1,116 @@
+import { useEffect, useRef, useState } from 'react';
+import type { JsonRecord, PropertyValue, SchemaProperty, SelectOption } from '../../../shared/databaseTypes';
+import { logger } from '../../../shared/logger';
+import {
+  addSelectOption,
+  findOptionByName,
+  moveSelectOption,
+  normalizeSelectOptions,
+  removeSelectOption,
+} from '../../engine/values/options';
+import {
+  nextOptionColor,
+  resolveSelectOption,
+  resolveSelectOptions,
+  selectOptionMatches,
+  storedOptionsOf,
+  toggleOption,
+} from './optionValues';
+
+export interface OptionHost {
+  property: SchemaProperty;
+  value: PropertyValue;
+  /** Stores what was chosen: an option or null, for a multi-select the list of options. */
+  onUpdate?: (value: PropertyValue) => unknown;
+  databaseId?: string | null;
+  /** Stores the property's settings. Without it, and without a database, options are chosen but not managed. */
+  onPropertyConfigUpdate?: ((propertyId: string, config: JsonRecord) => unknown) | null;
+}
+
+/** The options of a property with what a person does to them. A change counts at once; storing it follows. */
+export function useOptionList(host: OptionHost) {
+  const { property, databaseId, onPropertyConfigUpdate } = host;
+  const propertyId = property.property_id;
+  const stored = storedOptionsOf(property);
+  const [held, setHeld] = useState(() => ({ propertyId, stored, options: normalizeSelectOptions(stored) }));
+  if (held.propertyId !== propertyId || held.stored !== stored) {
+    setHeld({ propertyId, stored, options: normalizeSelectOptions(stored) });
+  }
+
+  // Quick changes build on one another, whether or not the screen was drawn in between.
+  const latest = useRef({ host, options: held.options });
+  useEffect(() => {
+    latest.current = { host, options: held.options };
+  });
+
+  const isMultiple = property.property_type === 'multi_select';
+  const canManage = Boolean(databaseId && propertyId && onPropertyConfigUpdate);
+
+  const save = async (changed: readonly SelectOption[]) => {
+    const options = normalizeSelectOptions(changed);
+    latest.current.options = options;
+    setHeld((now) => ({ ...now, options }));
+    if (!canManage) return;
+    // The other settings go along: whoever stores them may replace the whole record.
+    await onPropertyConfigUpdate?.(propertyId, { ...(property.property_config ?? property.config), options });
+  };
+
+  const manage = async (failure: string, work: () => Promise<unknown>) => {
+    try {
+      await work();
+    } catch (error) {
+      logger.error(`❌ NotionPropertyRenderer - ${failure}:`, error);
+    }
+  };
+
+  const choose = (option: JsonRecord) => {
+    const { value, onUpdate } = latest.current.host;
+    onUpdate?.(isMultiple ? toggleOption(resolveSelectOptions(value, latest.current.options), option) : option);
+  };
+
+  return {
+    options: held.options,
+    isMultiple,
+    canManage,
+    choose,
+    clear: () => host.onUpdate?.(isMultiple ? [] : null),
+
+    /** Chooses the option of that name, a new one if need be. */
+    create(text: string) {
+      const name = text.trim();
+      if (!name) return;
+      const { options } = latest.current;
+      const existing = findOptionByName(options, name);
+      const option = existing ? { ...existing } : { name, color: nextOptionColor(options) };
+      if (!existing && canManage) {
+        void manage('Error updating property configuration', () => save(addSelectOption(options, option)));
+      }
+      choose(option);
+    },
+
+    move: (optionId: string, step: 1 | -1) =>
+      manage('Error moving property option', () => {
+        const from = latest.current.options.findIndex((option) => option.id === optionId);
+        return save(moveSelectOption(latest.current.options, from, from + step));
+      }),
+
+    recolor: (optionId: string, color: string) =>
+      manage('Error updating option color', () =>
+        save(latest.current.options.map((option) => (option.id === optionId ? { ...option, color } : option))),
+      ),
+
+    remove: (option: SelectOption) =>
+      manage('Error deleting property option', async () => {
+        await save(removeSelectOption(latest.current.options, option.id));
+        const { value, onUpdate } = latest.current.host;
+        if (!isMultiple) {
+          if (selectOptionMatches(resolveSelectOption(value, [option]), option)) await onUpdate?.(null);
+        } else if (Array.isArray(value)) {
+          const kept = value.filter((entry) => !selectOptionMatches(entry, option));
+          if (kept.length < value.length) await onUpdate?.(kept);
+        }
+      }),
+  };
+}
+
+export type OptionList = ReturnType<typeof useOptionList>;

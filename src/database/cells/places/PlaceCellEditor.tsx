@@ -1,0 +1,93 @@
+import { type FormEvent, type RefObject, useState } from 'react';
+import { Button, cx } from '../../../kit';
+import { ModalDialog } from '../../../kit/ModalDialog';
+import type { PlaceValue } from '../../../shared/databaseTypes';
+import { logger } from '../../../shared/logger';
+import { formatPlaceValue, normalizePlaceValue } from '../../engine/values/values';
+import { PlaceFields } from './PlaceFields';
+import styles from './places.module.css';
+
+interface PlaceCellEditorProps {
+  value: unknown;
+  config?: unknown;
+  label?: string;
+  /** True when the place is stored; the dialog stays open until then. */
+  onSave: (place: PlaceValue) => unknown;
+  /** Receives the button that opens the dialog. */
+  focusRef?: RefObject<HTMLElement | null>;
+}
+
+const NOT_SAVED =
+  'Could not save this place. Your entries have been kept. Check your connection and workspace access, then try Save place again.';
+
+/** A place as text, and the dialog that edits it. */
+export function PlaceCellEditor({ value, config, label = 'Place', onSave, focusRef }: PlaceCellEditorProps) {
+  const [draft, setDraft] = useState<unknown>(null);
+  const [isSaving, setSaving] = useState(false);
+  const [error, setError] = useState('');
+  const text = formatPlaceValue(value);
+
+  const close = () => {
+    if (!isSaving) setDraft(null);
+  };
+  const save = async (event: FormEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+    if (isSaving) return;
+    setSaving(true);
+    setError('');
+    try {
+      if (!(await onSave(normalizePlaceValue(draft)))) throw new Error('Place save was not confirmed');
+      setDraft(null);
+    } catch (failure) {
+      logger.warn('A place could not be saved:', failure);
+      setError(NOT_SAVED);
+    } finally {
+      setSaving(false);
+    }
+  };
+
+  return (
+    <>
+      <button
+        ref={(element) => {
+          if (focusRef) focusRef.current = element;
+        }}
+        type="button"
+        className={cx('place-cell database-place-trigger', styles.trigger, !text && styles.empty)}
+        data-quiet={text ? undefined : ''}
+        aria-haspopup="dialog"
+        aria-label={`Edit ${label}: ${text || 'Empty'}`}
+        title={text || 'Empty'}
+        onClick={(event) => {
+          event.stopPropagation();
+          setError('');
+          setDraft(normalizePlaceValue(value));
+        }}
+      >
+        <span className={styles.text}>{text || 'Empty'}</span>
+      </button>
+      {draft !== null && (
+        <ModalDialog label={`Edit ${label}`} className={styles.dialog} onCancel={close}>
+          <form className={styles.form} onSubmit={save}>
+            <h2 className={styles.title}>{label}</h2>
+            <PlaceFields value={draft} config={config} onChange={setDraft} disabled={isSaving} />
+            {error && (
+              <p role="alert" className={styles.error}>
+                {error}
+              </p>
+            )}
+            <div className={styles.buttons}>
+              <Button variant="outline" size="sm" disabled={isSaving} onClick={close}>
+                Cancel
+              </Button>
+              <Button type="submit" size="sm" disabled={isSaving}>
+                {isSaving ? 'Saving…' : 'Save place'}
+              </Button>
+            </div>
+          </form>
+        </ModalDialog>
+      )}
+    </>
+  );
+}

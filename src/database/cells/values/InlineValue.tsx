@@ -1,0 +1,69 @@
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { cx } from '../../../kit';
+import { Pressable } from '../../../kit/Pressable';
+import type { DatabaseRow, PropertyType, SchemaProperty } from '../../../shared/databaseTypes';
+import { normalizePropertyType } from '../../engine/values/propertyTypes';
+import { isInDatePopover } from '../dates';
+import styles from './values.module.css';
+import { propertyNameOf } from './valueTexts';
+
+interface InlineValueProps {
+  row: DatabaseRow;
+  property: SchemaProperty;
+  /** The value as text; each view cuts and formats it in its own way. */
+  text: string;
+  placeholder?: string;
+  /** The cell that edits the value. */
+  renderCell: (row: DatabaseRow, property: SchemaProperty) => ReactNode;
+}
+
+/** Types that are changed by a click on what they show. */
+const ALWAYS_LIVE = new Set<PropertyType>(['checkbox', 'select', 'status', 'multi_select']);
+
+/** A value on a card or in a line: text until it is pressed, then its cell, until the focus leaves that. */
+export function InlineValue({ row, property, text, placeholder = '', renderCell }: InlineValueProps) {
+  const [isOpen, setOpen] = useState(false);
+  if (ALWAYS_LIVE.has(normalizePropertyType(property.property_type))) return renderCell(row, property);
+  if (isOpen) return <OpenValue onLeave={() => setOpen(false)}>{renderCell(row, property)}</OpenValue>;
+  return (
+    <Pressable
+      label={`Edit ${propertyNameOf(property, 'value')}: ${text || 'empty'}`}
+      className={cx(styles.text, !text && styles.placeholder)}
+      onPress={() => setOpen(true)}
+    >
+      {text || placeholder}
+    </Pressable>
+  );
+}
+
+function OpenValue({ onLeave, children }: { onLeave: () => void; children: ReactNode }) {
+  const box = useRef<HTMLDivElement>(null);
+  const frame = useRef(0);
+  // The press that opened the cell also starts its edit.
+  useLayoutEffect(() => {
+    const control = box.current?.querySelector<HTMLElement>('textarea, input, [role="button"], button');
+    if (control instanceof HTMLTextAreaElement) control.focus();
+    else control?.click();
+  }, []);
+  useEffect(() => () => cancelAnimationFrame(frame.current), []);
+
+  const isInside = (element: Element | null) =>
+    box.current?.contains(element) ||
+    isInDatePopover(element) ||
+    Boolean(element?.closest('.notion-property-dropdown, dialog'));
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: only watches where the focus goes
+    <div
+      ref={box}
+      className={styles.inline}
+      onBlur={() => {
+        cancelAnimationFrame(frame.current);
+        frame.current = requestAnimationFrame(() => {
+          if (!isInside(document.activeElement)) onLeave();
+        });
+      }}
+    >
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,216 @@
+import { ArrowDown, ArrowUp, Download, Plus, Trash2, X } from 'lucide-react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
+import { useNotification } from '../../../core/notices/NotificationProvider';
+import { getFileErrorMessage, uploadEditorFile } from '../../../data/blocks/mediaStorage';
+import { cx, Spinner } from '../../../kit';
+import { ModalDialog } from '../../../kit/ModalDialog';
+import type { MediaItem, PropertyValue } from '../../../shared/databaseTypes';
+import { logger } from '../../../shared/logger';
+import { generateUuid } from '../../engine/rows/rows';
+import { moveMediaItem, normalizeMediaItem, normalizeMediaList, removeMediaItem } from '../../engine/values/media';
+import { MediaPreview } from './MediaPreview';
+import styles from './media.module.css';
+import { downloadMedia } from './mediaAddresses';
+
+interface MediaCardsProps {
+  name: string;
+  value: PropertyValue;
+  /** Without it, files are shown and not changed. */
+  onUpdate?: (items: MediaItem[]) => unknown;
+  isSmall?: boolean;
+  /** Receives the button that adds files. */
+  focusRef?: RefObject<HTMLElement | null>;
+}
+
+/** The files of a row as cards, each with a full-screen preview. */
+export function MediaCards({ name, value, onUpdate, isSmall = false, focusRef }: MediaCardsProps) {
+  const { showNotification } = useNotification();
+  const [held, setHeld] = useState(() => ({ value, items: normalizeMediaList(value) }));
+  if (held.value !== value) setHeld({ value, items: normalizeMediaList(value) });
+  const { items } = held;
+  const latest = useRef(items);
+  useEffect(() => {
+    latest.current = items;
+  }, [items]);
+  const [openId, setOpenId] = useState<string | null>(null);
+  const open = items.find((item) => item.id === openId);
+  const [isUploading, setUploading] = useState(false);
+  const picker = useRef<HTMLInputElement>(null);
+
+  const update = (next: MediaItem[]) => {
+    setHeld({ value, items: next });
+    onUpdate?.(next);
+  };
+
+  const upload = async (files: readonly File[]) => {
+    if (files.length === 0) return;
+    setUploading(true);
+    const added: MediaItem[] = [];
+    try {
+      for (const file of files) {
+        const { url, name: fileName, size, mimeType } = await uploadEditorFile(file);
+        const record = { id: `media_${generateUuid()}`, name: fileName, url, size, mime_type: mimeType };
+        added.push(normalizeMediaItem({ ...record, source: 'file' }));
+      }
+    } catch (error) {
+      logger.error('A file could not be uploaded:', error);
+      const fallback = 'Could not upload this file. Check your connection and try again.';
+      showNotification({ message: getFileErrorMessage(error, fallback), type: 'error' });
+    } finally {
+      setUploading(false);
+      if (added.length > 0) update([...latest.current, ...added]);
+    }
+  };
+
+  const download = (item: MediaItem) => {
+    downloadMedia(item).catch((error: unknown) => {
+      logger.error('A file could not be downloaded:', error);
+      showNotification({ message: 'Could not download this file. Check your connection and try again.' });
+    });
+  };
+
+  const actionsOf = (item: MediaItem) => (
+    <MediaActions item={item} items={items} onUpdate={onUpdate && update} onDownload={download} />
+  );
+
+  return (
+    <div className={cx(styles.files, isSmall && styles.small)}>
+      {items.length === 0 && <span className={styles.none}>No files</span>}
+      {items.map((item) => (
+        <div key={item.id} className={styles.card}>
+          <button
+            type="button"
+            className={styles.preview}
+            aria-label={`Open ${item.name} full screen`}
+            onClick={(event) => {
+              event.stopPropagation();
+              setOpenId(item.id);
+            }}
+          >
+            <MediaPreview item={item} />
+          </button>
+          <span className={styles.name} title={item.name}>
+            {item.name}
+          </span>
+          <span className={styles.kind}>{item.source === 'external' ? 'External' : item.media_type}</span>
+          {!isSmall && actionsOf(item)}
+        </div>
+      ))}
+      {onUpdate && (
+        <>
+          <button
+            ref={(element) => {
+              if (focusRef) focusRef.current = element;
+            }}
+            type="button"
+            data-quiet
+            className={styles.add}
+            aria-label={`Add files to ${name}`}
+            title="Add files"
+            disabled={isUploading}
+            onClick={(event) => {
+              event.stopPropagation();
+              picker.current?.click();
+            }}
+          >
+            {isUploading ? <Spinner size="sm" /> : <Plus aria-hidden />}
+          </button>
+          <input
+            ref={picker}
+            type="file"
+            multiple
+            hidden
+            aria-label={`Files for ${name}`}
+            onClick={(event) => event.stopPropagation()}
+            onChange={({ target }) => {
+              void upload([...(target.files ?? [])]);
+              target.value = '';
+            }}
+          />
+        </>
+      )}
+      {open && (
+        <ModalDialog label={`${open.name} media preview`} className={styles.full} onCancel={() => setOpenId(null)}>
+          <div className={styles.fullHead}>
+            <span className={styles.name}>{open.name}</span>
+            {/* A table has no room for them beside its small pictures. */}
+            {isSmall && actionsOf(open)}
+            <button
+              type="button"
+              className={styles.close}
+              aria-label="Close media preview"
+              onClick={() => setOpenId(null)}
+            >
+              <X size={18} aria-hidden />
+            </button>
+          </div>
+          <div className={styles.stage}>
+            <MediaPreview item={open} isFull />
+          </div>
+        </ModalDialog>
+      )}
+    </div>
+  );
+}
+
+interface MediaActionsProps {
+  item: MediaItem;
+  items: MediaItem[];
+  onUpdate: ((items: MediaItem[]) => void) | undefined;
+  onDownload: (item: MediaItem) => void;
+}
+
+function MediaActions({ item, items, onUpdate, onDownload }: MediaActionsProps) {
+  const index = items.findIndex(({ id }) => id === item.id);
+  const { name } = item;
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: only keeps clicks on the actions away from the row
+    // biome-ignore lint/a11y/useKeyWithClickEvents: as above
+    <div className={styles.actions} onClick={(event) => event.stopPropagation()}>
+      {onUpdate && (
+        <>
+          <button
+            type="button"
+            aria-label={`Move ${name} media up`}
+            disabled={index === 0}
+            onClick={() => onUpdate(moveMediaItem(items, index, index - 1))}
+          >
+            <ArrowUp aria-hidden />
+          </button>
+          <button
+            type="button"
+            aria-label={`Move ${name} media down`}
+            disabled={index === items.length - 1}
+            onClick={() => onUpdate(moveMediaItem(items, index, index + 1))}
+          >
+            <ArrowDown aria-hidden />
+          </button>
+        </>
+      )}
+      {item.download_url && (
+        <a
+          href={item.download_url}
+          download={name}
+          aria-label={`Download ${name}`}
+          title="Download"
+          onClick={(event) => {
+            event.preventDefault();
+            onDownload(item);
+          }}
+        >
+          <Download aria-hidden />
+        </a>
+      )}
+      {onUpdate && (
+        <button
+          type="button"
+          aria-label={`Delete ${name}`}
+          title="Delete"
+          onClick={() => onUpdate(removeMediaItem(items, item.id))}
+        >
+          <Trash2 aria-hidden />
+        </button>
+      )}
+    </div>
+  );
+}

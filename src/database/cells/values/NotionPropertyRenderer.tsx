@@ -1,0 +1,256 @@
+import { Link2, Mail, Pencil, Phone } from 'lucide-react';
+import type { ReactNode, RefObject } from 'react';
+import { LinkifiedText } from '../../../core/links/LinkifiedText';
+import { linkValueToText, parseLinkValue } from '../../../core/links/linkValues';
+import { openLink } from '../../../core/links/openLink';
+import { Checkbox, cx } from '../../../kit';
+import { Pressable } from '../../../kit/Pressable';
+import type { PropertyType, PropertyValue } from '../../../shared/databaseTypes';
+import { formatDateForConfig, formatDateTimeForDisplay } from '../../engine/values/format';
+import { extractTextFromRichText } from '../../engine/values/text';
+import { DatabaseDateEditor } from '../dates';
+import { OptionPicker } from '../options/OptionPicker';
+import type { OptionHost } from '../options/useOptionList';
+import { PlaceCellEditor } from '../places';
+import { MediaCards } from './MediaCards';
+import { PersonTags } from './PeoplePicker';
+import { EditButtons, PropertyField } from './PropertyField';
+import { ReminderMark, reminderTextOf } from './ReminderMark';
+import type { UserInfo } from './UserInfoService';
+import styles from './values.module.css';
+import { EMPTY, phoneLinkOf, propertyConfigOf, propertyNameOf } from './valueTexts';
+
+export interface NotionPropertyRendererProps extends OptionHost {
+  /** The host holds this value in text editing. */
+  isEditing?: boolean;
+  /** Edits in a text area. */
+  multiline?: boolean;
+  /** Asks the host to start editing, with what to begin with. */
+  onEdit?: (initial: PropertyValue) => void;
+  onSave?: () => void;
+  onCancel?: () => void;
+  /** What the host holds while editing; the value itself at first. */
+  editValue?: PropertyValue;
+  setEditValue?: (value: PropertyValue) => void;
+  /** Names for the authors of a row. */
+  userInfoMap?: ReadonlyMap<string, UserInfo>;
+  className?: string;
+  size?: 'default' | 'small';
+  /** Receives what the keyboard reaches first. */
+  focusRef?: RefObject<HTMLElement | null>;
+}
+
+const nothing = () => {};
+
+const TEXT_FIELDS = new Set<PropertyType>(['title', 'text', 'rich_text', 'number', 'url', 'email', 'phone_number']);
+
+const LINK_TYPES = ['url', 'email', 'phone_number'] as const;
+
+/** One value of a row: shown, and changed where it stands. It stores nothing itself. */
+export function NotionPropertyRenderer(props: NotionPropertyRendererProps) {
+  const { className = '', size = 'default' } = props;
+  return (
+    <div className={cx('notion-property-renderer', className, `notion-property-${size}`, styles.renderer)}>
+      <ValueOfType {...props} />
+    </div>
+  );
+}
+
+function ValueOfType(props: NotionPropertyRendererProps) {
+  const { property, value, isEditing = false, multiline = false, onUpdate, size = 'default', focusRef } = props;
+  const { onEdit = nothing, onSave = nothing, onCancel = nothing, setEditValue = nothing } = props;
+  const type = property.property_type;
+  const name = propertyNameOf(property);
+  const config = propertyConfigOf(property);
+
+  if (isEditing && TEXT_FIELDS.has(type)) {
+    return (
+      <PropertyField
+        type={type}
+        name={name}
+        value={extractTextFromRichText(props.editValue ?? value)}
+        multiline={multiline}
+        onChange={setEditValue}
+        onSave={onSave}
+        onCancel={onCancel}
+      />
+    );
+  }
+
+  const linkType = LINK_TYPES.find((known) => known === type);
+  if (linkType) return <LinkValue type={linkType} name={name} value={value} onEdit={onEdit} />;
+
+  switch (type) {
+    case 'place':
+      return (
+        <PlaceCellEditor
+          value={value}
+          label={name || 'Place'}
+          config={config}
+          onSave={async (place) => (await onUpdate?.(place)) !== false && onUpdate !== undefined}
+          focusRef={focusRef}
+        />
+      );
+    case 'checkbox':
+      return (
+        // biome-ignore lint/a11y/noLabelWithoutControl: the kit's box is the control
+        <label className={styles.check}>
+          <Checkbox checked={Boolean(value)} onCheckedChange={(isTicked) => onUpdate?.(isTicked)} />
+          {value ? 'Checked' : 'Unchecked'}
+        </label>
+      );
+    case 'select':
+    case 'status':
+    case 'multi_select':
+      return <OptionPicker {...props} focusRef={focusRef} />;
+    case 'files':
+      return (
+        <MediaCards
+          name={name || 'Files'}
+          value={value}
+          onUpdate={onUpdate}
+          isSmall={size === 'small'}
+          focusRef={focusRef}
+        />
+      );
+    case 'date':
+      if (isEditing) {
+        return (
+          <div className={styles.editing}>
+            <DatabaseDateEditor
+              presentation="inline"
+              value={props.editValue ?? value}
+              config={config}
+              onChange={(date) => {
+                setEditValue(date);
+                onUpdate?.(date);
+              }}
+            />
+            <EditButtons onSave={onSave} onCancel={onCancel} />
+          </div>
+        );
+      }
+      return (
+        <TextButton placeholder="Select a date" onActivate={() => onEdit(value || '')}>
+          {formatDateForConfig(value, config)}
+          <ReminderMark text={reminderTextOf(value, config)} />
+        </TextButton>
+      );
+    case 'created_time':
+    case 'last_edited_time':
+      return <span>{formatDateTimeForDisplay(value) || 'Unknown'}</span>;
+    case 'people':
+    case 'created_by':
+    case 'last_edited_by': {
+      const people = Array.isArray(value) ? value : value ? [value] : [];
+      const nameOf = (person: unknown) =>
+        type === 'people' ? person : props.userInfoMap?.get(String(person))?.displayName || person;
+      return people.length > 0 ? (
+        <PersonTags people={people.map(nameOf)} />
+      ) : (
+        <span className={styles.placeholder}>No people</span>
+      );
+    }
+    case 'number':
+      return (
+        <TextButton placeholder="Add a number" onActivate={() => onEdit(extractTextFromRichText(value))}>
+          {extractTextFromRichText(value)}
+        </TextButton>
+      );
+    default:
+      return <PlainText name={name} value={extractTextFromRichText(value)} onEdit={onEdit} />;
+  }
+}
+
+interface TextButtonProps {
+  label?: string;
+  placeholder: string;
+  onActivate: () => void;
+  children?: ReactNode;
+}
+
+/** Shows its first child, or the placeholder when that is empty. */
+function TextButton({ label, placeholder, onActivate, children }: TextButtonProps) {
+  const [text] = Array.isArray(children) ? children : [children];
+  return (
+    <button
+      type="button"
+      className={cx(styles.text, !text && styles.placeholder)}
+      aria-label={label}
+      onClick={onActivate}
+    >
+      {text ? children : placeholder}
+    </button>
+  );
+}
+
+function PlainText({ name, value, onEdit }: { name: string; value: string; onEdit: (initial: string) => void }) {
+  return (
+    <Pressable
+      label={`Edit ${name || 'Text'} property`}
+      className={cx(styles.text, !value && styles.placeholder)}
+      onPress={() => onEdit(value)}
+    >
+      {value ? (
+        <LinkifiedText
+          value={value}
+          linkClassName="notion-property-auto-link"
+          onLinkClick={(event, href) => void openLink(href, { event })}
+        />
+      ) : (
+        EMPTY
+      )}
+    </Pressable>
+  );
+}
+
+const LINKS = {
+  url: { label: 'URL', placeholder: 'Add a URL', Icon: Link2, edit: linkValueToText },
+  email: { label: 'Email', placeholder: 'Add an email', Icon: Mail, edit: extractTextFromRichText },
+  phone_number: { label: 'Phone', placeholder: 'Add a phone number', Icon: Phone, edit: extractTextFromRichText },
+} as const;
+
+interface LinkValueProps {
+  type: keyof typeof LINKS;
+  name: string;
+  value: PropertyValue;
+  onEdit: (initial: string) => void;
+}
+
+function linkOf(type: keyof typeof LINKS, value: PropertyValue): { text: string; href: string } {
+  if (type === 'url') return parseLinkValue(value, { allowProtocolLess: true });
+  const text = extractTextFromRichText(value).trim();
+  return { text, href: type === 'email' ? text && `mailto:${text}` : phoneLinkOf(text) };
+}
+
+function LinkValue({ type, name, value, onEdit }: LinkValueProps) {
+  const { label, placeholder, Icon, edit } = LINKS[type];
+  const editLabel = `Edit ${name || label} property`;
+  const { text, href } = linkOf(type, value);
+  if (!text) return <TextButton label={editLabel} placeholder={placeholder} onActivate={() => onEdit('')} />;
+  return (
+    <span className={styles.link}>
+      {href ? (
+        <a
+          href={href}
+          onClick={(event) => event.stopPropagation()}
+          {...(type === 'url' && { target: '_blank', rel: 'noopener noreferrer' })}
+        >
+          <Icon aria-hidden />
+          {text}
+        </a>
+      ) : (
+        <span className="notion-url-link-invalid">{text}</span>
+      )}
+      <button
+        type="button"
+        className={styles.editLink}
+        aria-label={editLabel}
+        title="Edit"
+        onClick={() => onEdit(edit(value))}
+      >
+        <Pencil aria-hidden />
+      </button>
+    </span>
+  );
+}

@@ -1,0 +1,190 @@
+import { Check } from 'lucide-react';
+import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react';
+import { MentionService, type MentionTarget } from '../../../data/comments/MentionService';
+import { cx, isTypedKey } from '../../../kit';
+import popup from '../../../kit/popup.module.css';
+import type { PropertyValue } from '../../../shared/databaseTypes';
+import { isRecord } from '../../../shared/objects';
+import { ChoiceDropdown } from '../options/ChoiceDropdown';
+import optionStyles from '../options/options.module.css';
+import styles from './values.module.css';
+import { EMPTY, personNameOf } from './valueTexts';
+
+interface PeoplePickerProps {
+  label: string;
+  value: PropertyValue;
+  onUpdate: (people: PropertyValue) => unknown;
+  /** Receives the button that opens the list. */
+  focusRef?: RefObject<HTMLElement | null>;
+}
+
+const SHOWN_PEOPLE = 20;
+const TYPING_PAUSE_MS = 150;
+
+/** The people found for a text; the last answer stays until the next one is there. */
+function usePeople(query: string): { people: readonly MentionTarget[]; isLoading: boolean } {
+  const [found, setFound] = useState<{ query: string; people: readonly MentionTarget[] } | null>(null);
+  useEffect(() => {
+    let isCurrent = true;
+    const timer = setTimeout(
+      async () => {
+        const people = await MentionService.searchPeople(query, SHOWN_PEOPLE);
+        if (isCurrent) setFound({ query, people });
+      },
+      query ? TYPING_PAUSE_MS : 0,
+    );
+    return () => {
+      isCurrent = false;
+      clearTimeout(timer);
+    };
+  }, [query]);
+  return { people: found?.people ?? [], isLoading: found?.query !== query };
+}
+
+const isPerson = (entry: unknown, id: string) =>
+  isRecord(entry) ? entry.id === id || entry.user_id === id : entry === id;
+
+export function PersonTags({ people }: { people: readonly unknown[] }) {
+  return people.map((person, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: imported people may have no id, and the list is drawn as it stands
+    <span key={index} className={styles.person} title={personNameOf(person)}>
+      {personNameOf(person)}
+    </span>
+  ));
+}
+
+/** The people of a row, and the list of everybody to choose them from. */
+export function PeoplePicker({ label, value, onUpdate, focusRef }: PeoplePickerProps) {
+  const people = Array.isArray(value) ? value : [];
+  const anchor = useRef<HTMLDivElement>(null);
+  const button = useRef<HTMLButtonElement>(null);
+  const [openedBy, setOpenedBy] = useState<'press' | 'key' | null>(null);
+
+  const close = (returnFocus = true) => {
+    setOpenedBy(null);
+    if (returnFocus) button.current?.focus({ preventScroll: true });
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    const opens = event.key === 'Enter' || event.key === ' ';
+    if (!opens && !isTypedKey(event)) return;
+    if (opens) event.preventDefault();
+    event.stopPropagation();
+    setOpenedBy('key');
+  };
+
+  return (
+    <div ref={anchor} className={optionStyles.picker}>
+      <button
+        ref={(element) => {
+          button.current = element;
+          if (focusRef) focusRef.current = element;
+        }}
+        type="button"
+        className={optionStyles.trigger}
+        aria-haspopup="listbox"
+        aria-expanded={openedBy !== null}
+        aria-label={`Edit ${label}: ${people.map(personNameOf).join(', ') || EMPTY}`}
+        onClick={(event) => {
+          event.stopPropagation();
+          if (openedBy) close();
+          else setOpenedBy('press');
+        }}
+        onKeyDown={onKeyDown}
+      />
+      <div className={cx(optionStyles.chosen, styles.people)}>
+        {people.length > 0 ? (
+          <PersonTags people={people} />
+        ) : (
+          <span data-quiet className={styles.placeholder}>
+            {EMPTY}
+          </span>
+        )}
+      </div>
+      {openedBy && (
+        <PeopleDropdown
+          anchor={anchor}
+          label={label}
+          chosen={people}
+          onUpdate={onUpdate}
+          focusSearch={openedBy === 'key'}
+          onClose={close}
+        />
+      )}
+    </div>
+  );
+}
+
+interface PeopleDropdownProps {
+  anchor: RefObject<HTMLElement | null>;
+  label: string;
+  chosen: readonly unknown[];
+  onUpdate: (people: PropertyValue) => unknown;
+  focusSearch: boolean;
+  onClose: (returnFocus?: boolean) => void;
+}
+
+/** Stays open while several people are chosen. */
+function PeopleDropdown({ anchor, label, chosen, onUpdate, focusSearch, onClose }: PeopleDropdownProps) {
+  const [query, setQuery] = useState('');
+  const { people, isLoading } = usePeople(query.trim());
+  const toggle = ({ id, title, subtitle }: MentionTarget) => {
+    const others = chosen.filter((entry) => !isPerson(entry, id));
+    const isAdded = others.length === chosen.length;
+    onUpdate(isAdded ? [...chosen, { id, name: title, ...(subtitle && { email: subtitle }) }] : others);
+  };
+  return (
+    <ChoiceDropdown
+      anchor={anchor}
+      searchLabel="Search people..."
+      query={query}
+      onQueryChange={setQuery}
+      focusSearch={focusSearch}
+      onClose={onClose}
+    >
+      {chosen.length > 0 && (
+        <button
+          type="button"
+          data-choice
+          className={cx(popup.line, optionStyles.quiet)}
+          onClick={() => {
+            onUpdate([]);
+            onClose();
+          }}
+        >
+          Clear
+        </button>
+      )}
+      <div
+        className={optionStyles.scroller}
+        role="listbox"
+        aria-label={label}
+        aria-multiselectable
+        aria-busy={isLoading}
+      >
+        {people.map((person) => {
+          const isChosen = chosen.some((entry) => isPerson(entry, person.id));
+          return (
+            <button
+              key={person.id}
+              type="button"
+              role="option"
+              aria-selected={isChosen}
+              data-choice
+              className={cx(popup.line, optionStyles.option)}
+              onClick={() => toggle(person)}
+            >
+              <span className={styles.personLine}>
+                {person.title}
+                {person.subtitle && person.subtitle !== person.title && <small>{person.subtitle}</small>}
+              </span>
+              {isChosen && <Check aria-hidden />}
+            </button>
+          );
+        })}
+      </div>
+      {people.length === 0 && (
+        <p className={optionStyles.nothing}>{isLoading ? 'Looking for people...' : 'Nobody found'}</p>
+      )}
+    </ChoiceDropdown>
+  );
+}

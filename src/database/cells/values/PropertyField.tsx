@@ -1,0 +1,68 @@
+import { Check, X } from 'lucide-react';
+import { type ChangeEvent, type KeyboardEvent, useLayoutEffect, useRef } from 'react';
+import { cx } from '../../../kit';
+import type { PropertyType } from '../../../shared/databaseTypes';
+import styles from './values.module.css';
+
+interface PropertyFieldProps {
+  type: PropertyType;
+  name: string;
+  value: string;
+  multiline: boolean;
+  onChange: (text: string) => void;
+  onSave: () => void;
+  onCancel: () => void;
+}
+
+const INPUT_TYPES = new Map<PropertyType, string>([
+  ['number', 'number'],
+  ['email', 'email'],
+  ['url', 'url'],
+  ['phone_number', 'tel'],
+]);
+
+/** The text of a value while its host edits it. */
+export function PropertyField({ type, name, value, multiline, onChange, onSave, onCancel }: PropertyFieldProps) {
+  const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
+  useLayoutEffect(() => field.current?.focus({ preventScroll: true }), []);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
+    const isSaving = event.key === 'Enter' && !(multiline && event.shiftKey);
+    if (!isSaving && event.key !== 'Escape') return;
+    event.preventDefault();
+    if (isSaving) onSave();
+    else onCancel();
+  };
+  const common = {
+    ref: field,
+    className: cx(styles.field, multiline && styles.multiline),
+    'aria-label': `${name || 'Text'} property`,
+    value,
+    onChange: (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => onChange(event.target.value),
+    onKeyDown,
+  };
+  return (
+    <div className={styles.editing}>
+      {multiline ? (
+        <textarea {...common} rows={3} />
+      ) : (
+        <input {...common} type={INPUT_TYPES.get(type) ?? 'text'} step="any" />
+      )}
+      <EditButtons onSave={onSave} onCancel={onCancel} />
+    </div>
+  );
+}
+
+export function EditButtons({ onSave, onCancel }: { onSave: () => void; onCancel: () => void }) {
+  return (
+    <span className={styles.editButtons}>
+      <button type="button" aria-label="Save property value" title="Save" onClick={onSave}>
+        <Check aria-hidden />
+      </button>
+      <button type="button" aria-label="Cancel property edit" title="Cancel" onClick={onCancel}>
+        <X aria-hidden />
+      </button>
+    </span>
+  );
+}

@@ -1,0 +1,52 @@
+import { registerAccountCache } from '../../../core/accountCaches';
+import { BackendClient } from '../../../core/backend/BackendClient';
+import type { AuthUser } from '../../../core/backend/types';
+import { logger } from '../../../shared/logger';
+
+export interface UserInfo {
+  displayName: string;
+  email: string;
+}
+
+const userCache = new Map<string, UserInfo>();
+registerAccountCache(() => userCache.clear());
+
+const shortened = (userId: string): UserInfo => ({ displayName: `${userId.slice(0, 8)}...`, email: '' });
+
+function describe(userId: string, user: AuthUser | null): UserInfo {
+  if (user?.id !== userId) return shortened(userId);
+  const email = user.email ?? '';
+  return { displayName: email.split('@')[0] || user.user_metadata?.full_name || '', email };
+}
+
+/** Names of the authors of rows. Only the signed-in user has one; everybody else is shown by a shortened id. */
+async function getBatchUserInfo(userIds: readonly string[]): Promise<Map<string, UserInfo>> {
+  const result = new Map<string, UserInfo>();
+  const missing = userIds.filter((id) => !userCache.has(id));
+  if (missing.length > 0) {
+    let user: AuthUser | null = null;
+    try {
+      user = (await BackendClient.auth.getUser()).data.user;
+    } catch (error) {
+      logger.error('Error in getBatchUserInfo:', error);
+    }
+    for (const id of missing) userCache.set(id, describe(id, user));
+  }
+  for (const id of userIds) result.set(id, userCache.get(id) ?? shortened(id));
+  return result;
+}
+
+async function getUserInfo(userId: string | null | undefined): Promise<UserInfo> {
+  if (!userId) return { displayName: 'Unknown User', email: '' };
+  return (await getBatchUserInfo([userId])).get(userId) ?? shortened(userId);
+}
+
+export const UserInfoService = {
+  getUserInfo,
+  getBatchUserInfo,
+  /** What is known already, for a first drawing without a wait. */
+  peek: (userId: string): UserInfo | undefined => userCache.get(userId),
+  clearCache: () => userCache.clear(),
+};
+
+export default UserInfoService;

@@ -1,0 +1,151 @@
+// @vitest-environment happy-dom
+import { cleanup, render, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, beforeEach, describe, expect, it, type MockInstance, vi } from 'vitest';
+import { resetAccountCaches } from '../../../core/accountCaches';
+import { BackendClient } from '../../../core/backend/BackendClient';
+import { NotificationProvider } from '../../../core/notices/NotificationProvider';
+import { resolveStoredMediaLocation, toSafeStorageFileName } from '../../../data/blocks/mediaStorage';
+import type { PropertyType, PropertyValue } from '../../../shared/databaseTypes';
+import { property } from '../../engine/testing';
+import { embedFrame } from './mediaAddresses';
+import { NotionPropertyRenderer, type NotionPropertyRendererProps } from './NotionPropertyRenderer';
+import { UserInfoService } from './UserInfoService';
+
+const show = (type: PropertyType, value: PropertyValue, props: Partial<NotionPropertyRendererProps> = {}) =>
+  render(
+    <NotificationProvider>
+      <NotionPropertyRenderer property={property('Note', type)} value={value} {...props} />
+    </NotificationProvider>,
+  );
+
+afterEach(cleanup);
+
+describe('a value outside of a table', () => {
+  it.each<[PropertyType, PropertyValue, string, unknown]>([
+    ['number', 0, '0', '0'],
+    ['url', { url: 'https://a.example', label: 'A' }, 'A', 'https://a.example'],
+    ['date', '', 'Select a date', ''],
+    ['text', undefined, 'Empty', ''],
+  ])('starts the edit of a %s with what is stored', async (type, value, text, initial) => {
+    const onEdit = vi.fn();
+    show(type, value, { onEdit });
+    expect(screen.getByText(text)).toBeTruthy();
+    await userEvent.click(screen.getByRole('button'));
+    expect(onEdit).toHaveBeenCalledWith(initial);
+  });
+
+  it('links an address without a scheme, and nothing that is none', () => {
+    show('url', 'a.example');
+    expect(screen.getByRole('link')).toHaveProperty('href', 'https://a.example/');
+    cleanup();
+    show('url', 'not an address');
+    expect(screen.queryByRole('link')).toBeNull();
+  });
+
+  it('writes a new line with Shift and saves with Enter', async () => {
+    const onSave = vi.fn();
+    show('text', 'one', { isEditing: true, multiline: true, onSave });
+    await userEvent.keyboard('{Shift>}{Enter}{/Shift}');
+    expect(onSave).not.toHaveBeenCalled();
+    await userEvent.keyboard('{Enter}');
+    expect(onSave).toHaveBeenCalledTimes(1);
+  });
+});
+
+describe('files', () => {
+  const FILES = [
+    { id: 'one', name: 'one.txt', url: 'https://files.example/one.txt' },
+    { id: 'two', name: 'two.txt', url: 'https://files.example/two.txt' },
+  ];
+
+  it('changes their order and closes the preview of a deleted one', async () => {
+    const onUpdate = vi.fn();
+    show('files', FILES, { onUpdate });
+    await userEvent.click(screen.getByRole('button', { name: 'Move one.txt media down' }));
+    expect(onUpdate.mock.lastCall?.[0].map(({ id }: { id: string }) => id)).toEqual(['two', 'one']);
+    await userEvent.click(screen.getByRole('button', { name: 'Open one.txt full screen' }));
+    expect(screen.getByRole('dialog', { name: 'one.txt media preview' })).toBeTruthy();
+    await userEvent.click(screen.getByRole('button', { name: 'Delete one.txt', hidden: true }));
+    expect(screen.queryByRole('dialog')).toBeNull();
+  });
+
+  it('stores an added file in the folder of its owner', async () => {
+    const upload = vi.fn(async () => ({ data: null, error: null }));
+    vi.spyOn(BackendClient.auth, 'getSession').mockResolvedValue({
+      data: { session: { access_token: 't', refresh_token: 'r', user: { id: 'ann' } } },
+      error: null,
+    });
+    vi.spyOn(BackendClient.storage, 'from').mockReturnValue({ upload } as unknown as ReturnType<
+      typeof BackendClient.storage.from
+    >);
+    const onUpdate = vi.fn();
+    show('files', FILES, { onUpdate });
+    await userEvent.upload(
+      screen.getByLabelText('Files for Note'),
+      new File(['x'], 'my plan.txt', { type: 'text/plain' }),
+    );
+    await waitFor(() => expect(onUpdate).toHaveBeenCalled());
+    expect(upload).toHaveBeenCalledWith(expect.stringMatching(/^ann\/[\w-]{36}-my_plan\.txt$/), expect.any(File), {
+      contentType: 'text/plain',
+      upsert: false,
+    });
+    const added = onUpdate.mock.lastCall?.[0].at(-1);
+    expect(added).toMatchObject({ name: 'my plan.txt', media_type: 'file' });
+    expect(resolveStoredMediaLocation(added.url)?.filePath).toMatch(/^ann\//);
+  });
+
+  it.each([
+    ['javascript:alert(1)', null],
+    ['data:text/html,<script>', null],
+    ['https://video.example/1', expect.stringContaining('allow-same-origin')],
+    [`${window.location.origin}/storage/page.html`, expect.not.stringContaining('allow-same-origin')],
+  ])('frames %s only as far as it is safe', (address, sandbox) => {
+    expect(embedFrame(address)?.sandbox ?? null).toEqual(sandbox);
+  });
+
+  it.each([
+    [
+      'https://old.example/api/platform/storage/media/view?path=ann%2Fa.png',
+      { bucketName: 'media', filePath: 'ann/a.png' },
+    ],
+    [
+      'https://x.example/storage/v1/object/sign/icons/ann/a.png?token=1',
+      { bucketName: 'icons', filePath: 'ann/a.png' },
+    ],
+    ['https://x.example/storage/v1/object/render/icons/ann/a.png', null],
+    ['https://x.example/a.png', null],
+    ['https://x.example/storage/v1/object/sign/icons/%E0%A4', null],
+  ])('finds the stored file behind %s', (address, location) => {
+    expect(resolveStoredMediaLocation(address)).toEqual(location);
+  });
+
+  it('keeps names within what the storage takes', () => {
+    expect(toSafeStorageFileName('../größe (1).pdf')).toBe('_gr__e__1_.pdf');
+    expect(toSafeStorageFileName('')).toBe('file');
+  });
+});
+
+describe('names of users', () => {
+  let getUser: MockInstance<typeof BackendClient.auth.getUser>;
+  beforeEach(() => {
+    getUser = vi
+      .spyOn(BackendClient.auth, 'getUser')
+      .mockResolvedValue({ data: { user: { id: 'ann', email: 'reader@x.example' } }, error: null });
+    UserInfoService.clearCache();
+  });
+
+  it('names the signed-in user, shortens every other id, and asks once', async () => {
+    const names = await UserInfoService.getBatchUserInfo(['ann', '0123456789']);
+    expect([...names.values()].map((info) => info.displayName)).toEqual(['reader', '01234567...']);
+    expect(await UserInfoService.getUserInfo('ann')).toEqual({ displayName: 'reader', email: 'reader@x.example' });
+    expect(getUser).toHaveBeenCalledTimes(1);
+  });
+
+  it('forgets the names when another user signs in', async () => {
+    await UserInfoService.getUserInfo('ann');
+    resetAccountCaches();
+    getUser.mockResolvedValue({ data: { user: { id: 'ben', email: 'ben@x.example' } }, error: null });
+    expect((await UserInfoService.getUserInfo('ann')).displayName).toBe('ann...');
+  });
+});

@@ -1,0 +1,143 @@
+import { DragDropProvider, type DragEndEvent } from '@dnd-kit/react';
+import { isSortable } from '@dnd-kit/react/sortable';
+import { Plus, Search, X } from 'lucide-react';
+import { useState } from 'react';
+import popup from '../../../kit/popup.module.css';
+import type { SchemaProperty } from '../../../shared/databaseTypes';
+import { filterPropertiesByQuery, getTitleOrFirstPropertyId } from '../../engine/layouts/visibility';
+import { FloatingMenu } from '../../views/columnMenus/FloatingMenu';
+import { MenuDivider } from '../../views/columnMenus/MenuItem';
+import styles from '../../views/columnMenus/menus.module.css';
+import { SortablePropertyRow } from './SortablePropertyRow';
+
+export interface PropertyListActions {
+  onToggleProperty: (propertyId: string) => unknown;
+  /** Opens the property's settings; without it, the menus have no entry for them. */
+  onEditProperty?: (property: SchemaProperty) => unknown;
+  onRenameProperty?: (property: SchemaProperty, name: string) => unknown;
+  onDuplicateProperty?: (property: SchemaProperty) => unknown;
+  onDeleteProperty?: (property: SchemaProperty) => unknown;
+  onMoveProperty?: (propertyId: string, direction: 'up' | 'down') => unknown;
+}
+
+interface PropertiesPanelProps extends PropertyListActions {
+  isOpen: boolean;
+  onClose: () => void;
+  /** The button that it hangs under. */
+  anchor: () => HTMLElement | null;
+  properties: readonly SchemaProperty[];
+  visiblePropertyIds: readonly string[];
+  /** Puts one property at the place of another. */
+  onReorderProperty: (movedId: string, targetId: string) => unknown;
+  /** Opens the settings of a new property. */
+  onAddProperty?: () => unknown;
+  onShowAllProperties: () => unknown;
+  onHideAllProperties: () => unknown;
+}
+
+const PLACE = { margin: 10, gap: 4, align: 'end' } as const;
+
+/** All properties of a database: which of them the view shows, their order, and what can be done to each. */
+export function PropertiesPanel({ isOpen, ...props }: PropertiesPanelProps) {
+  return isOpen ? <OpenPanel {...props} /> : null;
+}
+
+function OpenPanel({
+  onClose,
+  anchor,
+  properties,
+  visiblePropertyIds,
+  onReorderProperty,
+  onAddProperty,
+  onShowAllProperties,
+  onHideAllProperties,
+  ...actions
+}: Omit<PropertiesPanelProps, 'isOpen'>) {
+  const [query, setQuery] = useState('');
+  const [menuId, setMenuId] = useState<string | null>(null);
+  const titleId = getTitleOrFirstPropertyId(properties);
+  const shown = filterPropertiesByQuery(properties, query);
+  const others = properties.filter((property) => property.property_id !== titleId);
+  const visible = others.filter((property) => visiblePropertyIds.includes(property.property_id));
+
+  const onDragEnd = ({ canceled, operation: { source } }: DragEndEvent) => {
+    if (canceled || !isSortable(source)) return;
+    const target = shown[source.index];
+    if (source.index !== source.initialIndex && target) void onReorderProperty(String(source.id), target.property_id);
+  };
+
+  return (
+    <FloatingMenu
+      role="dialog"
+      label="Properties"
+      anchor={anchor}
+      placement={PLACE}
+      width="min(320px, 100vw - 20px)"
+      className="notion-db-property-menu-dropdown"
+      focusFirst="input"
+      backdrop="Close properties menu"
+      onClose={onClose}
+    >
+      <div className={styles.heading}>Properties</div>
+      <div className={styles.search}>
+        <Search aria-hidden />
+        <input
+          type="text"
+          placeholder="Search properties"
+          aria-label="Search properties"
+          value={query}
+          onChange={(event) => setQuery(event.target.value)}
+        />
+        {query && (
+          <button type="button" aria-label="Clear property search" title="Clear search" onClick={() => setQuery('')}>
+            <X aria-hidden />
+          </button>
+        )}
+      </div>
+      {onAddProperty && (
+        <button type="button" className={popup.line} onClick={() => void onAddProperty()}>
+          <Plus className={styles.icon} aria-hidden />
+          New property
+        </button>
+      )}
+      <fieldset className={styles.bulk} aria-label="Bulk property visibility">
+        <button
+          type="button"
+          aria-label="Show all database properties in this view"
+          disabled={visible.length === others.length}
+          onClick={() => void onShowAllProperties()}
+        >
+          Show all
+        </button>
+        <button
+          type="button"
+          aria-label="Hide all non-title database properties in this view"
+          disabled={visible.length === 0}
+          onClick={() => void onHideAllProperties()}
+        >
+          Hide all
+        </button>
+      </fieldset>
+      <MenuDivider />
+      <DragDropProvider onDragEnd={onDragEnd}>
+        {shown.map((property, index) => {
+          const id = property.property_id;
+          return (
+            <SortablePropertyRow
+              {...actions}
+              key={id}
+              property={property}
+              index={index}
+              isTitle={id === titleId}
+              isVisible={visiblePropertyIds.includes(id)}
+              isLast={index === shown.length - 1}
+              isMenuOpen={menuId === id}
+              onToggleMenu={(isMenuOpen) => setMenuId(isMenuOpen ? id : null)}
+            />
+          );
+        })}
+      </DragDropProvider>
+      {shown.length === 0 && <p className={styles.nothing}>No matching properties</p>}
+    </FloatingMenu>
+  );
+}

@@ -1,0 +1,90 @@
+import type { SchemaProperty } from '../../../shared/databaseTypes';
+import { isSystemProperty } from '../../engine/rows/rows';
+import { FloatingMenu } from '../../views/columnMenus/FloatingMenu';
+import { MenuDivider, MenuItem } from '../../views/columnMenus/MenuItem';
+import type { PropertyListActions } from './PropertiesPanel';
+
+interface PropertyActionMenuProps extends PropertyListActions {
+  property: SchemaProperty;
+  isTitle: boolean;
+  isVisible: boolean;
+  isFirst: boolean;
+  isLast: boolean;
+  anchor: () => HTMLElement | null;
+  onStartRename: (() => void) | undefined;
+  onClose: () => void;
+}
+
+const PLACE = { margin: 10, gap: 4, align: 'end' } as const;
+
+/** What can be done to one property of the panel. Its visibility and place can be changed again and again. */
+export function PropertyActionMenu(props: PropertyActionMenuProps) {
+  const { property, isTitle, isVisible, anchor, onClose } = props;
+  const name = property.property_name;
+  const id = property.property_id;
+  return (
+    <FloatingMenu
+      label={`Property actions for ${name}`}
+      anchor={anchor}
+      placement={PLACE}
+      width={220}
+      className="notion-db-properties-action-menu"
+      onClose={onClose}
+    >
+      {props.onStartRename && (
+        <MenuItem aria-label={`Rename ${name} property`} onClick={props.onStartRename}>
+          Rename
+        </MenuItem>
+      )}
+      {props.onEditProperty && (
+        <MenuItem
+          aria-label={`Edit ${name} property type and options`}
+          onClick={() => props.onEditProperty?.(property)}
+        >
+          Edit type and options
+        </MenuItem>
+      )}
+      <MenuItem
+        aria-label={`Duplicate ${name} property`}
+        disabled={isTitle}
+        onClick={() => props.onDuplicateProperty?.(property)}
+      >
+        Duplicate
+      </MenuItem>
+      <MenuDivider />
+      <MenuItem
+        aria-label={`Move ${name} property up`}
+        disabled={isTitle || props.isFirst}
+        onClick={() => props.onMoveProperty?.(id, 'up')}
+      >
+        Move up
+      </MenuItem>
+      <MenuItem
+        aria-label={`Move ${name} property down`}
+        disabled={isTitle || props.isLast}
+        onClick={() => props.onMoveProperty?.(id, 'down')}
+      >
+        Move down
+      </MenuItem>
+      <MenuItem
+        aria-label={`${isVisible ? 'Hide' : 'Show'} ${name} property in this view`}
+        disabled={isTitle}
+        onClick={() => props.onToggleProperty(id)}
+      >
+        {isVisible ? 'Hide in view' : 'Show in view'}
+      </MenuItem>
+      <MenuDivider />
+      <MenuItem
+        isDangerous
+        aria-label={`Delete ${name} property`}
+        disabled={isTitle || isSystemProperty(property)}
+        onClick={() => {
+          onClose();
+          void props.onDeleteProperty?.(property);
+        }}
+      >
+        Delete
+      </MenuItem>
+    </FloatingMenu>
+  );
+}

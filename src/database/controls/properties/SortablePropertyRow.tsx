@@ -1,0 +1,103 @@
+import { useSortable } from '@dnd-kit/react/sortable';
+import { Ellipsis, GripVertical } from 'lucide-react';
+import { useRef, useState } from 'react';
+import { Checkbox, cx } from '../../../kit';
+import { InlineRename } from '../../../kit/InlineRename';
+import type { SchemaProperty } from '../../../shared/databaseTypes';
+import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
+import styles from '../../views/columnMenus/menus.module.css';
+import type { PropertyListActions } from './PropertiesPanel';
+import { PropertyActionMenu } from './PropertyActionMenu';
+
+interface SortablePropertyRowProps extends PropertyListActions {
+  property: SchemaProperty;
+  index: number;
+  isTitle: boolean;
+  isVisible: boolean;
+  isLast: boolean;
+  isMenuOpen: boolean;
+  onToggleMenu: (isOpen: boolean) => void;
+}
+
+export function SortablePropertyRow({
+  property,
+  index,
+  isTitle,
+  isVisible,
+  isLast,
+  isMenuOpen,
+  onToggleMenu,
+  ...actions
+}: SortablePropertyRowProps) {
+  const name = property.property_name;
+  const id = property.property_id;
+  const { ref, handleRef, isDragSource } = useSortable({ id, index, disabled: isTitle });
+  const opener = useRef<HTMLButtonElement>(null);
+  const [isRenaming, setRenaming] = useState(false);
+  return (
+    <div ref={ref} className={cx(styles.property, isDragSource && styles.dragged)}>
+      <button
+        ref={handleRef}
+        type="button"
+        className={styles.handle}
+        disabled={isTitle}
+        aria-label={isTitle ? `${name} cannot be reordered` : `Drag ${name}`}
+      >
+        <GripVertical aria-hidden />
+      </button>
+      <Checkbox
+        aria-label={`Toggle ${name} visibility`}
+        checked={isVisible}
+        disabled={isTitle}
+        onCheckedChange={() => void actions.onToggleProperty(id)}
+      />
+      <span className={styles.icon} aria-hidden>
+        <PropertyTypeIcon type={property.property_type} />
+      </span>
+      {isRenaming ? (
+        <InlineRename
+          name={name}
+          aria-label={`New name of ${name}`}
+          className={styles.rename}
+          onRename={(next) => void actions.onRenameProperty?.(property, next)}
+          onFinish={() => setRenaming(false)}
+        />
+      ) : (
+        <span className={styles.propertyName}>
+          {name}
+          <small>{isTitle ? 'Always shown' : property.property_type}</small>
+        </span>
+      )}
+      <button
+        ref={opener}
+        type="button"
+        className={styles.more}
+        aria-label={`Property actions for ${name}`}
+        aria-haspopup="menu"
+        aria-expanded={isMenuOpen}
+        onClick={() => onToggleMenu(!isMenuOpen)}
+      >
+        <Ellipsis aria-hidden />
+      </button>
+      {isMenuOpen && (
+        <PropertyActionMenu
+          {...actions}
+          property={property}
+          isTitle={isTitle}
+          isVisible={isVisible}
+          isFirst={index === 0}
+          isLast={isLast}
+          anchor={() => opener.current}
+          onStartRename={
+            actions.onRenameProperty &&
+            (() => {
+              onToggleMenu(false);
+              setRenaming(true);
+            })
+          }
+          onClose={() => onToggleMenu(false)}
+        />
+      )}
+    </div>
+  );
+}

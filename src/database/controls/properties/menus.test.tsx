@@ -1,0 +1,167 @@
+// @vitest-environment happy-dom
+import { cleanup, render, screen, within } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { useRef, useState } from 'react';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { property } from '../../engine/testing';
+import { AddPropertyMenu } from '../../views/columnMenus/AddPropertyMenu';
+import { CalculationCell } from '../../views/columnMenus/CalculationCell';
+import { ColumnHeaderMenu } from '../../views/columnMenus/ColumnHeaderMenu';
+import { PropertiesPanel } from './PropertiesPanel';
+
+afterEach(cleanup);
+
+const press = (name: string) => userEvent.click(screen.getByRole('button', { name }));
+const item = (name: string) => screen.getByRole('menuitem', { name });
+
+function AddButton({ addProperty }: { addProperty: () => void }) {
+  const button = useRef<HTMLButtonElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      <button ref={button} type="button" onClick={() => setOpen(!isOpen)}>
+        Add
+      </button>
+      <AddPropertyMenu
+        showPropertyMenu={isOpen}
+        addProperty={addProperty}
+        onClose={() => setOpen(false)}
+        anchorRef={button}
+      />
+    </>
+  );
+}
+
+it('adds properties by type or with a ready name, by keys alone', async () => {
+  const addProperty = vi.fn();
+  render(<AddButton addProperty={addProperty} />);
+  await press('Add');
+  expect(document.activeElement?.textContent).toBe('Text');
+  await userEvent.keyboard('{ArrowDown}{Enter}');
+  expect(addProperty).toHaveBeenLastCalledWith('number');
+  await press('Due Date');
+  expect(addProperty).toHaveBeenLastCalledWith('date', 'Due Date');
+  await userEvent.keyboard('{Escape}');
+  expect(screen.queryByRole('dialog')).toBeNull();
+  expect(document.activeElement?.textContent).toBe('Add');
+});
+
+describe('a column', () => {
+  const calls = {
+    onSort: vi.fn(),
+    onRenameProperty: vi.fn(),
+    onChangeType: vi.fn(),
+    onMoveProperty: vi.fn(),
+    onHideProperty: vi.fn(),
+    onDuplicateProperty: vi.fn(),
+    onDeleteProperty: vi.fn(),
+    onClose: vi.fn(),
+  };
+  afterEach(() => vi.clearAllMocks());
+  const PRICE = property('Price', 'number');
+  const open = (shown = PRICE) => render(<ColumnHeaderMenu {...calls} property={shown} leftId="Name" rightId={null} />);
+
+  it('is renamed once, with Enter', async () => {
+    open();
+    await userEvent.click(item('Rename Price property'));
+    await userEvent.keyboard('Cost{Enter}');
+    expect(calls.onRenameProperty.mock.calls).toEqual([[PRICE, 'Cost']]);
+    expect(calls.onClose).toHaveBeenCalled();
+  });
+
+  it('changes its type, sorts, and changes places where it can', async () => {
+    open();
+    await userEvent.click(item('Sort Price descending'));
+    expect(calls.onSort).toHaveBeenCalledWith(PRICE, 'desc');
+    expect(item('Move Price property right')).toHaveProperty('disabled', true);
+    await userEvent.click(item('Move Price property left'));
+    expect(calls.onMoveProperty).toHaveBeenCalledWith('Price', 'Name');
+    await userEvent.click(item('Change type of Price property'));
+    await userEvent.click(screen.getByRole('menuitemradio', { name: 'Date' }));
+    expect(calls.onChangeType).toHaveBeenCalledWith(PRICE, 'date');
+  });
+
+  it('is never deleted or retyped when the system fills it', () => {
+    open(property('created_time', 'created_time'));
+    expect(item('Delete created_time property')).toHaveProperty('disabled', true);
+    expect(item('Change type of created_time property')).toHaveProperty('disabled', true);
+  });
+});
+
+describe('the properties panel', () => {
+  const calls = {
+    onClose: vi.fn(),
+    onToggleProperty: vi.fn(),
+    onRenameProperty: vi.fn(),
+    onReorderProperty: vi.fn(),
+    onShowAllProperties: vi.fn(),
+    onHideAllProperties: vi.fn(),
+  };
+  const PROPERTIES = [
+    property('Name', 'title'),
+    property('Stage', 'status'),
+    property('Area', 'select'),
+    property('Tags', 'multi_select'),
+  ];
+  const open = (visiblePropertyIds: string[]) =>
+    render(
+      <>
+        <button type="button" className="opener" />
+        <PropertiesPanel
+          {...calls}
+          isOpen
+          anchor={() => document.querySelector('.opener')}
+          properties={PROPERTIES}
+          visiblePropertyIds={visiblePropertyIds}
+        />
+      </>,
+    );
+  const names = () => screen.queryAllByRole('checkbox').map((box) => box.getAttribute('aria-label'));
+
+  it('finds properties by name and type', async () => {
+    open(['Name', 'Stage']);
+    await userEvent.type(screen.getByRole('textbox', { name: 'Search properties' }), 'select');
+    expect(names()).toEqual(['Toggle Area visibility', 'Toggle Tags visibility']);
+    await userEvent.type(screen.getByRole('textbox', { name: 'Search properties' }), 'x');
+    expect(screen.getByText('No matching properties')).toBeTruthy();
+  });
+
+  it('keeps the title in sight and in its place', async () => {
+    open(['Name']);
+    expect(screen.getByRole('button', { name: 'Name cannot be reordered' })).toHaveProperty('disabled', true);
+    expect(screen.getByRole('button', { name: /^Hide all/ })).toHaveProperty('disabled', true);
+    expect(screen.getByRole('button', { name: /^Show all/ })).toHaveProperty('disabled', false);
+    await press('Property actions for Name');
+    const menu = within(screen.getByRole('menu'));
+    const enabled = menu.getAllByRole('menuitem').filter((entry) => !entry.hasAttribute('disabled'));
+    expect(enabled.map((entry) => entry.textContent)).toEqual(['Rename']);
+  });
+
+  it('renames a property in its line', async () => {
+    open(['Name', 'Stage']);
+    await press('Property actions for Stage');
+    await userEvent.click(item('Rename Stage property'));
+    await userEvent.keyboard('Phase{Enter}');
+    expect(calls.onRenameProperty).toHaveBeenCalledWith(PROPERTIES[1], 'Phase');
+    // A press in the menu that the panel opened is none outside of the panel.
+    expect(calls.onClose).not.toHaveBeenCalled();
+  });
+});
+
+it('picks what stands below a column with the arrow keys, going round at the ends', async () => {
+  const onSelect = vi.fn();
+  render(<CalculationCell property={property('Done', 'checkbox')} isOpen onToggle={vi.fn()} onSelect={onSelect} />);
+  expect(screen.getAllByRole('menuitemradio').map((entry) => entry.textContent)).toEqual([
+    'None',
+    'Count all',
+    'Count values',
+    'Count empty',
+    'Percent not empty',
+    'Checked',
+    'Unchecked',
+    'Percent checked',
+  ]);
+  expect(document.activeElement?.textContent).toBe('None');
+  await userEvent.keyboard('{ArrowUp}{Enter}');
+  expect(onSelect).toHaveBeenCalledWith('Done', 'percent_checked');
+});

@@ -1,1 +1,0 @@
-export { FilterSortControls } from './FilterSortControls';

@@ -1,0 +1,75 @@
+import type { Zone } from '../../../shared/databaseTypes';
+
+export const MS_PER_DAY = 86_400_000;
+const MS_PER_MINUTE = 60_000;
+
+/** What clock and calendar of the zone show at an instant, as the instant at which those of UTC show the same. */
+export function toWallTime(instant: number, zone: Zone): number {
+  if (zone === 'UTC') return instant;
+  const offset = zone === 'local' ? new Date(instant).getTimezoneOffset() : zone;
+  return instant - offset * MS_PER_MINUTE;
+}
+
+/** The first instant at which the zone shows the wall time; a time that a clock change skips moves on by that change. */
+export function fromWallTime(wallTime: number, zone: Zone): number {
+  if (zone === 'UTC') return wallTime;
+  if (zone !== 'local') return wallTime + zone * MS_PER_MINUTE;
+  const wall = new Date(wallTime);
+  const local = new Date(2000, 0, 1);
+  // Two steps, because the constructor takes the years 0 to 99 for those of the twentieth century.
+  local.setFullYear(wall.getUTCFullYear(), wall.getUTCMonth(), wall.getUTCDate());
+  return local.setHours(wall.getUTCHours(), wall.getUTCMinutes(), wall.getUTCSeconds(), wall.getUTCMilliseconds());
+}
+
+/** The wall time of the midnight that begins the instant's day. */
+export function wallMidnight(instant: number, zone: Zone): number {
+  return Math.floor(toWallTime(instant, zone) / MS_PER_DAY) * MS_PER_DAY;
+}
+
+/** The wall time of a calendar day; days and months beyond their range roll over. */
+export function wallDay(year: number, month: number, day: number): number {
+  return new Date(0).setUTCFullYear(year, month - 1, day);
+}
+
+/** "2024-05-01" for any wall time of that day. */
+export function dayKeyOf(wallTime: number): string {
+  const wall = new Date(wallTime);
+  const year = String(wall.getUTCFullYear()).padStart(4, '0');
+  return `${year}-${twoDigits(wall.getUTCMonth() + 1)}-${twoDigits(wall.getUTCDate())}`;
+}
+
+export function twoDigits(value: number): string {
+  return String(value).padStart(2, '0');
+}
+
+const BARE_DAY = /^(\d{4})-(\d{2})-(\d{2})$/;
+
+/** Whether a text names a calendar day without a time: it means that day wherever it is read. */
+export function isBareDay(value: unknown): value is string {
+  return typeof value === 'string' && BARE_DAY.test(value.trim());
+}
+
+/** A year or month alone, which the platform would read as a day of UTC. */
+const BARE_MONTH = /^\d{4}(?:-\d{2})?$/;
+const NAMED_ZONE = /(?:z|(?:gmt|utc)(?:[+-]\d{1,4})?|:\d{2}(?:\.\d+)?\s?[+-]\d{2}(?::?\d{2})?)(?:\s*\(.*\))?$/i;
+
+/** The instant that a stored date means, in milliseconds; NaN when it means none. */
+export function readInstant(value: unknown, zone: Zone): number {
+  if (value instanceof Date) return value.getTime();
+  if (typeof value === 'number') return new Date(value).getTime();
+  if (typeof value !== 'string') return Number.NaN;
+  // Instants as the product writes them, by far the most common form.
+  if (value.length === 24 && value.endsWith('Z')) return Date.parse(value);
+  const text = value.trim();
+  const day = BARE_DAY.exec(text);
+  if (day) {
+    const month = Number(day[2]);
+    if (month < 1 || month > 12 || Number(day[3]) < 1 || Number(day[3]) > 31) return Number.NaN;
+    return fromWallTime(wallDay(Number(day[1]), month, Number(day[3])), zone);
+  }
+  const parsed = Date.parse(text);
+  if (Number.isNaN(parsed) || NAMED_ZONE.test(text)) return parsed;
+  if (BARE_MONTH.test(text)) return fromWallTime(parsed, zone);
+  // A time without a zone was read in the device's.
+  return zone === 'local' ? parsed : fromWallTime(toWallTime(parsed, 'local'), zone);
+}

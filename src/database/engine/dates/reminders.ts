@@ -1,0 +1,219 @@
+import type {
+  DateValue,
+  Inherit,
+  RecurrenceDetails,
+  RecurrenceEnd,
+  RecurrencePreset,
+  ReminderOffset,
+  ReminderSchedule,
+  TimeContext,
+} from '../../../shared/databaseTypes';
+import { isOneOf, isRecord, lookupTable } from '../../../shared/objects';
+import { fromWallTime, twoDigits, wallMidnight } from './calendar';
+import {
+  detail,
+  INHERIT_RECURRENCE,
+  INHERIT_REMINDER,
+  normalizeDateConfig,
+  normalizeDateValue,
+  normalizeDaysOfWeek,
+  REMINDER_OFFSETS,
+  toStartDate,
+  zoneOfConfig,
+} from './dates';
+import type { Choice } from './recurrence';
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const DAY = 24 * HOUR;
+
+/** How long before the event each offset reminds; "none" and "inherit" have none. */
+export const REMINDER_OFFSET_MS = lookupTable<Exclude<ReminderOffset, 'none'>, number>({
+  at_time: 0,
+  '5_minutes_before': 5 * MINUTE,
+  '10_minutes_before': 10 * MINUTE,
+  '15_minutes_before': 15 * MINUTE,
+  '30_minutes_before': 30 * MINUTE,
+  '1_hour_before': HOUR,
+  '2_hours_before': 2 * HOUR,
+  '1_day_before': DAY,
+  '2_days_before': 2 * DAY,
+  '1_week_before': 7 * DAY,
+});
+
+export const REMINDER_OPTIONS: ReadonlyArray<Choice<ReminderOffset>> = [
+  { value: 'none', label: 'None' },
+  { value: 'at_time', label: 'At time of event' },
+  { value: '5_minutes_before', label: '5 minutes before' },
+  { value: '10_minutes_before', label: '10 minutes before' },
+  { value: '15_minutes_before', label: '15 minutes before' },
+  { value: '30_minutes_before', label: '30 minutes before' },
+  { value: '1_hour_before', label: '1 hour before' },
+  { value: '2_hours_before', label: '2 hours before' },
+  { value: '1_day_before', label: '1 day before' },
+  { value: '2_days_before', label: '2 days before' },
+  { value: '1_week_before', label: '1 week before' },
+];
+
+export function getReminderLabel(offset: string): string {
+  return REMINDER_OPTIONS.find((option) => option.value === offset)?.label ?? 'None';
+}
+
+export function getReminderOptionLabel(setting: string): string {
+  return setting === INHERIT_REMINDER ? 'Use default' : getReminderLabel(setting);
+}
+
+/** A value's own reminder, or "inherit" when it leaves that to the property. */
+export function getDateReminderSetting(value: unknown): ReminderOffset | Inherit {
+  return normalizeDateValue(value)?.reminder ?? INHERIT_REMINDER;
+}
+
+export function resolveReminderOffset(value: unknown, config: unknown): ReminderOffset {
+  const own = getDateReminderSetting(value);
+  return own === INHERIT_REMINDER ? normalizeDateConfig(config).reminder : own;
+}
+
+function offsetMs(offset: string): number | undefined {
+  return REMINDER_OFFSET_MS[offset];
+}
+
+export function hasActiveReminder(value: unknown, config: unknown): boolean {
+  const schedules = normalizeDateValue(value)?.reminder_schedules;
+  return schedules
+    ? schedules.some((schedule) => isActiveReminderSchedule(normalizeReminderSchedule(schedule)))
+    : offsetMs(resolveReminderOffset(value, config)) !== undefined;
+}
+
+export function createReminderSchedule(id = `reminder_${Date.now()}`): ReminderSchedule {
+  return { id, offset: 'at_time', days_of_week: [], time: null };
+}
+
+export function normalizeReminderSchedule(
+  schedule: unknown,
+  fallbackOffset: ReminderSchedule['offset'] = 'at_time',
+): ReminderSchedule {
+  const stored = isRecord(schedule) ? schedule : {};
+  const offset = stored.offset ?? stored.reminder_offset;
+  return {
+    id: stored.id ? String(stored.id) : createReminderSchedule().id,
+    offset: offset === INHERIT_REMINDER || isOneOf(REMINDER_OFFSETS, offset) ? offset : fallbackOffset,
+    days_of_week: normalizeDaysOfWeek(detail(stored, 'days_of_week')),
+    time: normalizeTime(stored.time),
+  };
+}
+
+function normalizeTime(time: unknown): string | null {
+  const [, hour, minute] = (typeof time === 'string' && /^(\d{1,2}):(\d{2})$/.exec(time.trim())) || [];
+  if (hour === undefined || minute === undefined || Number(hour) > 23 || Number(minute) > 59) return null;
+  return `${twoDigits(Number(hour))}:${minute}`;
+}
+
+/** The value's own reminders, or the one that its single setting or the property's default stands for. */
+export function getReminderSchedules(value: unknown, config: unknown): ReminderSchedule[] {
+  const own = isRecord(value) ? detail(value, 'reminder_schedules') : undefined;
+  if (Array.isArray(own) && own.length > 0) return own.map((schedule) => normalizeReminderSchedule(schedule));
+  const offset = resolveReminderOffset(value, config);
+  return offset === 'none' ? [] : [{ id: 'legacy', offset, days_of_week: [], time: null }];
+}
+
+export function isActiveReminderSchedule(schedule: Pick<ReminderSchedule, 'offset'> | null | undefined): boolean {
+  return schedule ? offsetMs(schedule.offset) !== undefined : false;
+}
+
+/** The active reminders, reduced to what is stored. */
+export function sanitizeReminderSchedules(schedules: readonly ReminderSchedule[]): ReminderSchedule[] {
+  return schedules.filter(isActiveReminderSchedule).map(({ id, offset, days_of_week, time }) => ({
+    id,
+    offset,
+    days_of_week: days_of_week ?? [],
+    time: time ?? null,
+  }));
+}
+
+function eventInstant(
+  value: unknown,
+  config: unknown,
+  schedule: Pick<ReminderSchedule, 'time'>,
+  context?: TimeContext,
+): number | null {
+  const zone = zoneOfConfig(normalizeDateConfig(config), context);
+  const start = toStartDate(value, zone)?.getTime();
+  if (start === undefined) return null;
+  const time = normalizeTime(schedule.time);
+  if (!time) return start;
+  const [hour = 0, minute = 0] = time.split(':').map(Number);
+  return fromWallTime(wallMidnight(start, zone) + hour * HOUR + minute * MINUTE, zone);
+}
+
+/** When the event that a schedule reminds of takes place: at the value's start, or at the schedule's own time that day. */
+export function computeScheduleEventTime(
+  value: unknown,
+  config: unknown,
+  schedule: Pick<ReminderSchedule, 'time'>,
+  context?: TimeContext,
+): string | null {
+  const instant = eventInstant(value, config, schedule, context);
+  return instant === null ? null : new Date(instant).toISOString();
+}
+
+export function computeReminderTime(
+  value: unknown,
+  config: unknown,
+  schedule: Pick<ReminderSchedule, 'offset' | 'time'>,
+  context?: TimeContext,
+): string | null {
+  const instant = eventInstant(value, config, schedule, context);
+  const offset = offsetMs(schedule.offset);
+  return instant === null || offset === undefined ? null : new Date(instant - offset).toISOString();
+}
+
+/**
+ * What the date editor's fields store; the empty text, which clears the cell, without a start. With the property's
+ * settings given, "never" is stored where they say that a repeat ends.
+ */
+export function buildDateValue(
+  start: string | null | undefined,
+  reminder: ReminderOffset | Inherit = INHERIT_REMINDER,
+  previousValue: unknown = null,
+  recurrence: RecurrencePreset | Inherit = INHERIT_RECURRENCE,
+  end: Partial<RecurrenceEnd> | null = null,
+  details: Partial<RecurrenceDetails> | null = null,
+  schedules: ReminderSchedule[] | null = null,
+  defaults: unknown = null,
+): DateValue | '' {
+  if (!start) return '';
+  const value: DateValue = { start };
+  const previousEnd = normalizeDateValue(previousValue)?.end;
+  if (previousEnd) value.end = previousEnd;
+
+  if (schedules && schedules.length > 0) {
+    value.reminder_schedules = schedules;
+    const first = schedules.find((schedule) => schedule.offset && schedule.offset !== 'none');
+    if (first) value.reminder = first.offset;
+  } else if (reminder && reminder !== INHERIT_REMINDER) {
+    value.reminder = reminder;
+  }
+  if (recurrence && recurrence !== INHERIT_RECURRENCE) value.recurrence = recurrence;
+
+  if (end?.end_type && end.end_type !== 'never') {
+    value.recurrence_end_type = end.end_type;
+    if (end.end_date) value.recurrence_end_date = end.end_date;
+    if (end.end_count) value.recurrence_end_count = end.end_count;
+  } else if (end?.end_type && normalizeDateConfig(defaults).recurrence_end_type !== 'never') {
+    value.recurrence_end_type = end.end_type;
+  }
+
+  if (details?.days_of_month?.length) value.recurrence_days_of_month = details.days_of_month;
+  if (details?.days_of_week?.length) value.recurrence_days_of_week = details.days_of_week;
+  if (details?.interval) value.recurrence_interval = details.interval;
+  if (details?.unit) value.recurrence_unit = details.unit;
+  return value;
+}
+
+/** A partial edit laid over the stored value. Only the end goes when the edit has none. */
+export function mergeDateValue(previousValue: unknown, editedValue: unknown): unknown {
+  const edited = normalizeDateValue(editedValue);
+  if (!edited) return editedValue;
+  const { end: _, ...previous } = normalizeDateValue(previousValue) ?? {};
+  return { ...previous, ...edited };
+}

@@ -1,0 +1,58 @@
+import { describe, expect, it } from 'vitest';
+import { property, row } from '../testing';
+import {
+  formatPreviewValue,
+  formatPreviewValueOrDescription,
+  getColorLegendEntries,
+  getColorProperty,
+  getPageIconDisplay,
+  getRowOptionColor,
+  truncatePreviewText,
+} from './cards';
+
+const tags = property('tags', 'multi_select', {
+  options: [{ id: 't1', name: 'Home', color: 'blue' }, { id: 't2', name: 'Work', color: 'red' }, { name: 'Plain' }],
+});
+
+describe('card previews', () => {
+  it('cut long texts, but no character in half', () => {
+    expect(truncatePreviewText(`${'a'.repeat(78)} b ${'c'.repeat(20)}`)).toBe(`${'a'.repeat(78)}…`);
+    expect(truncatePreviewText('a👍bc', 3)).toBe('a…');
+    expect(truncatePreviewText('short', 5)).toBe('short');
+  });
+
+  it.each([
+    [12.5, property('p', 'number', { format: 'dollar', precision: 2 }), '$12.50'],
+    [{ start: '2024-05-01' }, property('p', 'date', { date_format: 'year_month_day' }), '2024-05-01'],
+    ['2024-05-01T12:00:00Z', property('created_time', 'created_time'), 'May 1, 2024'],
+    [[{ plain_text: 'a' }, { text: { content: 'b' } }], null, 'ab'],
+    [[{ name: 'Home' }, { name: 'Work' }], tags, 'Home, Work'],
+    [{ type: 'unique_id', prefix: 'T-', number: 3 }, null, 'T-3'],
+    [null, null, ''],
+  ])('show %j', (value, of, text) => {
+    expect(formatPreviewValue(value, 80, of)).toBe(text);
+  });
+
+  it('show the description where a value is missing', () => {
+    const described = row('1', { description: [{ plain_text: 'About it' }] });
+    expect(formatPreviewValueOrDescription(described, '', 6)).toBe('About…');
+  });
+
+  it('read page icons', () => {
+    expect(getPageIconDisplay('https://x.org/i.png')).toEqual({ type: 'image', value: 'https://x.org/i.png' });
+    expect(getPageIconDisplay({ type: 'emoji', emoji: '🌱' })).toEqual({ type: 'emoji', value: '🌱' });
+    expect(getPageIconDisplay({ type: 'file', url: 'x' })).toBeNull();
+  });
+});
+
+describe('the colour property', () => {
+  it('tints by the first tag, with the value’s own colour first', () => {
+    expect(getColorProperty([tags], { color_property: 'tags' })).toBe(tags);
+    expect(getColorProperty([property('p', 'text')], { color_property: 'p' })).toBeNull();
+    expect(getRowOptionColor(row('1', { tags: ['t2', 't1'] }), tags)).toBe('#d44c47');
+    expect(getRowOptionColor(row('1', { tags: [{ name: 'home' }] }), tags)).toBe('#337ea9');
+    expect(getRowOptionColor(row('1', { tags: [{ id: 't1', color: '#abc' }] }), tags)).toBe('#abc');
+    expect(getRowOptionColor(row('1'), tags)).toBeNull();
+    expect(getColorLegendEntries(tags).map(({ label }) => label)).toEqual(['Home', 'Work']);
+  });
+});

@@ -1,0 +1,127 @@
+import type { DatabaseRow, PropertyValue, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
+import { isRecord } from '../../../shared/objects';
+import { formatDateForConfig, formatDateForDisplay, formatNumberValue } from '../values/format';
+import { findOptionByName, getOptionTextColor } from '../values/options';
+import { propertyTypeOf } from '../values/propertyLists';
+import { extractTextFromRichText } from '../values/text';
+import { formatPlaceValue, formatUniqueIdValue, getPropertyOptions, getPropertyValue } from '../values/values';
+
+/** How much of a text a card shows. */
+const PREVIEW_LIMIT = 80;
+
+export function truncatePreviewText(text: string | null | undefined, limit = PREVIEW_LIMIT): string {
+  if (!text) return '';
+  if (text.length <= limit) return text;
+  // A cut through an emoji would leave half a character.
+  const cut = text.slice(0, limit - 1).replace(/[\ud800-\udbff]$/, '');
+  return `${cut.trimEnd()}…`;
+}
+
+/** One line for a typed value on a card. */
+export function formatPreviewValue(
+  value: PropertyValue,
+  limit = PREVIEW_LIMIT,
+  property?: SchemaProperty | null,
+): string {
+  return truncatePreviewText(previewText(value, property), limit);
+}
+
+function previewText(value: PropertyValue, property: SchemaProperty | null | undefined): string {
+  switch (property ? propertyTypeOf(property) : undefined) {
+    case 'number':
+      return formatNumberValue(value, property?.property_config);
+    case 'date':
+      return formatDateForConfig(value, property?.property_config);
+    case 'created_time':
+    case 'last_edited_time':
+      return formatDateForDisplay(value);
+    default:
+      return plainText(value);
+  }
+}
+
+function plainText(value: PropertyValue): string {
+  if (Array.isArray(value)) {
+    // Runs of a text continue each other; tags, people and files are names of their own.
+    const names = value.filter((element) => isRecord(element) && Boolean(element.name) && !element.plain_text);
+    return value
+      .map(elementText)
+      .filter(Boolean)
+      .join(names.length > 0 ? ', ' : '')
+      .trim();
+  }
+  if (!isRecord(value)) return extractTextFromRichText(value).trim();
+  if (value.type === 'unique_id') return formatUniqueIdValue(value);
+  if (value.type === 'place') return formatPlaceValue(value);
+  return elementText(value) || extractTextFromRichText(value.value || value.start).trim();
+}
+
+function elementText(element: unknown): string {
+  if (!isRecord(element)) return extractTextFromRichText(element);
+  const content = isRecord(element.text) ? element.text.content : undefined;
+  return extractTextFromRichText(element.plain_text || content || element.name);
+}
+
+export function getRowDescriptionText(row: DatabaseRow | null | undefined): string {
+  return plainText(row?.properties?.description);
+}
+
+/** A card without the value shows the row's description in its place. */
+export function formatPreviewValueOrDescription(
+  row: DatabaseRow,
+  value: PropertyValue,
+  limit = PREVIEW_LIMIT,
+  property?: SchemaProperty | null,
+): string {
+  return formatPreviewValue(value, limit, property) || truncatePreviewText(getRowDescriptionText(row), limit);
+}
+
+export interface PageIconDisplay {
+  type: 'image' | 'emoji';
+  value: string;
+}
+
+export function getPageIconDisplay(icon: unknown): PageIconDisplay | null {
+  if (typeof icon === 'string' && icon !== '')
+    return { type: icon.startsWith('http') ? 'image' : 'emoji', value: icon };
+  if (!isRecord(icon)) return null;
+  if (icon.type === 'external' && typeof icon.url === 'string') return { type: 'image', value: icon.url };
+  if (icon.type === 'emoji' && typeof icon.emoji === 'string') return { type: 'emoji', value: icon.emoji };
+  return null;
+}
+
+/** The property whose option colours tint the events and bars of a view. */
+export function getColorProperty(
+  schema: readonly SchemaProperty[],
+  format: ViewFormat | null | undefined,
+): SchemaProperty | null {
+  const property = schema.find((candidate) => candidate.property_id === format?.color_property);
+  return property && ['status', 'select', 'multi_select'].includes(propertyTypeOf(property)) ? property : null;
+}
+
+export function getRowOptionColor(row: DatabaseRow, property: SchemaProperty | null | undefined): string | null {
+  if (!property) return null;
+  const value = getPropertyValue(row, property);
+  const first: unknown = Array.isArray(value) ? value[0] : value;
+  if (!isRecord(first)) return null;
+  if (first.color) return getOptionTextColor(String(first.color));
+  const options = getPropertyOptions(property);
+  const option =
+    options.find(({ id }) => id && id === first.id) ?? findOptionByName(options, first.name || first.value);
+  return option?.color ? getOptionTextColor(String(option.color)) : null;
+}
+
+export interface ColorLegendEntry {
+  id: string;
+  label: string;
+  color: string;
+}
+
+export function getColorLegendEntries(property: SchemaProperty | null | undefined): ColorLegendEntry[] {
+  if (!property) return [];
+  return getPropertyOptions(property).flatMap((option) => {
+    const id = String(option.id || option.name || '');
+    const color = option.color ? getOptionTextColor(String(option.color)) : null;
+    return id && color ? [{ id, label: String(option.name || option.value || 'Untitled option'), color }] : [];
+  });
+}

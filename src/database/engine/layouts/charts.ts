@@ -1,0 +1,219 @@
+import type { DatabaseRow, PropertyValue, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
+import { isRecord } from '../../../shared/objects';
+import { compareSortKeys, compileOrderedAccessor, compileSortKey, type SortKey } from '../query/sort';
+import { compileDateFormat } from '../values/format';
+import { CHART_GROUP_TYPES, firstOfTypes, propertyTypeOf } from '../values/propertyLists';
+import { extractTextFromRichText } from '../values/text';
+import {
+  compileOptionLookup,
+  compileRawAccessor,
+  formatPlaceValue,
+  formatUniqueIdValue,
+  getPropertyOptions,
+  getRawPropertyValue,
+  normalizeSchemaProperty,
+  toNumberValue,
+} from '../values/values';
+
+export { CHART_GROUP_TYPES, getChartGroupProperties, getNumberProperties } from '../values/propertyLists';
+
+export const CHART_AGGREGATIONS = { COUNT: 'count', SUM: 'sum', AVERAGE: 'average', MIN: 'min', MAX: 'max' } as const;
+
+/** The colours of the groups, from the start again after the last. */
+export const CHART_COLORS: readonly string[] = [
+  '#1B2232',
+  '#0891b2',
+  '#16a34a',
+  '#ca8a04',
+  '#dc2626',
+  '#9333ea',
+  '#0f766e',
+  '#ea580c',
+  '#64748b',
+  '#be185d',
+  '#A11B20',
+  '#65a30d',
+];
+
+const EMPTY = 'Empty';
+
+export function getDefaultChartGroupProperty(schema: readonly SchemaProperty[]): SchemaProperty | null {
+  return firstOfTypes(schema, CHART_GROUP_TYPES);
+}
+
+export function getOptionNameByKey(key: unknown, property: SchemaProperty): string | null {
+  const option = getPropertyOptions(property).find((one) => one.id === key || one.value === key || one.name === key);
+  return option?.name ? String(option.name) : null;
+}
+
+/** Labels the typed values of one property, many rows of it. */
+function compileChartLabel(input: SchemaProperty, context?: TimeContext): (value: PropertyValue) => string {
+  const property = normalizeSchemaProperty(input);
+  if (['date', 'created_time', 'last_edited_time'].includes(property.property_type)) {
+    const format = compileDateFormat({ ...property.property_config, include_time: false }, context);
+    return (value) => format(value) || EMPTY;
+  }
+  const find = compileOptionLookup(property);
+  return (value) => {
+    if (value === null || value === undefined || value === '') return EMPTY;
+    if (typeof value === 'boolean') return value ? 'Checked' : 'Unchecked';
+    if (typeof value === 'string') return extractTextFromRichText(find(value)?.name) || value.trim() || EMPTY;
+    if (!isRecord(value)) return extractTextFromRichText(value) || EMPTY;
+    if (value.type === 'place') return formatPlaceValue(value) || EMPTY;
+    if (value.type === 'unique_id') return formatUniqueIdValue(value) || EMPTY;
+    const text = value.name || value.label || value.value || value.plain_text || value.id;
+    return extractTextFromRichText(text) || EMPTY;
+  };
+}
+
+export function getChartGroupLabel(value: PropertyValue, property: SchemaProperty, context?: TimeContext): string {
+  return compileChartLabel(property, context)(value);
+}
+
+/** A row with several tags belongs to several groups. */
+export function getChartGroupLabels(value: PropertyValue, property: SchemaProperty, context?: TimeContext): string[] {
+  return labelsOf(value, compileChartLabel(property, context));
+}
+
+function labelsOf(value: PropertyValue, toLabel: (value: PropertyValue) => string): string[] {
+  if (!Array.isArray(value)) return [toLabel(value)];
+  return value.length === 0 ? [EMPTY] : [...new Set(value.map(toLabel))];
+}
+
+export function getNumericPropertyValue(row: DatabaseRow, measureProperty: SchemaProperty): number | null {
+  return toMeasure(getRawPropertyValue(row, measureProperty));
+}
+
+function toMeasure(value: PropertyValue): number | null {
+  return typeof value === 'boolean' ? null : toNumberValue(value);
+}
+
+export function aggregateNumbers(values: readonly unknown[], aggregation: string = CHART_AGGREGATIONS.COUNT): number {
+  if (aggregation === CHART_AGGREGATIONS.COUNT) return values.length;
+  let count = 0;
+  let total = 0;
+  let min = Number.POSITIVE_INFINITY;
+  let max = Number.NEGATIVE_INFINITY;
+  for (const value of values) {
+    if (typeof value !== 'number' || !Number.isFinite(value)) continue;
+    count += 1;
+    total += value;
+    if (value < min) min = value;
+    if (value > max) max = value;
+  }
+  if (count === 0) return 0;
+  switch (aggregation) {
+    case CHART_AGGREGATIONS.AVERAGE:
+      return total / count;
+    case CHART_AGGREGATIONS.MIN:
+      return min;
+    case CHART_AGGREGATIONS.MAX:
+      return max;
+    default:
+      return total;
+  }
+}
+
+export interface ChartSeriesEntry {
+  id: string;
+  label: string;
+  value: number;
+  /** The length of the bar, 0 to 100: the largest value fills it. */
+  percentage: number;
+  rowIds: string[];
+}
+
+export interface ChartSeriesOptions {
+  measureProperty?: SchemaProperty | null;
+  aggregation?: string | null;
+  /** Labels of the groups to leave out. */
+  hiddenGroups?: readonly string[] | null;
+  omitZeroValues?: boolean;
+  limit?: number | null;
+}
+
+interface Group {
+  label: string;
+  order: SortKey;
+  rowIds: string[];
+  measures: Array<number | null>;
+}
+
+/**
+ * The groups of a chart. Options and dates keep their own order, all others begin with the largest; rows without a value
+ * come last. A limit keeps the largest groups.
+ */
+export function buildChartSeries(
+  rows: readonly DatabaseRow[],
+  groupProperty: SchemaProperty | null | undefined,
+  options: ChartSeriesOptions = {},
+  context?: TimeContext,
+): ChartSeriesEntry[] {
+  if (!groupProperty) return [];
+  const { measureProperty, hiddenGroups, omitZeroValues = false, limit } = options;
+  const aggregation = options.aggregation ?? (measureProperty ? CHART_AGGREGATIONS.SUM : CHART_AGGREGATIONS.COUNT);
+  const hidden = new Set(hiddenGroups);
+  const groups = groupByLabel(rows, groupProperty, measureProperty, context).filter(({ label }) => !hidden.has(label));
+
+  const measured = groups
+    .map((group) => ({
+      group,
+      value: measureProperty ? aggregateNumbers(group.measures, aggregation) : group.rowIds.length,
+    }))
+    .filter(({ value }) => !omitZeroValues || value !== 0);
+  const bySize = [...measured].sort((a, b) => b.value - a.value);
+  const largest = bySize[0]?.value ?? 0;
+  const kept = new Set(limit ? bySize.slice(0, limit) : bySize);
+  return (hasOwnOrder(groupProperty) ? measured : bySize)
+    .filter((entry) => kept.has(entry))
+    .sort((a, b) => compareSortKeys(a.group.order, b.group.order))
+    .map(({ group, value }) => ({
+      id: group.label,
+      label: group.label,
+      value,
+      percentage: largest > 0 ? Math.max(0, (value / largest) * 100) : 0,
+      rowIds: group.rowIds,
+    }));
+}
+
+function hasOwnOrder(property: SchemaProperty): boolean {
+  return ['status', 'select', 'multi_select', 'date', 'checkbox'].includes(propertyTypeOf(property));
+}
+
+function groupByLabel(
+  rows: readonly DatabaseRow[],
+  property: SchemaProperty,
+  measureProperty: SchemaProperty | null | undefined,
+  context: TimeContext | undefined,
+): Group[] {
+  const read = compileOrderedAccessor(normalizeSchemaProperty(property));
+  const toLabel = compileChartLabel(property, context);
+  const toOrder = compileGroupOrder(property, context);
+  const measure = measureProperty ? compileRawAccessor(measureProperty) : () => null;
+  const groups = new Map<string, Group>();
+  for (const row of rows) {
+    const value = read(row);
+    const number = toMeasure(measure(row));
+    const elements = Array.isArray(value) && value.length > 0 ? value : [Array.isArray(value) ? null : value];
+    for (const element of elements) {
+      const label = toLabel(element);
+      let group = groups.get(label);
+      if (!group) {
+        group = { label, order: label === EMPTY ? null : toOrder(element), rowIds: [], measures: [] };
+        groups.set(label, group);
+      }
+      // The same tag twice in one row counts once.
+      if (group.rowIds.at(-1) === row.id) continue;
+      group.rowIds.push(row.id);
+      group.measures.push(number);
+    }
+  }
+  return [...groups.values()];
+}
+
+/** What orders the groups; equal for all where their size does. */
+function compileGroupOrder(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => SortKey {
+  if (!hasOwnOrder(property)) return () => 0;
+  const type = propertyTypeOf(property);
+  return compileSortKey({ ...property, property_type: type === 'multi_select' ? 'select' : type }, context);
+}

@@ -1,0 +1,80 @@
+import { describe, expect, it } from 'vitest';
+import type { ViewType } from '../../../shared/databaseTypes';
+import { property } from '../testing';
+import {
+  getCalendarPreviewProperties,
+  getColumnWidth,
+  getDefaultDashboardWidgets,
+  getDefaultViewFormat,
+  getGalleryShowIcon,
+  getHiddenBoardColumns,
+  getPreviewProperties,
+  getTableRowHeight,
+  getTableWrapCells,
+  setColumnWidth,
+} from './viewFormats';
+
+const schema = [
+  property('name', 'title'),
+  property('kind', 'select'),
+  property('made', 'created_time'),
+  property('from', 'date'),
+  property('state', 'status'),
+  property('to', 'date'),
+];
+
+describe('default formats', () => {
+  it.each<[ViewType, object]>([
+    ['board', { group_by_property: 'state', card_cover_property: null, preview_properties: ['kind', 'made', 'from'] }],
+    ['calendar', { date_property: 'from', event_preview_property: 'kind', preview_properties: ['kind', 'made'] }],
+    ['timeline', { start_date_property: 'from', end_date_property: 'to', show_timeline_dependencies: true }],
+    ['chart', { x_axis_property: 'state', group_by_property: 'state', y_axis_aggregation: 'count' }],
+    ['gallery', { title_property: 'name', cover_property: null }],
+  ])('build a %s around the properties that fit', (type, format) => {
+    expect(getDefaultViewFormat(type, schema)).toMatchObject({ ...format, conditional_color_rules: [] });
+  });
+
+  it('fall back to the row’s own times, and to nothing in an empty schema', () => {
+    const format = getDefaultViewFormat('timeline', [property('made', 'created_time')]);
+    expect(format).toMatchObject({ start_date_property: 'made', end_date_property: 'made' });
+    expect(getDefaultViewFormat('gallery', [])).toMatchObject({ title_property: 'title', preview_properties: [] });
+    expect(getDefaultDashboardWidgets([])).toHaveLength(6);
+    expect(getDefaultViewFormat('form', schema)).toEqual({ conditional_color_rules: [] });
+  });
+});
+
+describe('reading a format', () => {
+  it('takes known values and falls back otherwise', () => {
+    expect(getTableRowHeight({ row_height: 'huge' })).toBe('medium');
+    expect(getTableWrapCells({ wrap_cells: 'true' })).toBe(false);
+    expect(getGalleryShowIcon({ show_icon: null })).toBe(true);
+    expect(getHiddenBoardColumns({ hidden_board_columns: ['a', '', 7] })).toEqual(['a', '7']);
+    expect(getHiddenBoardColumns(null)).toEqual([]);
+  });
+
+  it.each([
+    [undefined, 160, 260],
+    [50, 96, 180],
+    [1000, 520, 640],
+    [200.6, 201, 201],
+    ['abc', 160, 260],
+    [null, 96, 180],
+  ])('a stored column width of %j is %i pixels, %i for the title', (stored, width, titleWidth) => {
+    const format = { column_widths: JSON.parse(JSON.stringify({ constructor: stored })) };
+    const column = { property_id: 'constructor' };
+    expect([getColumnWidth(column, format), getColumnWidth(column, format, true)]).toEqual([width, titleWidth]);
+  });
+
+  it('changes one width and keeps the others', () => {
+    expect(setColumnWidth({ column_widths: { a: 100 } }, 'b', 10)).toEqual({ a: 100, b: 96 });
+  });
+
+  it('shows the chosen properties that still exist', () => {
+    const ids = (list: Array<{ property_id: string }>) => list.map((one) => one.property_id);
+    expect(ids(getPreviewProperties(schema, { preview_properties: ['to', 'gone', 'kind'] }))).toEqual(['to', 'kind']);
+    const deleted = { preview_properties: ['gone'] };
+    expect(ids(getPreviewProperties(schema, deleted))).toEqual(['kind', 'made', 'from']);
+    expect(getCalendarPreviewProperties(schema, deleted)).toEqual([]);
+    expect(ids(getCalendarPreviewProperties(schema, { event_preview_property: 'to' }))).toEqual(['to']);
+  });
+});

@@ -1,0 +1,335 @@
+import type {
+  FilterTree,
+  JsonRecord,
+  OpenText,
+  SchemaProperty,
+  ViewFormat,
+  ViewType,
+} from '../../../shared/databaseTypes';
+import { isOneOf, isRecord, ownValue } from '../../../shared/objects';
+import {
+  CHART_GROUP_TYPES,
+  firstOfTypes,
+  getFilesProperties,
+  getNonTitleProperties,
+  getPlaceProperties,
+  propertyTypeOf,
+} from '../values/propertyLists';
+
+export {
+  getBoardGroupProperties,
+  getChartGroupProperties,
+  getDateProperties,
+  getFilesProperties,
+  getNonTitleProperties,
+  getNumberProperties,
+  getOptionProperties,
+  getPlaceProperties,
+} from '../values/propertyLists';
+
+export const ROW_HEIGHTS = ['compact', 'medium', 'tall'] as const;
+export const ROW_OPEN_MODES = ['side_peek', 'center_peek', 'full_page'] as const;
+export const LIST_DENSITIES = ['compact', 'comfortable', 'spacious'] as const;
+export const CARD_DISPLAYS = ['compact', 'full'] as const;
+export const MOBILE_BOARD_LAYOUTS = ['scroll', 'paged'] as const;
+export const CARD_SIZES = ['small', 'medium', 'large'] as const;
+export const IMAGE_FITS = ['cover', 'contain'] as const;
+export const TIMELINE_SCALES = ['day', 'week', 'month'] as const;
+export const DASHBOARD_WIDGET_TYPES = ['metric', 'table', 'board', 'calendar', 'timeline', 'chart'] as const;
+
+/** The types by which a new view groups, the most telling first; a place is offered but never chosen unasked. */
+export const VIEW_DEFAULT_GROUP_TYPES = CHART_GROUP_TYPES.filter((type) => type !== 'place');
+
+export interface ViewProperties {
+  titleProperty: SchemaProperty | null;
+  selectionProperty: SchemaProperty | null;
+  chartGroupProperty: SchemaProperty | null;
+  primaryDateProperty: SchemaProperty | null;
+  secondaryDateProperty: SchemaProperty | null;
+  filesProperty: SchemaProperty | null;
+  placeProperty: SchemaProperty | null;
+  previewProperties: SchemaProperty[];
+}
+
+/** The properties that a new view is built around. */
+export function pickViewProperties(schema: readonly SchemaProperty[]): ViewProperties {
+  const dates = schema.filter((property) => propertyTypeOf(property) === 'date');
+  const isSystemTime = (property: SchemaProperty) =>
+    ['created_time', 'last_edited_time'].includes(propertyTypeOf(property));
+  return {
+    titleProperty: firstOfTypes(schema, ['title']),
+    selectionProperty: firstOfTypes(schema, ['status', 'select']),
+    chartGroupProperty: firstOfTypes(schema, VIEW_DEFAULT_GROUP_TYPES),
+    primaryDateProperty: dates[0] ?? schema.find(isSystemTime) ?? null,
+    secondaryDateProperty: dates[1] ?? null,
+    filesProperty: getFilesProperties(schema)[0] ?? null,
+    placeProperty: getPlaceProperties(schema)[0] ?? null,
+    previewProperties: getNonTitleProperties(schema).slice(0, 3),
+  };
+}
+
+function idOf(property: SchemaProperty | null | undefined): string | null {
+  return property?.property_id ?? null;
+}
+
+/** The settings that a new view starts with. */
+export function getDefaultViewFormat(viewType: OpenText<ViewType>, schema: readonly SchemaProperty[] = []): ViewFormat {
+  return { ...defaultsOf(viewType, schema), conditional_color_rules: [] };
+}
+
+function defaultsOf(viewType: string, schema: readonly SchemaProperty[]): ViewFormat {
+  const picked = pickViewProperties(schema);
+  const preview = picked.previewProperties.map((property) => property.property_id);
+  const card = { show_icon: true, show_description: true, preview_properties: preview };
+  const selection = idOf(picked.selectionProperty);
+  const start = idOf(picked.primaryDateProperty);
+  const end = idOf(picked.secondaryDateProperty) ?? start;
+  switch (viewType) {
+    case 'table':
+      return { row_height: 'medium', wrap_cells: false };
+    case 'list':
+      return { list_density: 'comfortable', ...card };
+    case 'feed':
+      return card;
+    case 'board':
+      return {
+        group_by_property: selection,
+        show_empty_groups: true,
+        show_completed_groups: true,
+        hidden_board_columns: [],
+        card_display: 'full',
+        mobile_board_layout: 'scroll',
+        show_card_cover: false,
+        card_cover_property: idOf(picked.filesProperty),
+        ...card,
+      };
+    case 'gallery':
+      return {
+        title_property: idOf(picked.titleProperty) ?? 'title',
+        cover_property: idOf(picked.filesProperty),
+        card_size: 'medium',
+        image_fit: 'cover',
+        ...card,
+      };
+    case 'calendar':
+      return {
+        date_property: start,
+        show_weekends: true,
+        calendar_view_mode: 'month',
+        calendar_event_limit: 3,
+        agenda_days: 14,
+        show_color_legend: true,
+        preview_properties: preview.slice(0, 2),
+        event_preview_property: preview[0] ?? null,
+      };
+    case 'timeline':
+      return {
+        start_date_property: start,
+        end_date_property: end,
+        timeline_scale: 'week',
+        timeline_focus_date: null,
+        show_color_legend: true,
+        milestone_property: null,
+        baseline_start_date_property: null,
+        baseline_end_date_property: null,
+        show_timeline_baseline: true,
+        show_timeline_dependencies: true,
+        cascade_dependencies: false,
+        show_critical_path: false,
+        timeline_group_by_property: null,
+        collapsed_timeline_groups: [],
+        preview_properties: preview,
+      };
+    case 'chart': {
+      const group = idOf(picked.chartGroupProperty);
+      return {
+        chart_type: 'bar',
+        group_by_property: group,
+        x_axis_property: group,
+        y_axis_property: null,
+        y_axis_aggregation: 'count',
+      };
+    }
+    case 'dashboard': {
+      const filter: FilterTree = { id: 'dashboard-global-filters', operator: 'and', filters: [] };
+      return {
+        dashboard_layout: 'grid',
+        dashboard_widgets: getDefaultDashboardWidgets(schema),
+        dashboard_global_filters: filter,
+      };
+    }
+    case 'map':
+      return { map_place_property: idOf(picked.placeProperty), map_zoom: 'auto' };
+    default:
+      return {};
+  }
+}
+
+export interface DashboardWidget extends JsonRecord {
+  id: string;
+  type: (typeof DASHBOARD_WIDGET_TYPES)[number];
+  title: string;
+  size: 'small' | 'medium' | 'large';
+}
+
+export function getDefaultDashboardWidgets(schema: readonly SchemaProperty[]): DashboardWidget[] {
+  const picked = pickViewProperties(schema);
+  const start = idOf(picked.primaryDateProperty);
+  return [
+    {
+      id: 'dashboard-widget-total-pages',
+      type: 'metric',
+      title: 'Total pages',
+      size: 'small',
+      metric: 'count_all',
+    },
+    {
+      id: 'dashboard-widget-table',
+      type: 'table',
+      title: 'Table snapshot',
+      size: 'large',
+      limit: 5,
+      preview_properties: picked.previewProperties.map((property) => property.property_id),
+    },
+    {
+      id: 'dashboard-widget-board',
+      type: 'board',
+      title: 'Board snapshot',
+      size: 'medium',
+      group_by_property: idOf(picked.selectionProperty),
+      limit: 4,
+    },
+    {
+      id: 'dashboard-widget-calendar',
+      type: 'calendar',
+      title: 'Calendar snapshot',
+      size: 'medium',
+      date_property: start,
+      limit: 5,
+    },
+    {
+      id: 'dashboard-widget-timeline',
+      type: 'timeline',
+      title: 'Timeline snapshot',
+      size: 'large',
+      start_date_property: start,
+      end_date_property: idOf(picked.secondaryDateProperty) ?? start,
+      limit: 5,
+    },
+    {
+      id: 'dashboard-widget-chart',
+      type: 'chart',
+      title: 'Chart snapshot',
+      size: 'medium',
+      chart_type: 'bar',
+      x_axis_property: idOf(picked.chartGroupProperty),
+      y_axis_property: null,
+      y_axis_aggregation: 'count',
+      limit: 6,
+    },
+  ];
+}
+
+type Reader<Value> = (format: ViewFormat | null | undefined) => Value;
+
+function choice<Choice extends string>(key: string, choices: readonly Choice[], fallback: Choice): Reader<Choice> {
+  return (format) => {
+    const value = format?.[key];
+    return isOneOf(choices, value) ? value : fallback;
+  };
+}
+
+function unlessFalse(key: string): Reader<boolean> {
+  return (format) => format?.[key] !== false;
+}
+
+export const getTableRowHeight = choice('row_height', ROW_HEIGHTS, 'medium');
+export const getTableWrapCells: Reader<boolean> = (format) => format?.wrap_cells === true;
+export const getRowOpenMode = choice('row_open_mode', ROW_OPEN_MODES, 'side_peek');
+export const getListDensity = choice('list_density', LIST_DENSITIES, 'comfortable');
+export const getListShowIcon = unlessFalse('show_icon');
+export const getListShowDescription = unlessFalse('show_description');
+export const getBoardCardDisplay = choice('card_display', CARD_DISPLAYS, 'full');
+export const getBoardMobileLayout = choice('mobile_board_layout', MOBILE_BOARD_LAYOUTS, 'scroll');
+export const getBoardShowIcon = unlessFalse('show_icon');
+export const getBoardShowDescription = unlessFalse('show_description');
+export const getBoardShowEmptyGroups = unlessFalse('show_empty_groups');
+export const getBoardShowCompletedGroups = unlessFalse('show_completed_groups');
+export const getGalleryCardSize = choice('card_size', CARD_SIZES, 'medium');
+export const getGalleryImageFit = choice('image_fit', IMAGE_FITS, 'cover');
+export const getGalleryShowIcon = unlessFalse('show_icon');
+export const getGalleryShowDescription = unlessFalse('show_description');
+export const getCalendarShowWeekends = unlessFalse('show_weekends');
+export const getTimelineScale = choice('timeline_scale', TIMELINE_SCALES, 'week');
+
+export const getHiddenBoardColumns: Reader<string[]> = (format) => storedIds(format?.hidden_board_columns);
+
+function storedIds(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter(Boolean).map(String) : [];
+}
+
+/** In pixels. */
+export const COLUMN_WIDTH_LIMITS = {
+  regular: { default: 160, min: 96, max: 520 },
+  title: { default: 260, min: 180, max: 640 },
+} as const;
+
+export function clampColumnWidth(width: unknown, isTitle = false): number {
+  const limits = COLUMN_WIDTH_LIMITS[isTitle ? 'title' : 'regular'];
+  const pixels = Math.round(Number(width));
+  return Number.isFinite(pixels) ? Math.min(limits.max, Math.max(limits.min, pixels)) : limits.default;
+}
+
+export function getColumnWidth(
+  property: Partial<SchemaProperty> | null | undefined,
+  format: ViewFormat | null | undefined,
+  isTitle = false,
+): number {
+  const key = property?.property_id || property?.id || 'title';
+  return clampColumnWidth(ownValue(format?.column_widths, key), isTitle);
+}
+
+export function getColumnWidthStyle(
+  property: Partial<SchemaProperty> | null | undefined,
+  format: ViewFormat | null | undefined,
+  isTitle = false,
+): { width: string; minWidth: string; maxWidth: string } {
+  const width = `${getColumnWidth(property, format, isTitle)}px`;
+  return { width, minWidth: width, maxWidth: width };
+}
+
+/** The widths of a table's columns with one changed. */
+export function setColumnWidth(
+  format: ViewFormat | null | undefined,
+  key: string,
+  width: number,
+  isTitle = false,
+): JsonRecord {
+  const widths = format?.column_widths;
+  return { ...(isRecord(widths) ? widths : {}), [key]: clampColumnWidth(width, isTitle) };
+}
+
+function chosenProperties(schema: readonly SchemaProperty[], ids: readonly string[]): SchemaProperty[] {
+  return ids.flatMap((id) => schema.find((property) => property.property_id === id) ?? []);
+}
+
+/** What a card shows below its title: the chosen properties that still exist, else the first ones. */
+export function getPreviewProperties(
+  schema: readonly SchemaProperty[],
+  format: ViewFormat | null | undefined,
+  count = 3,
+): SchemaProperty[] {
+  const chosen = chosenProperties(schema, storedIds(format?.preview_properties));
+  return chosen.length > 0 ? chosen : getNonTitleProperties(schema).slice(0, count);
+}
+
+export function getCalendarPreviewProperties(
+  schema: readonly SchemaProperty[],
+  format: ViewFormat | null | undefined,
+  count = 2,
+): SchemaProperty[] {
+  const ids = storedIds(format?.preview_properties);
+  if (ids.length > 0) return chosenProperties(schema, ids).slice(0, count);
+  const single = schema.find((property) => property.property_id === format?.event_preview_property);
+  return single ? [single] : getNonTitleProperties(schema).slice(0, count);
+}

@@ -1,0 +1,169 @@
+import type {
+  DatabaseRow,
+  KnownPropertyType,
+  PropertyValue,
+  SchemaProperty,
+  TimeContext,
+} from '../../../shared/databaseTypes';
+import { compileDateReader } from '../dates/dates';
+import { compileDateFormat, formatNumberValue } from '../values/format';
+import { propertyTypeOf } from '../values/propertyLists';
+import { type Accessor, compileAccessor, compileRawAccessor, toNumberValue } from '../values/values';
+
+interface ColumnCalculation {
+  id: string;
+  label: string;
+  /** Left out when the calculation is offered for every type. */
+  types?: readonly KnownPropertyType[];
+}
+
+const number: KnownPropertyType[] = ['number'];
+const checkbox: KnownPropertyType[] = ['checkbox'];
+const dates: KnownPropertyType[] = ['date', 'created_time', 'last_edited_time'];
+const NONE = { id: 'none', label: 'None' } as const;
+
+/** What the footer of a table column can show. */
+export const COLUMN_CALCULATIONS = [
+  NONE,
+  { id: 'count_all', label: 'Count all' },
+  { id: 'count_values', label: 'Count values' },
+  { id: 'count_empty', label: 'Count empty' },
+  { id: 'percent_not_empty', label: 'Percent not empty' },
+  { id: 'sum', label: 'Sum', types: number },
+  { id: 'average', label: 'Average', types: number },
+  { id: 'min', label: 'Min', types: number },
+  { id: 'max', label: 'Max', types: number },
+  { id: 'range', label: 'Range', types: number },
+  { id: 'checked', label: 'Checked', types: checkbox },
+  { id: 'unchecked', label: 'Unchecked', types: checkbox },
+  { id: 'percent_checked', label: 'Percent checked', types: checkbox },
+  { id: 'earliest', label: 'Earliest', types: dates },
+  { id: 'latest', label: 'Latest', types: dates },
+  { id: 'date_range', label: 'Date range', types: dates },
+] as const satisfies readonly ColumnCalculation[];
+
+export type ColumnCalculationId = (typeof COLUMN_CALCULATIONS)[number]['id'];
+
+export function getColumnCalculation(id: string | null | undefined): (typeof COLUMN_CALCULATIONS)[number] {
+  return COLUMN_CALCULATIONS.find((calculation) => calculation.id === id) ?? NONE;
+}
+
+export function getCalculationOptions(property: SchemaProperty): Array<(typeof COLUMN_CALCULATIONS)[number]> {
+  const type = propertyTypeOf(property);
+  return COLUMN_CALCULATIONS.filter((calculation: ColumnCalculation) => {
+    return !calculation.types || calculation.types.some((known) => known === type);
+  });
+}
+
+export interface ColumnCalculationResult {
+  label: string;
+  /** Display text; empty when the column has nothing to calculate with. */
+  value: string;
+}
+
+export function computeColumnCalculation(
+  rows: readonly DatabaseRow[],
+  property: SchemaProperty,
+  calculationId: string | null | undefined = 'none',
+  context?: TimeContext,
+): ColumnCalculationResult | null {
+  const { id, label } = getColumnCalculation(calculationId);
+  if (id === 'none') return null;
+  return { label, value: calculate(id, rows, property, context) };
+}
+
+function calculate(
+  id: Exclude<ColumnCalculationId, 'none'>,
+  rows: readonly DatabaseRow[],
+  property: SchemaProperty,
+  context: TimeContext | undefined,
+): string {
+  const type = propertyTypeOf(property);
+  // The row's own times and authors are no values in its properties.
+  const read = compileStoredAccessor(property);
+  switch (id) {
+    case 'count_all':
+      return String(rows.length);
+    case 'count_values':
+      return String(countWhere(rows, read, isFilled));
+    case 'count_empty':
+      return String(rows.length - countWhere(rows, read, isFilled));
+    case 'percent_not_empty':
+      return percent(countWhere(rows, read, isFilled), rows.length);
+    case 'checked':
+      return type === 'checkbox' ? String(countWhere(rows, read, Boolean)) : '';
+    case 'unchecked':
+      return type === 'checkbox' ? String(rows.length - countWhere(rows, read, Boolean)) : '';
+    case 'percent_checked':
+      return type === 'checkbox' ? percent(countWhere(rows, read, Boolean), rows.length) : '';
+    case 'earliest':
+    case 'latest':
+    case 'date_range': {
+      const toInstant = compileDateReader(property, context);
+      // A number could be read as a time too, and is none.
+      const { count, min, max } = totals(rows, read, (value) =>
+        toNumberValue(value) === null ? toInstant(value) : Number.NaN,
+      );
+      if (count === 0) return '';
+      const format = compileDateFormat(
+        { ...property.property_config, date_format: 'full', include_time: false },
+        context,
+      );
+      const earliest = format(new Date(min));
+      const latest = format(new Date(max));
+      if (id === 'date_range') return earliest === latest ? earliest : `${earliest} - ${latest}`;
+      return id === 'earliest' ? earliest : latest;
+    }
+    default: {
+      const { count, sum, min, max } = totals(rows, read, readNumber);
+      if (count === 0) return '';
+      const results = { sum, average: sum / count, min, max, range: max - min };
+      return formatResult(results[id], property);
+    }
+  }
+}
+
+function compileStoredAccessor(property: SchemaProperty): Accessor {
+  const isRowField = ['created_time', 'last_edited_time', 'created_by', 'last_edited_by'];
+  return isRowField.includes(propertyTypeOf(property)) ? compileAccessor(property) : compileRawAccessor(property);
+}
+
+function isFilled(value: PropertyValue): boolean {
+  return value !== null && value !== undefined && value !== '' && !(Array.isArray(value) && value.length === 0);
+}
+
+function countWhere(rows: readonly DatabaseRow[], read: Accessor, matches: (value: PropertyValue) => boolean): number {
+  let count = 0;
+  for (const row of rows) if (matches(read(row))) count += 1;
+  return count;
+}
+
+function percent(part: number, whole: number): string {
+  return `${whole === 0 ? 0 : Math.round((part / whole) * 100)}%`;
+}
+
+/** A tick is no number, though it could be read as 1. */
+function readNumber(value: PropertyValue): number {
+  return typeof value === 'boolean' ? Number.NaN : (toNumberValue(value) ?? Number.NaN);
+}
+
+function totals(rows: readonly DatabaseRow[], read: Accessor, toNumber: (value: PropertyValue) => number) {
+  let count = 0;
+  let sum = 0;
+  let min = Number.POSITIVE_INFINITY;
+  let max = Number.NEGATIVE_INFINITY;
+  for (const row of rows) {
+    const number = toNumber(read(row));
+    if (Number.isNaN(number)) continue;
+    count += 1;
+    sum += number;
+    if (number < min) min = number;
+    if (number > max) max = number;
+  }
+  return { count, sum, min, max };
+}
+
+function formatResult(result: number, { property_config: config }: SchemaProperty): string {
+  const hasFormat = Boolean(config.format) || isFilled(config.precision) || isFilled(config.decimals);
+  return hasFormat ? formatNumberValue(result, config) : String(Number(result.toFixed(2)));
+}

@@ -1,0 +1,330 @@
+import type {
+  FilterCondition,
+  FilterRule,
+  KnownPropertyType,
+  PropertyType,
+  PropertyValue,
+  RelativeDateCondition,
+  SchemaProperty,
+  TimeContext,
+  Zone,
+} from '../../../shared/databaseTypes';
+import { isOneOf, isRecord } from '../../../shared/objects';
+import { fromWallTime, isBareDay, MS_PER_DAY, wallMidnight } from '../dates/calendar';
+import { compileDateReader, normalizeDateConfig, readStart, zoneOfConfig } from '../dates/dates';
+import { extractTextFromRichText } from '../values/text';
+import { compileOptionLookup, formatPlaceValue, formatUniqueIdValue, toNumberValue } from '../values/values';
+
+/** First and last day of each window, counted from today. */
+const RELATIVE_DAYS: Record<RelativeDateCondition, readonly [number, number]> = {
+  today: [0, 0],
+  yesterday: [-1, -1],
+  tomorrow: [1, 1],
+  past_week: [-6, 0],
+  next_week: [0, 6],
+  past_month: [-29, 0],
+  next_month: [0, 29],
+};
+
+export const RELATIVE_DATE_CONDITIONS: readonly RelativeDateCondition[] = [
+  'today',
+  'yesterday',
+  'tomorrow',
+  'past_week',
+  'next_week',
+  'past_month',
+  'next_month',
+];
+
+/** Conditions that need no value. */
+export const VALUELESS_FILTER_CONDITIONS: readonly FilterCondition[] = [
+  'is_empty',
+  'is_not_empty',
+  ...RELATIVE_DATE_CONDITIONS,
+];
+
+/** Types on which "contains" looks for a part of the text; on all others it means "equals". */
+export const TEXT_MATCH_TYPES: readonly KnownPropertyType[] = [
+  'title',
+  'text',
+  'rich_text',
+  'url',
+  'email',
+  'phone_number',
+  'unique_id',
+  'place',
+];
+
+/** Decides about one typed value. */
+export type ValueTest = (value: PropertyValue) => boolean;
+
+/** Prepares a rule for one property once, so that each row costs only the comparison. */
+export function compileCondition(
+  property: SchemaProperty,
+  { condition, value: wanted }: Pick<FilterRule, 'condition' | 'value'>,
+  context: TimeContext = {},
+): ValueTest {
+  if (condition === 'is_empty') return hasNoValue;
+  if (condition === 'is_not_empty') return (value) => !hasNoValue(value);
+  if (isOneOf(RELATIVE_DATE_CONDITIONS, condition)) {
+    const zone = zoneOfConfig(normalizeDateConfig(property.property_config), context);
+    const [from, to] = relativeWindow(condition, zone, context);
+    const read = compileDateReader(property, context);
+    return (value) => {
+      const instant = read(value);
+      return instant >= from && instant < to;
+    };
+  }
+  if (!isOneOf(VALUE_CONDITIONS, condition)) {
+    console.warn(`Unknown filter condition: ${condition}`);
+    return () => true;
+  }
+  switch (property.property_type) {
+    case 'number':
+      return numberTest(condition, toNumberValue(wanted));
+    case 'date':
+    case 'created_time':
+    case 'last_edited_time':
+      return dateTest(condition, wanted, property, context);
+    case 'checkbox':
+      return checkboxTest(condition, isTicked(wanted));
+    default:
+      return textTest(condition, wanted, property);
+  }
+}
+
+const VALUE_CONDITIONS = [
+  'equals',
+  'not_equals',
+  'contains',
+  'not_contains',
+  'contains_any',
+  'contains_all',
+  'contains_none',
+  'starts_with',
+  'ends_with',
+  'greater_than',
+  'less_than',
+  'greater_than_or_equal',
+  'less_than_or_equal',
+  'before',
+  'after',
+  'on_or_before',
+  'on_or_after',
+] as const;
+type ValueCondition = (typeof VALUE_CONDITIONS)[number];
+
+const never: ValueTest = () => false;
+
+function hasNoValue(value: PropertyValue): boolean {
+  return value === '' || value === null || value === undefined || (Array.isArray(value) && value.length === 0);
+}
+
+function numberTest(condition: ValueCondition, wanted: number | null): ValueTest {
+  if (wanted === null) return never;
+  const compare = (matches: (number: number) => boolean, whenEmpty = false): ValueTest => {
+    return (value) => {
+      const number = toNumberValue(value);
+      return number === null ? whenEmpty : matches(number);
+    };
+  };
+  switch (condition) {
+    case 'equals':
+    case 'contains':
+      return compare((number) => number === wanted);
+    case 'not_equals':
+      return compare((number) => number !== wanted, true);
+    case 'not_contains':
+      return compare((number) => number !== wanted);
+    case 'greater_than':
+      return compare((number) => number > wanted);
+    case 'less_than':
+      return compare((number) => number < wanted);
+    case 'greater_than_or_equal':
+      return compare((number) => number >= wanted);
+    case 'less_than_or_equal':
+      return compare((number) => number <= wanted);
+    default:
+      return never;
+  }
+}
+
+/** A bare day stands for all of that day, anything else for its instant. */
+function dateTest(
+  condition: ValueCondition,
+  wanted: unknown,
+  property: SchemaProperty,
+  context: TimeContext,
+): ValueTest {
+  const read = compileDateReader(property, context);
+  const from = read(wanted);
+  const zone = zoneOfConfig(normalizeDateConfig(property.property_config), context);
+  const to = isBareDay(readStart(wanted)) ? fromWallTime(wallMidnight(from, zone) + MS_PER_DAY, zone) : from + 1;
+  const equals: ValueTest = (value) => {
+    const instant = read(value);
+    return Number.isNaN(from) ? Number.isNaN(instant) : instant >= from && instant < to;
+  };
+  switch (condition) {
+    case 'equals':
+    case 'contains':
+      return equals;
+    case 'not_equals':
+    case 'not_contains':
+      return (value) => !equals(value);
+    case 'before':
+    case 'less_than':
+      return (value) => read(value) < from;
+    case 'after':
+    case 'greater_than':
+      return (value) => read(value) >= to;
+    case 'on_or_before':
+    case 'less_than_or_equal':
+      return (value) => read(value) < to;
+    case 'on_or_after':
+    case 'greater_than_or_equal':
+      return (value) => read(value) >= from;
+    default:
+      return never;
+  }
+}
+
+function isTicked(value: unknown): boolean {
+  return value === true || value === 'true';
+}
+
+function checkboxTest(condition: ValueCondition, wanted: boolean): ValueTest {
+  switch (condition) {
+    case 'equals':
+    case 'contains':
+      return (value) => isTicked(value) === wanted;
+    case 'not_equals':
+    case 'not_contains':
+      return (value) => isTicked(value) !== wanted;
+    default:
+      return never;
+  }
+}
+
+/** What text conditions compare: one text, or a list of them. */
+type Comparable = string | string[];
+
+function textTest(condition: ValueCondition, wantedValue: unknown, property: SchemaProperty): ValueTest {
+  const type = property.property_type;
+  const toComparable = comparableReader(type);
+  const wanted = toComparable(resolveOptions(property, wantedValue));
+  const holds = (cell: Comparable): boolean => {
+    if (typeof cell === 'string') return cell === wanted;
+    if (typeof wanted === 'string') return cell.includes(wanted);
+    return cell.length === wanted.length && wanted.every((text) => cell.includes(text));
+  };
+  const contains = isOneOf(TEXT_MATCH_TYPES, type)
+    ? (cell: Comparable) => typeof wanted === 'string' && cell.includes(wanted)
+    : holds;
+  const test = (matches: (cell: Comparable) => boolean): ValueTest => {
+    return (value) => matches(toComparable(value));
+  };
+  const onTexts = (matches: (cell: string, text: string) => boolean): ValueTest =>
+    typeof wanted === 'string' ? test((cell) => typeof cell === 'string' && matches(cell, wanted)) : never;
+  const onLists = (matches: (cell: string[], list: string[]) => boolean): ValueTest =>
+    Array.isArray(wanted) ? test((cell) => Array.isArray(cell) && matches(cell, wanted)) : never;
+
+  switch (condition) {
+    case 'equals':
+      return test(holds);
+    case 'not_equals':
+      return test((cell) => !holds(cell));
+    case 'contains':
+      return test(contains);
+    case 'not_contains':
+      return test((cell) => !contains(cell));
+    case 'contains_any':
+      return onLists((cell, list) => list.some((text) => cell.includes(text)));
+    case 'contains_all':
+      return onLists((cell, list) => list.every((text) => cell.includes(text)));
+    case 'contains_none':
+      return onLists((cell, list) => !list.some((text) => cell.includes(text)));
+    case 'starts_with':
+      return onTexts((cell, text) => cell.startsWith(text));
+    case 'ends_with':
+      return onTexts((cell, text) => cell.endsWith(text));
+    default:
+      return never;
+  }
+}
+
+/** A rule may name an option by its id, while values are compared by the option's name. */
+function resolveOptions(property: SchemaProperty, wanted: unknown): unknown {
+  if (!['select', 'status', 'multi_select'].includes(property.property_type)) return wanted;
+  const find = compileOptionLookup(property);
+  const resolve = (value: unknown) => (isRecord(value) ? value : (find(value) ?? value));
+  return Array.isArray(wanted) ? wanted.map(resolve) : resolve(wanted);
+}
+
+function comparableReader(type: PropertyType): (value: unknown) => Comparable {
+  switch (type) {
+    case 'unique_id':
+      return (value) => (formatUniqueIdValue(value) || extractTextFromRichText(value)).toLowerCase();
+    case 'place':
+      return (value) => formatPlaceValue(value).toLowerCase();
+    case 'people':
+      return (value) => labels(value, 'email');
+    case 'multi_select':
+      return (value) => labels(value, 'value');
+    default:
+      return (value) => (Array.isArray(value) ? labels(value, 'value') : label(value, 'value'));
+  }
+}
+
+/** Rows that never had a value read the same as those whose last one was taken away. */
+function labels(value: unknown, second: 'value' | 'email'): Comparable {
+  if (hasNoValue(value)) return [];
+  if (!Array.isArray(value)) return label(value, second);
+  const texts: string[] = [];
+  for (const element of value) {
+    const text = Array.isArray(element) ? labels(element, second) : label(element, second);
+    if (text.length > 0) texts.push(...(typeof text === 'string' ? [text] : text));
+  }
+  return texts;
+}
+
+function label(value: unknown, second: 'value' | 'email'): string {
+  if (!value) return '';
+  if (typeof value === 'string') return value.toLowerCase();
+  const name = isRecord(value) ? value.name || value[second] || value.id : undefined;
+  return extractTextFromRichText(name || value).toLowerCase();
+}
+
+/** The instants from the first day's midnight to the one after the last day. Today is the reader's, the days are the zone's. */
+function relativeWindow(condition: RelativeDateCondition, zone: Zone, context: TimeContext): readonly [number, number] {
+  const today = wallMidnight((context.now ?? new Date()).getTime(), context.zone ?? 'local');
+  const [first, last] = RELATIVE_DAYS[condition];
+  return [fromWallTime(today + first * MS_PER_DAY, zone), fromWallTime(today + (last + 1) * MS_PER_DAY, zone)];
+}
+
+export function matchesRelativeDate(
+  date: Date | null,
+  condition: RelativeDateCondition,
+  context: TimeContext = {},
+): boolean {
+  const [from, to] = relativeWindow(condition, context.zone ?? 'local', context);
+  const instant = date ? date.getTime() : Number.NaN;
+  return instant >= from && instant < to;
+}
+
+/** Whether a typed value meets a condition. For many values of one property compile the condition instead. */
+export function evaluateFilterCondition(
+  value: PropertyValue,
+  condition: FilterRule['condition'],
+  wanted: unknown,
+  type: PropertyType,
+  context?: TimeContext,
+): boolean {
+  const property: SchemaProperty = {
+    property_id: '',
+    property_name: '',
+    property_type: type,
+    property_config: {},
+    property_position: 0,
+  };
+  return compileCondition(property, { condition, value: wanted }, context)(value);
+}

@@ -1,0 +1,338 @@
+import type {
+  DatabaseRow,
+  GroupCriterion,
+  GroupEntry,
+  GroupedRow,
+  GroupedRowEntry,
+  GroupHeaderEntry,
+  GroupInfo,
+  PropertyType,
+  PropertyValue,
+  SchemaProperty,
+  SchemaPropertyInput,
+  TimeContext,
+} from '../../../shared/databaseTypes';
+import { copyValue, isRecord, lookupTable } from '../../../shared/objects';
+import { dayKeyOf, wallMidnight } from '../dates/calendar';
+import { compileDateReader, normalizeDateConfig, zoneOfConfig } from '../dates/dates';
+import { compileDateFormat } from '../values/format';
+import { extractTextFromRichText } from '../values/text';
+import {
+  compileOptionLookup,
+  formatPlaceValue,
+  formatUniqueIdValue,
+  normalizePlaceValue,
+  normalizeSchemaProperty,
+} from '../values/values';
+import { compileOrderedAccessor, compileSortKey, isDescending, isEmptyValue, orderByKeys } from './sort';
+
+export const EMPTY_GROUP_LABELS = lookupTable({
+  select: 'No Value',
+  status: 'No Status',
+  multi_select: 'No Tags',
+  people: 'Unassigned',
+  checkbox: 'Unchecked',
+});
+
+function emptyLabel(type: PropertyType): string {
+  return EMPTY_GROUP_LABELS[type] ?? 'Empty';
+}
+
+/** What the values of one group have in common: a text, the wall time of a day, or null for the empty ones. */
+type GroupKey = string | number | null;
+type KeyReader = (value: PropertyValue) => GroupKey;
+
+function compileGroupKey(property: SchemaProperty, context?: TimeContext): KeyReader {
+  const read = keyReader(property, context);
+  return (value) => {
+    const key = isEmptyValue(value) ? null : read(value);
+    return key === '' ? null : key;
+  };
+}
+
+function keyText(property: SchemaProperty, key: GroupKey): string {
+  return typeof key === 'number' ? dayKeyOf(key) : (key ?? emptyLabel(property.property_type));
+}
+
+function keyReader(property: SchemaProperty, context?: TimeContext): KeyReader {
+  switch (property.property_type) {
+    case 'unique_id':
+      return formatUniqueIdValue;
+    case 'place':
+      return formatPlaceValue;
+    case 'date':
+    case 'created_time':
+    case 'last_edited_time': {
+      const instantOf = compileDateReader(property, context);
+      const zone = zoneOfConfig(normalizeDateConfig(property.property_config), context);
+      return (value) => {
+        const instant = instantOf(value);
+        return Number.isNaN(instant) ? null : wallMidnight(instant, zone);
+      };
+    }
+    case 'checkbox':
+      return (value) => (value === true || value === 'true' ? 'checked' : 'unchecked');
+    case 'select':
+    case 'status': {
+      const keyOf = optionKeyReader(property);
+      return (value) => keyOf(value);
+    }
+    case 'multi_select': {
+      const keyOf = optionKeyReader(property);
+      return (value) => (Array.isArray(value) ? value.map(keyOf).join('|') : keyOf(value));
+    }
+    case 'people':
+      return (value) =>
+        listOf(value)
+          .map((person) => firstOf(person, 'id', 'email', 'name'))
+          .join('|');
+    default:
+      return extractTextFromRichText;
+  }
+}
+
+/** Older values name an option without its id; they belong to the same group. */
+function optionKeyReader(property: SchemaProperty): (value: unknown) => string {
+  const find = compileOptionLookup(property);
+  return (value) => {
+    if (isRecord(value) && value.id) return String(value.id);
+    const option = find(isRecord(value) ? value.name || value.value : value) ?? value;
+    return firstOf(option, 'id', 'name', 'value');
+  };
+}
+
+function listOf(value: PropertyValue): unknown[] {
+  return Array.isArray(value) ? value : [value];
+}
+
+function firstOf(value: unknown, ...keys: string[]): string {
+  if (!isRecord(value)) return extractTextFromRichText(value);
+  for (const key of keys) if (value[key]) return extractTextFromRichText(value[key]);
+  return extractTextFromRichText(value);
+}
+
+export function getRowGroupKey(input: SchemaPropertyInput, value: PropertyValue, context?: TimeContext): string {
+  const property = normalizeSchemaProperty(input);
+  return keyText(property, compileGroupKey(property, context)(value));
+}
+
+export function getGroupLabel(input: SchemaPropertyInput, value: PropertyValue, context?: TimeContext): string {
+  const property = normalizeSchemaProperty(input);
+  return compileGroupLabel(property, context)(value);
+}
+
+function compileGroupLabel(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => string {
+  const read = labelReader(property, context);
+  return (value) => (isEmptyValue(value) ? '' : read(value)) || emptyLabel(property.property_type);
+}
+
+function labelReader(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => string {
+  switch (property.property_type) {
+    case 'unique_id':
+      return formatUniqueIdValue;
+    case 'place':
+      return formatPlaceValue;
+    case 'date':
+    case 'created_time':
+    case 'last_edited_time':
+      // A group is a whole day: the time of its first row says nothing about it.
+      return compileDateFormat({ ...property.property_config, include_time: false }, context);
+    case 'checkbox':
+      return (value) => (value === true || value === 'true' ? 'Checked' : 'Unchecked');
+    case 'select':
+    case 'status':
+      return (value) => firstOf(value, 'name', 'value', 'id');
+    case 'multi_select':
+      return (value) =>
+        listOf(value)
+          .map((option) => firstOf(option, 'name', 'value', 'id'))
+          .join(', ');
+    case 'people':
+      return (value) =>
+        listOf(value)
+          .map((person) => firstOf(person, 'name', 'email', 'id'))
+          .join(', ');
+    default:
+      return extractTextFromRichText;
+  }
+}
+
+/** What a row must store to belong to the group of a typed value. */
+export function getGroupCriterionValue(type: PropertyType, value: PropertyValue): PropertyValue {
+  const isEmpty = isEmptyValue(value);
+  switch (type) {
+    case 'select':
+    case 'status':
+      return isEmpty ? null : optionToStore(value, 'id', 'value', 'name');
+    case 'multi_select':
+      return Array.isArray(value) ? value.map((option) => optionToStore(option, 'id', 'value', 'name')) : [];
+    case 'people':
+      return isEmpty ? [] : copyValue(value);
+    case 'checkbox':
+      return value === true || value === 'true';
+    case 'place':
+      return isEmpty ? '' : normalizePlaceValue(value);
+    default:
+      return isEmpty ? '' : copyValue(value);
+  }
+}
+
+function optionToStore(value: unknown, ...keys: string[]): unknown {
+  if (!isRecord(value)) return value;
+  for (const key of keys) if (value[key]) return value[key];
+  return copyValue(value);
+}
+
+/** One group while rows are being sorted into it: it holds rows, or the groups of the next level. */
+interface RowGroup {
+  info: GroupInfo;
+  rows: DatabaseRow[];
+  groups?: GroupMap;
+}
+
+/** The groups of one level by key. */
+type GroupMap = Map<GroupKey, RowGroup>;
+
+/** How the groups of one level are made and ordered. */
+interface GroupLevel {
+  property: SchemaProperty;
+  read: (row: DatabaseRow) => PropertyValue;
+  keyOf: KeyReader;
+  labelOf: (value: PropertyValue) => string;
+  toSortKey: ReturnType<typeof compileSortKey>;
+  descending: boolean;
+}
+
+/** Headers and rows of all groups as one list; the rows unchanged when nothing groups them. */
+export function groupRows(
+  rows: DatabaseRow[],
+  groups: readonly GroupEntry[] | null | undefined,
+  schema: readonly SchemaPropertyInput[],
+  context?: TimeContext,
+): GroupedRowEntry[] {
+  const properties = schema.map((input) => normalizeSchemaProperty(input));
+  const levels = (groups ?? []).flatMap((entry): GroupLevel[] => {
+    const property = properties.find((one) => one.property_id === entry.property_id);
+    if (!property) return [];
+    return [
+      {
+        property,
+        read: compileOrderedAccessor(property),
+        keyOf: compileGroupKey(property, context),
+        labelOf: compileGroupLabel(property, context),
+        toSortKey: compileSortKey(property, context),
+        descending: isDescending(entry.direction),
+      },
+    ];
+  });
+  if (levels.length === 0) return rows;
+
+  const top: GroupMap = new Map();
+  for (const row of rows) {
+    let group: RowGroup | undefined;
+    for (const { property, read, keyOf, labelOf } of levels) {
+      const parent: RowGroup | undefined = group;
+      if (parent) parent.groups ??= new Map();
+      const siblings: GroupMap = parent?.groups ?? top;
+      const value = read(row);
+      const key = keyOf(value);
+      group = siblings.get(key);
+      if (!group) {
+        group = { info: openGroup(property, key, value, labelOf(value), parent?.info), rows: [] };
+        siblings.set(key, group);
+      }
+    }
+    group?.rows.push(row);
+  }
+  return flattenGroups(top, levels);
+}
+
+function openGroup(
+  property: SchemaProperty,
+  key: GroupKey,
+  value: PropertyValue,
+  label: string,
+  parent: GroupInfo | undefined,
+): GroupInfo {
+  const criterion: GroupCriterion = {
+    propertyId: property.property_id,
+    propertyType: property.property_type,
+    value: getGroupCriterionValue(property.property_type, value),
+  };
+  return {
+    property,
+    value: label,
+    key: keyText(property, key),
+    sortValue: value,
+    isEmpty: key === null,
+    level: parent ? parent.level + 1 : 0,
+    path: parent ? [...parent.path, label] : [label],
+    criteria: parent ? [...parent.criteria, criterion] : [criterion],
+  };
+}
+
+/** Groups in the order of their values, the empty one last: each header, then its rows or the groups inside it. */
+function flattenGroups(groups: GroupMap, levels: readonly GroupLevel[]): GroupedRowEntry[] {
+  const result: GroupedRowEntry[] = [];
+  addGroups(groups, levels);
+  return result;
+
+  function addGroups(siblings: GroupMap, [level, ...deeper]: readonly GroupLevel[]): number {
+    if (!level) return 0;
+    const { toSortKey, descending } = level;
+    const unordered = [...siblings.values()];
+    const keys = unordered.map(({ info }) => (info.isEmpty ? null : toSortKey(info.sortValue)));
+
+    let total = 0;
+    for (const place of orderByKeys([{ keys, descending }])) {
+      const group = unordered[place];
+      if (!group) continue;
+      const { info, rows } = group;
+      const header: GroupHeaderEntry = { isGroupHeader: true, groupInfo: info, level: info.level, rowCount: 0 };
+      result.push(header);
+      const meta = { path: info.path, level: info.level, isEmptyGroup: info.isEmpty };
+      for (const row of rows) result.push(placeInGroup(row, meta));
+      header.rowCount = rows.length + (group.groups ? addGroups(group.groups, deeper) : 0);
+      total += header.rowCount;
+    }
+    return total;
+  }
+}
+
+type GroupMeta = NonNullable<GroupedRow['_groupMeta']>;
+
+/** The last copy made of each row: a row that stays in its group stays the same object and is not drawn again. */
+const placedRows = new WeakMap<DatabaseRow, GroupedRow>();
+
+function placeInGroup(row: DatabaseRow, meta: GroupMeta): GroupedRow {
+  const placed = placedRows.get(row);
+  if (placed?._groupMeta && isSamePlace(placed._groupMeta, meta)) return placed;
+  // Four times as fast as a copy with one more key.
+  const copy: GroupedRow = Object.assign({ _groupMeta: meta }, row);
+  copy._groupMeta = meta;
+  placedRows.set(row, copy);
+  return copy;
+}
+
+function isSamePlace(a: GroupMeta, b: GroupMeta): boolean {
+  return (
+    a.level === b.level &&
+    a.isEmptyGroup === b.isEmptyGroup &&
+    a.path.length === b.path.length &&
+    a.path.every((label, index) => label === b.path[index])
+  );
+}
+
+/** What a view shows: its rows, in groups when it has any. */
+export function applyGrouping(
+  rows: DatabaseRow[],
+  schema: readonly SchemaPropertyInput[],
+  groups: readonly GroupEntry[] | null | undefined,
+  context?: TimeContext,
+): GroupedRowEntry[] {
+  return groups && groups.length > 0 ? groupRows(rows, groups, schema, context) : rows;
+}
+
+export function countDataRows(entries: readonly GroupedRowEntry[]): number {
+  return entries.reduce((count, entry) => (entry.isGroupHeader ? count : count + 1), 0);
+}

@@ -1,0 +1,350 @@
+import type {
+  DatabaseRow,
+  PropertyValue,
+  SchemaProperty,
+  SchemaPropertyInput,
+  TimeContext,
+} from '../../../shared/databaseTypes';
+import { isRecord } from '../../../shared/objects';
+import { compileDateReader } from '../dates/dates';
+import { extractTextFromRichText } from '../values/text';
+import {
+  compileAccessor,
+  compileOptionLookup,
+  formatPlaceValue,
+  formatUniqueIdValue,
+  getPropertyOptions,
+  normalizeSchemaProperty,
+  toNumberValue,
+} from '../values/values';
+
+/** Nothing to sort or group by. False and 0 are values. */
+export function isEmptyValue(value: PropertyValue): boolean {
+  if (value === null || value === undefined || value === '') return true;
+  if (Array.isArray(value)) return value.length === 0;
+  if (!isRecord(value)) return false;
+  return value.type === 'place' ? formatPlaceValue(value) === '' : Object.keys(value).length === 0;
+}
+
+/** An option sorts by its place among the options, then by name. */
+export interface OptionSortKey {
+  index: number;
+  text: string;
+}
+
+/** null sorts last, whatever the direction. */
+export type SortKey = number | string | OptionSortKey | null;
+
+/** One order of letters for every device and the server. */
+const collator = new Intl.Collator('en');
+
+/** Prepares the sort keys of one property's typed values. */
+export function compileSortKey(input: SchemaPropertyInput, context?: TimeContext): (value: PropertyValue) => SortKey {
+  const read = keyReader(normalizeSchemaProperty(input), context);
+  return (value) => (isEmptyValue(value) ? null : read(value));
+}
+
+function keyReader(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => SortKey {
+  switch (property.property_type) {
+    case 'unique_id':
+      return (value) => {
+        const number = isRecord(value) ? value.number : undefined;
+        return typeof number === 'number' && Number.isFinite(number)
+          ? number
+          : formatUniqueIdValue(value).toLowerCase();
+      };
+    case 'place':
+      return (value) => formatPlaceValue(value).toLowerCase();
+    case 'number':
+      return (value) => toNumberValue(value) ?? (Number.parseFloat(extractTextFromRichText(value)) || 0);
+    case 'date':
+    case 'created_time':
+    case 'last_edited_time': {
+      const instantOf = compileDateReader(property, context);
+      return (value) => {
+        const instant = instantOf(value);
+        return Number.isNaN(instant) ? null : instant;
+      };
+    }
+    case 'checkbox':
+      return (value) => (value === true || value === 'true' ? 1 : 0);
+    case 'select':
+    case 'status':
+      return optionKeyReader(property);
+    case 'multi_select':
+      return (value) => joinNames(value, 'value');
+    case 'people':
+      return (value) => joinNames(value, 'email');
+    default:
+      return (value) => extractTextFromRichText(value).toLowerCase();
+  }
+}
+
+function optionKeyReader(property: SchemaProperty): (value: PropertyValue) => SortKey {
+  const find = compileOptionLookup(property);
+  const places = new Map(getPropertyOptions(property).map((option, index) => [option, index]));
+  const known = new Map<unknown, { name: unknown; key: OptionSortKey }>();
+  return (value) => {
+    const record = isRecord(value) ? value : { name: value };
+    const id = record.id || record.name || record.value;
+    const name = record.name || record.value || record.id || value;
+    const last = known.get(id);
+    if (last && last.name === name) return last.key;
+    const option = find(id);
+    const index = (option && places.get(option)) ?? Number.MAX_SAFE_INTEGER;
+    const key = { index, text: extractTextFromRichText(name).toLowerCase() };
+    known.set(id, { name, key });
+    return key;
+  };
+}
+
+function joinNames(value: PropertyValue, second: 'value' | 'email'): string {
+  const elements: unknown[] = Array.isArray(value) ? value : [value];
+  const names = elements.map((element) =>
+    isRecord(element) ? element.name || element[second] || element.id || element : element,
+  );
+  return names.map(extractTextFromRichText).join(', ').toLowerCase();
+}
+
+function compareKeys(a: NonNullable<SortKey>, b: NonNullable<SortKey>): number {
+  if (typeof a === 'number' && typeof b === 'number') return a - b;
+  if (typeof a === 'object' && typeof b === 'object') return a.index - b.index || collator.compare(a.text, b.text);
+  return collator.compare(keyText(a), keyText(b));
+}
+
+function keyText(key: NonNullable<SortKey>): string {
+  return typeof key === 'object' ? key.text : String(key);
+}
+
+/** Compares two keys of one property; an empty one comes last in either direction. */
+export function compareSortKeys(a: SortKey, b: SortKey, descending = false): number {
+  if (a === null || b === null) return Number(a === null) - Number(b === null);
+  return descending ? compareKeys(b, a) : compareKeys(a, b);
+}
+
+export function getSortKey(property: SchemaPropertyInput, value: PropertyValue, context?: TimeContext): SortKey {
+  return compileSortKey(property, context)(value);
+}
+
+export function comparePropertyValues(
+  property: SchemaPropertyInput,
+  a: PropertyValue,
+  b: PropertyValue,
+  context?: TimeContext,
+): number {
+  const toKey = compileSortKey(property, context);
+  return compareSortKeys(toKey(a), toKey(b));
+}
+
+export function isDescending(direction: unknown): boolean {
+  return typeof direction === 'string' && ['desc', 'descending'].includes(direction.toLowerCase());
+}
+
+/** Like `compileAccessor`, but a checkbox that nobody ever touched reads as unticked. */
+export function compileOrderedAccessor(property: SchemaProperty): (row: DatabaseRow) => PropertyValue {
+  const read = compileAccessor(property);
+  return property.property_type === 'checkbox' ? (row) => read(row) === true : read;
+}
+
+/** The rows in the order of a view's stored sorts, the first being the primary one; equal rows keep their order. */
+export function sortRows<Row extends DatabaseRow>(
+  rows: Row[],
+  sorts: unknown,
+  schema: readonly SchemaPropertyInput[],
+  context?: TimeContext,
+): Row[] {
+  const properties = schema.map((input) => normalizeSchemaProperty(input));
+  const columns = (Array.isArray(sorts) ? sorts.filter(isRecord) : []).flatMap((sort) => {
+    const id = sort.property_id || sort.property;
+    const property = properties.find((candidate) => candidate.property_id === id);
+    return property ? { property, descending: isDescending(sort.direction) } : [];
+  });
+  if (columns.length === 0) return rows;
+
+  const order = orderByKeys(
+    columns.map(({ property, descending }) => {
+      const read = compileOrderedAccessor(property);
+      const toKey = compileSortKey(property, context);
+      const keyOf = (row: Row) => toKey(read(row));
+      return { keys: isNumeric(property) ? readNumbers(rows, keyOf) : rows.map(keyOf), descending };
+    }),
+  );
+  const sorted: Row[] = [];
+  for (const place of order) {
+    const row = rows[place];
+    if (row) sorted.push(row);
+  }
+  return sorted;
+}
+
+/** Whether all of a property's sort keys are numbers. */
+function isNumeric({ property_type }: SchemaProperty): boolean {
+  return ['number', 'date', 'created_time', 'last_edited_time', 'checkbox'].includes(property_type);
+}
+
+/** Numbers in a list of their own cost no memory each. Empty keys become NaN. */
+function readNumbers<Row>(rows: readonly Row[], keyOf: (row: Row) => SortKey): Float64Array {
+  const numbers = new Float64Array(rows.length);
+  rows.forEach((row, place) => {
+    const key = keyOf(row);
+    numbers[place] = typeof key === 'number' ? key : Number.NaN;
+  });
+  return numbers;
+}
+
+export interface SortColumn {
+  keys: readonly SortKey[] | Float64Array;
+  descending: boolean;
+}
+
+interface ComparedColumn {
+  keys: SortColumn['keys'];
+  compare: (a: number, b: number) => number;
+}
+
+/** The places of the keys in sorted order: the first column decides, each further one where those before it tie. */
+export function orderByKeys(columns: readonly SortColumn[]): Uint32Array {
+  const compared = columns.map((column): ComparedColumn => ({ keys: column.keys, compare: compareByPlace(column) }));
+  const order = new Uint32Array(columns[0]?.keys.length ?? 0).map((_, place) => place);
+  sortTies(order, compared, 0);
+  return order;
+}
+
+/** Sorts by one column and then each run of ties by the next: one comparison at a time is fastest. */
+function sortTies(order: Uint32Array, columns: readonly ComparedColumn[], level: number): void {
+  const column = columns[level];
+  if (!column || order.length < 2) return;
+  const { compare } = column;
+  if (level === columns.length - 1) {
+    order.sort((a, b) => compare(a, b) || a - b);
+    return;
+  }
+  sortByColumn(order, column);
+  let start = 0;
+  for (let end = 1; end <= order.length; end += 1) {
+    if (end < order.length && compare(order[start] ?? 0, order[end] ?? 0) === 0) continue;
+    if (end - start > 1) sortTies(order.subarray(start, end), columns, level + 1);
+    start = end;
+  }
+}
+
+const FEW = 1 / 8;
+
+/** Where few keys repeat, as those of options and days do, one of each is enough to compare. */
+function sortByColumn(order: Uint32Array, { keys, compare }: ComparedColumn): void {
+  const runs = new Map<SortKey | undefined, number[]>();
+  for (const place of order) {
+    const run = runs.get(keys[place]);
+    if (run) run.push(place);
+    else runs.set(keys[place], [place]);
+    if (runs.size > order.length * FEW) {
+      order.sort(compare);
+      return;
+    }
+  }
+  let end = 0;
+  for (const run of [...runs.values()].sort((one, other) => compare(one[0] ?? 0, other[0] ?? 0))) {
+    order.set(run, end);
+    end += run.length;
+  }
+}
+
+function compareNumbers(keys: Float64Array, descending: boolean): (a: number, b: number) => number {
+  const numbers = keys.map((key) => (Number.isNaN(key) ? Number.POSITIVE_INFINITY : descending ? -key : key));
+  return (a, b) => {
+    const x = numbers[a] ?? 0;
+    const y = numbers[b] ?? 0;
+    return x < y ? -1 : x > y ? 1 : 0;
+  };
+}
+
+/** Numbers made of the keys decide nearly always; only what they cannot tell apart is compared itself. */
+function compareByPlace({ keys, descending }: SortColumn): (a: number, b: number) => number {
+  if (keys instanceof Float64Array) return compareNumbers(keys, descending);
+  const isText = typeof keys.find((key) => key !== null) === 'string';
+  const start = isText ? sharedLength(keys) : 0;
+  const parts = (isText ? [start, start + PART_LENGTH] : [start]).map((at) => toNumbers(keys, descending ? -1 : 1, at));
+  const end = start + parts.length * PART_LENGTH;
+  const isCovered = keys.every((key) =>
+    typeof key === 'string' ? key.length <= end : typeof key !== 'object' || !key,
+  );
+  const compareThem = (a: number, b: number) => {
+    const first = keys[a] ?? null;
+    const second = keys[b] ?? null;
+    return first === second ? 0 : compareSortKeys(first, second, descending);
+  };
+  return (a, b) => {
+    for (const numbers of parts) {
+      const x = numbers[a] ?? 0;
+      const y = numbers[b] ?? 0;
+      if (x < y) return -1;
+      if (x > y) return 1;
+      if (x !== y) return compareThem(a, b);
+    }
+    return isCovered ? 0 : compareThem(a, b);
+  };
+}
+
+/** How many letters all texts begin with, such as those of a web address: they decide nothing. */
+function sharedLength(keys: readonly SortKey[]): number {
+  let shared: string | undefined;
+  for (const key of keys) {
+    if (typeof key !== 'string') continue;
+    shared ??= key;
+    let length = 0;
+    while (length < shared.length && shared.charCodeAt(length) === key.charCodeAt(length)) length += 1;
+    if (length < shared.length) shared = shared.slice(0, length);
+    if (length === 0) break;
+  }
+  return shared?.length ?? 0;
+}
+
+function toNumbers(keys: readonly SortKey[], sign: number, start: number): Float64Array {
+  const numbers = new Float64Array(keys.length);
+  let kind: string | undefined;
+  for (let place = 0; place < keys.length; place += 1) {
+    const key = keys[place] ?? null;
+    if (key === null) {
+      numbers[place] = Number.POSITIVE_INFINITY;
+      continue;
+    }
+    kind ??= typeof key;
+    // A number and a text are compared as texts, which their numbers cannot tell.
+    if (kind !== typeof key) return numbers.fill(Number.NaN);
+    numbers[place] =
+      sign * (typeof key === 'number' ? key : typeof key === 'string' ? textNumber(key, start) : key.index);
+  }
+  return numbers;
+}
+
+const FIRST_LETTER = 32;
+const LAST_LETTER = 126;
+const PART_LENGTH = 8;
+
+/** The place of each plain letter in the collator's order, from 1. */
+const letterRanks = rankLetters();
+
+function rankLetters(): Uint8Array {
+  const letters = Array.from({ length: LAST_LETTER - FIRST_LETTER + 1 }, (_, index) =>
+    String.fromCharCode(FIRST_LETTER + index),
+  );
+  const ranks = new Uint8Array(LAST_LETTER + 1);
+  letters
+    .filter((letter) => letter === letter.toLowerCase())
+    .sort(collator.compare)
+    .forEach((letter, index) => {
+      ranks[letter.charCodeAt(0)] = index + 1;
+    });
+  return ranks;
+}
+
+/** A number that orders texts by some of their letters as the collator does; NaN when a letter needs the collator. */
+function textNumber(text: string, start: number): number {
+  let number = 0;
+  for (let index = start; index < start + PART_LENGTH; index += 1) {
+    const rank = index < text.length ? letterRanks[text.charCodeAt(index)] : 0;
+    if (rank === undefined || (rank === 0 && index < text.length)) return Number.NaN;
+    number = number * 70 + rank;
+  }
+  return number;
+}

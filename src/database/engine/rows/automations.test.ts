@@ -1,0 +1,140 @@
+import { describe, expect, it, vi } from 'vitest';
+import type { AutomationAction } from '../../../shared/databaseTypes';
+import { property, row } from '../testing';
+import {
+  createAutomationAction,
+  createAutomationTrigger,
+  fillAutomationTokens,
+  runAutomationActions,
+} from './automations';
+import { buildButtonClickValue, handleButtonClick, normalizeButtonConfig } from './buttons';
+
+const schema = [
+  property('name', 'title'),
+  property('team', 'people'),
+  property('due', 'date'),
+  property('done', 'checkbox'),
+];
+const task = row('r1', {
+  name: '{{property.salary}} $& plan',
+  salary: 9000,
+  team: [{ name: 'Ada' }, { email: 'g@h.org' }],
+  due: { start: '2024-05-01' },
+});
+
+describe('automation tokens', () => {
+  it.each([
+    ['Ran for {{page.title}}', 'Ran for {{property.salary}} $& plan'],
+    ['{{page.id}}: {{property.team}}, {{property.salary}}', 'r1: Ada, g@h.org, 9000'],
+    ['due {{property.due}}{{property.gone}}{{property.constructor}}', 'due 2024-05-01'],
+    ['@owner {{owner}}', '@owner {{owner}}'],
+  ])('fills %s once', (text, filled) => {
+    expect(fillAutomationTokens(text, task, schema)).toBe(filled);
+  });
+
+  it('names a page without a title and leaves other values alone', () => {
+    expect(fillAutomationTokens('{{page.title}}', row('x'), schema)).toBe('Untitled');
+    expect(fillAutomationTokens(5, task, schema)).toBe(5);
+  });
+});
+
+describe('automation actions', () => {
+  it('starts with sensible settings', () => {
+    expect(createAutomationTrigger('property_edited', schema).config).toEqual({ property_id: 'team' });
+    expect(createAutomationTrigger('something').type).toBe('page_added');
+    expect(createAutomationAction('open_page', schema)).toMatchObject({
+      type: 'edit_property',
+      config: { property_id: 'team', value: null },
+    });
+  });
+
+  it('runs in order, fills tokens at any depth and reports what it did', async () => {
+    const actions: AutomationAction[] = [
+      { id: '1', type: 'edit_property', config: { property_id: 'note', value: ['{{page.id}}'] } },
+      { id: '2', type: 'add_page', config: { properties: { name: { text: 'After {{page.id}}' } } } },
+      {
+        id: '3',
+        type: 'edit_pages',
+        config: { property_id: 'done', value: true, target: 'filtered_pages', row_ids: ['b'] },
+      },
+      { id: '4', type: 'send_notification', config: { message: 'Hi {{property.team}}' } },
+      { id: '5', type: 'open_page', config: {} },
+    ];
+    const calls: unknown[] = [];
+    const { results } = await runAutomationActions({
+      automation: { actions },
+      row: task,
+      rows: [row('a'), row('b')],
+      properties: schema,
+      onUpdateCell: (...call) => void calls.push(call),
+      onCreateRow: async (created) => ({ id: 'new', ...created }),
+      onSendNotification: (message) => void calls.push(message),
+    });
+    expect(calls).toEqual([['r1', 'note', ['r1']], ['b', 'done', true], 'Hi Ada, g@h.org']);
+    expect(results).toMatchObject([
+      { type: 'edit_property', rowId: 'r1' },
+      { type: 'add_page', row: { id: 'new' }, initialProps: { name: { text: 'After r1' } } },
+      { type: 'edit_pages', rowIds: ['b'] },
+      { type: 'send_notification' },
+      { type: 'open_page', rowId: 'r1' },
+    ]);
+  });
+
+  it('ends with the failure of a callback, and skips an edit without a row', async () => {
+    const edit = createAutomationAction('edit_property', schema);
+    expect((await runAutomationActions({ automation: { actions: [edit] } })).results).toEqual([]);
+    const onUpdateCell = vi.fn().mockRejectedValue(new Error('offline'));
+    await expect(
+      runAutomationActions({ automation: { actions: [edit, edit] }, row: task, onUpdateCell }),
+    ).rejects.toThrow('offline');
+    expect(onUpdateCell).toHaveBeenCalledTimes(1);
+  });
+});
+
+describe('buttons', () => {
+  it('normalizes stored settings', () => {
+    expect(normalizeButtonConfig({ label: ' ', color: 'default', action: { type: 'explode' } })).toEqual({
+      label: 'Button',
+      color: 'blue',
+      action: { type: 'mark_clicked' },
+    });
+    const withoutTarget = { label: 'Go', color: 'red', action: { type: 'set_property', target_property_id: ' ' } };
+    expect(normalizeButtonConfig(withoutTarget)).toEqual({
+      label: 'Go',
+      color: 'red',
+      action: { type: 'mark_clicked' },
+    });
+  });
+
+  it.each([
+    [undefined, 1],
+    [{ click_count: '4', note: 'kept' }, 5],
+    [{ click_count: 'many' }, 1],
+  ])('counts on from %j', (stored, count) => {
+    const now = new Date('2024-05-01T10:00:00Z');
+    const value = buildButtonClickValue(row('r', { go: stored }), 'go', now);
+    expect(value).toEqual({
+      ...stored,
+      type: 'button',
+      clicked: true,
+      clicked_at: now.toISOString(),
+      click_count: count,
+    });
+  });
+
+  it('sets the target in the form of its type, and opens pages', () => {
+    const onUpdateCell = vi.fn();
+    const onRowClick = vi.fn();
+    const button = (action: object) => ({ ...property('go', 'button'), property_config: { action } });
+    const set = button({ type: 'set_property', target_property_id: 'done', value: 'false' });
+    const result = handleButtonClick({ row: task, property: set, properties: schema, onUpdateCell });
+    expect(result).toMatchObject({ type: 'set_property', targetPropertyId: 'done', value: 'false' });
+    expect(onUpdateCell).toHaveBeenCalledExactlyOnceWith('r1', 'done', false);
+    handleButtonClick({ row: task, property: button({ type: 'open_page' }), onRowClick });
+    expect(onRowClick).toHaveBeenCalledExactlyOnceWith(expect.anything(), task);
+    expect(handleButtonClick({ row: null, property: set })).toEqual({
+      type: 'noop',
+      reason: 'missing_row_or_property',
+    });
+  });
+});

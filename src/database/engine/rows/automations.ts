@@ -1,0 +1,223 @@
+import type {
+  AutomationAction,
+  AutomationTrigger,
+  DatabaseRow,
+  PropertyValue,
+  RowProperties,
+  SchemaProperty,
+} from '../../../shared/databaseTypes';
+import { isRecord, ownValue } from '../../../shared/objects';
+import { propertyTypeOf } from '../values/propertyLists';
+import { extractTextFromRichText } from '../values/text';
+import { getPropertyValue } from '../values/values';
+
+export const AUTOMATION_TRIGGERS = {
+  PAGE_ADDED: 'page_added',
+  PROPERTY_EDITED: 'property_edited',
+  RECURRING: 'recurring',
+} as const;
+
+export const AUTOMATION_ACTIONS = {
+  EDIT_PROPERTY: 'edit_property',
+  ADD_PAGE: 'add_page',
+  EDIT_PAGES: 'edit_pages',
+  SEND_NOTIFICATION: 'send_notification',
+  OPEN_PAGE: 'open_page',
+} as const;
+
+/** What messages can hold, as it is offered to the user. */
+export const AUTOMATION_TOKENS: readonly string[] = [
+  '{{page.title}}',
+  '{{page.id}}',
+  '{{property.status}}',
+  '{{property.owner}}',
+  '@page',
+  '@owner',
+];
+
+export function getAutomationTokens(): string[] {
+  return [...AUTOMATION_TOKENS];
+}
+
+function newId(kind: string): string {
+  return `${kind}-${Math.random().toString(36).slice(2, 10)}`;
+}
+
+function defaultPropertyId(properties: readonly SchemaProperty[]): string | null {
+  const property = properties.find((candidate) => propertyTypeOf(candidate) !== 'title') ?? properties[0];
+  return property?.property_id ?? null;
+}
+
+export function createAutomationTrigger(
+  type: string = AUTOMATION_TRIGGERS.PAGE_ADDED,
+  properties: readonly SchemaProperty[] = [],
+): AutomationTrigger {
+  const id = newId('trigger');
+  switch (type) {
+    case AUTOMATION_TRIGGERS.PROPERTY_EDITED:
+      return { id, type, config: { property_id: defaultPropertyId(properties) } };
+    case AUTOMATION_TRIGGERS.RECURRING: {
+      const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC';
+      return { id, type, config: { frequency: 'weekly', interval: 1, timezone } };
+    }
+    default:
+      return { id, type: AUTOMATION_TRIGGERS.PAGE_ADDED, config: {} };
+  }
+}
+
+export function createAutomationAction(
+  type: string = AUTOMATION_ACTIONS.EDIT_PROPERTY,
+  properties: readonly SchemaProperty[] = [],
+): AutomationAction {
+  const id = newId('action');
+  const property_id = defaultPropertyId(properties);
+  switch (type) {
+    case AUTOMATION_ACTIONS.ADD_PAGE:
+      return { id, type, config: { properties: {} } };
+    case AUTOMATION_ACTIONS.EDIT_PAGES:
+      return { id, type, config: { property_id, value: null, target: 'filtered_pages' } };
+    case AUTOMATION_ACTIONS.SEND_NOTIFICATION:
+      return { id, type, config: { message: 'Automation ran for {{page.title}}' } };
+    default:
+      return { id, type: AUTOMATION_ACTIONS.EDIT_PROPERTY, config: { property_id, value: null } };
+  }
+}
+
+const TOKEN = /\{\{(?:page\.(title|id)|property\.([^}]+))\}\}/g;
+
+/** Puts the row's values in place of the tokens, once: a value that looks like a token is shown as it is. */
+export function fillAutomationTokens<Value>(
+  text: Value,
+  row: DatabaseRow | null | undefined,
+  properties: readonly SchemaProperty[] = [],
+): Value | string {
+  if (typeof text !== 'string') return text;
+  return text.replace(TOKEN, (_, field: string | undefined, propertyId: string | undefined) => {
+    if (field === 'id') return row?.id ?? '';
+    if (field === 'title') return titleOf(row, properties) || 'Untitled';
+    return tokenText(rowValue(row, properties, propertyId ?? ''));
+  });
+}
+
+function titleOf(row: DatabaseRow | null | undefined, properties: readonly SchemaProperty[]): string {
+  const property = properties.find((candidate) => propertyTypeOf(candidate) === 'title');
+  return extractTextFromRichText(getPropertyValue(row, property ?? { property_id: 'title', property_type: 'title' }));
+}
+
+function rowValue(row: DatabaseRow | null | undefined, properties: readonly SchemaProperty[], id: string): unknown {
+  const property = properties.find((candidate) => candidate.property_id === id);
+  return getPropertyValue(row, property ?? { property_id: id });
+}
+
+function tokenText(value: unknown): string {
+  if (Array.isArray(value)) return value.map((element) => firstText(element, 'name', 'email', 'id')).join(', ');
+  return firstText(value, 'name', 'email', 'display', 'value', 'address', 'start');
+}
+
+function firstText(value: unknown, ...keys: string[]): string {
+  if (!isRecord(value)) return extractTextFromRichText(value);
+  const found = keys.map((key) => value[key]).find((entry) => entry !== null && entry !== undefined && entry !== '');
+  return found === undefined ? '' : extractTextFromRichText(found);
+}
+
+/** Fills the tokens of every text inside a configured value. */
+function fillValue(value: unknown, row: DatabaseRow | null, properties: readonly SchemaProperty[]): PropertyValue {
+  if (Array.isArray(value)) return value.map((element) => fillValue(element, row, properties));
+  if (isRecord(value)) return fillRecord(value, row, properties);
+  return fillAutomationTokens(value, row, properties);
+}
+
+function fillRecord(
+  record: RowProperties,
+  row: DatabaseRow | null,
+  properties: readonly SchemaProperty[],
+): RowProperties {
+  return Object.fromEntries(Object.entries(record).map(([key, value]) => [key, fillValue(value, row, properties)]));
+}
+
+/** The event that opens a row when no click did. */
+export interface RowOpenEvent {
+  target?: unknown;
+  stopPropagation: () => void;
+}
+
+export const NO_EVENT: RowOpenEvent = { target: null, stopPropagation: () => undefined };
+
+export interface Automation {
+  id?: string;
+  actions?: readonly AutomationAction[];
+}
+
+export interface AutomationCallbacks {
+  onUpdateCell?: (rowId: string, propertyId: string, value: PropertyValue) => unknown;
+  onCreateRow?: (created: { initialProps: RowProperties }) => unknown;
+  onSendNotification?: (message: string, row: DatabaseRow | null, automation: Automation) => unknown;
+  onRowClick?: (event: RowOpenEvent, row: DatabaseRow | null) => unknown;
+}
+
+export interface AutomationRun extends AutomationCallbacks {
+  automation: Automation;
+  /** The row that the tokens speak of. */
+  row?: DatabaseRow | null;
+  /** The rows that the automation may edit. */
+  rows?: readonly DatabaseRow[];
+  properties?: readonly SchemaProperty[];
+  event?: RowOpenEvent;
+}
+
+export type AutomationActionResult =
+  | { type: 'edit_property'; rowId: string; propertyId: string; value: PropertyValue }
+  | { type: 'add_page'; row: unknown; initialProps: RowProperties }
+  | { type: 'edit_pages'; rowIds: string[]; propertyId: string | null; value: PropertyValue }
+  | { type: 'send_notification'; message: string }
+  | { type: 'open_page'; rowId: string | null };
+
+/** Carries out the actions one after another; a callback that fails ends the run. */
+export async function runAutomationActions(run: AutomationRun): Promise<{ results: AutomationActionResult[] }> {
+  const results: AutomationActionResult[] = [];
+  for (const action of run.automation.actions ?? []) {
+    const result = await runAction(action, run);
+    if (result) results.push(result);
+  }
+  return { results };
+}
+
+async function runAction(action: AutomationAction, run: AutomationRun): Promise<AutomationActionResult | null> {
+  const { automation, row = null, rows = [], properties = [] } = run;
+  // Stored actions may lack their settings.
+  const config: unknown = action.config;
+  const fill = (key: string) => fillValue(ownValue(config, key) ?? null, row, properties);
+  const propertyId = String(ownValue(config, 'property_id') || '');
+  switch (action.type) {
+    case 'edit_property': {
+      if (!row?.id || !propertyId) return null;
+      const value = fill('value');
+      await run.onUpdateCell?.(row.id, propertyId, value);
+      return { type: action.type, rowId: row.id, propertyId, value };
+    }
+    case 'add_page': {
+      const configured = ownValue(config, 'properties');
+      const initialProps = isRecord(configured) ? fillRecord(configured, row, properties) : {};
+      const created = await run.onCreateRow?.({ initialProps });
+      return { type: action.type, row: created ?? null, initialProps };
+    }
+    case 'edit_pages': {
+      const wanted = ownValue(config, 'row_ids');
+      const targets = Array.isArray(wanted) && wanted.length > 0 ? rows.filter(({ id }) => wanted.includes(id)) : rows;
+      const value = fill('value');
+      const rowIds = targets.map(({ id }) => id).filter(Boolean);
+      if (propertyId) for (const rowId of rowIds) await run.onUpdateCell?.(rowId, propertyId, value);
+      return { type: action.type, rowIds, propertyId: propertyId || null, value };
+    }
+    case 'send_notification': {
+      const message = fillAutomationTokens(String(ownValue(config, 'message') ?? ''), row, properties);
+      await run.onSendNotification?.(message, row, automation);
+      return { type: action.type, message };
+    }
+    case 'open_page':
+      await run.onRowClick?.(run.event ?? NO_EVENT, row);
+      return { type: action.type, rowId: row?.id ?? null };
+    default:
+      return null;
+  }
+}

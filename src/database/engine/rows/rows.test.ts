@@ -1,0 +1,119 @@
+import { describe, expect, it } from 'vitest';
+import { applyGrouping } from '../query/group';
+import { property, row } from '../testing';
+import {
+  buildDuplicateRow,
+  buildMissingSystemProperties,
+  buildNewRowProperties,
+  createUniqueIdNumbering,
+  generateUuid,
+  getDefaultsFromFilter,
+  getGroupRowDefaults,
+  getNextUniqueIdNumber,
+  normalizeUniqueIdConfig,
+  withSystemProperties,
+} from './rows';
+
+const number = property('id', 'unique_id', { prefix: ' TASK- ', next_number: 3 });
+const task = (value: number) => ({ type: 'unique_id', prefix: 'TASK-', number: value, display: `TASK-${value}` });
+
+describe('unique ids', () => {
+  it('go on from the highest number held, also from one stored as text, and never below the settings', () => {
+    const rows = [row('1', { id: task(7) }), row('2', { id: 'TASK-9' }), row('3')];
+    expect(getNextUniqueIdNumber(rows, 'id', number.property_config)).toBe(10);
+    expect(getNextUniqueIdNumber([], 'id', { start_number: 100, next_number: 5 })).toBe(100);
+    expect(normalizeUniqueIdConfig({ prefix: ' INV- ', start_number: 100, next_number: 5 })).toEqual({
+      prefix: 'INV-',
+      start_number: 100,
+      next_number: 100,
+    });
+  });
+
+  it('differ for rows made one after the other', () => {
+    const numbering = createUniqueIdNumbering([number], [row('1', { id: task(7) })]);
+    const made = [1, 2].map(() => buildNewRowProperties({ schema: [number], numbering }).persistedProperties.id);
+    expect(made).toEqual([task(8), task(9)]);
+  });
+
+  it('are never taken from a template, from initial values or from the row that is copied', () => {
+    const made = buildNewRowProperties({
+      templateProperties: { id: task(1), a: 'template', _uiState: { open: true } },
+      initialProps: { id: task(2), a: 'initial' },
+      schema: [number],
+    });
+    expect(made.persistedProperties).toEqual({ a: 'initial', id: task(3) });
+    expect(made.localProperties).toEqual({ a: 'initial', id: task(3), _uiState: { open: true, isNew: true } });
+
+    const sourceRow = { ...row('1', { id: task(7), a: 'x', _uiState: {} }), content: [{ type: 'paragraph' }] };
+    const copy = buildDuplicateRow({
+      sourceRow,
+      databaseId: 'db',
+      rowId: '2',
+      now: '2024-05-01T00:00:00.000Z',
+      schema: [number],
+      rows: [sourceRow],
+    });
+    expect(copy).toMatchObject({ id: '2', parent_id: 'db', created_by: null, in_trash: false });
+    expect(copy.properties).toEqual({ a: 'x', id: task(8) });
+    expect(copy.content).toEqual(sourceRow.content);
+    expect(copy.content).not.toBe(sourceRow.content);
+  });
+});
+
+it('makes version-4 UUIDs', () => {
+  const ids = Array.from({ length: 50 }, generateUuid);
+  for (const id of ids) expect(id).toMatch(/^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/);
+  expect(new Set(ids).size).toBe(50);
+});
+
+describe('a new row', () => {
+  const options = [{ id: 'opt_done', name: 'Done' }];
+  const schema = [
+    property('status', 'status', { options }),
+    property('tags', 'multi_select', { options }),
+    property('title', 'title'),
+    property('n', 'number'),
+    property('due', 'date'),
+    property('done', 'checkbox'),
+    property('created_by', 'created_by'),
+  ];
+  const rule = (name: string, value: unknown, condition = 'equals') => ({ property: name, condition, value });
+
+  it('starts with what the filter asks for, where that is certain', () => {
+    const cases: Array<[unknown, object]> = [
+      [
+        [rule('status', 'Done'), rule('n', '5'), rule('due', '2024-05-01'), rule('done', 'true')],
+        { status: 'opt_done', n: 5, due: { start: '2024-05-01' }, done: true },
+      ],
+      [[rule('title', 'A')], { title: [{ type: 'text', text: { content: 'A' }, plain_text: 'A' }] }],
+      [[rule('tags', ['Done', 'new'], 'contains_any')], {}],
+      [[rule('tags', ['Done'], 'contains_any')], { tags: ['opt_done'] }],
+      [[rule('status', 'Done'), rule('status', 'Open'), rule('status', 'Done')], {}],
+      [[{ operator: 'or', filters: [rule('status', 'Done')] }, rule('n', 'many'), rule('gone', 'x')], {}],
+      [[rule('n', '5', 'greater_than')], {}],
+    ];
+    for (const [filter, defaults] of cases) expect(getDefaultsFromFilter(filter, schema)).toEqual(defaults);
+  });
+
+  it('lands in the group it was added to', () => {
+    const held = { ...row('1', { tags: ['Done'] }), created_by: 'ada' };
+    const groups = ['status', 'tags', 'created_by'].map((property_id) => ({ property_id }));
+    const [, , innermost] = applyGrouping([held], schema, groups);
+    expect(innermost?.isGroupHeader && getGroupRowDefaults(innermost.groupInfo)).toEqual({
+      status: null,
+      tags: ['opt_done'],
+    });
+  });
+});
+
+it('adds the system properties that a schema lacks after its last one', () => {
+  const schema = [0, 1, 5].map((position) => ({ ...property(`p${position}`, 'text'), property_position: position }));
+  const created = { ...property('made', 'created_time'), property_position: 2 };
+  const missing = buildMissingSystemProperties('db', [...schema, created]);
+  expect(missing.map((entry) => [entry.property_id, entry.property_position])).toEqual([
+    ['created_by', 6],
+    ['last_edited_time', 7],
+    ['last_edited_by', 8],
+  ]);
+  expect(withSystemProperties('db', [created]).map((entry) => entry.is_system)).toEqual([true, true, true, true]);
+});

@@ -1,0 +1,342 @@
+import type {
+  DatabaseRow,
+  FilterNode,
+  FilterRule,
+  GroupCriterion,
+  GroupInfo,
+  KnownPropertyType,
+  NewRowProperties,
+  PropertyType,
+  PropertyValue,
+  RowProperties,
+  SchemaProperty,
+  SchemaPropertyInput,
+  UniqueIdConfig,
+  UniqueIdValue,
+} from '../../../shared/databaseTypes';
+import { copyValue, isRecord } from '../../../shared/objects';
+import { isCompleteFilterRule, normalizeFilterTree } from '../query/filter';
+import { getGroupCriterionValue } from '../query/group';
+import { PROPERTY_TYPE_CONFIGS } from '../values/propertyTypes';
+import { toRichText } from '../values/text';
+import {
+  compileRawAccessor,
+  findOption,
+  getPropertyOptions,
+  getUniqueIdNumber,
+  normalizePlaceValue,
+  normalizeSchemaProperty,
+  toNumberValue,
+  toPositiveInteger,
+} from '../values/values';
+
+/** The client's own notes on a row are never stored. */
+export function stripUiState(properties: RowProperties | null | undefined): RowProperties {
+  const { _uiState, ...stored } = properties ?? {};
+  return stored;
+}
+
+/** A random version-4 UUID; it also works on pages that were not loaded over a secure connection. */
+export function generateUuid(): string {
+  const digits = Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte, index) => {
+    const marked = index === 6 ? (byte & 0x0f) | 0x40 : index === 8 ? (byte & 0x3f) | 0x80 : byte;
+    return marked.toString(16).padStart(2, '0');
+  }).join('');
+  return digits.replace(/(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
+}
+
+export function getDefaultUniqueIdConfig(): UniqueIdConfig {
+  return { prefix: '', start_number: 1, next_number: 1 };
+}
+
+export function normalizeUniqueIdConfig(config: unknown): UniqueIdConfig {
+  const stored = isRecord(config) ? config : {};
+  const start = toPositiveInteger(stored.start_number) ?? 1;
+  return {
+    prefix: typeof stored.prefix === 'string' ? stored.prefix.trim() : '',
+    start_number: start,
+    next_number: Math.max(start, toPositiveInteger(stored.next_number) ?? start),
+  };
+}
+
+export function buildUniqueIdValue({ config, number }: { config?: unknown; number?: unknown } = {}): UniqueIdValue {
+  const { prefix, next_number } = normalizeUniqueIdConfig(config);
+  const own = toPositiveInteger(number) ?? next_number;
+  return { type: 'unique_id', prefix, number: own, display: `${prefix}${own}` };
+}
+
+/** One more than the highest number among the rows, and never below what the property's settings say. */
+export function getNextUniqueIdNumber(rows: readonly DatabaseRow[], propertyId: string, config?: unknown): number {
+  return nextNumber(rows, { property_id: propertyId, property_config: isRecord(config) ? config : {} });
+}
+
+function nextNumber(rows: readonly DatabaseRow[], property: SchemaPropertyInput): number {
+  const read = compileRawAccessor(property);
+  const { next_number } = normalizeUniqueIdConfig(normalizeSchemaProperty(property).property_config);
+  return rows.reduce((next, row) => Math.max(next, (getUniqueIdNumber(read(row)) ?? 0) + 1), next_number);
+}
+
+function uniqueIdProperties(schema: readonly SchemaPropertyInput[]): SchemaProperty[] {
+  return schema
+    .map((input) => normalizeSchemaProperty(input))
+    .filter((property) => property.property_type === 'unique_id' && property.property_id !== '');
+}
+
+/** Gives each row's properties the unique ids they lack. */
+export type UniqueIdNumbering = (properties: RowProperties) => RowProperties;
+
+/** Looks through the rows once and counts on from there: keep it while making many rows. */
+export function createUniqueIdNumbering(
+  schema: readonly SchemaPropertyInput[],
+  rows: readonly DatabaseRow[],
+): UniqueIdNumbering {
+  const counters = uniqueIdProperties(schema).map((property) => ({ property, next: nextNumber(rows, property) }));
+  return (properties) => {
+    let numbered = properties;
+    for (const counter of counters) {
+      const { property_id, property_config } = counter.property;
+      if (Object.hasOwn(numbered, property_id) && numbered[property_id]) continue;
+      const value = buildUniqueIdValue({ config: property_config, number: counter.next });
+      numbered = { ...numbered, [property_id]: value };
+      counter.next += 1;
+    }
+    return numbered;
+  };
+}
+
+export function assignUniqueIds(
+  properties: RowProperties,
+  schema: readonly SchemaPropertyInput[],
+  rows: readonly DatabaseRow[],
+): RowProperties {
+  return createUniqueIdNumbering(schema, rows)(properties);
+}
+
+function withoutUniqueIds(properties: RowProperties, schema: readonly SchemaPropertyInput[]): RowProperties {
+  const ids = new Set(uniqueIdProperties(schema).map((property) => property.property_id));
+  return Object.fromEntries(Object.entries(properties).filter(([key]) => !ids.has(key)));
+}
+
+/** What a new row holds: the template's values under the initial ones, and fresh unique ids. */
+export function buildNewRowProperties({
+  templateProperties,
+  initialProps,
+  schema = [],
+  rows = [],
+  numbering = createUniqueIdNumbering(schema, rows),
+}: {
+  templateProperties?: RowProperties | null;
+  initialProps?: RowProperties | null;
+  schema?: readonly SchemaPropertyInput[];
+  rows?: readonly DatabaseRow[];
+  /** Instead of `rows`, when many rows are made one after the other. */
+  numbering?: UniqueIdNumbering;
+}): NewRowProperties {
+  const merged = stripUiState({ ...templateProperties, ...initialProps });
+  const persistedProperties = numbering(withoutUniqueIds(merged, schema));
+  const uiState = isRecord(templateProperties?._uiState) ? templateProperties._uiState : {};
+  return { localProperties: { ...persistedProperties, _uiState: { ...uiState, isNew: true } }, persistedProperties };
+}
+
+interface NewRowFacts {
+  databaseId: string;
+  rowId: string;
+  userId: string | null;
+  now: string;
+}
+
+/** What is stored of every new row beside its values. */
+export function newRowRecord({ databaseId, rowId, userId, now }: NewRowFacts) {
+  return {
+    id: rowId,
+    type: 'database_row',
+    database_id: databaseId,
+    parent_id: databaseId,
+    created_by: userId,
+    last_edited_by: userId,
+    created_at: now,
+    updated_at: now,
+    archived: false,
+    in_trash: false,
+  };
+}
+
+/** A copy of a row under its own id and unique ids. The source must hold its page's body, or the copy has none. */
+export function buildDuplicateRow({
+  sourceRow,
+  databaseId,
+  rowId,
+  userId = null,
+  now = new Date().toISOString(),
+  schema = [],
+  rows = [],
+}: {
+  sourceRow: DatabaseRow;
+  databaseId: string;
+  rowId: string;
+  userId?: string | null;
+  now?: string;
+  schema?: readonly SchemaPropertyInput[];
+  rows?: readonly DatabaseRow[];
+}): DatabaseRow {
+  const { content } = sourceRow;
+  return {
+    ...newRowRecord({ databaseId, rowId, userId, now }),
+    properties: assignUniqueIds(withoutUniqueIds(stripUiState(sourceRow.properties), schema), schema, rows),
+    content: Array.isArray(content) ? [...content] : (content ?? []),
+  };
+}
+
+/** The id under which an option is stored, from any form in which it may be named. */
+export function resolveOptionId(property: SchemaPropertyInput, value: unknown): unknown {
+  const key = isRecord(value) ? value.id || value.value || value.name || value : value;
+  const option = findOption(getPropertyOptions(property), key);
+  return option ? option.id || option.value || option.name : key;
+}
+
+export interface DefaultValue {
+  propertyId: string;
+  value: PropertyValue;
+}
+
+/** The value that makes a new row meet a rule; null when the rule leaves it open. */
+export function filterToDefaultValue(
+  rule: FilterRule | null | undefined,
+  property: SchemaPropertyInput | null | undefined,
+): DefaultValue | null {
+  if (!rule?.property || !property || rule.value === null || rule.value === undefined || rule.value === '') return null;
+  const { property_id, property_type } = normalizeSchemaProperty(property);
+  const value = defaultValue(property_type, rule.condition || 'equals', rule.value, property);
+  return value === undefined ? null : { propertyId: property_id, value };
+}
+
+function defaultValue(
+  type: PropertyType,
+  condition: FilterRule['condition'],
+  value: unknown,
+  property: SchemaPropertyInput,
+): PropertyValue {
+  if (type === 'multi_select' || type === 'people') {
+    const elements = (Array.isArray(value) ? value : [value]).filter(Boolean);
+    const isSettled =
+      condition === 'equals' || condition === 'contains_all' || (condition === 'contains_any' && elements.length === 1);
+    if (!isSettled) return undefined;
+    return elements.map((element) => (type === 'people' ? copyValue(element) : resolveOptionId(property, element)));
+  }
+  if (condition !== 'equals') return undefined;
+  switch (type) {
+    case 'title':
+      return toRichText(String(value));
+    case 'text':
+    case 'url':
+    case 'email':
+    case 'phone_number':
+      return String(value);
+    case 'place':
+      return normalizePlaceValue(value);
+    case 'number':
+      return toNumberValue(value) ?? undefined;
+    case 'select':
+    case 'status':
+      return resolveOptionId(property, value);
+    case 'checkbox':
+      return value === true || value === 'true';
+    case 'date':
+      return isRecord(value) ? copyValue(value) : { start: String(value) };
+    default:
+      return undefined;
+  }
+}
+
+/** The values with which a new row passes a filter. Where rules contradict each other the property is left open. */
+export function getDefaultsFromFilter(filter: unknown, schema: readonly SchemaPropertyInput[]): RowProperties {
+  const properties = schema.map((input) => normalizeSchemaProperty(input));
+  const found = new Map<string, { value: PropertyValue; text: string; contradicted: boolean }>();
+  const visit = (node: FilterNode): void => {
+    if ('filters' in node) {
+      if (node.operator !== 'or') node.filters.forEach(visit);
+      return;
+    }
+    if (!isCompleteFilterRule(node)) return;
+    const property = properties.find((candidate) => candidate.property_id === node.property);
+    const result = filterToDefaultValue(node, property);
+    if (!result) return;
+    const text = JSON.stringify(result.value);
+    const earlier = found.get(result.propertyId);
+    if (!earlier) found.set(result.propertyId, { value: result.value, text, contradicted: false });
+    else if (earlier.text !== text) earlier.contradicted = true;
+  };
+  visit(normalizeFilterTree(filter));
+  const settled = [...found].filter(([, entry]) => !entry.contradicted);
+  return Object.fromEntries(settled.map(([id, entry]) => [id, entry.value]));
+}
+
+/** The values with which a new row lands in a group; what the system computes is left out. */
+export function getGroupRowDefaults(group: GroupInfo | null | undefined): RowProperties {
+  const property = group?.property;
+  const criteria: GroupCriterion[] = group?.criteria?.length
+    ? group.criteria
+    : property?.property_id
+      ? [{ propertyId: property.property_id, propertyType: property.property_type, value: group?.sortValue }]
+      : [];
+  return Object.fromEntries(
+    criteria
+      .filter(({ propertyId, propertyType }) => propertyId && !PROPERTY_TYPE_CONFIGS[propertyType]?.isComputed)
+      .map(({ propertyId, propertyType, value }) => [propertyId, getGroupCriterionValue(propertyType, value)]),
+  );
+}
+
+function systemProperty(type: KnownPropertyType, name: string) {
+  return Object.freeze({ property_id: type, property_name: name, property_type: type, property_config: {} });
+}
+
+/** Every database has these, whether its schema lists them or not: the row's own times and authors. */
+export const SYSTEM_PROPERTIES = Object.freeze([
+  systemProperty('created_time', 'Created time'),
+  systemProperty('created_by', 'Created by'),
+  systemProperty('last_edited_time', 'Last edited time'),
+  systemProperty('last_edited_by', 'Last edited by'),
+]);
+
+export const SYSTEM_PROPERTY_TYPES: ReadonlySet<PropertyType> = new Set(
+  SYSTEM_PROPERTIES.map((property) => property.property_type),
+);
+
+export function isSystemProperty(property: SchemaPropertyInput | null | undefined): boolean {
+  if (!property) return false;
+  const { property_id, property_type } = normalizeSchemaProperty(property);
+  return SYSTEM_PROPERTY_TYPES.has(property_id) || SYSTEM_PROPERTY_TYPES.has(property_type);
+}
+
+export function buildMissingSystemProperties(
+  databaseId: string,
+  schema: readonly SchemaPropertyInput[],
+): SchemaProperty[] {
+  const properties = schema.map((input) => normalizeSchemaProperty(input));
+  const held = new Set(properties.flatMap((property) => [property.property_id, property.property_type]));
+  const highest = schema.reduce((position: number, input, index) => Math.max(position, positionOf(input, index)), -1);
+  return SYSTEM_PROPERTIES.filter((property) => !held.has(property.property_id)).map((property, index) => ({
+    ...property,
+    database_id: databaseId,
+    property_config: {},
+    property_position: highest + 1 + index,
+    name: property.property_name,
+    type: property.property_type,
+    config: {},
+    position: highest + 1 + index,
+    is_system: true,
+  }));
+}
+
+function positionOf({ property_position, position }: SchemaPropertyInput, index: number): number {
+  if (typeof property_position === 'number') return property_position;
+  return typeof position === 'number' ? position : index;
+}
+
+/** The schema with its system properties marked and the missing ones at its end. */
+export function withSystemProperties(databaseId: string, schema: readonly SchemaProperty[]): SchemaProperty[] {
+  const marked = schema.map((property) =>
+    !property.is_system && isSystemProperty(property) ? { ...property, is_system: true } : property,
+  );
+  return [...marked, ...buildMissingSystemProperties(databaseId, schema)];
+}

@@ -1,0 +1,125 @@
+import type { PropertyType, RowProperties, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
+import { rememberTexts } from '../../../shared/objects';
+import { compileValueReader, getWritableProperties } from '../values/formValues';
+import { getPropertyOptions, normalizeSchemaProperty } from '../values/values';
+import type { CsvRecord } from './csvText';
+
+export { type CsvContent, type CsvRecord, parseCsvText } from './csvText';
+
+export interface CsvImportMapping {
+  /** The name in the first line of the file. */
+  source: string;
+  target_property_id: string | null;
+  target_property_name: string | null;
+  target_property_type: PropertyType;
+  action: 'map' | 'skip';
+}
+
+/** Which column goes to which property: the one of the same name. */
+export function buildCsvImportMapping(
+  headers: readonly string[],
+  schema: readonly SchemaProperty[],
+): CsvImportMapping[] {
+  const byName = new Map(
+    schema.map((property) => {
+      const normalized = normalizeSchemaProperty(property);
+      return [(normalized.property_name || normalized.property_id).trim().toLowerCase(), normalized];
+    }),
+  );
+  return headers.map((source) => {
+    const target = byName.get(source.trim().toLowerCase());
+    return {
+      source,
+      target_property_id: target?.property_id ?? null,
+      target_property_name: target?.property_name ?? null,
+      target_property_type: target?.property_type ?? 'text',
+      action: target ? 'map' : 'skip',
+    };
+  });
+}
+
+/** The properties of one new row for each line of the file. */
+export function mapCsvRecords(
+  records: readonly CsvRecord[],
+  mapping: readonly CsvImportMapping[],
+  schema: readonly SchemaProperty[],
+  time?: TimeContext,
+): RowProperties[] {
+  const columns = getWritableProperties(schema).flatMap((property) => {
+    const id = property.property_id;
+    const source = mapping.findLast((entry) => entry.action === 'map' && entry.target_property_id === id)?.source;
+    return source === undefined ? [] : { id, source, read: compileFieldReader(property, time) };
+  });
+  const values: unknown[] = [];
+  const create = compileRecordMaker(columns.map((column) => column.id));
+  return records.map((record) => {
+    for (let place = 0; place < columns.length; place += 1) {
+      const column = columns[place];
+      // A record without the name may still have a built-in member of it, which is no text.
+      const text: unknown = column && record[column.source];
+      if (column) values[place] = column.read(typeof text === 'string' ? text : '');
+    }
+    return create(values);
+  });
+}
+
+/**
+ * Makes records of the values that are there. Lines mostly lack the same values as an earlier one, and a copy of that
+ * line's record is made several times faster than one that grows key by key.
+ */
+function compileRecordMaker(ids: readonly string[]): (values: readonly unknown[]) => RowProperties {
+  const firstRecords = new Map<string, RowProperties>();
+  return (values) => {
+    let missing = '';
+    for (let place = 0; place < ids.length; place += 1) if (values[place] === undefined) missing += `${place} `;
+    const first = firstRecords.get(missing);
+    if (!first) {
+      const entries = ids.map((id, place): [string, unknown] => [id, values[place]]);
+      const made: RowProperties = Object.fromEntries(entries.filter(([, value]) => value !== undefined));
+      firstRecords.set(missing, made);
+      return made;
+    }
+    const record = { ...first };
+    for (let place = 0; place < ids.length; place += 1) {
+      if (values[place] !== undefined) record[ids[place] ?? ''] = values[place];
+    }
+    return record;
+  };
+}
+
+function compileFieldReader(property: SchemaProperty, time?: TimeContext): (text: string) => unknown {
+  const read = compileValueReader(property, time);
+  switch (normalizeSchemaProperty(property).property_type) {
+    case 'multi_select': {
+      const split = compileSplitter(getPropertyOptions(property).map((option) => String(option.name)));
+      return rememberTexts((text) => read(split(text)));
+    }
+    case 'people':
+      return rememberTexts((text) => read(splitNames(text)));
+    default:
+      return rememberTexts(read);
+  }
+}
+
+function splitNames(text: string): string[] {
+  const names = text.split(',').map((name) => name.trim());
+  return names.includes('') ? names.filter(Boolean) : names;
+}
+
+/** Splits texts such as "Home, Salt, pepper" into names, of which a known one may hold commas itself. */
+function compileSplitter(known: readonly string[]): (text: string) => string[] {
+  const withCommas = new Set(known.filter((name) => name.includes(',')));
+  if (withCommas.size === 0) return splitNames;
+  const mostParts = Math.max(...known.map((name) => name.split(',').length));
+  return (text) => {
+    const parts = text.split(',');
+    const names: string[] = [];
+    for (let first = 0; first < parts.length; ) {
+      let end = Math.min(parts.length, first + mostParts);
+      while (end > first + 1 && !withCommas.has(parts.slice(first, end).join(',').trim())) end -= 1;
+      names.push(parts.slice(first, end).join(',').trim());
+      first = end;
+    }
+    return names.filter(Boolean);
+  };
+}

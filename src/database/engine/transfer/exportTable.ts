@@ -1,0 +1,146 @@
+import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
+import { isRecord } from '../../../shared/objects';
+import { extractTextFromRichText } from '../values/text';
+import { compileAccessor, formatPlaceValue, formatUniqueIdValue } from '../values/values';
+
+export const DATABASE_EXPORT_FORMATS = { CSV: 'csv', MARKDOWN: 'markdown', PDF: 'pdf' } as const;
+
+export interface DatabaseExportFile {
+  filename: string;
+  mimeType: string;
+  content: string;
+}
+
+/** A typed value as one cell of an exported table. */
+export function getExportCellText(value: PropertyValue): string {
+  if (typeof value === 'string') return value;
+  if (value === null || value === undefined) return '';
+  if (typeof value !== 'object') return String(value);
+  if (Array.isArray(value)) return value.map(getExportCellText).filter(Boolean).join(', ');
+  return isRecord(value) ? recordText(value) : extractTextFromRichText(value);
+}
+
+const CELL_KEYS = ['plain_text', 'name', 'label', 'address', 'start', 'url'];
+
+function recordText(record: Record<string, unknown>): string {
+  for (const key of CELL_KEYS) {
+    const text = record[key];
+    if (text) return getExportCellText(text);
+  }
+  if (record.type === 'unique_id') return formatUniqueIdValue(record);
+  if (record.type === 'place') return formatPlaceValue(record);
+  return JSON.stringify(record);
+}
+
+/** The names of the properties, then one line of texts for each row. */
+export function buildExportTable(rows: readonly DatabaseRow[], properties: readonly SchemaProperty[]): string[][] {
+  const readers = properties.map((property) => compileAccessor(property));
+  const header = properties.map((property) => property.property_name || property.property_id);
+  return [header, ...rows.map((row) => readers.map((read) => getExportCellText(read(row))))];
+}
+
+/** Quotes also what a reader might take for its delimiter or trim away. */
+const NEEDS_QUOTES = /[",;\t|\r\n]|^\s|\s$/;
+
+function toCsvField(text: string): string {
+  return NEEDS_QUOTES.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
+}
+
+export function buildCsvExport(rows: readonly DatabaseRow[], properties: readonly SchemaProperty[]): string {
+  return buildExportTable(rows, properties)
+    .map((fields) => fields.map(toCsvField).join(','))
+    .join('\r\n');
+}
+
+export function buildMarkdownExport(rows: readonly DatabaseRow[], properties: readonly SchemaProperty[]): string {
+  const toLine = (cells: readonly string[]) => `| ${cells.join(' | ')} |`;
+  const escapeCell = (text: string) => text.replaceAll('|', '\\|').replace(/\r?\n/g, '<br>');
+  const [header = [], ...lines] = buildExportTable(rows, properties).map((cells) => cells.map(escapeCell));
+  return [header, header.map(() => '---'), ...lines].map(toLine).join('\n');
+}
+
+const HTML_ESCAPES: Readonly<Record<string, string>> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#039;',
+};
+
+function escapeHtml(text: string): string {
+  return text.replace(/[&<>"']/g, (character) => HTML_ESCAPES[character] ?? character);
+}
+
+const STYLE = [
+  'body{font-family:Inter,Arial,sans-serif;color:#111827;margin:32px}',
+  'h1{font-size:24px;margin:0 0 20px}',
+  'table{border-collapse:collapse;width:100%;font-size:13px}',
+  'th,td{border:1px solid #d1d5db;padding:8px 10px;text-align:left;vertical-align:top}',
+  'th{background:#f9fafb;font-weight:600}',
+].join('');
+
+export function buildHtmlExport(
+  rows: readonly DatabaseRow[],
+  properties: readonly SchemaProperty[],
+  title = 'Database export',
+): string {
+  const toRow = (cells: readonly string[], tag: string) =>
+    `<tr>${cells.map((cell) => `<${tag}>${escapeHtml(cell)}</${tag}>`).join('')}</tr>`;
+  const [header = [], ...lines] = buildExportTable(rows, properties);
+  return [
+    '<!doctype html><html><head><meta charset="utf-8">',
+    `<title>${escapeHtml(title)}</title><style>${STYLE}</style></head>`,
+    `<body><h1>${escapeHtml(title)}</h1>`,
+    `<table><thead>${toRow(header, 'th')}</thead><tbody>`,
+    ...lines.map((cells) => toRow(cells, 'td')),
+    '</tbody></table></body></html>',
+  ].join('');
+}
+
+const DEFAULT_NAME = 'database-export';
+
+/** A name that every file system takes, without its ending. */
+export function sanitizeExportFileName(name: string | null | undefined): string {
+  const stem = (name || DEFAULT_NAME)
+    .trim()
+    .replace(/[^A-Za-z0-9_.-]+/g, '-')
+    .replace(/^-+|-+$/g, '');
+  return stem || DEFAULT_NAME;
+}
+
+export function buildDatabaseExport({
+  rows,
+  properties,
+  format = DATABASE_EXPORT_FORMATS.CSV,
+  databaseName = DEFAULT_NAME,
+}: {
+  rows: readonly DatabaseRow[];
+  properties: readonly SchemaProperty[];
+  format?: string | null;
+  databaseName?: string;
+}): DatabaseExportFile {
+  const wanted = (format || DATABASE_EXPORT_FORMATS.CSV).toLowerCase();
+  const stem = wanted === DATABASE_EXPORT_FORMATS.CSV ? DEFAULT_NAME : sanitizeExportFileName(databaseName);
+  switch (wanted) {
+    case 'markdown':
+    case 'md':
+      return {
+        filename: `${stem}.md`,
+        mimeType: 'text/markdown;charset=utf-8',
+        content: buildMarkdownExport(rows, properties),
+      };
+    case 'pdf':
+      // A page to print: every browser makes the PDF itself.
+      return {
+        filename: `${stem}.html`,
+        mimeType: 'text/html;charset=utf-8',
+        content: buildHtmlExport(rows, properties, databaseName),
+      };
+    default:
+      return {
+        filename: `${stem}.csv`,
+        mimeType: 'text/csv;charset=utf-8',
+        content: buildCsvExport(rows, properties),
+      };
+  }
+}

@@ -1,0 +1,173 @@
+import Papa from 'papaparse';
+import { describe, expect, it } from 'vitest';
+import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
+import { isRecord } from '../../../shared/objects';
+import { onDeviceIn, property, row, ZONES } from '../testing';
+import {
+  buildRowPropertiesFromValues,
+  getFormAccessMode,
+  getFormSubmitState,
+  parseFormBoolean,
+} from '../values/formValues';
+import { getPropertyValue } from '../values/values';
+import { buildCsvImportMapping, mapCsvRecords, parseCsvText } from './csvImport';
+import {
+  buildCsvExport,
+  buildDatabaseExport,
+  buildHtmlExport,
+  buildMarkdownExport,
+  sanitizeExportFileName,
+} from './exportTable';
+
+const importCsv = (text: string, schema: SchemaProperty[]) => {
+  const { headers, records } = parseCsvText(text);
+  return mapCsvRecords(records, buildCsvImportMapping(headers, schema), schema);
+};
+
+describe('a CSV round trip', () => {
+  const tags = {
+    options: [
+      { id: 't1', name: 'Home' },
+      { id: 't2', name: 'Salt, pepper' },
+    ],
+  };
+  const schema = [
+    property('Name', 'title'),
+    property('constructor', 'text'),
+    property('__proto__', 'text'),
+    property('Size', 'number'),
+    property('Paid', 'checkbox'),
+    property('Due', 'date'),
+    property('Start', 'date', { include_time: true, timezone: 'UTC' }),
+    property('Tags', 'multi_select', tags),
+    property('Who', 'people'),
+  ];
+  const texts = ['Desk, "large"\r\nwith drawers', '007', ' spaced ', '=1+1', 'a;b\tc|d', '"', 'Ünï 👍', '1e5'];
+  const rows: DatabaseRow[] = texts.map((text, index) =>
+    row(`${index}`, {
+      Name: text,
+      constructor: `${text}!`,
+      ...JSON.parse(JSON.stringify({ x: text }).replace('"x"', '"__proto__"')),
+      Size: index === 0 ? -0.125 : index * 1000,
+      Paid: index % 2 === 0,
+      Due: new Date(2024, 2, 28 + index).toISOString(),
+      Start: { start: `2024-05-0${index + 1}T22:30:00.000Z` },
+      Tags: ['t2', 'Home'],
+      Who: [{ id: 'u1', name: 'Ada' }, { name: 'Alan' }],
+    }),
+  );
+
+  it.each(ZONES)('keeps texts, numbers, ticks, dates, tags and people in %s', (zone) => {
+    onDeviceIn(zone, () => {
+      const imported = importCsv(buildCsvExport(rows, schema), schema);
+      const read = (properties: DatabaseRow['properties']) =>
+        schema.map((one) => {
+          const value = getPropertyValue(row('', properties), one);
+          if (Array.isArray(value)) return value.map(({ name }) => name);
+          return isRecord(value) ? value.start : value;
+        });
+      expect(imported.map(read)).toEqual(rows.map((one) => read(one.properties)));
+    });
+  });
+
+  it('is read alike by another parser', () => {
+    const csv = buildCsvExport(rows, schema);
+    expect(Papa.parse<string[]>(csv).data.map(([name]) => name)).toEqual(['Name', ...texts]);
+    expect(parseCsvText(Papa.unparse(texts.map((text) => ({ Name: text })))).records.map(({ Name }) => Name)).toEqual(
+      texts,
+    );
+  });
+});
+
+describe('reading CSV files', () => {
+  it.each([
+    ['one column', 'Name\na\n\nb\n', [{ Name: 'a' }, { Name: 'b' }]],
+    ['a byte order mark, semicolons and old line ends', '\ufeffA;B\r"x;y" ;2\r', [{ A: 'x;y', B: '2' }]],
+    ['an empty last field', 'A,B\n1,', [{ A: '1', B: '' }]],
+    ['nothing', '', []],
+  ])('takes %s', (_, text, records) => {
+    expect(parseCsvText(text).records).toEqual(records);
+  });
+
+  it.each([
+    ['A,B\n1,2,3', 'Too many fields in row 2: expected 2 fields but parsed 3'],
+    ['A,B\n1', 'Too few fields in row 2'],
+    ['A\n"open', 'A quoted text in row 2 has no end'],
+    ['A\n"x"y', 'Misplaced quote in row 2'],
+  ])('refuses the damaged file %j', (text, message) => {
+    expect(() => parseCsvText(text)).toThrow(message);
+  });
+
+  it('maps columns by name and leaves out what cannot be written or read', () => {
+    const schema = [
+      property('Name', 'title'),
+      property('N', 'number'),
+      property('Due', 'date'),
+      property('F', 'formula'),
+      property('Ok', 'checkbox'),
+    ];
+    const csv = 'Name, name ,N,Due,F,Other,Ok\nfirst,second,,01/02/2024,5,x,yes\n,,3,2024-02-01,,,';
+    expect(buildCsvImportMapping(['Other'], schema)[0]).toMatchObject({ action: 'skip', target_property_id: null });
+    expect(importCsv(csv, schema)).toEqual([
+      { Name: [{ type: 'text', text: { content: 'second' }, plain_text: 'second' }], Ok: true },
+      { N: 3, Due: new Date(2024, 1, 1).toISOString(), Ok: false },
+    ]);
+  });
+});
+
+describe('exports', () => {
+  const schema = [property('Na|me', 'title'), property('id', 'unique_id')];
+  const rows = [row('1', { 'Na|me': 'a|b\nc <i>&"', id: { type: 'unique_id', prefix: 'T-', number: 1 } })];
+
+  it('escape what the format gives a meaning', () => {
+    expect(buildMarkdownExport(rows, schema)).toBe('| Na\\|me | id |\n| --- | --- |\n| a\\|b<br>c <i>&" | T-1 |');
+    const html = buildHtmlExport(rows, schema, "<b>'x'</b>");
+    expect(html).toContain('<h1>&lt;b&gt;&#039;x&#039;&lt;/b&gt;</h1>');
+    expect(html).toContain('&lt;i&gt;&amp;&quot;</td>');
+  });
+
+  it.each([
+    [undefined, 'database-export.csv', 'text/csv;charset=utf-8'],
+    ['MD', 'My-data-new.md', 'text/markdown;charset=utf-8'],
+    ['pdf', 'My-data-new.html', 'text/html;charset=utf-8'],
+    ['xls', 'My-data-new.csv', 'text/csv;charset=utf-8'],
+  ])('name a file of format %s', (format, filename, mimeType) => {
+    const file = buildDatabaseExport({ rows, properties: schema, format, databaseName: 'My data (new)' });
+    expect(file).toMatchObject({ filename, mimeType });
+    expect(sanitizeExportFileName('???')).toBe('database-export');
+  });
+});
+
+describe('form values', () => {
+  it('become what each type stores', () => {
+    const schema = [
+      property('t', 'text'),
+      property('n', 'number'),
+      property('d', 'date'),
+      property('m', 'multi_select'),
+      property('p', 'place'),
+      property('e', 'email'),
+      property('c', 'checkbox'),
+      property('u', 'unique_id'),
+    ];
+    const values = { t: 5, n: 'x', d: { start: '' }, m: 'one', p: 'Berlin', e: ' a@b.c ', u: 9 };
+    expect(buildRowPropertiesFromValues(schema, values)).toEqual({
+      t: [{ type: 'text', text: { content: '5' }, plain_text: '5' }],
+      m: ['one'],
+      p: { type: 'place', name: '', address: 'Berlin', latitude: null, longitude: null, map_url: '' },
+      e: 'a@b.c',
+      c: false,
+    });
+    expect([' Yes', 'off', 0, 'maybe', {}, ''].map(parseFormBoolean)).toEqual([true, false, false, true, true, false]);
+  });
+
+  it('are taken from those who may submit', () => {
+    expect(getFormAccessMode({ accepts_public_submissions: true, is_form_closed: true })).toBe('web');
+    expect(getFormSubmitState({ form_access: 'closed' })).toEqual({ canSubmit: false, reason: 'closed' });
+    expect(getFormSubmitState({}, { isPublicAccess: true })).toEqual({
+      canSubmit: false,
+      reason: 'workspace_required',
+    });
+    expect(getFormSubmitState({})).toEqual({ canSubmit: true, reason: null });
+  });
+});

@@ -1,0 +1,145 @@
+import type {
+  KnownPropertyType,
+  PropertyValue,
+  RowProperties,
+  SchemaProperty,
+  TimeContext,
+  ViewFormat,
+} from '../../../shared/databaseTypes';
+import { isRecord, ownValue, rememberTexts } from '../../../shared/objects';
+import { readInstant } from '../dates/calendar';
+import { fromDateInputValue } from './format';
+import { propertyTypeOf } from './propertyLists';
+import { extractTextFromRichText, toRichText } from './text';
+import { normalizePlaceValue, normalizeSchemaProperty } from './values';
+
+/** Neither a form nor an import writes values of these types. */
+export const NON_WRITABLE_PROPERTY_TYPES: readonly KnownPropertyType[] = [
+  'created_by',
+  'created_time',
+  'files',
+  'formula',
+  'last_edited_by',
+  'last_edited_time',
+  'relation',
+  'rollup',
+  'unique_id',
+];
+
+export function getWritableProperties(schema: readonly SchemaProperty[]): SchemaProperty[] {
+  return schema.filter((property) => {
+    const type = propertyTypeOf(property);
+    return Boolean(property.property_id) && !NON_WRITABLE_PROPERTY_TYPES.some((name) => name === type);
+  });
+}
+
+const YES = ['true', 'yes', 'y', '1', 'checked', 'on'];
+const NO = ['false', 'no', 'n', '0', 'unchecked', 'off'];
+
+export function parseFormBoolean(value: unknown): boolean {
+  if (typeof value !== 'string') return Boolean(value);
+  const word = value.trim().toLowerCase();
+  return YES.includes(word) || (!NO.includes(word) && value !== '');
+}
+
+/** Turns what was typed into or read for one property into the value to store; undefined when it means none. */
+export function compileValueReader(input: SchemaProperty, time?: TimeContext): (value: unknown) => PropertyValue {
+  const property = normalizeSchemaProperty(input);
+  const read = valueReader(property, time);
+  const isCheckbox = property.property_type === 'checkbox';
+  return (value) => (isMissing(value) && !isCheckbox ? undefined : read(value));
+}
+
+function isMissing(value: unknown): boolean {
+  return value === null || value === undefined || value === '' || (Array.isArray(value) && value.length === 0);
+}
+
+function valueReader({ property_type, property_config }: SchemaProperty, time?: TimeContext) {
+  switch (property_type) {
+    case 'title':
+    case 'text':
+    case 'rich_text':
+      return (value: unknown) => toRichText(extractTextFromRichText(value));
+    case 'number':
+      return (value: unknown) => {
+        const number = typeof value === 'string' && value.trim() === '' ? Number.NaN : Number(value);
+        return Number.isFinite(number) ? number : undefined;
+      };
+    case 'checkbox':
+      return parseFormBoolean;
+    case 'date': {
+      const readText = rememberTexts((text) => readDateText(text, property_config, time) || undefined);
+      return (value: unknown) => {
+        if (isRecord(value)) return value.start ? value : undefined;
+        const text = String(value);
+        return isOwnInstant(text) ? text : readText(text);
+      };
+    }
+    case 'multi_select':
+    case 'people':
+      return (value: unknown) => (Array.isArray(value) ? value : [value]);
+    case 'place':
+      return normalizePlaceValue;
+    case 'email':
+    case 'phone_number':
+      return (value: unknown) => extractTextFromRichText(value).trim();
+    default:
+      return (value: unknown) => value;
+  }
+}
+
+/** An instant in the very form in which the product writes it. */
+function isOwnInstant(text: string): boolean {
+  return (
+    text.length === 24 && text[10] === 'T' && text[19] === '.' && text[23] === 'Z' && !Number.isNaN(Date.parse(text))
+  );
+}
+
+const INSTANT = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:Z|[+-]\d{2}:?\d{2})$/i;
+
+/** An instant with its zone, as exports write it, is that instant; everything else is read as it is typed into the date input. */
+function readDateText(text: string, config: unknown, time?: TimeContext): string {
+  const trimmed = text.trim();
+  if (!INSTANT.test(trimmed)) return fromDateInputValue(trimmed, config, time);
+  const instant = readInstant(trimmed, 'UTC');
+  return Number.isNaN(instant) ? '' : new Date(instant).toISOString();
+}
+
+/** The properties of a new row from plain values by property id. */
+export function buildRowPropertiesFromValues(
+  schema: readonly SchemaProperty[],
+  values: Readonly<Record<string, unknown>>,
+  time?: TimeContext,
+): RowProperties {
+  const entries = getWritableProperties(schema).map((property): [string, PropertyValue] => [
+    property.property_id,
+    compileValueReader(property, time)(ownValue(values, property.property_id)),
+  ]);
+  return Object.fromEntries(entries.filter(([, value]) => value !== undefined));
+}
+
+export const FORM_ACCESS_MODES = { WORKSPACE: 'workspace', WEB: 'web', CLOSED: 'closed' } as const;
+export type FormAccessMode = (typeof FORM_ACCESS_MODES)[keyof typeof FORM_ACCESS_MODES];
+
+/** Who may fill in a form view. */
+export function getFormAccessMode(format: ViewFormat | null | undefined): FormAccessMode {
+  const mode = format?.form_access || format?.form_access_mode;
+  if (mode === FORM_ACCESS_MODES.WEB || format?.accepts_public_submissions === true) return FORM_ACCESS_MODES.WEB;
+  if (mode === FORM_ACCESS_MODES.CLOSED || format?.is_form_closed === true) return FORM_ACCESS_MODES.CLOSED;
+  return FORM_ACCESS_MODES.WORKSPACE;
+}
+
+export interface FormSubmitState {
+  canSubmit: boolean;
+  reason: 'closed' | 'workspace_required' | null;
+}
+
+export function getFormSubmitState(
+  format: ViewFormat | null | undefined,
+  { isPublicAccess = false } = {},
+): FormSubmitState {
+  const mode = getFormAccessMode(format);
+  if (mode === FORM_ACCESS_MODES.CLOSED) return { canSubmit: false, reason: 'closed' };
+  if (mode === FORM_ACCESS_MODES.WORKSPACE && isPublicAccess) return { canSubmit: false, reason: 'workspace_required' };
+  return { canSubmit: true, reason: null };
+}

@@ -1,0 +1,107 @@
+import { describe, expect, it, vi } from 'vitest';
+import {
+  addCalendarDays,
+  normalizeDateConfig,
+  normalizeDateValue,
+  normalizeDaysOfWeek,
+  toLocalDateKey,
+} from '../dates/dates';
+import { onDeviceIn, ZONES } from '../testing';
+import {
+  formatDateForConfig,
+  formatDateForDisplay,
+  formatDateTimeForDisplay,
+  formatNumberValue,
+  fromDateInputValue,
+  getNumberProgressPercent,
+  normalizeNumberConfig,
+  toDateInputValue,
+} from './format';
+
+describe('numbers', () => {
+  it.each([
+    [{ format: 'number', precision: 1 }, 1234.5, '1234.5'],
+    [{ format: 'number_with_commas', decimals: 1 }, '1234.5', '1,234.5'],
+    [{ format: 'euro', precision: 2 }, { number: 1234.5 }, '€1,234.50'],
+    [{ format: 'percent' }, 1234.5, '1,235%'],
+    [{ format: 'dollar' }, -5, '$-5'],
+    [{ format: 'no such format' }, -0.4, '0'],
+    [{}, 'abc', ''],
+  ])('shows them under %j', (config, value, text) => {
+    expect(formatNumberValue(value, config)).toBe(text);
+  });
+
+  it('keep their settings within bounds', () => {
+    expect([9, 2.7, -1, 'x'].map((precision) => normalizeNumberConfig({ precision }).precision)).toEqual([6, 2, 0, 0]);
+    expect(normalizeNumberConfig({ progress_max: -5 }).progress_max).toBe(100);
+    expect([150, 25, '', -3].map((value) => getNumberProgressPercent(value, {}))).toEqual([100, 25, 0, 0]);
+  });
+});
+
+describe.each(ZONES)('dates in %s', (zone) => {
+  it('come back as the day that was entered, whichever form they are stored in', () => {
+    onDeviceIn(zone, () => {
+      for (const config of [{}, { timezone: 'UTC' }, { time_zone: 'UTC', format: 'year_month_day' }]) {
+        for (const day of ['2024-05-01', '2024-03-10', '2024-03-31', '2024-12-31']) {
+          const stored = fromDateInputValue(day, config);
+          expect(toDateInputValue(stored, config)).toBe(day);
+          expect(toDateInputValue({ start: day }, config)).toBe(day);
+          expect(formatDateForConfig(day, config)).toBe(formatDateForConfig(stored, config));
+        }
+      }
+      const withTime = { include_time: true };
+      expect(toDateInputValue(fromDateInputValue('2024-05-01T10:30', withTime), withTime)).toBe('2024-05-01T10:30');
+      expect(formatDateForDisplay('2024-05-01')).toBe('May 1, 2024');
+    });
+  });
+
+  it('keep the time of day when days are added across a clock change', () => {
+    onDeviceIn(zone, () => {
+      const start = new Date(2024, 2, 1, 9, 30);
+      const moved = addCalendarDays(start, 60);
+      expect([toLocalDateKey(moved), moved.getHours(), moved.getMinutes()]).toEqual(['2024-04-30', 9, 30]);
+    });
+  });
+});
+
+it('shows dates and times in the zone asked for', () => {
+  const instant = '2024-05-01T15:04:05Z';
+  expect(formatDateTimeForDisplay(instant, { timeZone: 'UTC' })).toBe('May 1, 2024 3:04:05 PM');
+  expect(formatDateTimeForDisplay(instant, { timeZone: 'Asia/Tokyo' })).toBe('May 2, 2024 12:04:05 AM');
+  expect(formatDateTimeForDisplay(instant, { timeZone: 'UTC', second: undefined, hour12: false })).toBe(
+    'May 1, 2024 15:04',
+  );
+  expect(formatDateForDisplay('2024-05-01', { timeZone: 'America/New_York' })).toBe('May 1, 2024');
+  expect(formatDateForDisplay('soon')).toBe('soon');
+  expect(formatDateForDisplay(null)).toBe('');
+
+  const log = vi.spyOn(console, 'error').mockReturnValue(undefined);
+  expect(formatDateForDisplay(instant, { timeZone: 'Nowhere' })).toBe(instant);
+  expect(log).toHaveBeenCalledOnce();
+
+  const config = { timezone: 'UTC', include_time: true, date_format: 'year_month_day' };
+  expect(formatDateForConfig('2024-05-01T00:05:00Z', config)).toBe('2024-05-01 12:05 AM');
+  expect(formatDateForConfig('2024-05-01T12:00:00Z', config)).toBe('2024-05-01 12:00 PM');
+});
+
+it('rejects what no date input gives and rolls days over', () => {
+  const utc = { timezone: 'UTC' };
+  expect(['', '2024-0-10', '2024-05-00', '05/01/2024', 'x'].map((text) => fromDateInputValue(text, utc))).toEqual(
+    Array(5).fill(''),
+  );
+  expect(fromDateInputValue('2023-02-31', utc)).toBe('2023-03-03T00:00:00.000Z');
+});
+
+it('reads date settings and values under their older names and drops what is not known', () => {
+  expect(normalizeDateConfig({ repeat: 'weekly', reminder_offset: 'x', recurrenceEndCount: 0.5 })).toMatchObject({
+    recurrence: 'weekly',
+    reminder: 'none',
+    recurrence_end_count: 1,
+    recurrence_days_of_month: [1, 15],
+  });
+  expect(normalizeDateValue('  ')).toBeNull();
+  expect(
+    normalizeDateValue({ date: { start: '2024-05-01' }, repeat: 'sometimes', recurrence_days_of_month: [], other: 1 }),
+  ).toEqual({ start: '2024-05-01', recurrence_days_of_month: [1, 15] });
+  expect(normalizeDaysOfWeek([3, 1, 3, 7, '0'])).toEqual([0, 1, 3]);
+});

@@ -1,0 +1,186 @@
+import type { NumberConfig, NumberFormat, TimeContext, Zone } from '../../../shared/databaseTypes';
+import { isOneOf, isRecord } from '../../../shared/objects';
+import { dayKeyOf, fromWallTime, isBareDay, readInstant, toWallTime, twoDigits, wallDay } from '../dates/calendar';
+import { MONTHS } from '../dates/dateNames';
+import { normalizeDateConfig, readStart, toStartDate, zoneOfConfig } from '../dates/dates';
+import { extractTextFromRichText } from './text';
+import { toNumberValue } from './values';
+
+export const NUMBER_FORMATS: readonly NumberFormat[] = [
+  'number',
+  'number_with_commas',
+  'percent',
+  'dollar',
+  'euro',
+  'pound',
+  'yen',
+  'progress_bar',
+  'progress_ring',
+];
+const CURRENCY_SIGNS: Partial<Record<NumberFormat, string>> = { dollar: '$', euro: '€', pound: '£', yen: '¥' };
+const MAX_PRECISION = 6;
+
+export function getDefaultNumberConfig(): NumberConfig {
+  return { format: 'number', precision: 0, progress_max: 100 };
+}
+
+export function normalizeNumberConfig(config: unknown): NumberConfig {
+  const stored = isRecord(config) ? config : {};
+  const precision = Math.trunc(toNumberValue(stored.precision ?? stored.decimals) ?? 0);
+  const progressMax = toNumberValue(stored.progress_max) ?? 100;
+  return {
+    format: isOneOf(NUMBER_FORMATS, stored.format) ? stored.format : 'number',
+    precision: Math.min(MAX_PRECISION, Math.max(0, precision)),
+    progress_max: progressMax > 0 ? progressMax : 100,
+  };
+}
+
+/** Formatters cost a hundred times more to make than to use. */
+const numberFormatters = new Map<string, Intl.NumberFormat>();
+
+function numberFormatter(precision: number, useGrouping: boolean): Intl.NumberFormat {
+  const key = `${precision} ${useGrouping}`;
+  let formatter = numberFormatters.get(key);
+  if (!formatter) {
+    formatter = new Intl.NumberFormat('en-US', {
+      minimumFractionDigits: precision,
+      maximumFractionDigits: precision,
+      useGrouping,
+      signDisplay: 'negative',
+    });
+    numberFormatters.set(key, formatter);
+  }
+  return formatter;
+}
+
+export function formatNumberValue(value: unknown, config?: unknown): string {
+  const number = toNumberValue(value);
+  if (number === null) return '';
+  const { format, precision } = normalizeNumberConfig(config);
+  const text = numberFormatter(precision, format !== 'number').format(number);
+  return `${CURRENCY_SIGNS[format] ?? ''}${text}${format === 'percent' ? '%' : ''}`;
+}
+
+/** How full a progress bar or ring is, from 0 to 100. */
+export function getNumberProgressPercent(value: unknown, config?: unknown): number {
+  const share = (toNumberValue(value) ?? 0) / normalizeNumberConfig(config).progress_max;
+  return Math.min(100, Math.max(0, share * 100));
+}
+
+function longDate(wallTime: number): string {
+  const wall = new Date(wallTime);
+  return `${MONTHS[wall.getUTCMonth()]} ${wall.getUTCDate()}, ${wall.getUTCFullYear()}`;
+}
+
+function clockTime(wallTime: number, withSeconds: boolean): string {
+  const wall = new Date(wallTime);
+  const hour = wall.getUTCHours();
+  const seconds = withSeconds ? `:${twoDigits(wall.getUTCSeconds())}` : '';
+  return `${hour % 12 || 12}:${twoDigits(wall.getUTCMinutes())}${seconds} ${hour < 12 ? 'AM' : 'PM'}`;
+}
+
+/** A named time zone instead of the device's, and other parts of the time than hour, minute and second. */
+export interface DateDisplayOptions extends Pick<Intl.DateTimeFormatOptions, 'hour' | 'minute' | 'second' | 'hour12'> {
+  timeZone?: string;
+}
+
+const dateFormatters = new Map<string, Intl.DateTimeFormat>();
+
+function dateFormatter(options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
+  const key = JSON.stringify(options);
+  let formatter = dateFormatters.get(key);
+  if (!formatter) {
+    formatter = new Intl.DateTimeFormat('en-US', options);
+    dateFormatters.set(key, formatter);
+  }
+  return formatter;
+}
+
+/** "May 1, 2024"; a value that is no date is shown as its own text. */
+export function formatDateForDisplay(value: unknown, options: DateDisplayOptions = {}): string {
+  return displayDate(value, options, 'Error formatting date for display:', (instant, zone) => {
+    if (zone) return longDate(toWallTime(instant, zone));
+    return dateFormatter({ timeZone: options.timeZone, year: 'numeric', month: 'long', day: 'numeric' }).format(
+      instant,
+    );
+  });
+}
+
+/** "May 1, 2024 3:04:05 PM"; a value that is no date is shown as its own text. */
+export function formatDateTimeForDisplay(value: unknown, options: DateDisplayOptions = {}): string {
+  const { timeZone, ...parts } = options;
+  return displayDate(value, options, 'Error formatting date and time for display:', (instant, zone) => {
+    if (zone && Object.keys(parts).length === 0) {
+      const wallTime = toWallTime(instant, zone);
+      return `${longDate(wallTime)} ${clockTime(wallTime, true)}`;
+    }
+    const time = { timeZone, hour: 'numeric', minute: '2-digit', second: '2-digit', hour12: true, ...parts } as const;
+    // The platform puts a narrow space before AM and PM.
+    const timeText = dateFormatter(time)
+      .format(instant)
+      .replace(/\u202f/g, ' ');
+    return `${formatDateForDisplay(new Date(instant), { timeZone })} ${timeText}`;
+  });
+}
+
+function displayDate(
+  value: unknown,
+  { timeZone }: DateDisplayOptions,
+  failure: string,
+  format: (instant: number, zone: Zone | undefined) => string,
+): string {
+  const start = readStart(value);
+  // A bare day is that day in every zone.
+  const zone = timeZone === 'UTC' || isBareDay(start) ? 'UTC' : timeZone ? undefined : 'local';
+  const instant = start ? readInstant(start, zone ?? 'local') : Number.NaN;
+  if (Number.isNaN(instant)) return value ? extractTextFromRichText(value) : '';
+  try {
+    return format(instant, zone);
+  } catch (error) {
+    console.error(failure, error);
+    return extractTextFromRichText(value);
+  }
+}
+
+/** `formatDateForConfig` for many values of one property. */
+export function compileDateFormat(config: unknown, context?: TimeContext): (value: unknown) => string {
+  const normalized = normalizeDateConfig(config);
+  const { date_format, include_time } = normalized;
+  const zone = zoneOfConfig(normalized, context);
+  const numeric = date_format === 'year_month_day';
+  return (value) => {
+    const date = toStartDate(value, zone);
+    if (!date) return '';
+    const wallTime = toWallTime(date.getTime(), zone);
+    const day = numeric ? dayKeyOf(wallTime) : longDate(wallTime);
+    return include_time ? `${day} ${clockTime(wallTime, !numeric)}` : day;
+  };
+}
+
+/** A date value as its property shows it. */
+export function formatDateForConfig(value: unknown, config?: unknown, context?: TimeContext): string {
+  return compileDateFormat(config, context)(value);
+}
+
+/** The text of a date input, or of a date-time input when the property has times. */
+export function toDateInputValue(value: unknown, config?: unknown, context?: TimeContext): string {
+  const normalized = normalizeDateConfig(config);
+  const zone = zoneOfConfig(normalized, context);
+  const date = toStartDate(value, zone);
+  if (!date) return '';
+  const wallTime = toWallTime(date.getTime(), zone);
+  const time = new Date(wallTime).toISOString().slice(-13, -8);
+  return normalized.include_time ? `${dayKeyOf(wallTime)}T${time}` : dayKeyOf(wallTime);
+}
+
+/** The ISO instant that the text of a date input means; empty when it means none. */
+export function fromDateInputValue(text: string, config?: unknown, context?: TimeContext): string {
+  const normalized = normalizeDateConfig(config);
+  const [dayText = '', timeText = '00:00'] = normalized.include_time ? text.split('T') : [text];
+  const [year, month, day] = dayText.split('-').map(Number);
+  if (!year || !month || !day) return '';
+  const [hour = 0, minute = 0] = normalized.include_time ? timeText.split(':').map(Number) : [];
+  const wallTime = wallDay(year, month, day) + (hour * 60 + minute) * 60_000;
+  const date = new Date(fromWallTime(wallTime, zoneOfConfig(normalized, context)));
+  return Number.isNaN(date.getTime()) ? '' : date.toISOString();
+}

@@ -1,0 +1,100 @@
+import type { PropertyType, SelectOption } from '../../../shared/databaseTypes';
+import { isRecord } from '../../../shared/objects';
+import { DEFAULT_STATUS_OPTIONS, normalizeOptionName, OPTION_TEXT_COLORS } from './presentation';
+
+/** The letters and digits of a name, everything between them as one "_". */
+export function slugify(name: string): string {
+  return normalizeOptionName(name)
+    .replace(/[^a-z0-9]+/g, '_')
+    .replace(/^_|_$/g, '');
+}
+
+export function buildOptionId(name: string, index: number): string {
+  return `option_${slugify(name) || index + 1}`;
+}
+
+export function normalizeSelectOption(option: unknown, index: number, defaultColor = 'default'): SelectOption {
+  const stored = isRecord(option) ? option : { name: option };
+  const name = stored.name === null || stored.name === undefined ? '' : String(stored.name).trim();
+  return {
+    ...stored,
+    id: stored.id ? String(stored.id) : buildOptionId(name, index),
+    name,
+    color: stored.color ? String(stored.color) : defaultColor,
+  };
+}
+
+/** The named options of a stored list. */
+export function normalizeSelectOptions(options: unknown, defaultColor = 'default'): SelectOption[] {
+  if (!Array.isArray(options)) return [];
+  const named = options
+    .map((option, index) => normalizeSelectOption(option, index, defaultColor))
+    .filter((option) => option.name !== '');
+  return named.map((option, index) => withOwnId(option, named.slice(0, index), index));
+}
+
+/** "C#" and "C++" are two options, though the same id is made from both names. */
+function withOwnId(option: SelectOption, others: readonly SelectOption[], index: number): SelectOption {
+  const isTaken = (id: string) => others.some((other) => other.id === id);
+  if (!isTaken(option.id) || option.id !== buildOptionId(option.name, index)) return option;
+  let number = index + 1;
+  while (isTaken(`${option.id}_${number}`)) number += 1;
+  return { ...option, id: `${option.id}_${number}` };
+}
+
+/** The first option of that name, whatever its letter case. */
+export function findOptionByName<Option>(options: readonly Option[] | null | undefined, name: unknown): Option | null {
+  const wanted = nameKey(name);
+  if (wanted === '') return null;
+  return options?.find((option) => isRecord(option) && nameKey(option.name) === wanted) ?? null;
+}
+
+function nameKey(name: unknown): string {
+  return name === null || name === undefined ? '' : normalizeOptionName(String(name));
+}
+
+export function addSelectOption(options: unknown, option: unknown, defaultColor = 'default'): SelectOption[] {
+  const list = normalizeSelectOptions(options, defaultColor);
+  const added = normalizeSelectOption(option, list.length, defaultColor);
+  if (added.name === '' || findOptionByName(list, added.name)) return list;
+  return [...list, withOwnId(added, list, list.length)];
+}
+
+export function moveSelectOption(options: unknown, from: number, to: number, defaultColor = 'default'): SelectOption[] {
+  return moveItem(normalizeSelectOptions(options, defaultColor), from, to);
+}
+
+/** The list with one item at another place; the same list when either place lies outside it. */
+export function moveItem<Item>(list: Item[], from: number, to: number): Item[] {
+  if (from === to || !(from in list) || !(to in list)) return list;
+  const moved = [...list];
+  moved.splice(to, 0, ...moved.splice(from, 1));
+  return moved;
+}
+
+export function removeSelectOption(options: unknown, optionId: string, defaultColor = 'default'): SelectOption[] {
+  return normalizeSelectOptions(options, defaultColor).filter((option) => option.id !== optionId);
+}
+
+/** The options that a new property of the type starts with. */
+export function getDefaultOptions(type: PropertyType): SelectOption[] {
+  return type === 'status' ? normalizeSelectOptions(DEFAULT_STATUS_OPTIONS) : [];
+}
+
+/** What is wrong with a list of options, as messages; empty when nothing is. */
+export function validateSelectOptions(options: unknown): string[] {
+  const names = Array.isArray(options) ? options.map((option) => normalizeSelectOption(option, 0).name) : [];
+  const messages = names.includes('') ? ['Options cannot be empty'] : [];
+  const seen = new Set<string>();
+  for (const name of names) {
+    const key = normalizeOptionName(name);
+    if (key !== '' && seen.has(key)) messages.push(`Duplicate option: ${name}`);
+    seen.add(key);
+  }
+  return messages;
+}
+
+/** The strong colour of an option; a colour that is not one of ours stands for itself. */
+export function getOptionTextColor(color: string | null | undefined): string | null {
+  return color ? (OPTION_TEXT_COLORS[color] ?? color) : null;
+}

@@ -1,0 +1,48 @@
+import type { PropertyType, SchemaProperty } from '../../../shared/databaseTypes';
+import { normalizePropertyType } from './propertyTypes';
+
+export function propertyTypeOf(property: SchemaProperty): PropertyType {
+  return normalizePropertyType(property.property_type || property.type || 'text');
+}
+
+/** The properties of a schema whose type is one of the given, in schema order. */
+function ofTypes(...types: PropertyType[]) {
+  return (schema: readonly SchemaProperty[]): SchemaProperty[] =>
+    schema.filter((property) => types.includes(propertyTypeOf(property)));
+}
+
+/** The types that a chart can group by, the most telling first. */
+export const CHART_GROUP_TYPES: readonly PropertyType[] = [
+  'status',
+  'select',
+  'multi_select',
+  'checkbox',
+  'people',
+  'date',
+  'place',
+  'title',
+  'text',
+  'rich_text',
+];
+
+export const getDateProperties = ofTypes('date', 'created_time', 'last_edited_time');
+export const getFilesProperties = ofTypes('files');
+export const getPlaceProperties = ofTypes('place');
+export const getNumberProperties = ofTypes('number');
+export const getPeopleProperties = ofTypes('people');
+export const getOptionProperties = ofTypes('status', 'select', 'multi_select');
+export const getBoardGroupProperties = ofTypes('status', 'select');
+export const getChartGroupProperties = ofTypes(...CHART_GROUP_TYPES);
+
+export function getNonTitleProperties(schema: readonly SchemaProperty[]): SchemaProperty[] {
+  return schema.filter((property) => propertyTypeOf(property) !== 'title');
+}
+
+/** The property whose type comes first in a list of types; the earlier in the schema among equals. */
+export function firstOfTypes(schema: readonly SchemaProperty[], types: readonly PropertyType[]): SchemaProperty | null {
+  for (const type of types) {
+    const property = schema.find((candidate) => propertyTypeOf(candidate) === type);
+    if (property) return property;
+  }
+  return null;
+}

@@ -1,0 +1,43 @@
+import type { JsonRecord, RichTextRun } from '../../../shared/databaseTypes';
+import { isRecord } from '../../../shared/objects';
+
+/** A text as titles and text values are stored. */
+export function toRichText(text: string | null | undefined): RichTextRun[] {
+  const content = text ?? '';
+  return [{ type: 'text', text: { content }, plain_text: content }];
+}
+
+/** The plain text of any stored value. */
+export function extractTextFromRichText(value: unknown): string {
+  if (typeof value === 'string') return value;
+  if (value === null || value === undefined) return '';
+  try {
+    if (Array.isArray(value)) return value.length === 1 ? elementText(value[0]) : value.map(elementText).join('');
+    return isRecord(value) ? recordText(value) : plainText(value);
+  } catch (error) {
+    console.error('Error in extractTextFromRichText:', value, error);
+    return '';
+  }
+}
+
+function elementText(element: unknown): string {
+  if (typeof element === 'string') return element;
+  if (element === null || element === undefined) return '';
+  if (Array.isArray(element)) return element.map(elementText).join('');
+  return isRecord(element) ? recordText(element) : plainText(element);
+}
+
+function recordText(record: JsonRecord): string {
+  if (record.plain_text !== undefined) return plainText(record.plain_text);
+  if (isRecord(record.text) && record.text.content !== undefined) return plainText(record.text.content);
+  if (record.text !== undefined) return plainText(record.text);
+  if (record.start) return plainText(record.start);
+  return Object.keys(record).length === 0 ? '' : JSON.stringify(record);
+}
+
+function plainText(value: unknown): string {
+  if (typeof value === 'string') return value;
+  if (value === null || value === undefined) return '';
+  if (value instanceof Date) return Number.isNaN(value.getTime()) ? '' : value.toISOString();
+  return typeof value === 'object' ? JSON.stringify(value) : String(value);
+}

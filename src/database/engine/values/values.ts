@@ -1,0 +1,298 @@
+import type {
+  DatabaseRow,
+  JsonRecord,
+  PlaceConfig,
+  PlaceValue,
+  PropertyType,
+  PropertyValue,
+  SchemaProperty,
+  SchemaPropertyInput,
+} from '../../../shared/databaseTypes';
+import { isRecord } from '../../../shared/objects';
+import { RESERVED_ROW_KEYS } from '../../../shared/records';
+import { normalizePropertyType } from './propertyTypes';
+import { extractTextFromRichText } from './text';
+
+/** Fills the five canonical keys from whatever names a stored property uses; every other key stays. */
+export function normalizeSchemaProperty(input: SchemaPropertyInput, fallbackId = ''): SchemaProperty {
+  const stored: JsonRecord = { ...input };
+  const id = firstText(stored.property_id, stored.id, fallbackId);
+  const config = stored.property_config || stored.config;
+  return Object.assign({}, input, {
+    property_id: id,
+    property_name: firstText(stored.property_name, stored.name, id),
+    property_type: normalizePropertyType(firstText(stored.property_type, stored.type, 'text')),
+    property_config: isRecord(config) ? config : {},
+    property_position: Number(stored.property_position ?? stored.position ?? 0) || 0,
+  });
+}
+
+function firstText(...candidates: unknown[]): string {
+  for (const candidate of candidates) {
+    if (typeof candidate === 'string' && candidate !== '') return candidate;
+    if (typeof candidate === 'number') return String(candidate);
+  }
+  return '';
+}
+
+/** Reads one property's value out of a row. Compile it once and call it for every row. */
+export type Accessor = (row: DatabaseRow) => PropertyValue;
+
+/** The stored value: under the property's id, else under its name in any letter case; `properties` before `metadata`. */
+export function compileRawAccessor(input: SchemaPropertyInput): Accessor {
+  const property = normalizeSchemaProperty(input);
+  const id = property.property_id;
+  const names = [property.property_name, property.name ?? ''].filter(
+    (name, index, all) => name !== '' && name !== id && all.indexOf(name) === index && !RESERVED_ROW_KEYS.has(name),
+  );
+  const wanted = new Set([id, ...names].filter((name) => name !== '').map((name) => name.toLowerCase()));
+  const matches = new Map<string, boolean>();
+  const isWanted = (key: string): boolean => {
+    let match = matches.get(key);
+    if (match === undefined) {
+      match = wanted.has(key.toLowerCase()) && !RESERVED_ROW_KEYS.has(key);
+      matches.set(key, match);
+    }
+    return match;
+  };
+
+  return (row) => {
+    const { properties, metadata } = row;
+    if (properties && id !== '' && Object.hasOwn(properties, id)) return properties[id];
+    if (metadata && id !== '' && Object.hasOwn(metadata, id)) return metadata[id];
+    for (const name of names) {
+      if (properties && Object.hasOwn(properties, name)) return properties[name];
+      if (metadata && Object.hasOwn(metadata, name)) return metadata[name];
+    }
+    // A key that both hold stands where `metadata` has it, with the value of `properties`.
+    for (const key in metadata) {
+      if (isWanted(key) && Object.hasOwn(metadata, key)) {
+        return properties && Object.hasOwn(properties, key) ? properties[key] : metadata[key];
+      }
+    }
+    for (const key in properties) if (isWanted(key) && Object.hasOwn(properties, key)) return properties[key];
+    return undefined;
+  };
+}
+
+export function getRawPropertyValue(
+  row: DatabaseRow | null | undefined,
+  property: SchemaPropertyInput | null | undefined,
+): PropertyValue {
+  return row && property ? compileRawAccessor(property)(row) : undefined;
+}
+
+/** The typed value: see `typedReader` for what each type gives. */
+export function compileAccessor(input: SchemaPropertyInput): Accessor {
+  const property = normalizeSchemaProperty(input);
+  const ownField = rowFieldReader(property.property_type);
+  if (ownField) return ownField;
+  const raw = compileRawAccessor(input);
+  const read = typedReader(property);
+  return (row) => {
+    const value = raw(row);
+    return value === null || value === undefined ? '' : read(value);
+  };
+}
+
+export function getPropertyValue(
+  row: DatabaseRow | null | undefined,
+  property: SchemaPropertyInput | null | undefined,
+): PropertyValue {
+  return row && property ? compileAccessor(property)(row) : '';
+}
+
+function rowFieldReader(type: PropertyType): Accessor | undefined {
+  switch (type) {
+    case 'created_time':
+      return creationTime;
+    case 'last_edited_time':
+      return (row) => row.last_edited_time || row.updated_at || row.$updatedAt || creationTime(row);
+    case 'created_by':
+      return (row) => row.created_by || '';
+    case 'last_edited_by':
+      return (row) => row.last_edited_by || '';
+    default:
+      return undefined;
+  }
+}
+
+function creationTime(row: DatabaseRow): string {
+  return row.created_time || row.created_at || row.$createdAt || '';
+}
+
+function typedReader(property: SchemaProperty): (value: unknown) => PropertyValue {
+  switch (property.property_type) {
+    case 'number':
+      return toNumberValue;
+    case 'checkbox':
+      return Boolean;
+    case 'select':
+    case 'status':
+      return optionReader(property);
+    case 'multi_select':
+      return optionListReader(property);
+    case 'people':
+      return (value) => listOfRecords(value, (text) => ({ id: text, name: text }));
+    case 'files':
+      return (value) => listOfRecords(value, (text) => ({ name: text, url: text }));
+    case 'date':
+      return readDateRecord;
+    case 'place':
+    case 'unique_id':
+    case 'url':
+      return (value) => value;
+    case 'email':
+    case 'phone_number':
+      return (value) => (value ? extractTextFromRichText(value) : '');
+    case 'formula':
+    case 'relation':
+    case 'rollup':
+      return (value) => (Array.isArray(value) ? value : extractTextFromRichText(value));
+    default:
+      return extractTextFromRichText;
+  }
+}
+
+function listOfRecords(value: unknown, fromText: (text: string) => JsonRecord): JsonRecord[] {
+  if (!Array.isArray(value)) return [];
+  return value
+    .filter((element) => element !== null && element !== undefined)
+    .map((element) => (isRecord(element) ? { ...element } : fromText(String(element))));
+}
+
+function readDateRecord(value: unknown): PropertyValue {
+  if (!isRecord(value) || value.start) return value;
+  const start = (isRecord(value.date) && value.date.start) || value.value;
+  if (start) return { ...value, start };
+  return value.reminder ? { start: '', reminder: value.reminder } : '';
+}
+
+/** The options of a select, multi-select or status property as they are stored. */
+export function getPropertyOptions(property: SchemaPropertyInput): JsonRecord[] {
+  const { options } = normalizeSchemaProperty(property).property_config;
+  return Array.isArray(options) ? options.filter(isRecord) : [];
+}
+
+/** The first option whose id, name or value is the key. */
+export function findOption(options: readonly JsonRecord[], key: unknown): JsonRecord | undefined {
+  if (key === null || key === undefined) return undefined;
+  return options.find((option) => option.id === key || option.name === key || option.value === key);
+}
+
+/** `findOption` for many keys. */
+export function compileOptionLookup(property: SchemaPropertyInput): (key: unknown) => JsonRecord | undefined {
+  let index: Map<unknown, JsonRecord> | undefined;
+  return (key) => {
+    if (!index) {
+      index = new Map();
+      for (const option of getPropertyOptions(property)) {
+        for (const name of [option.id, option.name, option.value]) {
+          if (name !== null && name !== undefined && !index.has(name)) index.set(name, option);
+        }
+      }
+    }
+    return index.get(key);
+  };
+}
+
+function optionReader(property: SchemaProperty): (value: unknown) => JsonRecord | null {
+  const find = compileOptionLookup(property);
+  const read = (stored: unknown): JsonRecord | null => {
+    const value = typeof stored === 'string' ? parseJsonRecord(stored) : stored;
+    if (isRecord(value)) return value;
+    if (Array.isArray(value)) return read(value[0]);
+    return value ? (find(value) ?? { name: String(value) }) : null;
+  };
+  return read;
+}
+
+function parseJsonRecord(text: string): unknown {
+  const first = text.trimStart()[0];
+  if (first !== '{' && first !== '[') return text;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
+
+function optionListReader(property: SchemaProperty): (value: unknown) => JsonRecord[] {
+  const find = compileOptionLookup(property);
+  return (value) => {
+    if (!Array.isArray(value)) return [];
+    return value
+      .filter((element) => element !== null && element !== undefined)
+      .map((element) =>
+        isRecord(element) ? element : (find(element) ?? { name: String(element), value: String(element) }),
+      );
+  };
+}
+
+/** The number in a number, a numeric text or a record's `number`, `value` or `amount`; null when there is none. */
+export function toNumberValue(value: unknown): number | null {
+  if (typeof value === 'number') return Number.isFinite(value) ? value : null;
+  const content = isRecord(value) ? (value.number ?? value.value ?? value.amount) : value;
+  if (content === null || content === undefined || typeof content === 'object') return null;
+  if (typeof content === 'string' && content.trim() === '') return null;
+  const number = Number(content);
+  return Number.isFinite(number) ? number : null;
+}
+
+/** A whole number of at least 1, also from its text. */
+export function toPositiveInteger(value: unknown): number | null {
+  const number = typeof value === 'string' && value.trim() === '' ? Number.NaN : Number(value);
+  return Number.isInteger(number) && number >= 1 ? number : null;
+}
+
+/** The number of a unique id, also of one stored as a text such as "TASK-12". */
+export function getUniqueIdNumber(value: unknown): number | null {
+  if (isRecord(value)) return toPositiveInteger(value.number);
+  if (typeof value === 'string') return toPositiveInteger(/\d+(?=\s*$)/.exec(value)?.[0]);
+  return toPositiveInteger(value);
+}
+
+export function formatUniqueIdValue(value: unknown): string {
+  if (typeof value === 'string') return value;
+  if (!isRecord(value)) return '';
+  if (typeof value.display === 'string' && value.display.trim() !== '') return value.display.trim();
+  return `${typeof value.prefix === 'string' ? value.prefix : ''}${getUniqueIdNumber(value) ?? ''}`;
+}
+
+export function getDefaultPlaceConfig(): PlaceConfig {
+  return { default_country: '', include_coordinates: true };
+}
+
+export function normalizePlaceConfig(config: unknown): PlaceConfig {
+  const stored = isRecord(config) ? config : {};
+  return {
+    default_country: trimmed(stored.default_country),
+    include_coordinates: typeof stored.include_coordinates === 'boolean' ? stored.include_coordinates : true,
+  };
+}
+
+export function normalizePlaceValue(value: unknown): PlaceValue {
+  const stored = isRecord(value) ? value : { address: value };
+  return {
+    type: 'place',
+    name: trimmed(stored.name),
+    address: trimmed(stored.address || stored.value),
+    latitude: toCoordinate(stored.latitude),
+    longitude: toCoordinate(stored.longitude),
+    map_url: trimmed(stored.map_url || stored.url),
+  };
+}
+
+function trimmed(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}
+
+function toCoordinate(value: unknown): number | null {
+  return isRecord(value) ? null : toNumberValue(value);
+}
+
+export function formatPlaceValue(value: unknown): string {
+  const { name, address, latitude, longitude } = normalizePlaceValue(value);
+  if (name || address) return name === address ? name : [name, address].filter(Boolean).join(', ');
+  return latitude === null || longitude === null ? '' : `${latitude}, ${longitude}`;
+}

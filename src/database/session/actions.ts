@@ -1,0 +1,143 @@
+import type { ViewRecord } from '../../data/databases/DatabaseViewService';
+import type {
+  DatabaseAccessConfig,
+  DatabaseRow,
+  FilterTree,
+  GroupEntry,
+  PropertyType,
+  PropertyValue,
+  RowProperties,
+  SchemaProperty,
+  SortDirection,
+  SortEntry,
+  ViewFormat,
+  ViewType,
+} from '../../shared/databaseTypes';
+import type { JsonRecord } from '../../shared/json';
+import type { DatabaseToolbarPanel } from '../engine/layouts/visibility';
+import type { CellCommentsRequest, CellInputEvent, CellKeyEvent, OpenRow } from './cells/cellProps';
+import type { CellId } from './stores/editStore';
+import type { EditedProperty } from './stores/panelStore';
+
+/** Everything about rows: each shows its result at once, saves it, and puts it back with a notice when that fails. */
+export interface RowActions {
+  /** Gives the created row, or nothing after telling the user why not. A quiet one leaves the cursor where it is. */
+  addDatabaseRow(values?: RowProperties, options?: { isQuiet?: boolean }): Promise<DatabaseRow | undefined>;
+  duplicateRow(row: DatabaseRow): Promise<void>;
+  deleteRow(rowId: string): Promise<void>;
+  /** True when the value is stored. A value equal to the stored one is not sent. */
+  saveCell(rowId: string, propertyId: string, value: PropertyValue): Promise<boolean>;
+  /** Sends a value again that could not be saved. */
+  retryCell(rowId: string, propertyId: string): Promise<boolean>;
+  reorderRows(draggedId: string, targetId: string): Promise<void>;
+  openRow: OpenRow;
+  openCellComments(request: CellCommentsRequest): void;
+  setCellCommentCount(blockId: string, count: number): void;
+}
+
+/** The cell being edited. What is typed is a draft beside the rows until the edit ends. */
+export interface EditActions {
+  editCell(rowId: string, propertyId: string): void;
+  endEdit(rowId: string, propertyId: string): void;
+  typeInCell(event: CellInputEvent, rowId: string, propertyId: string): void;
+  leaveCell(event: CellInputEvent, rowId: string, propertyId: string): void;
+  pressKeyInCell(event: CellKeyEvent, rowId: string, propertyId: string): void;
+  /** Ends the edit, saving a draft, and edits another cell, or none. */
+  moveTo(cell: CellId | null): void;
+}
+
+export interface SelectionActions {
+  toggleRow(rowId: string, isSelected: boolean): void;
+  /** All rows in view, or none when they all are. */
+  selectAllRows(): void;
+  clearSelection(): void;
+  duplicateSelectedRows(): Promise<void>;
+  deleteSelectedRows(): Promise<void>;
+  copyLinksToAll(): Promise<void>;
+}
+
+export interface PropertyActions {
+  /** Creates a property and shows it in the view; opens the dialog for types that need settings first. */
+  addPropertyFromMenu(type: PropertyType, name?: string, config?: JsonRecord): Promise<SchemaProperty | undefined>;
+  duplicateProperty(property: SchemaProperty): Promise<void>;
+  deleteProperty(property: SchemaProperty): Promise<void>;
+  updatePropertyConfig(propertyId: string, config: JsonRecord): Promise<void>;
+  /** A name that is taken gets a number. */
+  renameProperty(property: SchemaProperty, name: string): Promise<void>;
+  changePropertyType(property: SchemaProperty, type: PropertyType): Promise<void>;
+  reorderSchemaProperties(movedId: string, targetId: string): Promise<void>;
+  moveProperty(propertyId: string, direction: 'up' | 'down'): Promise<void>;
+  toggleProperty(propertyId: string): Promise<void>;
+  showAllProperties(): Promise<void>;
+  hideAllProperties(): Promise<void>;
+  openPropertyDialog(property: EditedProperty): void;
+  /** After the dialog stored a property. */
+  afterPropertySave(saved: { property_id?: string; property_name?: string; name?: string }): Promise<void>;
+}
+
+/** Settings of the current view. Quick changes follow each other, each over the one before. */
+export interface ViewActions {
+  queueViewFormatUpdate(patch: ViewFormat): Promise<ViewRecord | undefined>;
+  changeFilters(filter: FilterTree): Promise<void>;
+  changeSorts(sorts: SortEntry[]): Promise<void>;
+  changeGroups(groups: GroupEntry[]): Promise<void>;
+  sortByColumn(property: SchemaProperty, direction: SortDirection): Promise<void>;
+  /** "none" takes the calculation away. */
+  setColumnCalculation(propertyId: string, calculationId: string): Promise<void>;
+  /** Another layout with its own settings. */
+  switchLayout(layout: ViewType): Promise<void>;
+  selectView(viewId: string): void;
+  retryViews(): void;
+}
+
+export interface ScreenActions {
+  search(text: string): void;
+  showPage(pageIndex: number): void;
+  loadMoreRows(): Promise<void>;
+  /** Loads every row of the view that is still on the server. */
+  loadAllRows(): Promise<void>;
+  /** Asks again for the rows that are loaded. */
+  refreshLoadedRows(): Promise<void>;
+  /** Opens a panel of the toolbar, or closes it when it is the open one. */
+  togglePanel(panel: DatabaseToolbarPanel): void;
+  closePanels(): void;
+}
+
+/** Dates of one row, or of a row and all that follow from it. A failure is told, undone and passed on. */
+export interface ScheduleActions {
+  updateScheduledRowDates(rowId: string, updates: RowProperties): Promise<void>;
+  shiftDependentRows(shifts: ReadonlyArray<{ rowId: string; propertyUpdates: RowProperties }>): Promise<void>;
+}
+
+export interface TransferActions {
+  /** Every row of the view that the user may see. */
+  exportDatabaseView(format: 'csv' | 'markdown' | 'pdf'): Promise<void>;
+  /** Adds a row for each line whose columns are named like properties. */
+  mergeCsvIntoDatabase(file: File | null | undefined): Promise<void>;
+}
+
+/** Each means the current view when none is named. */
+export interface LinkActions {
+  copyViewLink(viewId?: string | null): Promise<void>;
+  openAsFullPage(viewId?: string | null): void;
+}
+
+/** The database's own name, description and access; true when they are stored. */
+export interface DatabaseInfoActions {
+  saveDatabaseTitle(text: string): Promise<boolean>;
+  saveDatabaseDescription(text: string): Promise<boolean>;
+  updateDatabaseAccess(changes: Partial<DatabaseAccessConfig>): Promise<boolean>;
+}
+
+/** Made once for each mounted database. They read the latest state when called, so a cell may keep them for good. */
+export interface DatabaseActions
+  extends RowActions,
+    EditActions,
+    SelectionActions,
+    PropertyActions,
+    ViewActions,
+    ScreenActions,
+    ScheduleActions,
+    TransferActions,
+    LinkActions,
+    DatabaseInfoActions {}

@@ -1,0 +1,82 @@
+import type { PageComments } from '../../../data/comments/CommentService';
+import { logger } from '../../../shared/logger';
+import { getVisiblePropertyIds } from '../../engine/layouts/visibility';
+import { buildCellCommentBlockId, countUnresolvedBlockComments } from '../../engine/rows/cellState';
+import { inGroups } from '../inGroups';
+import type { CommentStore } from '../stores/commentStore';
+import type { DisplayStore } from '../stores/displayStore';
+import type { SchemaStore } from '../stores/schemaStore';
+import { currentViewOf, type ViewStore } from '../stores/viewStore';
+
+/** Each row is a request of its own. */
+const COMMENT_COUNT_ROW_LIMIT = 25;
+/** They come after the rows, which people wait for. */
+const DELAY_MS = 400;
+
+/** Counts the open comments of the first rows, and again whenever other rows or columns are shown. */
+export function watchCellComments({
+  databaseId,
+  display,
+  schema,
+  views,
+  comments,
+  getPageComments,
+}: {
+  databaseId: string;
+  display: DisplayStore;
+  schema: SchemaStore;
+  views: ViewStore;
+  comments: CommentStore;
+  getPageComments: (pageId: string) => Promise<PageComments>;
+}): () => void {
+  let asked = '';
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  async function load(question: string, rowIds: readonly string[], propertyIds: readonly string[]): Promise<void> {
+    const counts: Record<string, number> = {};
+    await inGroups(rowIds, async (rowId) => {
+      if (question !== asked) return;
+      try {
+        const found = await getPageComments(rowId);
+        for (const propertyId of propertyIds) {
+          const blockId = buildCellCommentBlockId({ databaseId, rowId, propertyId });
+          counts[blockId] = countUnresolvedBlockComments(found[blockId]);
+        }
+      } catch (error) {
+        logger.warn('[NotionDatabase] Failed to load database cell comment counts:', error);
+      }
+    });
+    if (question !== asked) return;
+    const before = comments.getState().counts;
+    if (Object.entries(counts).some(([id, count]) => (before?.[id] ?? 0) !== count)) {
+      comments.setState({ counts: { ...before, ...counts } });
+    }
+  }
+
+  const update = () => {
+    const { properties, byId } = schema.getState();
+    const propertyIds = getVisiblePropertyIds(properties, currentViewOf(views.getState())).filter(
+      (id) => byId.get(id)?.property_type !== 'title',
+    );
+    const rowIds: string[] = [];
+    for (const entry of display.getState().entries) {
+      if (rowIds.length === COMMENT_COUNT_ROW_LIMIT) break;
+      if (entry.kind === 'row') rowIds.push(entry.id);
+    }
+    const question = JSON.stringify([rowIds, propertyIds]);
+    if (question === asked) return;
+    asked = question;
+    clearTimeout(timer);
+    if (rowIds.length > 0 && propertyIds.length > 0) {
+      timer = setTimeout(() => void load(question, rowIds, propertyIds), DELAY_MS);
+    }
+  };
+
+  update();
+  const stops = [display, schema, views].map((source) => source.subscribe(update));
+  return () => {
+    asked = '';
+    clearTimeout(timer);
+    for (const stop of stops) stop();
+  };
+}

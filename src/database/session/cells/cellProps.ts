@@ -1,0 +1,71 @@
+import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
+import type { JsonRecord } from '../../../shared/json';
+
+/** A typed change: what counts is the target's `value`. An input's own event fits. */
+export interface CellInputEvent {
+  target: { value: unknown };
+}
+
+/** A key in a cell's editor. */
+export interface CellKeyEvent {
+  key: string;
+  shiftKey?: boolean;
+  target: EventTarget;
+  preventDefault(): void;
+  stopPropagation(): void;
+}
+
+export interface CellCommentsRequest {
+  blockId: string;
+  /** The row. */
+  pageId: string;
+  count: number;
+  label: string;
+  rowId: string;
+  propertyId: string;
+}
+
+/** Opens a row as a page. An event without its usual members is fine. */
+export type OpenRow = (event: { preventDefault?: () => void } | undefined, row: DatabaseRow) => void;
+
+/** The input of the cell being edited; a cell sets it while `isEditing`, and the table gives it the focus. */
+export interface CellInputRef {
+  current: HTMLElement | null;
+}
+
+/**
+ * What the table gives the cell that knows the types. The table's own cell draws the save marks around it and decides
+ * when it is drawn anew; every function stays the same for as long as the table is mounted.
+ *
+ * A typed text is a draft until the edit ends: `onCellChange` keeps it, `onCellBlur` saves it, and an edit without a
+ * change saves nothing. Enter and Escape in `onCellKeyDown` end the edit and take the focus away; after Escape the
+ * draft is gone. So a cell shows its typed text while its input has the focus, and the value again afterwards.
+ *
+ * `isEditing` can be true for every type, as the keyboard moves through all columns: a type that has no text must not
+ * answer with a text input.
+ */
+export interface DatabaseTableCellProps {
+  /** As it is held, with the marks of unsaved cells in `properties._uiState`. */
+  row: DatabaseRow;
+  property: SchemaProperty;
+  isEditing?: boolean;
+  editInputRef?: CellInputRef | null;
+  /** Asks to edit this cell. */
+  onCellClick?: (rowId: string, propertyId: string) => void;
+  onCellChange?: (event: CellInputEvent) => void;
+  onCellBlur?: (event: CellInputEvent, rowId: string, propertyId: string) => void;
+  onCellKeyDown?: (event: CellKeyEvent, rowId: string, propertyId: string) => void;
+  /** Saves a value now; true when it is stored. A value equal to the stored one is not sent. */
+  onUpdateCell?: (rowId: string, propertyId: string, value: PropertyValue) => Promise<boolean>;
+  onRowClick?: OpenRow;
+  databaseId?: string | null;
+  /** The properties as they are when it is called: a button sets those of its row. */
+  schema?: () => readonly SchemaProperty[];
+  /** Stores a property's settings, such as a new option. */
+  onPropertyConfigUpdate?: ((propertyId: string, config: JsonRecord) => Promise<void>) | null;
+  commentCount?: number;
+  /** Without it the cell has no comment button. */
+  onOpenCellComments?: ((request: CellCommentsRequest) => void) | null;
+  /** The cell ended an edit by itself. */
+  onCellEditComplete?: ((rowId: string, propertyId: string) => void) | null;
+}

@@ -1,0 +1,69 @@
+import type { Notifications } from '../../core/notices/NotificationProvider';
+import type { DatabaseBlockUpdate } from '../../data/databases/DatabaseService';
+import { asRecord } from '../../shared/json';
+import { logger } from '../../shared/logger';
+import type { JsonRecord } from '../../shared/records';
+import { normalizeDatabaseAccessConfig } from '../engine/rows/access';
+import { toRichText } from '../engine/values/text';
+import type { DatabaseInfoActions } from './actions';
+import { cleanDatabaseName, databaseAccessOf, databaseDescriptionOf } from './databaseBlock';
+import type { HostStore } from './stores/hostStore';
+import type { SchemaStore } from './stores/schemaStore';
+
+/** Changes of the database's own name and description. */
+export function createDatabaseActions({
+  host,
+  schema,
+  userId,
+  updateDatabaseBlock,
+  notify,
+}: {
+  host: HostStore;
+  schema: SchemaStore;
+  userId: () => string | null;
+  updateDatabaseBlock: (id: string, changes: DatabaseBlockUpdate) => Promise<unknown>;
+  notify: Notifications['showNotification'];
+}): DatabaseInfoActions {
+  /** Shows the changed keys at once and lays them over what is stored. */
+  async function save(changes: JsonRecord, failure: string): Promise<boolean> {
+    const { data, saved: before } = host.getState();
+    host.setState({ saved: { ...before, ...changes } });
+    try {
+      await updateDatabaseBlock(data.id, { properties: changes, userId: userId() });
+      const { onChange, data: block } = host.getState();
+      const properties = asRecord(block.properties);
+      const metadata = { ...asRecord(properties.metadata), ...asRecord(changes.metadata) };
+      onChange?.({
+        ...block,
+        properties: { ...properties, ...changes, ...(changes.metadata !== undefined && { metadata }) },
+      });
+      return true;
+    } catch (error) {
+      logger.error(failure, error);
+      host.setState({ saved: before });
+      notify({ message: failure, type: 'error' });
+      return false;
+    }
+  }
+
+  return {
+    saveDatabaseTitle: (text) =>
+      save({ title: toRichText(cleanDatabaseName(text)) }, 'Failed to update database title'),
+
+    async saveDatabaseDescription(text) {
+      const description = text.trim();
+      if (description === databaseDescriptionOf(host.getState())) return true;
+      return save({ description }, 'Failed to update database description');
+    },
+
+    async updateDatabaseAccess(changes) {
+      const { properties } = schema.getState();
+      const access = { ...databaseAccessOf(host.getState(), properties), ...changes };
+      const database_access = normalizeDatabaseAccessConfig(access, properties);
+      const metadata = { ...asRecord(host.getState().saved.metadata), database_access };
+      const isSaved = await save({ metadata }, 'Could not save database access. Reload and try again.');
+      if (isSaved) notify({ message: 'Database access updated', type: 'success' });
+      return isSaved;
+    },
+  };
+}

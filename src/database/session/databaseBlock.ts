@@ -1,0 +1,54 @@
+import type { DatabaseAccessConfig, SchemaProperty } from '../../shared/databaseTypes';
+import { asRecord } from '../../shared/json';
+import type { JsonRecord } from '../../shared/records';
+import { normalizeDatabaseAccessConfig } from '../engine/rows/access';
+import { extractTextFromRichText } from '../engine/values/text';
+import type { HostState } from './stores/hostStore';
+
+/** The id of the database that a block shows: its own, or the one it refers to. */
+export function databaseIdOf({ id, properties }: HostState['data']): string {
+  const { _databaseReferenced } = asRecord(properties);
+  return typeof _databaseReferenced === 'string' && _databaseReferenced !== '' ? _databaseReferenced : id;
+}
+
+const propertiesOf = ({ data, saved }: HostState): JsonRecord => ({ ...asRecord(data.properties), ...saved });
+
+const DEFAULT_DATABASE_NAME = 'New table';
+
+export const databaseNameOf = (host: HostState): string =>
+  extractTextFromRichText(propertiesOf(host).title).trim() || DEFAULT_DATABASE_NAME;
+
+export const databaseDescriptionOf = (host: HostState): string =>
+  extractTextFromRichText(propertiesOf(host).description).trim();
+
+/** The places that may hold a setting of the database, the surest first. */
+function settingRecords(host: HostState): JsonRecord[] {
+  const properties = propertiesOf(host);
+  return [
+    asRecord(host.saved.metadata),
+    asRecord(host.database?.metadata),
+    asRecord(asRecord(host.database?.properties).metadata),
+    asRecord(host.data.metadata),
+    asRecord(properties.metadata),
+    properties,
+  ];
+}
+
+/** One of the settings that a database keeps beside its title. */
+export function databaseSetting(host: HostState, key: string): unknown {
+  return settingRecords(host)
+    .map((record) => record[key])
+    .find((value) => value !== undefined && value !== null);
+}
+
+export const isHomeDatabase = (host: HostState): boolean => Boolean(databaseSetting(host, 'is_talvodocs_home'));
+
+export const databaseAccessOf = (host: HostState, schema: readonly SchemaProperty[]): DatabaseAccessConfig =>
+  normalizeDatabaseAccessConfig(databaseSetting(host, 'database_access'), schema);
+
+/** A typed name as it is stored: without markup, on one line. */
+export const cleanDatabaseName = (text: string): string =>
+  text
+    .replace(/<[^>]*>/g, '')
+    .replace(/&nbsp;|\r\n|\r|\n/g, ' ')
+    .trim() || 'Untitled Database';

@@ -1,0 +1,244 @@
+import { dequal } from 'dequal';
+import type { Notifications } from '../../core/notices/NotificationProvider';
+import type { DatabaseService } from '../../data/databases/DatabaseService';
+import type { DatabaseOperations } from '../../data/databases/databaseOperations';
+import type { PropertyType, SchemaProperty } from '../../shared/databaseTypes';
+import { inTurn } from '../../shared/inTurn';
+import type { JsonRecord } from '../../shared/json';
+import { logger } from '../../shared/logger';
+import {
+  addVisibleProperty,
+  buildDuplicatePropertyDraft,
+  buildPropertyUpdate,
+  getAdjacentPropertyId,
+  getUniquePropertyName,
+  getVisiblePropertyIds,
+  type PropertyDraft,
+  removePropertyValues,
+  reorderProperties,
+  setAllPropertiesVisibility,
+  toggleVisibleProperty,
+} from '../engine/layouts/visibility';
+import { isSystemProperty } from '../engine/rows/rows';
+import { getDefaultOptions } from '../engine/values/options';
+import type { PropertyActions } from './actions';
+import { inGroups } from './inGroups';
+import type { PanelStore } from './stores/panelStore';
+import type { RowStore } from './stores/rowStore';
+import type { SchemaStore } from './stores/schemaStore';
+import { currentViewOf, type ViewStore } from './stores/viewStore';
+import type { ViewPatches } from './views/viewPatches';
+
+/** A property under both sets of names that are read. */
+const withDraft = (property: SchemaProperty, { name, type, config }: PropertyDraft): SchemaProperty => ({
+  ...property,
+  name,
+  property_name: name,
+  type,
+  property_type: type,
+  config,
+  property_config: config,
+});
+
+const takesOptions = (type: PropertyType) => type === 'select' || type === 'multi_select' || type === 'status';
+
+/** Types whose settings have to be chosen before a property means anything. */
+const NEEDS_DIALOG = new Set<PropertyType>(['relation', 'rollup', 'formula']);
+
+interface PropertyActionContext {
+  databaseId: string;
+  rows: RowStore;
+  schema: SchemaStore;
+  views: ViewStore;
+  panels: PanelStore;
+  patches: ViewPatches;
+  operations: () => DatabaseOperations;
+  service: Pick<typeof DatabaseService, 'deleteDatabaseProperty' | 'updateDatabaseProperty' | 'updateRowProperties'>;
+  userId: () => string | null;
+  notify: Notifications['showNotification'];
+  reloadProperties: () => Promise<readonly SchemaProperty[] | undefined>;
+  /** Loads the rows that are still on the server. */
+  loadAllRows: () => Promise<void>;
+  refreshRows: () => Promise<void>;
+}
+
+export function createPropertyActions(context: PropertyActionContext): PropertyActions {
+  const { databaseId, rows, schema, views, panels, patches, operations, service, notify } = context;
+  const properties = (): SchemaProperty[] => [...schema.getState().properties];
+  const nameOf = (property: SchemaProperty) => property.property_name || property.name || '';
+
+  async function setVisibleProperties(ids: string[]): Promise<void> {
+    const view = currentViewOf(views.getState());
+    if (view) await patches.change(view.id, { visible_properties: ids });
+  }
+
+  /** A view that lists its columns needs to be told of a new one; every other shows it anyway. */
+  async function showProperty(propertyId: string): Promise<void> {
+    const view = currentViewOf(views.getState());
+    if (Array.isArray(view?.visible_properties)) {
+      await setVisibleProperties(addVisibleProperty(properties(), view, propertyId));
+    }
+  }
+
+  async function addProperty(type: PropertyType, name?: string, config?: JsonRecord) {
+    try {
+      const created = await operations().addProperty(databaseId, type, properties(), name, config);
+      const loaded = await context.reloadProperties();
+      if (!loaded?.some(({ property_id }) => property_id === created.property_id)) {
+        schema.setProperties([...properties(), created]);
+      }
+      await showProperty(created.property_id);
+      return schema.getState().byId.get(created.property_id) ?? created;
+    } catch (error) {
+      // The operation has told the user.
+      logger.warn('[NotionDatabase] No property was added:', error);
+      return undefined;
+    }
+  }
+
+  /** Shows a changed property at once and stores it. */
+  async function changeProperty(propertyId: string, changes: Partial<PropertyDraft>, failure: string): Promise<void> {
+    const before = schema.getState().byId.get(propertyId);
+    if (!before) return;
+    const put = (changed: SchemaProperty) =>
+      schema.setProperties(properties().map((held) => (held.property_id === propertyId ? changed : held)));
+    const draft = { ...buildPropertyUpdate(before, before.property_config), ...changes };
+    const shown = withDraft(before, draft);
+    put(shown);
+    // A further change may be on its way when the answer comes.
+    const isCurrent = () => schema.getState().byId.get(propertyId) === shown;
+    try {
+      const saved = await inTurn(`property ${databaseId} ${propertyId}`, () =>
+        service.updateDatabaseProperty(databaseId, propertyId, draft),
+      );
+      if (isCurrent() && !dequal(withDraft(shown, saved), shown)) put(withDraft(shown, saved));
+    } catch (error) {
+      logger.error(failure, error);
+      if (isCurrent()) put(before);
+      notify({ message: failure, type: 'error' });
+    }
+  }
+
+  const actions: PropertyActions = {
+    addPropertyFromMenu(type, name, config) {
+      panels.setState({ isAddPropertyMenuOpen: false });
+      if (NEEDS_DIALOG.has(type) && !config) {
+        actions.openPropertyDialog({ property_type: type });
+        return Promise.resolve(undefined);
+      }
+      return addProperty(type, name, config);
+    },
+
+    openPropertyDialog: (property) => panels.setState({ toolbarPanel: null, propertyDialog: { property } }),
+
+    async afterPropertySave(saved) {
+      try {
+        const isKnown = Boolean(panels.getState().propertyDialog?.property?.property_id);
+        await context.reloadProperties();
+        if (!isKnown && saved.property_id) await showProperty(saved.property_id);
+        const name = saved.property_name ?? saved.name ?? '';
+        notify({ message: `Property "${name}" ${isKnown ? 'updated' : 'created'} successfully`, type: 'success' });
+      } catch (error) {
+        logger.error('Error after property save:', error);
+      }
+    },
+
+    async duplicateProperty(property) {
+      if (!property.property_id || property.property_type === 'title') return;
+      const draft = buildDuplicatePropertyDraft(property, properties());
+      const copy = await addProperty(draft.type, draft.name, draft.config);
+      if (!copy) return;
+      try {
+        await context.loadAllRows();
+        const id = copy.property_id;
+        const filled = rows.getRows().filter((row) => row.properties[property.property_id] !== undefined);
+        const sourceValue = (rowId: string) => rows.getRow(rowId)?.properties[property.property_id] ?? null;
+        const values = new Map(filled.map((row) => [row.id, sourceValue(row.id)]));
+        rows.change(values.keys(), (row) => ({
+          ...row,
+          properties: { ...row.properties, [id]: values.get(row.id) },
+        }));
+        await inGroups([...values], ([rowId, value]) =>
+          service.updateRowProperties(rowId, {
+            properties: { [id]: value },
+            userId: context.userId(),
+            updatedPropertyIds: [id],
+          }),
+        );
+        notify({ message: `Property "${nameOf(property)}" duplicated`, type: 'success' });
+      } catch (error) {
+        logger.error('Failed to copy duplicated property values:', error);
+        notify({ message: 'Property duplicated, but some values could not be copied', type: 'warning' });
+        await context.refreshRows().catch(() => {});
+      }
+    },
+
+    async deleteProperty(property) {
+      const id = property.property_id;
+      if (!id || property.property_type === 'title' || property.is_system || isSystemProperty(property)) return;
+      const before = properties();
+      const values = new Map(rows.getRows().map((row) => [row.id, row.properties[id]]));
+      const holders = [...values].filter(([, value]) => value !== undefined).map(([rowId]) => rowId);
+      schema.setProperties(before.filter(({ property_id }) => property_id !== id));
+      rows.change(holders, (row) => removePropertyValues([row], id)[0] ?? row);
+      try {
+        await service.deleteDatabaseProperty(databaseId, id);
+        const view = currentViewOf(views.getState());
+        if (view?.visible_properties?.includes(id)) {
+          await setVisibleProperties(getVisiblePropertyIds(properties(), view));
+        }
+        notify({ message: `Property "${nameOf(property)}" deleted`, type: 'success' });
+      } catch (error) {
+        logger.error('Failed to delete property:', error);
+        schema.setProperties(before);
+        rows.change(holders, (row) => ({ ...row, properties: { ...row.properties, [id]: values.get(row.id) } }));
+        notify({ message: 'Failed to delete property', type: 'error' });
+      }
+    },
+
+    updatePropertyConfig: (propertyId, config) =>
+      changeProperty(propertyId, { config }, 'Failed to update property options'),
+    renameProperty: ({ property_id }, name) =>
+      changeProperty(
+        property_id,
+        {
+          name: getUniquePropertyName(
+            name.trim() || 'Property',
+            properties().filter((other) => other.property_id !== property_id),
+          ),
+        },
+        'Failed to rename property',
+      ),
+    // The rows keep their values; each type reads them in its own way.
+    changePropertyType: ({ property_id, property_config }, type) =>
+      changeProperty(
+        property_id,
+        { type, config: { ...(takesOptions(type) && { options: getDefaultOptions(type) }), ...property_config } },
+        'Failed to change property type',
+      ),
+
+    async reorderSchemaProperties(movedId, targetId) {
+      const before = properties();
+      const moved = reorderProperties(before, movedId, targetId);
+      if (moved === before) return;
+      schema.setProperties(moved);
+      try {
+        await operations().updatePropertyPositions(moved.map((property) => ({ ...property, database_id: databaseId })));
+      } catch {
+        // The operation has told the user.
+        schema.setProperties(before);
+      }
+    },
+
+    async moveProperty(propertyId, direction) {
+      const targetId = getAdjacentPropertyId(properties(), propertyId, direction);
+      if (targetId) await actions.reorderSchemaProperties(propertyId, targetId);
+    },
+
+    toggleProperty: (propertyId) =>
+      setVisibleProperties(toggleVisibleProperty(properties(), currentViewOf(views.getState()), propertyId)),
+    showAllProperties: () => setVisibleProperties(setAllPropertiesVisibility(properties(), 'show_all')),
+    hideAllProperties: () => setVisibleProperties(setAllPropertiesVisibility(properties(), 'hide_all')),
+  };
+  return actions;
+}

@@ -1,0 +1,111 @@
+import { dequal } from 'dequal';
+import { createStore } from 'zustand/vanilla';
+import type { DatabaseRow, GroupEntry } from '../../../shared/databaseTypes';
+import { applyGrouping } from '../../engine/query/group';
+import { getRowPageSize, getRowPaginationState, paginateRows } from '../../engine/query/pagination';
+import { isRowVisibleToUser, normalizeDatabaseAccessConfig } from '../../engine/rows/access';
+import { SYSTEM_PROPERTY_TYPES } from '../../engine/rows/rows';
+import { databaseAccessOf } from '../databaseBlock';
+import type { DisplayedEntry, DisplayState, DisplayStore } from '../stores/displayStore';
+import type { HostStore } from '../stores/hostStore';
+import type { RowStore } from '../stores/rowStore';
+import type { SchemaStore } from '../stores/schemaStore';
+import { currentViewOf, type ViewStore } from '../stores/viewStore';
+
+const NO_GROUPS: readonly GroupEntry[] = [];
+
+function toEntries(rows: DatabaseRow[], groups: readonly GroupEntry[], schema: Parameters<typeof applyGrouping>[1]) {
+  return applyGrouping(rows, schema, groups).map((entry): DisplayedEntry => {
+    if (!entry.isGroupHeader) {
+      const meta = entry._groupMeta;
+      return { kind: 'row', id: entry.id, group: meta ? { path: meta.path, level: meta.level } : null };
+    }
+    return { kind: 'group', id: `group:${entry.groupInfo.path.join('|')}`, header: entry };
+  });
+}
+
+/** The earlier entries wherever they say the same, and the earlier list when all of it does. */
+function keepEntries(before: readonly DisplayedEntry[], after: DisplayedEntry[]): readonly DisplayedEntry[] {
+  const known = new Map(before.map((entry) => [entry.id, entry]));
+  const kept = after.map((entry) => {
+    const earlier = known.get(entry.id);
+    return earlier && dequal(earlier, entry) ? earlier : entry;
+  });
+  return kept.length === before.length && kept.every((entry, index) => entry === before[index]) ? before : kept;
+}
+
+/** Works out which rows a view shows, and only when something changes that decides it. */
+export function createDisplay({
+  rows,
+  schema,
+  views,
+  host,
+  isNativeAndroid,
+}: {
+  rows: RowStore;
+  schema: SchemaStore;
+  views: ViewStore;
+  host: HostStore;
+  isNativeAndroid: boolean;
+}): { display: DisplayStore; follow: () => () => void } {
+  const store = createStore<DisplayState>(() => ({
+    entries: [],
+    accessibleIds: [],
+    access: normalizeDatabaseAccessConfig(null),
+    paging: getRowPaginationState(),
+  }));
+  let seen: readonly unknown[] = [];
+
+  function update(): void {
+    const { order, columns, rows: held } = rows.getState();
+    const { properties } = schema.getState();
+    const view = currentViewOf(views.getState());
+    const hostState = host.getState();
+    const groups = view?.query?.groups?.length ? view.query.groups : NO_GROUPS;
+    const access = databaseAccessOf(hostState, properties);
+    const hasSystemGroup = groups.some(
+      ({ property_type }) => property_type && SYSTEM_PROPERTY_TYPES.has(property_type),
+    );
+    const inputs = [
+      order,
+      groups.length > 0 ? properties : null,
+      hasSystemGroup ? held : null,
+      groups,
+      view?.format?.page_size,
+      views.getState().pageIndex,
+      hostState.userId,
+      JSON.stringify(access),
+      columns[access.person_property_id ?? ''],
+      ...groups.map(({ property_id }) => columns[property_id]),
+    ];
+    if (inputs.length === seen.length && inputs.every((input, index) => Object.is(input, seen[index]))) return;
+    seen = inputs;
+
+    const userId = hostState.userId;
+    const accessible = rows.getRows().filter((row) => isRowVisibleToUser({ row, userId, config: access }));
+    const pageSize = getRowPageSize({ isNativeAndroid, configuredPageSize: view?.format?.page_size });
+    const totalRows = groups.length > 0 ? 0 : accessible.length;
+    const paging = getRowPaginationState({ totalRows, pageIndex: views.getState().pageIndex, pageSize });
+    const before = store.getState();
+    const accessibleIds = accessible.map((row) => row.id);
+    store.setState({
+      entries: keepEntries(before.entries, toEntries(paginateRows(accessible, paging), groups, properties)),
+      accessibleIds: dequal(before.accessibleIds, accessibleIds) ? before.accessibleIds : accessibleIds,
+      access: dequal(before.access, access) ? before.access : access,
+      paging: dequal(before.paging, paging) ? before.paging : paging,
+    });
+  }
+
+  update();
+  return {
+    display: store,
+    /** Keeps up with all that decides it until the returned function is called. */
+    follow() {
+      update();
+      const stops = [rows, schema, views, host].map((source) => source.subscribe(update));
+      return () => {
+        for (const stop of stops) stop();
+      };
+    },
+  };
+}

@@ -1,0 +1,255 @@
+import type { Notifications } from '../../../core/notices/NotificationProvider';
+import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
+import type { DuplicateRowOptions } from '../../../data/databases/databaseRows';
+import type { RowPosition } from '../../../data/databases/rowPositions';
+import type { DatabaseRow, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
+import { logger } from '../../../shared/logger';
+import { buildAbsolutePageUrl } from '../../engine/layouts/links';
+import { getRowSelectionState } from '../../engine/layouts/selection';
+import { generateUuid, getDefaultsFromFilter } from '../../engine/rows/rows';
+import { extractTextFromRichText } from '../../engine/values/text';
+import { getPropertyOptions } from '../../engine/values/values';
+import type { RowActions, SelectionActions } from '../actions';
+import { failureMessage } from '../networkFailure';
+import type { DisplayStore } from '../stores/displayStore';
+import type { EditStore } from '../stores/editStore';
+import type { PanelStore } from '../stores/panelStore';
+import type { RowStore } from '../stores/rowStore';
+import { type SchemaStore, titlePropertyOf } from '../stores/schemaStore';
+import type { SelectionStore } from '../stores/selectionStore';
+import { currentViewOf, type ViewStore } from '../stores/viewStore';
+import type { NewRows } from './newRows';
+import { computeRowReorder, mergeRowPositions } from './rowOrder';
+
+interface RowService {
+  duplicateRow(options: DuplicateRowOptions): Promise<DatabaseRow>;
+  trashRows(rowIds: readonly string[], author: { userId?: string | null }): Promise<void>;
+  updateRowPositions(positions: readonly RowPosition[], author: { userId?: string | null }): Promise<void>;
+}
+
+interface RowActionContext {
+  databaseId: string;
+  rows: RowStore;
+  newRows: NewRows;
+  schema: SchemaStore;
+  /** The properties once they have been loaded. */
+  loadedSchema: () => Promise<readonly SchemaProperty[]>;
+  views: ViewStore;
+  edit: EditStore;
+  selection: SelectionStore;
+  panels: PanelStore;
+  display: DisplayStore;
+  userId: () => string | null;
+  operations: () => DatabaseOperations;
+  service: RowService;
+  notify: Notifications['showNotification'];
+  /** Shows a new row and puts the cursor into its name. */
+  focusRow: (rowId: string, propertyId: string) => void;
+}
+
+/** The title as links to a row name it. */
+function linkTitle({ properties, title }: DatabaseRow): string {
+  const stored = properties.title;
+  return extractTextFromRichText(Array.isArray(stored) ? stored.slice(0, 1) : stored) || title || 'Untitled';
+}
+
+type Actions = Pick<RowActions, 'addDatabaseRow' | 'duplicateRow' | 'deleteRow' | 'reorderRows'> & SelectionActions;
+
+export function createRowActions(context: RowActionContext): Actions {
+  const { databaseId, rows, newRows, schema, views, selection, panels, display, operations, service, notify } = context;
+  const properties = () => schema.getState().properties;
+  const titleId = () => titlePropertyOf(properties())?.property_id ?? 'title';
+  /** What others need to know to make a row. */
+  const known = () => ({ schema: [...properties()], rows: rows.getRows() });
+
+  /** What a new row holds so that the view shows it; a status starts with its first option. */
+  function newRowDefaults(values: RowProperties = {}): RowProperties {
+    const filter = currentViewOf(views.getState())?.query?.filter;
+    const defaults = { ...getDefaultsFromFilter(filter, properties()), ...values };
+    for (const property of properties()) {
+      if (property.property_type !== 'status' || defaults[property.property_id] !== undefined) continue;
+      const [first] = getPropertyOptions(property);
+      if (first) defaults[property.property_id] = first.id ?? first.name;
+    }
+    return defaults;
+  }
+
+  function showNewRow(row: DatabaseRow): void {
+    rows.add([row]);
+    context.focusRow(row.id, titleId());
+  }
+
+  function removeRows(rowIds: readonly string[]): void {
+    rows.remove(rowIds);
+    const { selectedIds } = selection.getState();
+    if (rowIds.some((id) => selectedIds.has(id))) {
+      selection.setState({ selectedIds: new Set([...selectedIds].filter((id) => !rowIds.includes(id))) });
+    }
+    const { cell } = context.edit.getState();
+    if (cell && rowIds.includes(cell.rowId)) context.edit.setState({ cell: null, draft: null });
+  }
+
+  /** A new row that could not be stored goes again, unless somebody has written in it: that can be sent later. */
+  function keepWrittenRow(rowId: string, error: unknown): void {
+    const { edits } = rows.getState();
+    if (edits.has(rowId)) return;
+    if (context.edit.getState().draft?.rowId === rowId) {
+      const value = rows.getRow(rowId)?.properties[titleId()];
+      rows.setEdit(rowId, titleId(), { state: 'failed', value, message: failureMessage(error) });
+    } else {
+      newRows.discard(rowId);
+      removeRows([rowId]);
+    }
+  }
+
+  /** Waits for a new row; one that the server cannot get is given up. */
+  const isStored = (rowId: string): Promise<boolean> =>
+    newRows.stored(rowId).then(
+      () => true,
+      () => {
+        newRows.discard(rowId);
+        return false;
+      },
+    );
+
+  const selectedRows = (): DatabaseRow[] =>
+    [...selection.getState().selectedIds].flatMap((id) => rows.getRow(id) ?? []);
+
+  const clearSelection = () => {
+    if (selection.getState().selectedIds.size > 0) selection.setState({ selectedIds: new Set() });
+  };
+
+  return {
+    async addDatabaseRow(given, { isQuiet = false } = {}) {
+      // A database that was just opened may not know yet which values a new row starts with.
+      if (properties().length === 0) await context.loadedSchema();
+      const id = generateUuid();
+      const values = newRowDefaults(given);
+      const facts = { ...known(), rowId: id };
+      const store = () => operations().addNewRow(databaseId, titleId(), values, facts);
+      try {
+        if (isQuiet) {
+          const row = await store();
+          rows.add([row]);
+          return row;
+        }
+        const row = { id, type: 'database_row', database_id: databaseId };
+        newRows.add({ ...row, properties: { ...values, _uiState: { isNew: true } } }, store);
+        context.focusRow(id, titleId());
+        await newRows.stored(id);
+        return rows.getRow(id);
+      } catch (error) {
+        logger.error('Failed to add a row:', error);
+        notify({ message: 'Failed to add new row', type: 'error' });
+        if (!isQuiet) keepWrittenRow(id, error);
+        return undefined;
+      }
+    },
+
+    async duplicateRow(row) {
+      try {
+        await newRows.stored(row.id);
+        showNewRow(await operations().duplicateRow(row, databaseId, known()));
+        panels.setState({ rowMenu: null });
+      } catch (error) {
+        // The operation, or the row that could not be stored, has told the user.
+        logger.warn('[NotionDatabase] No row was duplicated:', error);
+      }
+    },
+
+    async deleteRow(rowId) {
+      try {
+        if (await isStored(rowId)) await operations().deleteRow(rowId);
+        removeRows([rowId]);
+        panels.setState({ rowMenu: null });
+      } catch {
+        // The operation has told the user.
+      }
+    },
+
+    async reorderRows(draggedId, targetId) {
+      const held = rows.getState().rows;
+      const accessible = display.getState().accessibleIds.flatMap((id) => held.get(id) ?? []);
+      const updates = computeRowReorder(accessible, draggedId, targetId);
+      if (updates.length === 0) return;
+      const { order } = rows.getState();
+      const before = new Map(updates.map(({ id }) => [id, held.get(id)?.position]));
+      const places = new Map(updates.map(({ id, position }) => [id, position]));
+      const loaded = order.flatMap((id) => held.get(id) ?? []);
+      rows.reorder(mergeRowPositions(loaded, updates).map((row) => row.id));
+      rows.change(places.keys(), (row) => ({ ...row, position: places.get(row.id) }));
+      try {
+        await service.updateRowPositions(updates, { userId: context.userId() });
+      } catch (error) {
+        logger.error('Failed to reorder database rows:', error);
+        rows.change(before.keys(), (row) => ({ ...row, position: before.get(row.id) }));
+        const known = new Set(order);
+        rows.reorder(
+          [...order, ...rows.getState().order.filter((id) => !known.has(id))].filter((id) => rows.getRow(id)),
+        );
+        notify({ message: 'Failed to reorder rows', type: 'error' });
+      }
+    },
+
+    toggleRow(rowId, isSelected) {
+      const selectedIds = new Set(selection.getState().selectedIds);
+      if (isSelected) selectedIds.add(rowId);
+      else selectedIds.delete(rowId);
+      selection.setState({ selectedIds });
+    },
+
+    selectAllRows() {
+      const shown = display.getState().entries.flatMap((entry) => (entry.kind === 'row' ? [entry.id] : []));
+      const { checked } = getRowSelectionState(
+        selection.getState().selectedIds,
+        shown.flatMap((id) => rows.getRow(id) ?? []),
+      );
+      selection.setState({ selectedIds: new Set(checked ? [] : shown) });
+    },
+
+    clearSelection,
+
+    async duplicateSelectedRows() {
+      try {
+        const copies: DatabaseRow[] = [];
+        for (const sourceRow of selectedRows()) {
+          await newRows.stored(sourceRow.id);
+          const options = { sourceRow, databaseId, rowId: generateUuid(), userId: context.userId() };
+          const facts = { ...known(), rows: [...rows.getRows(), ...copies] };
+          copies.push(await service.duplicateRow({ ...options, ...facts }));
+        }
+        rows.add(copies);
+        clearSelection();
+        notify({ message: `${copies.length} rows duplicated successfully`, type: 'success' });
+      } catch (error) {
+        logger.error('Error duplicating rows:', error);
+        notify({ message: 'Failed to duplicate rows', type: 'error' });
+      }
+    },
+
+    async deleteSelectedRows() {
+      const ids = [...selection.getState().selectedIds];
+      try {
+        await Promise.all(ids.map(isStored));
+        await service.trashRows(ids, { userId: context.userId() });
+        removeRows(ids);
+        clearSelection();
+        notify({ message: `${ids.length} rows moved to trash successfully`, type: 'success' });
+      } catch (error) {
+        logger.error('Error moving rows to trash:', error);
+        notify({ message: 'Failed to move rows to trash', type: 'error' });
+      }
+    },
+
+    async copyLinksToAll() {
+      const lines = selectedRows().map((row) => `${buildAbsolutePageUrl('', row.id)} - ${linkTitle(row)}`);
+      try {
+        await navigator.clipboard.writeText(lines.join('\n'));
+        notify({ message: `${lines.length} links copied to clipboard`, type: 'success' });
+      } catch (error) {
+        logger.error('Error copying links:', error);
+        notify({ message: 'Failed to copy links', type: 'error' });
+      }
+    },
+  };
+}

@@ -1,0 +1,52 @@
+import { logger } from '../../../shared/logger';
+
+type RefreshReason = 'window-focus' | 'visibility-visible' | 'periodic';
+
+/**
+ * Refreshes the rows of an open database now and then, and at once when someone comes back to the window: one refresh
+ * at a time, none while the page is hidden. Gives the function that ends it.
+ */
+export function keepRowsCurrent({
+  refreshRows,
+  intervalMs,
+}: {
+  refreshRows: (reason: RefreshReason) => Promise<void>;
+  /** Asked before each pause. */
+  intervalMs: () => number;
+}): () => void {
+  let running: Promise<void> | null = null;
+  let timer: ReturnType<typeof setTimeout>;
+  let isStopped = false;
+
+  function refresh(reason: RefreshReason): void {
+    if (running || isStopped) return;
+    const own = (async () => refreshRows(reason))()
+      .catch((error: unknown) => logger.error('[NotionDatabase] Desktop row sync fallback failed:', error))
+      .finally(() => {
+        if (running === own) running = null;
+      });
+    running = own;
+  }
+
+  const isVisible = () => document.visibilityState === 'visible';
+  const wait = () => {
+    timer = setTimeout(() => {
+      if (isVisible()) refresh('periodic');
+      wait();
+    }, intervalMs());
+  };
+  const onFocus = () => refresh('window-focus');
+  const onVisibility = () => {
+    if (isVisible()) refresh('visibility-visible');
+  };
+
+  wait();
+  window.addEventListener('focus', onFocus);
+  document.addEventListener('visibilitychange', onVisibility);
+  return () => {
+    isStopped = true;
+    clearTimeout(timer);
+    window.removeEventListener('focus', onFocus);
+    document.removeEventListener('visibilitychange', onVisibility);
+  };
+}

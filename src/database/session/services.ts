@@ -1,0 +1,23 @@
+import { BackendClient } from '../../core/backend/BackendClient';
+import { CommentService } from '../../data/comments/CommentService';
+import { DatabaseService } from '../../data/databases/DatabaseService';
+import { DatabaseViewService } from '../../data/databases/DatabaseViewService';
+import { createDatabaseOperations } from '../../data/databases/databaseOperations';
+
+async function databaseExists(databaseId: string): Promise<boolean> {
+  const query = BackendClient.from('blocks').select('id,type').eq('id', databaseId).eq('type', 'database');
+  const { data, error } = await query.maybeSingle();
+  if (error && error.code !== 'PGRST116') throw error;
+  return data !== null;
+}
+
+/** Everything that an open database asks of the servers. */
+export const databaseServices = {
+  rows: DatabaseService,
+  views: DatabaseViewService,
+  createOperations: createDatabaseOperations,
+  databaseExists,
+  getPageComments: CommentService.getPageComments,
+};
+
+export type DatabaseServices = typeof databaseServices;

@@ -1,0 +1,301 @@
+// @vitest-environment happy-dom
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { resetAccountCaches } from '../../core/accountCaches';
+import type { DatabaseRow } from '../../shared/databaseTypes';
+import { logger } from '../../shared/logger';
+import { databaseSnapshotCache } from '../engine/rows/rowSync';
+import { extractTextFromRichText } from '../engine/values/text';
+import { currentViewOf } from './stores/viewStore';
+import { FakeServer, makeRows, property } from './testing/fakeDatabase';
+
+beforeEach(() => {
+  vi.spyOn(logger, 'error').mockImplementation(() => {});
+});
+
+const settled = () => new Promise((resolve) => setTimeout(resolve, 5));
+
+async function openDatabase(server = new FakeServer(makeRows(5))) {
+  resetAccountCaches();
+  databaseSnapshotCache.clear();
+  const { session, start, stop } = server.open();
+  start();
+  await vi.waitFor(() => expect(session.paging.getState().hasAnswer).toBe(true));
+  const shown = (rowId: string, propertyId = 'amount') => session.rows.getRow(rowId)?.properties[propertyId];
+  const mark = (rowId: string, propertyId = 'amount') => session.rows.getState().edits.get(rowId)?.[propertyId];
+  const type = (rowId: string, propertyId: string, text: string) => {
+    session.actions.editCell(rowId, propertyId);
+    session.actions.typeInCell({ target: { value: text } }, rowId, propertyId);
+  };
+  return { server, session, actions: session.actions, stop, shown, mark, type };
+}
+
+describe('editing a cell', () => {
+  it('keeps what is typed beside the rows: Escape forgets it, leaving an untouched cell saves nothing', async () => {
+    const { actions, shown, type, server, session } = await openDatabase();
+    type('row-1', 'note', 'half a sen');
+    expect(shown('row-1', 'note')).toBe('Note 1');
+    const key = { key: 'Escape', target: document.body, preventDefault() {}, stopPropagation() {} };
+    actions.pressKeyInCell(key, 'row-1', 'note');
+    actions.leaveCell({ target: { value: 'half a sen' } }, 'row-1', 'note');
+    expect(session.edit.getState()).toMatchObject({ cell: null, draft: null });
+
+    actions.editCell('row-1', 'title');
+    actions.leaveCell({ target: { value: 'Task 1' } }, 'row-1', 'title');
+    await settled();
+    expect(server.saves).toEqual([]);
+
+    type('row-1', 'note', 'a sentence');
+    actions.leaveCell({ target: { value: 'a sentence' } }, 'row-1', 'note');
+    expect(shown('row-1', 'note')).toBe('a sentence');
+    await settled();
+    expect(server.saves).toEqual([{ rowId: 'row-1', propertyId: 'note', value: 'a sentence' }]);
+  });
+
+  it('survives a refresh that began before the save and ends after it', async () => {
+    const { server, actions, shown, mark } = await openDatabase();
+    server.held = [];
+    const refresh = actions.refreshLoadedRows();
+    const [answerRefresh] = server.held;
+    server.held = [];
+    const older = structuredClone(server.rows);
+    const save = actions.saveCell('row-2', 'amount', 77);
+    expect([shown('row-2'), mark('row-2')?.state]).toEqual([77, 'pending']);
+    server.held[0]?.();
+    server.held = null;
+    expect(await save).toBe(true);
+    const newer = server.rows;
+    server.rows = older;
+    answerRefresh?.();
+    await refresh;
+    expect([shown('row-2'), mark('row-2')]).toEqual([77, undefined]);
+
+    // The next one brings what another window wrote.
+    server.rows = newer.map((row) =>
+      row.id === 'row-2' ? { ...row, updated_at: 'later', properties: { ...row.properties, amount: 78 } } : row,
+    );
+    await actions.refreshLoadedRows();
+    expect(shown('row-2')).toBe(78);
+  });
+
+  it('marks what could not be saved, keeps the typed value, and sends it again', async () => {
+    const { server, actions, shown, mark } = await openDatabase();
+    server.failure = new Error('The disk is full');
+    expect(await actions.saveCell('row-0', 'amount', 5)).toBe(false);
+    expect(shown('row-0')).toBe(0);
+    expect(mark('row-0')).toEqual({ state: 'failed', value: 5, message: 'The disk is full' });
+
+    server.failure = new TypeError('Failed to fetch');
+    vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
+    await actions.saveCell('row-0', 'amount', 6);
+    expect(mark('row-0')).toMatchObject({ value: 6, message: 'Offline' });
+
+    server.failure = null;
+    await actions.refreshLoadedRows();
+    expect(mark('row-0')).toMatchObject({ value: 6 });
+    expect(await actions.retryCell('row-0', 'amount')).toBe(true);
+    expect([shown('row-0'), mark('row-0')]).toEqual([6, undefined]);
+  });
+
+  it('shows the last of quick changes all along, and sends a repeated value once', async () => {
+    const { server, actions, shown, mark } = await openDatabase();
+    server.held = [];
+    const saves = [1, 2, 2].map((value) => actions.saveCell('row-4', 'amount', value));
+    expect(server.held).toHaveLength(2);
+    server.held[0]?.();
+    await settled();
+    expect([shown('row-4'), mark('row-4')?.state]).toEqual([2, 'pending']);
+    server.held[1]?.();
+    await Promise.all(saves);
+    expect([shown('row-4'), mark('row-4')]).toEqual([2, undefined]);
+  });
+});
+
+describe('a new row', () => {
+  const titles = (server: FakeServer) => server.rows.map(({ properties }) => extractTextFromRichText(properties.title));
+
+  it('is there to be written in before the server has it, and stays through a refresh', async () => {
+    const { server, session, actions, shown } = await openDatabase();
+    server.held = [];
+    const adding = actions.addDatabaseRow({ amount: 3 });
+    const [create] = server.held;
+    const id = session.rows.getState().order.at(-1) ?? '';
+    expect(shown(id)).toBe(3);
+    expect(session.edit.getState().cell).toEqual({ rowId: id, propertyId: 'title' });
+    server.held = null;
+    const saving = actions.saveCell(id, 'title', 'Milk');
+    await actions.refreshLoadedRows();
+    expect(session.rows.getState().order).toHaveLength(6);
+    expect(server.saves).toEqual([]);
+    create?.();
+    expect(await saving).toBe(true);
+    expect(await adding).toMatchObject({ id });
+    expect(titles(server).at(-1)).toBe('Milk');
+  });
+
+  it('goes again when it cannot be stored; one that was written in is kept until it can', async () => {
+    const { server, session, actions, mark } = await openDatabase();
+    server.failure = new Error('refused');
+    expect(await actions.addDatabaseRow()).toBeUndefined();
+    expect(server.notices).toContain('Failed to add new row');
+    expect(session.rows.getState().order).toHaveLength(5);
+    expect(session.edit.getState().cell).toBeNull();
+
+    const adding = actions.addDatabaseRow();
+    const id = session.rows.getState().order.at(-1) ?? '';
+    expect(await actions.saveCell(id, 'title', 'Bread')).toBe(false);
+    await adding;
+    expect(mark(id, 'title')).toMatchObject({ state: 'failed', message: 'refused' });
+    server.failure = null;
+    expect(await actions.retryCell(id, 'title')).toBe(true);
+    expect(titles(server).at(-1)).toBe('Bread');
+  });
+
+  it('starts with the first status, also right after its database was opened', async () => {
+    const status = property('status', 'status', 1, { options: [{ id: 'open', name: 'Open' }] });
+    const server = new FakeServer([], [property('title', 'title'), status]);
+    databaseSnapshotCache.clear();
+    const { session, start, stop } = server.open();
+    start();
+    await session.actions.addDatabaseRow();
+    expect(server.rows).toMatchObject([{ properties: { status: 'open' } }]);
+    stop();
+  });
+});
+
+it('finds unsaved cells again after the database was left, but not for another account', async () => {
+  const { server, actions, stop } = await openDatabase();
+  server.held = [];
+  const save = actions.saveCell('row-3', 'amount', 12);
+  stop();
+  const back = server.open().session;
+  expect(back.rows.getRow('row-3')?.properties.amount).toBe(12);
+  server.failure = new Error('refused');
+  server.held[0]?.();
+  server.held = null;
+  await save;
+  expect(back.rows.getState().edits.get('row-3')?.amount).toMatchObject({ state: 'failed', value: 12 });
+
+  server.failure = null;
+  const other = await openDatabase(server);
+  resetAccountCaches();
+  other.stop();
+  databaseSnapshotCache.clear();
+  expect(server.open().session.rows.getRows()).toEqual([]);
+});
+
+describe('the rows of a view', () => {
+  it('belong to the newest question: an overtaken answer changes nothing', async () => {
+    const { server, session, actions } = await openDatabase();
+    server.held = [];
+    actions.search('Task 1');
+    await vi.waitFor(() => expect(server.held).toHaveLength(1));
+    actions.search('Task 2');
+    await vi.waitFor(() => expect(server.held).toHaveLength(2));
+    const [first, second] = server.held;
+    second?.();
+    await settled();
+    first?.();
+    await settled();
+    expect(session.rows.getState().order).toEqual(['row-2']);
+    expect(server.queries.at(-1)).toMatchObject({ search: 'Task 2', sorts: [], groups: [], cursor: null, limit: 100 });
+  });
+
+  it('come in pages, and a refresh asks for as many as are loaded', async () => {
+    const { server, session, actions } = await openDatabase(new FakeServer(makeRows(250)));
+    expect(session.paging.getState()).toMatchObject({ hasMore: true, totalCount: 250 });
+    await actions.loadMoreRows();
+    expect(session.rows.getState().order).toHaveLength(200);
+    expect(session.display.getState().paging).toMatchObject({ enabled: true, start: 0, end: 100 });
+    server.queries = [];
+    const before = session.rows.getRows();
+    await actions.refreshLoadedRows();
+    expect(server.queries.map((query) => query.cursor)).toEqual([null, '100']);
+    expect(session.rows.getRows()).toBe(before);
+  });
+
+  it('change places at once, and go back when that cannot be stored', async () => {
+    const { server, session, actions } = await openDatabase();
+    const order = () => session.rows.getState().order.join(' ');
+    await actions.reorderRows('row-0', 'row-2');
+    expect(order()).toBe('row-1 row-2 row-0 row-3 row-4');
+    server.failure = new Error('refused');
+    const move = actions.reorderRows('row-4', 'row-1');
+    expect(order()).toBe('row-4 row-1 row-2 row-0 row-3');
+    await move;
+    expect(order()).toBe('row-1 row-2 row-0 row-3 row-4');
+    expect(server.notices).toContain('Failed to reorder rows');
+  });
+});
+
+describe('the settings of a view', () => {
+  const format = (session: Awaited<ReturnType<typeof openDatabase>>['session']) =>
+    currentViewOf(session.views.getState())?.format;
+
+  it('build on each other however fast they change', async () => {
+    const { server, session, actions } = await openDatabase();
+    server.held = [];
+    void actions.queueViewFormatUpdate({ column_widths: { amount: 110 } });
+    await settled();
+    void actions.setColumnCalculation('amount', 'sum');
+    void actions.toggleProperty('note');
+    void actions.toggleProperty('amount');
+    const last = actions.queueViewFormatUpdate({ collapsed_group_keys: ['a'] });
+    const whole = {
+      column_widths: { amount: 110 },
+      table_calculations: { amount: 'sum' },
+      collapsed_group_keys: ['a'],
+    };
+    expect(format(session)).toEqual(whole);
+    expect(currentViewOf(session.views.getState())?.visible_properties).toEqual(['title']);
+    const [first] = server.held;
+    server.held = null;
+    first?.();
+    await last;
+    expect(server.views[0]).toMatchObject({ format: whole, visible_properties: ['title'] });
+    expect(format(session)).toEqual(whole);
+  });
+
+  it('return to what is stored when saving fails, and the change after them is kept', async () => {
+    const { server, session, actions } = await openDatabase();
+    server.failure = new Error('refused');
+    await actions.queueViewFormatUpdate({ row_height: 'tall' });
+    expect(format(session)).toEqual({});
+    expect(server.notices).toContain('Error updating layout settings');
+    server.failure = null;
+    await actions.queueViewFormatUpdate({ wrap_cells: true });
+    expect(server.views[0]?.format).toEqual({ wrap_cells: true });
+  });
+});
+
+describe('work on many rows', () => {
+  it('undoes dates that were half stored, on the screen and on the server', async () => {
+    const { server, session, actions } = await openDatabase();
+    server.lockedRowId = 'row-2';
+    const shifts = ['row-1', 'row-2'].map((rowId) => ({ rowId, propertyUpdates: { note: 'shifted' } }));
+    await expect(actions.shiftDependentRows(shifts)).rejects.toThrow('locked');
+    const notes = (rows: readonly DatabaseRow[]) => rows.slice(1, 3).map(({ properties }) => properties.note);
+    expect(notes(server.rows)).toEqual(['Note 1', 'Note 2']);
+    expect(notes(session.rows.getRows())).toEqual(['Note 1', 'Note 2']);
+    expect(server.notices).toContain('Failed to shift dependent tasks');
+  });
+
+  it('exports every row, not only the loaded ones, and merges a file line by line', async () => {
+    const { session, actions, server } = await openDatabase(new FakeServer(makeRows(230)));
+    const files: string[] = [];
+    vi.spyOn(URL, 'createObjectURL').mockImplementation((file) => {
+      if (file instanceof Blob) void file.text().then((text) => files.push(text));
+      return 'blob:file';
+    });
+    await actions.exportDatabaseView('csv');
+    await vi.waitFor(() => expect(files[0]?.trim().split('\n')).toHaveLength(231));
+    expect(server.notices).toContain('Exported database-export.csv');
+
+    await actions.mergeCsvIntoDatabase(new File(['title,amount,other\nRent,900,x\nFood,250,y\n'], 'plan.csv'));
+    expect(server.notices).toContain('Merged 2 rows from CSV');
+    expect(session.rows.getRows().slice(-2)).toMatchObject([
+      { properties: { amount: 900 } },
+      { properties: { amount: 250 } },
+    ]);
+    expect(session.edit.getState().cell).toBeNull();
+  });
+});

@@ -1,0 +1,46 @@
+import { createContext, use } from 'react';
+import type { DatabaseActions } from './actions';
+import type { CellInputRef } from './cells/cellProps';
+import type { CommentStore } from './stores/commentStore';
+import type { DisplayStore } from './stores/displayStore';
+import type { EditStore } from './stores/editStore';
+import type { HostStore } from './stores/hostStore';
+import type { PagingStore } from './stores/pagingStore';
+import type { PanelStore } from './stores/panelStore';
+import type { RowStore } from './stores/rowStore';
+import type { SchemaStore } from './stores/schemaStore';
+import type { SelectionStore } from './stores/selectionStore';
+import type { ViewStore } from './stores/viewStore';
+import type { ViewList } from './views/viewList';
+
+/**
+ * One mounted database. The record never changes while it is mounted, so the context wakes nobody up: a component reads
+ * the slice that it draws with `useStore(session.rows, (state) => ...)`, and changes anything through `actions`.
+ */
+export interface DatabaseSession {
+  databaseId: string;
+  host: HostStore;
+  rows: RowStore;
+  paging: PagingStore;
+  schema: SchemaStore;
+  views: ViewStore;
+  display: DisplayStore;
+  edit: EditStore;
+  selection: SelectionStore;
+  comments: CommentStore;
+  panels: PanelStore;
+  viewList: ViewList;
+  actions: DatabaseActions;
+  /** Told of every change in any of the stores that a row or a cell is drawn from. */
+  subscribe: (listener: () => void) => () => void;
+  /** The input of the cell being edited. */
+  editInputRef: CellInputRef;
+}
+
+export const DatabaseSessionContext = createContext<DatabaseSession | null>(null);
+
+export function useDatabaseSession(): DatabaseSession {
+  const session = use(DatabaseSessionContext);
+  if (!session) throw new Error('This part of a database needs the database around it.');
+  return session;
+}

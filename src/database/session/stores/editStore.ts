@@ -1,0 +1,27 @@
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { PropertyValue } from '../../../shared/databaseTypes';
+
+export interface CellId {
+  rowId: string;
+  propertyId: string;
+}
+
+interface EditState {
+  /** The cell being edited. */
+  cell: CellId | null;
+  /** The cell was come to by keys, which pass through many on their way. */
+  isPassing: boolean;
+  /** What was typed into a cell and is not saved yet; it never enters the rows. */
+  draft: (CellId & { value: PropertyValue }) | null;
+}
+
+export type EditStore = StoreApi<EditState>;
+
+export const createEditStore = (): EditStore =>
+  createStore<EditState>(() => ({ cell: null, isPassing: false, draft: null }));
+
+export const isSameCell = (one: CellId | null, other: CellId | null): boolean =>
+  one === other || (one?.rowId === other?.rowId && one?.propertyId === other?.propertyId);
+
+export const isCell = (cell: CellId | null, rowId: string, propertyId: string): boolean =>
+  cell?.rowId === rowId && cell.propertyId === propertyId;

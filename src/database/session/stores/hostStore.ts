@@ -1,0 +1,35 @@
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { DatabaseRow } from '../../../shared/databaseTypes';
+import type { EditorBlock, JsonRecord } from '../../../shared/records';
+import type { DatabaseRecord } from '../databaseSetup';
+
+export interface RowOpenOptions {
+  openMode: string;
+  viewId: string | undefined;
+}
+
+/** What the page around a database hands in. */
+export interface DatabaseProps {
+  /** The block of the database, or one that refers to it. */
+  data: EditorBlock;
+  /** Receives the block after its name, description or access was saved. */
+  onChange?: (block: EditorBlock) => void;
+  isActive?: boolean;
+  /** Whoever is signed in when it is left out. */
+  userId?: string | null;
+  /** Opens a row; without it, the row's page is opened in the app. */
+  onRowClick?: (event: unknown, row: DatabaseRow, options: RowOpenOptions) => void;
+  parentPageTitle?: string;
+}
+
+export interface HostState extends DatabaseProps {
+  /** As it was found or set up; null until then. */
+  database: DatabaseRecord | null;
+  /** Keys of the block's properties that were saved here: the page's copy of the block may be older. */
+  saved: JsonRecord;
+}
+
+export type HostStore = StoreApi<HostState>;
+
+export const createHostStore = (props: DatabaseProps): HostStore =>
+  createStore<HostState>(() => ({ ...props, database: null, saved: {} }));

@@ -1,0 +1,258 @@
+import { dequal } from 'dequal';
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { DatabaseRow, PropertyValue, RowProperties } from '../../../shared/databaseTypes';
+import { markCellUpdateFailed, markCellUpdatePending } from '../../engine/rows/cellState';
+
+/** A cell whose newest value the server does not have. */
+export type CellEdit =
+  | { state: 'pending'; value: PropertyValue }
+  /** The value that could not be saved is kept, so that it can be sent again. */
+  | { state: 'failed'; value: PropertyValue; message: string };
+
+type RowEdits = Readonly<Record<string, CellEdit>>;
+
+interface RowState {
+  /** As the server has them. */
+  rows: ReadonlyMap<string, DatabaseRow>;
+  order: readonly string[];
+  /** By row, then by property. */
+  edits: ReadonlyMap<string, RowEdits>;
+  /** Raised for a property when a value of it changes in any row. */
+  columns: Readonly<Record<string, number>>;
+}
+
+/**
+ * The loaded rows of a database. What a person typed lies over the server's rows and never in them, so a refresh cannot
+ * take it away; rows and values that did not change keep their objects, so nothing is drawn for them.
+ */
+export interface RowStore extends StoreApi<RowState> {
+  /** A row as it is shown: with its unsaved values, and their marks in `properties._uiState`. */
+  getRow(rowId: string): DatabaseRow | undefined;
+  getRows(): readonly DatabaseRow[];
+  /** A moment to hand to `receive`: taken before the server is asked. */
+  now(): number;
+  /**
+   * Takes an answer of the server. What was saved, added or removed here after it was asked for stays that way, and so
+   * does the row to keep, in which somebody is writing.
+   */
+  receive(answer: readonly DatabaseRow[], options: { askedAt: number; append?: boolean; keepId?: string }): void;
+  /** Changes held rows here; each must keep its id. */
+  change(rowIds: Iterable<string>, change: (row: DatabaseRow) => DatabaseRow): void;
+  /** Adds rows at the end; known ones stay as they are. */
+  add(rows: readonly DatabaseRow[]): void;
+  /** Keeps a row that the server does not have yet, whatever it answers, until the returned function is called. */
+  hold(rowId: string): () => void;
+  remove(rowIds: Iterable<string>): void;
+  reorder(order: readonly string[]): void;
+  /** Marks a cell, or takes its mark away. */
+  setEdit(rowId: string, propertyId: string, edit: CellEdit | null): void;
+  /** Takes over what the server stored for a row and clears the mark of the cells that were saved. */
+  confirm(rowId: string, propertyIds: readonly string[], stored: RowProperties): void;
+}
+
+/** The newer row with the earlier objects wherever a value is the same; the earlier row when all of it is. */
+function keepValues(before: DatabaseRow | undefined, after: DatabaseRow): DatabaseRow {
+  if (!before || before === after) return after;
+  const isStamped = after.updated_at !== undefined && after.updated_at !== null;
+  if (isStamped && before.updated_at === after.updated_at && before.position === after.position) {
+    if (dequal(before.properties, after.properties)) return before;
+  }
+  const properties: RowProperties = {};
+  for (const [id, value] of Object.entries(after.properties)) {
+    const earlier = before.properties[id];
+    properties[id] = dequal(earlier, value) ? earlier : value;
+  }
+  const kept = { ...after, properties };
+  return dequal(before, kept) ? before : kept;
+}
+
+function changedColumns(before: DatabaseRow | undefined, after: DatabaseRow | undefined): string[] {
+  if (before === after) return [];
+  const ids = new Set([...Object.keys(before?.properties ?? {}), ...Object.keys(after?.properties ?? {})]);
+  return [...ids].filter((id) => before?.properties[id] !== after?.properties[id]);
+}
+
+const isSameList = (one: readonly string[], other: readonly string[]) =>
+  one.length === other.length && one.every((id, index) => id === other[index]);
+
+const byPosition = (one: DatabaseRow | undefined, other: DatabaseRow | undefined) =>
+  (one?.position ?? Number.MAX_VALUE) - (other?.position ?? Number.MAX_VALUE);
+
+export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
+  const store = createStore<RowState>(() => ({
+    rows: new Map(rows.map((row) => [row.id, row])),
+    order: rows.map((row) => row.id),
+    edits: new Map(),
+    columns: {},
+  }));
+  const { getState, setState } = store;
+  const shown = new Map<string, { row: DatabaseRow; edits: RowEdits | undefined; result: DatabaseRow }>();
+  let shownList: { state: RowState; result: readonly DatabaseRow[] } | undefined;
+
+  let clock = 0;
+  /** When a row was last saved, added or removed here, and when the order was changed. */
+  const touchedAt = new Map<string, number>();
+  let reorderedAt = 0;
+  const heldIds = new Set<string>();
+  const touch = (rowIds: Iterable<string>) => {
+    clock += 1;
+    for (const id of rowIds) touchedAt.set(id, clock);
+  };
+
+  function raise(columns: RowState['columns'], ids: Iterable<string>): RowState['columns'] {
+    const raised = { ...columns };
+    for (const id of ids) raised[id] = (raised[id] ?? 0) + 1;
+    return raised;
+  }
+
+  function replace(next: ReadonlyMap<string, DatabaseRow>, order: readonly string[]): void {
+    const { rows: before, order: orderBefore, columns } = getState();
+    const keptOrder = isSameList(orderBefore, order) ? orderBefore : order;
+    const changed = new Set<string>();
+    let isSame = keptOrder === orderBefore && next.size === before.size;
+    for (const [id, row] of next) {
+      if (before.get(id) === row) continue;
+      isSame = false;
+      if (before.has(id)) for (const column of changedColumns(before.get(id), row)) changed.add(column);
+    }
+    if (isSame) return;
+    setState({ rows: next, order: keptOrder, columns: changed.size > 0 ? raise(columns, changed) : columns });
+  }
+
+  function getRow(rowId: string): DatabaseRow | undefined {
+    const { rows: held, edits } = getState();
+    const row = held.get(rowId);
+    if (!row) return undefined;
+    const own = edits.get(rowId);
+    const known = shown.get(rowId);
+    if (known?.row === row && known.edits === own) return known.result;
+    const result = own ? withEdits(row, own) : row;
+    shown.set(rowId, { row, edits: own, result });
+    return result;
+  }
+
+  return {
+    ...store,
+    getRow,
+
+    getRows() {
+      const state = getState();
+      if (shownList?.state !== state) {
+        const result = state.order.flatMap((id) => getRow(id) ?? []);
+        const isSame =
+          shownList?.result.length === result.length && result.every((row, i) => row === shownList?.result[i]);
+        shownList = { state, result: isSame && shownList ? shownList.result : result };
+      }
+      return shownList.result;
+    },
+
+    now: () => clock,
+
+    receive(answer, { askedAt, append = false, keepId }) {
+      const { rows: held, order } = getState();
+      const isNewer = (id: string) => (touchedAt.get(id) ?? 0) > askedAt;
+      const next = new Map(append ? held : []);
+      const nextOrder = append ? [...order] : [];
+      for (const row of answer) {
+        const before = held.get(row.id);
+        if (!row.id || next.has(row.id) || (isNewer(row.id) && !before)) continue;
+        next.set(row.id, before && isNewer(row.id) ? before : keepValues(before, row));
+        nextOrder.push(row.id);
+      }
+      for (const id of order) {
+        const row = held.get(id);
+        if (!row || next.has(id) || (!isNewer(id) && !heldIds.has(id) && id !== keepId)) continue;
+        next.set(id, row);
+        nextOrder.push(id);
+      }
+      if (reorderedAt > askedAt) nextOrder.sort((one, other) => byPosition(next.get(one), next.get(other)));
+      replace(next, nextOrder);
+    },
+
+    change(rowIds, change) {
+      const { rows: held, order } = getState();
+      const next = new Map(held);
+      const ids = [...rowIds];
+      for (const id of ids) {
+        const row = next.get(id);
+        if (row) next.set(id, keepValues(row, change(row)));
+      }
+      touch(ids);
+      replace(next, order);
+    },
+
+    add(added) {
+      const { rows: held, order } = getState();
+      const fresh = added.filter((row) => row.id && !held.has(row.id));
+      touch(fresh.map((row) => row.id));
+      replace(new Map([...held, ...fresh.map((row) => [row.id, row] as const)]), [
+        ...order,
+        ...fresh.map((row) => row.id),
+      ]);
+    },
+
+    hold(rowId) {
+      heldIds.add(rowId);
+      return () => heldIds.delete(rowId);
+    },
+
+    remove(rowIds) {
+      const removed = new Set(rowIds);
+      const { rows: held, order, edits } = getState();
+      touch(removed);
+      for (const id of removed) shown.delete(id);
+      if ([...removed].some((id) => edits.has(id))) {
+        setState({ edits: new Map([...edits].filter(([id]) => !removed.has(id))) });
+      }
+      replace(
+        new Map([...held].filter(([id]) => !removed.has(id))),
+        order.filter((id) => !removed.has(id)),
+      );
+    },
+
+    reorder(order) {
+      clock += 1;
+      reorderedAt = clock;
+      replace(getState().rows, order);
+    },
+
+    setEdit(rowId, propertyId, edit) {
+      const { edits, columns } = getState();
+      const { [propertyId]: before, ...others } = edits.get(rowId) ?? {};
+      if (!before && !edit) return;
+      const next = new Map(edits);
+      const own = edit ? { ...others, [propertyId]: edit } : others;
+      if (Object.keys(own).length > 0) next.set(rowId, own);
+      else next.delete(rowId);
+      setState({ edits: next, columns: raise(columns, [propertyId]) });
+    },
+
+    confirm(rowId, propertyIds, stored) {
+      const { rows: held, edits, columns } = getState();
+      const row = held.get(rowId);
+      const own = Object.entries(edits.get(rowId) ?? {}).filter(([id]) => !propertyIds.includes(id));
+      const nextEdits = new Map(edits);
+      if (own.length > 0) nextEdits.set(rowId, Object.fromEntries(own));
+      else nextEdits.delete(rowId);
+      touch([rowId]);
+      if (!row) {
+        setState({ edits: nextEdits });
+        return;
+      }
+      const { _uiState } = row.properties;
+      const properties = { ...stored, ...(_uiState !== undefined && { _uiState }) };
+      const next = keepValues(row, { ...row, properties });
+      const changed = new Set([...changedColumns(row, next), ...propertyIds]);
+      setState({ rows: new Map(held).set(rowId, next), edits: nextEdits, columns: raise(columns, changed) });
+    },
+  };
+}
+
+function withEdits(row: DatabaseRow, edits: RowEdits): DatabaseRow {
+  let [result = row] = [row];
+  for (const [propertyId, edit] of Object.entries(edits)) {
+    [result = row] = markCellUpdatePending([result], row.id, propertyId, edit.value);
+    if (edit.state === 'failed') [result = row] = markCellUpdateFailed([result], row.id, propertyId, edit.message);
+  }
+  return result;
+}

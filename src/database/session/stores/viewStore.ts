@@ -1,0 +1,41 @@
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { ViewPatch, ViewRecord } from '../../../data/databases/DatabaseViewService';
+
+export interface ViewState {
+  /** In tab order, with the changes that are still being saved. */
+  views: readonly ViewRecord[];
+  currentViewId: string | null;
+  isLoading: boolean;
+  /** A sentence for the user when the views could not be loaded. */
+  error: string | null;
+  renamingViewId: string | null;
+  /** What the toolbar's search field holds. */
+  search: string;
+  /** The page of rows shown, from 0. */
+  pageIndex: number;
+}
+
+export type ViewStore = StoreApi<ViewState>;
+
+export const createViewStore = (state: Partial<ViewState> = {}): ViewStore =>
+  createStore<ViewState>(() => ({
+    views: [],
+    currentViewId: null,
+    isLoading: true,
+    error: null,
+    renamingViewId: null,
+    search: '',
+    pageIndex: 0,
+    ...state,
+  }));
+
+export const currentViewOf = ({ views, currentViewId }: ViewState): ViewRecord | undefined =>
+  views.find((view) => view.id === currentViewId);
+
+export const changeView = (
+  views: readonly ViewRecord[],
+  viewId: string,
+  change: (view: ViewRecord) => ViewRecord,
+): ViewRecord[] => views.map((view) => (view.id === viewId ? change(view) : view));
+
+export type { ViewPatch, ViewRecord };

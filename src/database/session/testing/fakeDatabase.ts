@@ -1,0 +1,138 @@
+import type { RowUpdate } from '../../../data/databases/DatabaseService';
+import type { ViewPatch, ViewRecord } from '../../../data/databases/DatabaseViewService';
+import type { RowContext } from '../../../data/databases/databaseOperations';
+import type { DatabaseQuery, DatabaseQueryResult } from '../../../data/databases/databaseRows';
+import type { DatabaseRow, PropertyType, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
+import { filterRows } from '../../engine/query/filter';
+import { toRichText } from '../../engine/values/text';
+import { createSession } from '../createSession';
+import { databaseServices } from '../services';
+
+export const property = (id: string, type: PropertyType, position = 0, config = {}): SchemaProperty => ({
+  property_id: id,
+  property_name: id,
+  property_type: type,
+  property_config: config,
+  property_position: position,
+});
+
+export const makeRows = (count: number): DatabaseRow[] =>
+  Array.from({ length: count }, (_, index) => ({
+    id: `row-${index}`,
+    type: 'database_row',
+    database_id: 'db',
+    position: (index + 1) * 10,
+    updated_at: '2026-01-01T00:00:00.000Z',
+    properties: { title: toRichText(`Task ${index}`), amount: index, note: `Note ${index}` },
+  }));
+
+/** A server that answers when the test says so. */
+export class FakeServer {
+  rows: DatabaseRow[];
+  views: ViewRecord[] = [];
+  queries: DatabaseQuery[] = [];
+  saves: Array<{ rowId: string; propertyId: string; value: unknown }> = [];
+  /** Set to hold answers back; call what it holds to let them through. */
+  held: Array<() => void> | null = null;
+  failure: Error | null = null;
+  /** A row that cannot be written. */
+  lockedRowId: string | null = null;
+  notices: string[] = [];
+
+  constructor(
+    rows: DatabaseRow[],
+    readonly schema: SchemaProperty[] = [
+      property('title', 'title'),
+      property('amount', 'number', 1),
+      property('note', 'text', 2),
+    ],
+    view: Partial<ViewRecord> = {},
+  ) {
+    this.rows = rows;
+    this.views = [
+      {
+        id: 'view',
+        database_id: 'db',
+        name: 'Table',
+        view_type: 'table',
+        config: {},
+        format: {},
+        query: { filter: [], sorts: [], groups: [] },
+        is_default: true,
+        ...view,
+      },
+    ];
+  }
+
+  private async answer<Result>(make: () => Result): Promise<Result> {
+    if (this.held) await new Promise<void>((resolve) => this.held?.push(resolve));
+    if (this.failure) throw this.failure;
+    return structuredClone(make());
+  }
+
+  private write(rowId: string, values: RowProperties): RowProperties {
+    if (rowId === this.lockedRowId) throw new Error('This row is locked');
+    const updated_at = new Date().toISOString();
+    this.rows = this.rows.map((row) =>
+      row.id === rowId ? { ...row, updated_at, properties: { ...row.properties, ...values } } : row,
+    );
+    return this.rows.find((row) => row.id === rowId)?.properties ?? {};
+  }
+
+  open() {
+    const services = {
+      ...databaseServices,
+      databaseExists: async () => true,
+      getPageComments: async () => ({}),
+      views: {
+        ...databaseServices.views,
+        getDatabaseViews: () => this.answer(() => this.views),
+        updateView: (id: string, patch: ViewPatch) =>
+          this.answer(() => {
+            this.views = this.views.map((view) => (view.id === id ? { ...view, ...patch } : view));
+            return this.views.find((view) => view.id === id) ?? {};
+          }),
+      },
+      rows: {
+        ...databaseServices.rows,
+        queryRows: (query: DatabaseQuery): Promise<DatabaseQueryResult> => {
+          this.queries.push(query);
+          const { filters, limit = 100, cursor, search = '' } = query;
+          return this.answer(() => {
+            const passing = filterRows(this.rows, filters ?? [], this.schema);
+            const found = search ? passing.filter((row) => JSON.stringify(row.properties).includes(search)) : passing;
+            const from = Number(cursor ?? 0);
+            const hasMore = found.length > from + limit;
+            return {
+              rows: found.slice(from, from + limit),
+              pageInfo: { hasMore, endCursor: hasMore ? String(from + limit) : null, totalCount: found.length, limit },
+            };
+          });
+        },
+        updateRowProperties: (rowId: string, { properties = {} }: RowUpdate) =>
+          this.answer(() => this.write(rowId, properties)),
+        updateRowPositions: () => this.answer(() => undefined),
+      },
+      createOperations: (...args: Parameters<typeof databaseServices.createOperations>) => ({
+        ...databaseServices.createOperations(...args),
+        addNewRow: (_id: string, _title: string | undefined, values: RowProperties = {}, context: RowContext = {}) =>
+          this.answer(() => {
+            const row = { id: context.rowId ?? '', database_id: 'db', properties: values };
+            this.rows = [...this.rows, row];
+            return row;
+          }),
+        loadProperties: () => this.answer(() => this.schema),
+        updateCell: (rowId: string, propertyId: string, value: unknown) =>
+          this.answer((): RowProperties => {
+            this.saves.push({ rowId, propertyId, value });
+            return this.write(rowId, { [propertyId]: value });
+          }),
+      }),
+    };
+    const notify = (notice: object) => {
+      if ('message' in notice) this.notices.push(String(notice.message));
+    };
+    const block = { id: 'db', type: 'database', properties: {} };
+    return createSession({ data: block, userId: 'ann' }, notify, services);
+  }
+}

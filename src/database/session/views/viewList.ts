@@ -1,0 +1,340 @@
+import { dequal } from 'dequal';
+import { registerAccountCache } from '../../../core/accountCaches';
+import type { Notifications } from '../../../core/notices/NotificationProvider';
+import type { ViewPatch, ViewRecord } from '../../../data/databases/DatabaseViewService';
+import type { SchemaProperty, ViewType } from '../../../shared/databaseTypes';
+import { logger } from '../../../shared/logger';
+import { getDefaultViewFormat } from '../../engine/layouts/viewFormats';
+import { isSystemProperty } from '../../engine/rows/rows';
+import { changeView, type ViewStore } from '../stores/viewStore';
+import type { ViewPatches } from './viewPatches';
+import {
+  buildViewCopy,
+  emptyViewQuery,
+  isViewNameTaken,
+  markDefaultView,
+  mergeViewPatch,
+  moveViewInOrder,
+  nextViewOrder,
+  renumberViewOrder,
+  resolveActiveViewId,
+  sortViewsByOrder,
+  uniqueViewName,
+  viewTypeIcon,
+  viewTypeLabel,
+} from './viewRules';
+
+interface ViewService {
+  getDatabaseViews(databaseId: string): Promise<ViewRecord[]>;
+  createView(databaseId: string, view: ViewPatch): Promise<ViewRecord>;
+  updateView(viewId: string, patch: ViewPatch): Promise<ViewPatch>;
+  deleteView(viewId: string): Promise<true>;
+}
+
+export interface ViewList {
+  /** Loads the views and chooses the current one; also the retry after a failure. */
+  load(): Promise<void>;
+  /** Takes over what other windows changed, without a word. */
+  refresh(): Promise<void>;
+  /** Follows the view that the page's address names, unless the user has just chosen another one. */
+  follow(requestedViewId: string | null): void;
+  select(viewId: string): void;
+  add(layout: ViewType, name?: string): Promise<ViewRecord>;
+  duplicate(viewId: string, layout?: ViewType | null): Promise<ViewRecord | null>;
+  remove(viewId: string): Promise<boolean>;
+  setDefault(viewId: string, options?: { notify?: boolean }): Promise<boolean>;
+  /** Another layout with its default settings. */
+  changeLayout(viewId: string, layout: ViewType): Promise<ViewRecord | null>;
+  reorder(sourceId: string, targetId: string): Promise<readonly ViewRecord[]>;
+  rename(viewId: string, name: string): Promise<boolean>;
+  changeIcon(viewId: string, icon: string): Promise<void>;
+}
+
+/** The views that a database last showed, so that they appear at once when it is opened again. */
+const lastShown = new Map<string, { views: readonly ViewRecord[]; currentViewId: string | null }>();
+registerAccountCache(() => lastShown.clear());
+
+export const lastShownViews = (databaseId: string) => lastShown.get(databaseId);
+
+const LOAD_FAILURE = 'Your database views could not be loaded. Check your connection and retry.';
+
+/** An answer without the settings, which may have been changed here since. */
+const besideSettings = ({ format: _format, query: _query, config: _config, ...others }: ViewPatch): ViewPatch => others;
+
+/** A view made on this device has no counterpart on the server. */
+const isOnlyHere = (view: ViewRecord) => view.is_local_only === true && /^local-(default|view)-/.test(view.id);
+
+export function createViewList({
+  databaseId,
+  store,
+  service,
+  patches,
+  databaseExists,
+  schema,
+  loadedSchema,
+  notify,
+}: {
+  databaseId: string;
+  store: ViewStore;
+  service: ViewService;
+  patches: ViewPatches;
+  databaseExists: () => Promise<boolean>;
+  schema: () => readonly SchemaProperty[];
+  /** The properties once they have been loaded. */
+  loadedSchema: () => Promise<readonly SchemaProperty[]>;
+  notify: Notifications['showNotification'];
+}): ViewList {
+  let loads = 0;
+  /** Raised by every choice of the user: a load that began before it is out of date. */
+  let selections = 0;
+  let requestedId: string | null = null;
+  let handledRequest: string | null = null;
+  let pendingChoice: string | null = null;
+
+  const views = () => store.getState().views;
+  const setViews = (next: readonly ViewRecord[]) => store.setState({ views: next });
+
+  function find(viewId: string): ViewRecord {
+    const view = views().find(({ id }) => id === viewId);
+    if (!view) throw new Error('View not found');
+    return view;
+  }
+
+  /** Runs a change; a failure is logged, told and answered with the fallback. */
+  async function told<Result, Fallback>(
+    work: () => Promise<Result>,
+    failure: { log: string; message: string; result: Fallback },
+  ): Promise<Result | Fallback> {
+    try {
+      return await work();
+    } catch (error) {
+      logger.error(failure.log, error);
+      notify({ message: failure.message, type: 'error' });
+      return failure.result;
+    }
+  }
+
+  const send = async (view: ViewRecord, patch: ViewPatch): Promise<ViewPatch> =>
+    isOnlyHere(view) ? patch : service.updateView(view.id, patch);
+
+  function select(viewId: string): void {
+    selections += 1;
+    pendingChoice = viewId;
+    store.setState({ currentViewId: viewId });
+  }
+
+  async function create(view: ViewPatch): Promise<ViewRecord> {
+    const created = await service.createView(databaseId, view);
+    setViews(sortViewsByOrder([...views(), created]));
+    select(created.id);
+    notify({ message: `${created.name} view created successfully`, type: 'success' });
+    return created;
+  }
+
+  /** A new database shows what a person fills in; times and authors can be added to the view. */
+  async function createFirst(): Promise<ViewRecord[]> {
+    const properties = await loadedSchema();
+    const own = properties.filter((property) => !isSystemProperty(property)).map((property) => property.property_id);
+    const first = await service.createView(databaseId, {
+      name: 'Table',
+      view_type: 'table',
+      config: { icon: viewTypeIcon('table'), view_order: 10 },
+      format: getDefaultViewFormat('table', properties),
+      query: emptyViewQuery(),
+      ...(own.length > 0 && { visible_properties: own }),
+      is_default: true,
+    });
+    return renumberViewOrder([first]);
+  }
+
+  const list: ViewList = {
+    select,
+
+    async load() {
+      loads += 1;
+      const load = loads;
+      const selection = selections;
+      handledRequest = null;
+      pendingChoice = null;
+      store.setState({ isLoading: true, error: null });
+      const isOvertaken = () => load !== loads;
+      try {
+        const [exists, answer] = await Promise.all([databaseExists(), service.getDatabaseViews(databaseId)]);
+        if (!exists) throw new Error('Database is not available');
+        let loaded = answer;
+        if (isOvertaken() || selection !== selections) return;
+        if (loaded.length === 0) loaded = await createFirst();
+        if (isOvertaken() || selection !== selections) return;
+        const currentViewId = resolveActiveViewId(loaded, requestedId ?? store.getState().currentViewId);
+        const next = patches.layOver(sortViewsByOrder(loaded));
+        store.setState({ views: next, currentViewId });
+        lastShown.set(databaseId, { views: next, currentViewId });
+      } catch (error) {
+        if (isOvertaken()) return;
+        logger.error('Error loading database views:', error);
+        store.setState({ error: LOAD_FAILURE });
+        notify({ message: 'Error loading database views', type: 'error' });
+      } finally {
+        if (!isOvertaken()) store.setState({ isLoading: false });
+      }
+    },
+
+    async refresh() {
+      const before = [loads, selections];
+      try {
+        const loaded = await service.getDatabaseViews(databaseId);
+        if (loaded.length === 0 || !dequal(before, [loads, selections])) return;
+        const next = patches.layOver(sortViewsByOrder(loaded));
+        if (dequal(next, views())) return;
+        store.setState({ views: next, currentViewId: resolveActiveViewId(next, store.getState().currentViewId) });
+      } catch (error) {
+        logger.error('Error refreshing database views:', error);
+      }
+    },
+
+    follow(requested) {
+      requestedId = requested;
+      const { currentViewId } = store.getState();
+      if (!requested) {
+        handledRequest = null;
+        return;
+      }
+      if (pendingChoice !== null) {
+        // The address still names the view before; it follows in a moment.
+        if (requested !== pendingChoice && currentViewId === pendingChoice) return;
+        pendingChoice = null;
+      }
+      if (requested === currentViewId || requested === handledRequest) return;
+      if (!views().some(({ id }) => id === requested)) return;
+      handledRequest = requested;
+      store.setState({ currentViewId: requested });
+    },
+
+    async add(layout, name) {
+      try {
+        return await create({
+          name: uniqueViewName(name || viewTypeLabel(layout), views()),
+          view_type: layout,
+          config: { icon: viewTypeIcon(layout), view_order: nextViewOrder(views()) },
+          format: getDefaultViewFormat(layout, schema()),
+          query: emptyViewQuery(),
+          is_default: false,
+        });
+      } catch (error) {
+        logger.error('Error adding view:', error);
+        notify({ message: 'Error creating view', type: 'error' });
+        throw error;
+      }
+    },
+
+    duplicate: (viewId, layout = null) =>
+      told(
+        async () => {
+          const source = find(viewId);
+          const target = layout ?? source.view_type;
+          const ending = target === source.view_type ? 'copy' : viewTypeLabel(target);
+          const copy = buildViewCopy(source, uniqueViewName(`${source.name} ${ending}`, views()), target, schema());
+          return create({ ...copy, config: { ...copy.config, view_order: nextViewOrder(views()) } });
+        },
+        { log: 'Error duplicating view:', message: 'Error duplicating view', result: null },
+      ),
+
+    setDefault: (viewId, { notify: isTold = true } = {}) =>
+      told(
+        async () => {
+          const view = find(viewId);
+          if (view.is_default) return true;
+          setViews(markDefaultView(views(), viewId, besideSettings(await send(view, { is_default: true }))));
+          if (isTold) notify({ message: `${view.name} is now the default view`, type: 'success' });
+          return true;
+        },
+        { log: 'Error setting default view:', message: 'Error setting default view', result: false },
+      ),
+
+    remove: (viewId) =>
+      told(
+        async () => {
+          const view = find(viewId);
+          const others = views().filter(({ id }) => id !== viewId);
+          const [next] = others;
+          if (!next) {
+            notify({ message: 'Cannot delete the last view', type: 'error' });
+            return false;
+          }
+          if (view.is_default) await list.setDefault(next.id, { notify: false });
+          if (!isOnlyHere(view)) await service.deleteView(viewId);
+          setViews(views().filter(({ id }) => id !== viewId));
+          if (store.getState().currentViewId === viewId) select(next.id);
+          notify({ message: `${view.name} view deleted`, type: 'success' });
+          return true;
+        },
+        { log: 'Error deleting view:', message: 'Error deleting view', result: false },
+      ),
+
+    changeLayout: (viewId, layout) =>
+      told(
+        async () => {
+          const view = find(viewId);
+          const patch: ViewPatch = { view_type: layout, format: getDefaultViewFormat(layout, schema()) };
+          const answer = await send(view, patch);
+          // The settings of the layout before mean nothing in this one.
+          setViews(changeView(views(), viewId, (held) => mergeViewPatch({ ...held, format: {} }, patch, answer)));
+          return find(viewId);
+        },
+        { log: 'Error updating view type:', message: 'Error updating view layout', result: null },
+      ),
+
+    async reorder(sourceId, targetId) {
+      const before = views();
+      const moved = moveViewInOrder(before, sourceId, targetId);
+      if (moved.every((view, index) => view.id === before[index]?.id)) return moved;
+      setViews(moved);
+      return told(
+        async () => {
+          await Promise.all(moved.map((view) => send(view, { config: view.config })));
+          return moved;
+        },
+        { log: 'Error reordering views:', message: 'Error reordering views', result: before },
+      ).then((result) => {
+        if (result === before) setViews(before);
+        return result;
+      });
+    },
+
+    async rename(viewId, name) {
+      const wanted = name.trim();
+      const refuse = (message: string) => {
+        notify({ message, type: 'error' });
+        return false;
+      };
+      if (!wanted) return refuse('View name cannot be empty');
+      if (isViewNameTaken(wanted, views(), viewId)) return refuse('A view with this name already exists');
+      return told(
+        async () => {
+          const answer = await send(find(viewId), { name: wanted });
+          setViews(changeView(views(), viewId, (view) => ({ ...view, ...besideSettings(answer), name: wanted })));
+          notify({ message: 'View renamed successfully', type: 'success' });
+          return true;
+        },
+        { log: 'Error renaming view:', message: 'Error renaming view', result: false },
+      );
+    },
+
+    changeIcon: (viewId, icon) =>
+      told(
+        async () => {
+          const view = find(viewId);
+          const answer = await send(view, { config: { ...view.config, icon } });
+          setViews(
+            changeView(views(), viewId, (held) => ({
+              ...held,
+              ...besideSettings(answer),
+              config: { ...held.config, icon },
+            })),
+          );
+        },
+        { log: 'Error changing view icon:', message: 'Error changing view icon', result: undefined },
+      ),
+  };
+  return list;
+}

@@ -1,0 +1,51 @@
+import type { RefObject } from 'react';
+import type { PropertyType } from '../../../shared/databaseTypes';
+import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
+import { SUGGESTED_PROPERTIES } from '../../engine/values/presentation';
+import { FloatingMenu } from './FloatingMenu';
+import { MenuItem } from './MenuItem';
+import styles from './menus.module.css';
+import { TypeItems } from './TypeItems';
+
+interface AddPropertyMenuProps {
+  showPropertyMenu: boolean;
+  /** A ready-named property comes with its name. */
+  addProperty: (type: PropertyType, name?: string) => unknown;
+  /** Only these groups of types; all when left out. */
+  groups?: readonly string[];
+  onClose: () => void;
+  anchorRef: RefObject<HTMLElement | null>;
+}
+
+const PLACE = { margin: 10, gap: 4, align: 'end', maxHeight: 400 } as const;
+
+/** Under the "+" behind the last column: every type, and properties that many databases have. */
+export function AddPropertyMenu({ showPropertyMenu, addProperty, groups, onClose, anchorRef }: AddPropertyMenuProps) {
+  if (!showPropertyMenu) return null;
+  return (
+    <FloatingMenu
+      role="dialog"
+      label="Add database property"
+      anchor={() => anchorRef.current}
+      placement={PLACE}
+      width={220}
+      className="notion-db-property-menu-dropdown"
+      onClose={onClose}
+    >
+      <div className={styles.heading}>Property Types</div>
+      <TypeItems role="button" groups={groups} endsWithDivider onChoose={({ type }) => addProperty(type)} />
+      <div className={styles.heading}>Popular Properties</div>
+      {SUGGESTED_PROPERTIES.map(({ name, type }) => (
+        <MenuItem
+          key={name}
+          role="button"
+          icon={<PropertyTypeIcon type={type} />}
+          title={`Add ${name} (${type})`}
+          onClick={() => addProperty(type, name)}
+        >
+          {name}
+        </MenuItem>
+      ))}
+    </FloatingMenu>
+  );
+}

@@ -1,0 +1,184 @@
+import { ArrowDown, ArrowLeft, ArrowRight, ArrowUp, Copy, EyeOff, PenLine, Settings2, Trash2 } from 'lucide-react';
+import { useRef, useState } from 'react';
+import { InlineRename } from '../../../kit/InlineRename';
+import type { PropertyType, SchemaProperty, SortDirection } from '../../../shared/databaseTypes';
+import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
+import { isSystemProperty } from '../../engine/rows/rows';
+import { canChangeType } from '../../engine/values/canChangeType';
+import { FloatingMenu } from './FloatingMenu';
+import { MenuDivider, MenuItem } from './MenuItem';
+import styles from './menus.module.css';
+import { TypeItems } from './TypeItems';
+
+interface ColumnHeaderMenuProps {
+  property: SchemaProperty | null | undefined;
+  onSort: (property: SchemaProperty, direction: SortDirection) => unknown;
+  /** Opens the property's settings; without it, the menu has no entry for them. */
+  onEditProperty?: (property: SchemaProperty) => unknown;
+  onRenameProperty?: (property: SchemaProperty, name: string) => unknown;
+  onChangeType?: (property: SchemaProperty, type: PropertyType) => unknown;
+  /** The columns beside this one that it can change places with. */
+  leftId?: string | null;
+  rightId?: string | null;
+  onMoveProperty?: (propertyId: string, targetId: string) => unknown;
+  onHideProperty: (property: SchemaProperty) => unknown;
+  onDuplicateProperty: (property: SchemaProperty) => unknown;
+  onDeleteProperty: (property: SchemaProperty) => unknown;
+  onClose: () => void;
+}
+
+const PLACE = { margin: 8, gap: 2, align: 'end' } as const;
+
+/** What can be done to a column. It stands in the header cell, beside the button that opens it. */
+export function ColumnHeaderMenu(props: ColumnHeaderMenuProps) {
+  const { property, onClose } = props;
+  const marker = useRef<HTMLSpanElement>(null);
+  const [isChoosingType, setChoosingType] = useState(false);
+  const [isRenaming, setRenaming] = useState(false);
+  if (!property) return null;
+
+  const name = property.property_name || property.name || 'Property';
+  const isTitle = property.property_type === 'title';
+  const icon = <PropertyTypeIcon type={property.property_type} />;
+  const run = (action: ((property: SchemaProperty) => unknown) | undefined) => () => {
+    void action?.(property);
+    onClose();
+  };
+  const opener = () =>
+    marker.current?.closest('th')?.querySelector<HTMLElement>('[aria-haspopup="menu"]') ??
+    marker.current?.parentElement ??
+    null;
+
+  return (
+    <>
+      <span ref={marker} hidden />
+      <FloatingMenu
+        key={isChoosingType ? 'types' : 'actions'}
+        label={isChoosingType ? `Type of ${name}` : `Column actions for ${name}`}
+        anchor={opener}
+        placement={PLACE}
+        width={220}
+        className="notion-db-property-menu-dropdown"
+        focusFirst={isChoosingType ? '[aria-checked="true"], [data-choice]' : undefined}
+        onClose={onClose}
+      >
+        {isChoosingType ? (
+          <TypeItems
+            role="menuitemradio"
+            groups={['basic', 'select', 'people-files']}
+            selected={property.property_type}
+            onChoose={({ type }) => {
+              if (type !== property.property_type) void props.onChangeType?.(property, type);
+              onClose();
+            }}
+          />
+        ) : (
+          <>
+            <div className={styles.heading}>
+              <span className={styles.icon} aria-hidden>
+                {icon}
+              </span>
+              {isRenaming ? (
+                <InlineRename
+                  name={name}
+                  aria-label={`New name of ${name}`}
+                  className={styles.rename}
+                  onRename={(next) => void props.onRenameProperty?.(property, next)}
+                  onFinish={onClose}
+                />
+              ) : (
+                <span className={styles.name}>{name}</span>
+              )}
+            </div>
+            {props.onRenameProperty && (
+              <MenuItem
+                icon={<PenLine size={14} />}
+                aria-label={`Rename ${name} property`}
+                onClick={() => setRenaming(true)}
+              >
+                Rename
+              </MenuItem>
+            )}
+            {props.onChangeType && (
+              <MenuItem
+                icon={icon}
+                aria-label={`Change type of ${name} property`}
+                disabled={!canChangeType(property)}
+                onClick={() => setChoosingType(true)}
+              >
+                Change type
+              </MenuItem>
+            )}
+            {props.onEditProperty && (
+              <MenuItem
+                icon={<Settings2 size={14} />}
+                aria-label={`Edit ${name} property`}
+                onClick={run(props.onEditProperty)}
+              >
+                Edit property
+              </MenuItem>
+            )}
+            {(props.onRenameProperty || props.onChangeType) && <MenuDivider />}
+            <MenuItem
+              icon={<ArrowUp size={14} />}
+              aria-label={`Sort ${name} ascending`}
+              onClick={run((sorted) => props.onSort(sorted, 'asc'))}
+            >
+              Sort ascending
+            </MenuItem>
+            <MenuItem
+              icon={<ArrowDown size={14} />}
+              aria-label={`Sort ${name} descending`}
+              onClick={run((sorted) => props.onSort(sorted, 'desc'))}
+            >
+              Sort descending
+            </MenuItem>
+            <MenuDivider />
+            {props.onMoveProperty &&
+              (
+                [
+                  ['left', <ArrowLeft key="left" size={14} />, props.leftId],
+                  ['right', <ArrowRight key="right" size={14} />, props.rightId],
+                ] as const
+              ).map(([side, arrow, targetId]) => (
+                <MenuItem
+                  key={side}
+                  icon={arrow}
+                  aria-label={`Move ${name} property ${side}`}
+                  disabled={!targetId}
+                  onClick={run(({ property_id }) => targetId && props.onMoveProperty?.(property_id, targetId))}
+                >
+                  Move {side}
+                </MenuItem>
+              ))}
+            <MenuItem
+              icon={<EyeOff size={14} />}
+              aria-label={`Hide ${name} property in this view`}
+              onClick={run(props.onHideProperty)}
+            >
+              Hide in view
+            </MenuItem>
+            <MenuItem
+              icon={<Copy size={14} />}
+              aria-label={`Duplicate ${name} property`}
+              disabled={isTitle}
+              onClick={run(props.onDuplicateProperty)}
+            >
+              Duplicate property
+            </MenuItem>
+            <MenuDivider />
+            <MenuItem
+              icon={<Trash2 size={14} />}
+              isDangerous
+              aria-label={`Delete ${name} property`}
+              disabled={isTitle || isSystemProperty(property)}
+              onClick={run(props.onDeleteProperty)}
+            >
+              Delete property
+            </MenuItem>
+          </>
+        )}
+      </FloatingMenu>
+    </>
+  );
+}

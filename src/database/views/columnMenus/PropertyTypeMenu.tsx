@@ -1,0 +1,37 @@
+import type { PropertyType } from '../../../shared/databaseTypes';
+import { FloatingMenu } from './FloatingMenu';
+import styles from './menus.module.css';
+import { TypeItems } from './TypeItems';
+
+interface PropertyTypeMenuProps {
+  isOpen: boolean;
+  onAddProperty: (type: PropertyType) => unknown;
+  onClose: () => void;
+  /** Finds the button that it hangs under. */
+  anchorSelector?: string;
+}
+
+const PLACE = { margin: 10, gap: 4, align: 'end' } as const;
+
+/** The plain list of types, for a page's own properties. It stays open until its owner closes it. */
+export function PropertyTypeMenu({
+  isOpen,
+  onAddProperty,
+  onClose,
+  anchorSelector = '.notion-db-add-btn',
+}: PropertyTypeMenuProps) {
+  if (!isOpen) return null;
+  return (
+    <FloatingMenu
+      label="Property type"
+      anchor={() => document.querySelector<HTMLElement>(anchorSelector)}
+      placement={PLACE}
+      width={200}
+      backdrop="Close property menu"
+      onClose={onClose}
+    >
+      <div className={styles.heading}>Property type</div>
+      <TypeItems onChoose={({ type }) => onAddProperty(type)} />
+    </FloatingMenu>
+  );
+}

@@ -1,5 +1,0 @@
-export { DatabaseTableCell } from './cells/DatabaseTableCell';
-export { InlineValue } from './values/InlineValue';
-export { NotionPropertyRenderer, type NotionPropertyRendererProps } from './values/NotionPropertyRenderer';
-export { UserDisplay } from './values/UserDisplay';
-export { type UserInfo, UserInfoService } from './values/UserInfoService';

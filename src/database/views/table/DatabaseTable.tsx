@@ -1,0 +1,112 @@
+import { useEffect, useMemo, useRef } from 'react';
+import { useStore } from 'zustand';
+import { cx } from '../../../kit';
+import { getColumnWidth, getTableRowHeight, getTableWrapCells } from '../../engine/layouts/viewFormats';
+import { getVisiblePropertyIds } from '../../engine/layouts/visibility';
+import { useDatabaseSession } from '../../session/session';
+import { currentViewOf } from '../../session/stores/viewStore';
+import { NewPageButton } from '../NewPageButton';
+import { EditFocus } from './EditFocus';
+import { TableBody } from './TableBody';
+import { TableFooter } from './TableFooter';
+import { TableHeader } from './TableHeader';
+import styles from './table.module.css';
+import { TableDragArea } from './tableDrag';
+import { hoverRow, leaveRows, moveByKey, rowIdOf } from './tableEvents';
+
+/** The column of the button that adds one; the empty one behind it takes the rest. */
+const ADD_WIDTH = 44;
+
+/** The columns of the current view. */
+function useColumnIds(): readonly string[] {
+  const { schema, views } = useDatabaseSession();
+  const properties = useStore(schema, (state) => state.properties);
+  const visible = useStore(views, (state) => currentViewOf(state)?.visible_properties);
+  const ids = getVisiblePropertyIds(properties, { visible_properties: visible }).join('\n');
+  return useMemo(() => ids.split('\n').filter(Boolean), [ids]);
+}
+
+function Columns({ ids }: { ids: readonly string[] }) {
+  const { schema, views } = useDatabaseSession();
+  const byId = useStore(schema, (state) => state.byId);
+  const widths = useStore(views, (state) => currentViewOf(state)?.format?.column_widths);
+  return (
+    <colgroup>
+      {ids.map((id, index) => {
+        const width = getColumnWidth(byId.get(id), { column_widths: widths }, index === 0);
+        return <col key={id} data-column={id} style={{ width }} />;
+      })}
+      <col style={{ width: ADD_WIDTH }} />
+      <col />
+    </colgroup>
+  );
+}
+
+/** Tells the style sheet how far the table's head may travel. */
+function useFrameHeight() {
+  const frame = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const element = frame.current;
+    if (!element) return;
+    const observer = new ResizeObserver(() => {
+      element.style.setProperty('--frame-height', `${element.clientHeight}px`);
+    });
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, []);
+  return frame;
+}
+
+/** The rows of a database as a table. */
+export function DatabaseTable() {
+  const session = useDatabaseSession();
+  const { views, panels, rows, display } = session;
+  const table = useRef<HTMLTableElement>(null);
+  const columnIds = useColumnIds();
+  const height = useStore(views, (state) => getTableRowHeight(currentViewOf(state)?.format));
+  const isWrapped = useStore(views, (state) => getTableWrapCells(currentViewOf(state)?.format));
+  const frame = useFrameHeight();
+  const rowCount = useStore(display, (state) => state.entries.length);
+
+  return (
+    <TableDragArea>
+      <div ref={frame} className={styles.frame} data-table-frame>
+        <table
+          ref={table}
+          className={cx(
+            'notion-db-table',
+            `notion-db-table-row-height-${height}`,
+            isWrapped && 'notion-db-table-wrap-cells',
+            styles.table,
+          )}
+          aria-rowcount={rowCount + 1}
+          onKeyDown={(event) => moveByKey(event, session, columnIds)}
+          // Rows that scroll past below a resting pointer do not count.
+          onPointerMove={(event) => hoverRow(event, session)}
+          onFocus={(event) => hoverRow(event, session)}
+          onPointerLeave={() => leaveRows(session)}
+          onContextMenu={(event) => {
+            const rowId = rowIdOf(event.target);
+            const row = rowId && rows.getRow(rowId);
+            if (!row) return;
+            event.preventDefault();
+            panels.setState({ rowMenu: { x: event.clientX, y: event.clientY, row }, bulkMenu: null });
+          }}
+        >
+          <Columns ids={columnIds} />
+          <TableHeader columnIds={columnIds} />
+          <TableBody columnIds={columnIds} />
+          <tfoot>
+            {rowCount > 0 && <TableFooter columnIds={columnIds} />}
+            <tr className="notion-db-new-row">
+              <td colSpan={columnIds.length + 2}>
+                <NewPageButton variant="table-row" buttonText="New page" />
+              </td>
+            </tr>
+          </tfoot>
+        </table>
+      </div>
+      <EditFocus table={table} />
+    </TableDragArea>
+  );
+}

@@ -1,0 +1,38 @@
+import { type RefObject, useLayoutEffect } from 'react';
+import { useStore } from 'zustand';
+import { getRowSelector } from '../../engine/layouts/selection';
+import { useDatabaseSession } from '../../session/session';
+import type { CellId } from '../../session/stores/editStore';
+
+const FOCUSABLE = '.title-cell-name, input, textarea, select, button, a[href], [tabindex="0"]';
+
+function findCell(table: Element | null, { rowId, propertyId }: CellId): HTMLElement | null {
+  for (const cell of table?.querySelector(getRowSelector(rowId))?.children ?? []) {
+    if (cell instanceof HTMLElement && cell.dataset.propertyId === propertyId) return cell;
+  }
+  return null;
+}
+
+/**
+ * Gives the focus to the cell that is to be edited: to its input, else to what can be used in it, else to itself. Stands
+ * behind the table, so that the cell is drawn by then and the next key already goes into it.
+ */
+export function EditFocus({ table }: { table: RefObject<HTMLElement | null> }) {
+  const { edit, editInputRef } = useDatabaseSession();
+  const edited = useStore(edit, (state) => state.cell);
+  useLayoutEffect(() => {
+    const cell = edited && findCell(table.current, edited);
+    if (!cell) return;
+    cell.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
+    const input = editInputRef.current;
+    const { activeElement } = document;
+    // A cell that has the focus already, or opened an editor of its own beside the table, knows better.
+    const isTaken = activeElement && activeElement !== document.body && !table.current?.contains(activeElement);
+    if (!input && (isTaken || cell.contains(activeElement))) return;
+    const target = input ?? cell.querySelector<HTMLElement>(FOCUSABLE) ?? cell;
+    if (target === activeElement) return;
+    target.focus({ preventScroll: true });
+    if (target instanceof HTMLInputElement && target.type !== 'checkbox') target.select();
+  }, [edited, table, editInputRef]);
+  return null;
+}

@@ -1,0 +1,102 @@
+import { ChevronDown, ChevronRight, Ellipsis, Plus } from 'lucide-react';
+import { type CSSProperties, memo } from 'react';
+import {
+  cx,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '../../../kit';
+import type { GroupHeaderEntry, PropertyType } from '../../../shared/databaseTypes';
+import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
+import { getGroupRowDefaults } from '../../engine/rows/rows';
+import { useDatabaseSession } from '../../session/session';
+import styles from './table.module.css';
+
+const SHOWS_EMPTY = new Set<PropertyType>(['select', 'status', 'multi_select', 'people']);
+
+interface GroupRowProps {
+  header: GroupHeaderEntry;
+  groupKey: string;
+  isCollapsed: boolean;
+  columnCount: number;
+  onToggle: (groupKey: string) => void;
+  onToggleAll: (isCollapsed: boolean) => void;
+}
+
+/** The header of a group of rows. */
+export const GroupRow = memo(function GroupRow({
+  header: { groupInfo, level, rowCount },
+  groupKey,
+  isCollapsed,
+  columnCount,
+  onToggle,
+  onToggleAll,
+}: GroupRowProps) {
+  const { actions } = useDatabaseSession();
+  const { property, value, isEmpty } = groupInfo;
+  const name = property.property_name || 'group';
+  const label = `${name}: ${isEmpty ? 'Empty' : value}`;
+  const action = isCollapsed ? 'Expand' : 'Collapse';
+  const indent: CSSProperties & Record<`--${string}`, number> = { '--group-level': level };
+  const addRow = () => {
+    // In a closed group nobody would see where to write.
+    if (isCollapsed) onToggle(groupKey);
+    void actions.addDatabaseRow(getGroupRowDefaults(groupInfo));
+  };
+  return (
+    <tr
+      className={cx('notion-db-group-header', isEmpty && 'empty-group', styles.group)}
+      data-level={level}
+      data-empty-group={isEmpty}
+      style={indent}
+    >
+      <td colSpan={columnCount + 2}>
+        <div className={styles.groupBar}>
+          <button
+            type="button"
+            className={styles.groupName}
+            title={`${action} group`}
+            aria-label={`${action} ${label} group`}
+            aria-expanded={!isCollapsed}
+            onClick={() => onToggle(groupKey)}
+          >
+            {isCollapsed ? <ChevronRight size={14} aria-hidden /> : <ChevronDown size={14} aria-hidden />}
+            <span className={styles.typeIcon} aria-hidden>
+              <PropertyTypeIcon type={property.property_type} />
+            </span>
+            <span className={styles.groupProperty}>{name}</span>
+            <span className={cx(isEmpty && SHOWS_EMPTY.has(property.property_type) && 'empty-value')}>{value}</span>
+          </button>
+          <span className={styles.groupCount}>{rowCount === 1 ? '1 item' : `${rowCount} items`}</span>
+          <button
+            type="button"
+            className={styles.quiet}
+            title="Add a page to this group"
+            aria-label={`New page in ${label}`}
+            onClick={addRow}
+          >
+            <Plus size={14} aria-hidden /> New
+          </button>
+          <DropdownMenu>
+            <DropdownMenuTrigger
+              className={styles.quiet}
+              title="Group actions"
+              aria-label={`Group actions for ${label}`}
+            >
+              <Ellipsis size={14} aria-hidden />
+            </DropdownMenuTrigger>
+            <DropdownMenuContent>
+              <DropdownMenuItem onClick={addRow}>New in group</DropdownMenuItem>
+              <DropdownMenuItem onClick={() => onToggle(groupKey)}>{action} group</DropdownMenuItem>
+              <DropdownMenuSeparator />
+              <DropdownMenuItem onClick={() => onToggleAll(true)}>Collapse all groups</DropdownMenuItem>
+              <DropdownMenuItem onClick={() => onToggleAll(false)}>Expand all groups</DropdownMenuItem>
+            </DropdownMenuContent>
+          </DropdownMenu>
+        </div>
+      </td>
+    </tr>
+  );
+});

@@ -1,0 +1,106 @@
+import { type ReactNode, useCallback, useMemo, useRef } from 'react';
+import { useStore } from 'zustand';
+import { getTableRowHeight, getTableWrapCells } from '../../engine/layouts/viewFormats';
+import { useDatabaseSession } from '../../session/session';
+import type { DisplayedEntry } from '../../session/stores/displayStore';
+import { currentViewOf } from '../../session/stores/viewStore';
+import { groupKey, readCollapsedKeys, withoutCollapsed } from './collapsedGroups';
+import { GroupRow } from './GroupRow';
+import { TableRow } from './TableRow';
+import { useVirtualRows } from './useVirtualRows';
+
+/** Pixels; the style sheet draws them. */
+export const ROW_HEIGHTS = { compact: 30, medium: 36, tall: 56 };
+
+/** The closed groups of the view and what changes them. */
+function useGroups(entries: readonly DisplayedEntry[]) {
+  const { views, display, actions } = useDatabaseSession();
+  const stored = useStore(views, (state) => currentViewOf(state)?.format?.collapsed_group_keys);
+  const keys = useMemo(() => readCollapsedKeys(stored), [stored]);
+  const toggle = useCallback(
+    (key: string) => {
+      const before = readCollapsedKeys(currentViewOf(views.getState())?.format?.collapsed_group_keys);
+      const next = before.includes(key) ? before.filter((other) => other !== key) : [...before, key];
+      void actions.queueViewFormatUpdate({ collapsed_group_keys: next });
+    },
+    [views, actions],
+  );
+  const toggleAll = useCallback(
+    (isCollapsed: boolean) => {
+      const all = display
+        .getState()
+        .entries.flatMap((entry) => (entry.kind === 'group' ? [groupKey(entry.header.groupInfo.path)] : []));
+      void actions.queueViewFormatUpdate({ collapsed_group_keys: isCollapsed ? all : [] });
+    },
+    [display, actions],
+  );
+  return { shown: useMemo(() => withoutCollapsed(entries, keys), [entries, keys]), keys, toggle, toggleAll };
+}
+
+export function TableBody({ columnIds }: { columnIds: readonly string[] }) {
+  const { display, views, edit, selection } = useDatabaseSession();
+  const body = useRef<HTMLTableSectionElement>(null);
+  const entries = useStore(display, (state) => state.entries);
+  const height = useStore(views, (state) => getTableRowHeight(currentViewOf(state)?.format));
+  const isWrapped = useStore(views, (state) => getTableWrapCells(currentViewOf(state)?.format));
+  const { shown, keys, toggle, toggleAll } = useGroups(entries);
+
+  // Whoever writes in a row, or holds it, must not lose it by scrolling.
+  const editedId = useStore(edit, ({ cell, draft }) => (draft ?? cell)?.rowId);
+  const draggedId = useStore(selection, (state) => state.draggedRowId);
+  const kept = useMemo(
+    () => [editedId, draggedId].flatMap((id) => (id ? [shown.findIndex((entry) => entry.id === id)] : [])),
+    [shown, editedId, draggedId],
+  );
+  const virtual = useVirtualRows({
+    body,
+    count: shown.length,
+    keyOf: useCallback((index: number) => shown[index]?.id ?? String(index), [shown]),
+    rowHeight: ROW_HEIGHTS[height],
+    isMeasured: isWrapped,
+    kept,
+  });
+
+  const measure = virtual?.measure;
+  const draw = (entry: DisplayedEntry, index?: number): ReactNode => {
+    if (entry.kind === 'row') {
+      const level = entry.group?.level ?? null;
+      return (
+        <TableRow
+          key={entry.id}
+          rowId={entry.id}
+          columnIds={columnIds}
+          groupLevel={level}
+          index={index}
+          measure={measure}
+        />
+      );
+    }
+    const key = groupKey(entry.header.groupInfo.path);
+    return (
+      <GroupRow
+        key={entry.id}
+        header={entry.header}
+        groupKey={key}
+        isCollapsed={keys.includes(key)}
+        columnCount={columnIds.length}
+        onToggle={toggle}
+        onToggleAll={toggleAll}
+      />
+    );
+  };
+
+  const room = (key: string, pixels: number) =>
+    pixels > 0 && <tr key={key} aria-hidden className="notion-db-room" style={{ height: pixels }} />;
+  return (
+    <tbody ref={body}>
+      {virtual
+        ? virtual.rows.flatMap(({ index, gap }) => {
+            const entry = shown[index];
+            return entry ? [room(`before ${entry.id}`, gap), draw(entry, index)] : [];
+          })
+        : shown.map((entry) => draw(entry))}
+      {virtual && room('rest', virtual.rest)}
+    </tbody>
+  );
+}

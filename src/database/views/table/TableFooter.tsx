@@ -1,0 +1,63 @@
+import { memo, useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import type { SchemaProperty } from '../../../shared/databaseTypes';
+import { ownValue } from '../../../shared/objects';
+import { type ColumnCalculationResult, computeColumnCalculation } from '../../engine/query/calculations';
+import { useDatabaseSession } from '../../session/session';
+import { currentViewOf } from '../../session/stores/viewStore';
+import { CalculationCell } from '../columnMenus/CalculationCell';
+
+/** The result for a column over all loaded rows, worked out after the change that it answers is on the screen. */
+function useSummary(property: SchemaProperty | undefined, calculationId: string): ColumnCalculationResult | null {
+  const { rows, display } = useDatabaseSession();
+  const [summary, setSummary] = useState<ColumnCalculationResult | null>(null);
+  const isOn = property !== undefined && calculationId !== 'none';
+  const revision = useStore(rows, (state) => (isOn ? state.columns[property.property_id] : 0));
+  const ids = useStore(display, (state) => (isOn ? state.accessibleIds : null));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a changed value in the column changes the result
+  useEffect(() => {
+    if (!ids || !property) return;
+    const timer = setTimeout(() => {
+      const accessible = ids.flatMap((id) => rows.getRow(id) ?? []);
+      const next = computeColumnCalculation(accessible, property, calculationId);
+      setSummary((before) => (before?.value === next?.value && before?.label === next?.label ? before : next));
+    });
+    return () => clearTimeout(timer);
+  }, [revision, ids, property, calculationId, rows]);
+  return isOn ? summary : null;
+}
+
+const FooterCell = memo(function FooterCell({ propertyId }: { propertyId: string }) {
+  const { schema, views, panels, paging, actions } = useDatabaseSession();
+  const property = useStore(schema, (state) => state.byId.get(propertyId));
+  const calculationId = useStore(views, (state) =>
+    String(ownValue(currentViewOf(state)?.format?.table_calculations, propertyId) ?? 'none'),
+  );
+  const isOpen = useStore(panels, (state) => state.calculationMenuId === propertyId);
+  const hasMore = useStore(paging, (state) => state.hasMore);
+  const summary = useSummary(property, calculationId);
+  if (!property) return <td />;
+  return (
+    <td title={summary && hasMore ? 'Of the loaded rows; more are on the server' : undefined}>
+      <CalculationCell
+        property={property}
+        summary={summary}
+        selectedCalculation={calculationId}
+        isOpen={isOpen}
+        onToggle={(id) => panels.setState({ calculationMenuId: isOpen ? null : id })}
+        onSelect={actions.setColumnCalculation}
+      />
+    </td>
+  );
+});
+
+export const TableFooter = memo(function TableFooter({ columnIds }: { columnIds: readonly string[] }) {
+  return (
+    <tr className="notion-db-calculations">
+      {columnIds.map((id) => (
+        <FooterCell key={id} propertyId={id} />
+      ))}
+      <td colSpan={2} />
+    </tr>
+  );
+});

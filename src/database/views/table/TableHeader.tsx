@@ -1,0 +1,161 @@
+import { ChevronDown, Plus } from 'lucide-react';
+import { memo, useRef } from 'react';
+import { useStore } from 'zustand';
+import { cx } from '../../../kit';
+import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
+import { getRowSelectionState } from '../../engine/layouts/selection';
+import { useDatabaseSession } from '../../session/session';
+import { AddPropertyMenu } from '../columnMenus/AddPropertyMenu';
+import { ColumnHeaderMenu } from '../columnMenus/ColumnHeaderMenu';
+import { startColumnResize } from './columnResize';
+import styles from './table.module.css';
+import { useColumnHandle } from './tableDrag';
+
+/** Ticks all rows in view; there while a row is ticked or under the pointer. */
+function SelectAll() {
+  const { selection, display, actions } = useDatabaseSession();
+  const selectedIds = useStore(selection, (state) => state.selectedIds);
+  const isHovering = useStore(selection, (state) => state.hoveredRowId !== null);
+  const entries = useStore(display, (state) => state.entries);
+  if (selectedIds.size === 0 && !isHovering) return null;
+  const rows = entries.flatMap((entry) => (entry.kind === 'row' ? [{ id: entry.id, properties: {} }] : []));
+  const { selectableRowCount, checked, indeterminate } = getRowSelectionState(selectedIds, rows);
+  if (selectableRowCount === 0) return null;
+  return (
+    <input
+      type="checkbox"
+      className="notion-select-all-checkbox"
+      aria-label="Select all rows"
+      ref={(element) => {
+        if (element) element.indeterminate = indeterminate;
+      }}
+      checked={checked}
+      onChange={actions.selectAllRows}
+    />
+  );
+}
+
+interface HeaderCellProps {
+  propertyId: string;
+  isTitle: boolean;
+  /** The columns that this one can change places with. */
+  leftId?: string;
+  rightId?: string;
+}
+
+const HeaderCell = memo(function HeaderCell({ propertyId, isTitle, leftId, rightId }: HeaderCellProps) {
+  const { schema, panels, actions, views } = useDatabaseSession();
+  const property = useStore(schema, (state) => state.byId.get(propertyId));
+  const isMenuOpen = useStore(panels, (state) => state.columnMenuId === propertyId);
+  const handle = useColumnHandle(propertyId, isTitle);
+  if (!property) return <th />;
+  const name = property.property_name || 'Property';
+  const closeMenu = () => panels.setState({ columnMenuId: null });
+  return (
+    <th data-property-id={propertyId} scope="col" className={cx('notion-db-header-cell', isTitle && 'title-header')}>
+      <div className={styles.header}>
+        {isTitle && (
+          <span className={styles.gutter}>
+            <SelectAll />
+          </span>
+        )}
+        <div ref={isTitle ? undefined : handle} className={cx(!isTitle && styles.dragName, styles.headerName)}>
+          <span className={styles.typeIcon} aria-hidden>
+            <PropertyTypeIcon type={property.property_type} />
+          </span>
+          <span data-name className={styles.headerText}>
+            {name}
+          </span>
+        </div>
+        {!isTitle && (
+          <button
+            type="button"
+            className={styles.headerMenu}
+            aria-label={`Open column actions for ${name}`}
+            aria-haspopup="menu"
+            aria-expanded={isMenuOpen}
+            onPointerDown={(event) => event.stopPropagation()}
+            onClick={() => panels.setState({ columnMenuId: isMenuOpen ? null : propertyId })}
+          >
+            <ChevronDown size={14} aria-hidden />
+          </button>
+        )}
+        {isMenuOpen && (
+          <ColumnHeaderMenu
+            property={property}
+            leftId={leftId}
+            rightId={rightId}
+            onSort={actions.sortByColumn}
+            onRenameProperty={actions.renameProperty}
+            onChangeType={actions.changePropertyType}
+            onMoveProperty={actions.reorderSchemaProperties}
+            onHideProperty={({ property_id }) => void actions.toggleProperty(property_id)}
+            onDuplicateProperty={actions.duplicateProperty}
+            onDeleteProperty={actions.deleteProperty}
+            onClose={closeMenu}
+          />
+        )}
+      </div>
+      {/* biome-ignore lint/a11y/useSemanticElements: a line of the list could not be dragged */}
+      <div
+        role="separator"
+        aria-orientation="vertical"
+        aria-label={`Resize ${name} column`}
+        title={`Resize ${name} column`}
+        className={styles.resize}
+        onPointerDown={(event) => startColumnResize(event, { property, isTitle, views, actions })}
+      />
+    </th>
+  );
+});
+
+/** Formulas, relations and rollups mean nothing without settings, and there is no place to make those yet. */
+const ADDABLE_TYPES = ['basic', 'select', 'people-files', 'system'];
+
+function AddPropertyCell() {
+  const { panels, actions } = useDatabaseSession();
+  const isOpen = useStore(panels, (state) => state.isAddPropertyMenuOpen);
+  const button = useRef<HTMLButtonElement>(null);
+  return (
+    <th className="notion-db-add-column" colSpan={2}>
+      <button
+        ref={button}
+        type="button"
+        className={styles.addProperty}
+        title="Add a property"
+        aria-label="Add a property"
+        aria-haspopup="dialog"
+        aria-expanded={isOpen}
+        onClick={() => panels.setState({ isAddPropertyMenuOpen: !isOpen })}
+      >
+        <Plus size={16} aria-hidden />
+      </button>
+      <AddPropertyMenu
+        showPropertyMenu={isOpen}
+        addProperty={actions.addPropertyFromMenu}
+        groups={ADDABLE_TYPES}
+        onClose={() => panels.setState({ isAddPropertyMenuOpen: false })}
+        anchorRef={button}
+      />
+    </th>
+  );
+}
+
+export const TableHeader = memo(function TableHeader({ columnIds }: { columnIds: readonly string[] }) {
+  return (
+    <thead>
+      <tr>
+        {columnIds.map((id, index) => (
+          <HeaderCell
+            key={id}
+            propertyId={id}
+            isTitle={index === 0}
+            leftId={index > 1 ? columnIds[index - 1] : undefined}
+            rightId={columnIds[index + 1]}
+          />
+        ))}
+        <AddPropertyCell />
+      </tr>
+    </thead>
+  );
+});

@@ -1,0 +1,44 @@
+import { type CSSProperties, memo } from 'react';
+import { useStore } from 'zustand';
+import { cx } from '../../../kit';
+import { useDatabaseSession } from '../../session/session';
+import { TableCell } from './TableCell';
+import { useRowColor } from './useColorRules';
+
+interface TableRowProps {
+  rowId: string;
+  columnIds: readonly string[];
+  /** How deep the row's group lies; null in a view without groups. */
+  groupLevel: number | null;
+  /** Its place among all rows, when not all of them are in the document. */
+  index?: number;
+  /** Told the element when rows are of different heights. */
+  measure?: (element: HTMLElement | null) => void;
+}
+
+/** A row's frame. Its cells watch their own values. */
+export const TableRow = memo(function TableRow({ rowId, columnIds, groupLevel, index, measure }: TableRowProps) {
+  const { selection } = useDatabaseSession();
+  const isSelected = useStore(selection, (state) => state.selectedIds.has(rowId));
+  const color = useRowColor(rowId);
+  const indent: CSSProperties & Record<`--${string}`, string | number> =
+    groupLevel === null ? color.style : { ...color.style, '--group-level': groupLevel + 1 };
+  return (
+    <tr
+      ref={measure}
+      className={cx('notion-db-row', groupLevel !== null && 'grouped', isSelected && 'selected', color.className)}
+      style={indent}
+      data-row-id={rowId}
+      data-group-level={groupLevel ?? undefined}
+      data-index={index}
+      // The header of the table is its first row.
+      aria-rowindex={index === undefined ? undefined : index + 2}
+      aria-selected={isSelected || undefined}
+    >
+      {columnIds.map((id, index) => (
+        <TableCell key={id} rowId={rowId} propertyId={id} isTitle={index === 0} />
+      ))}
+      <td className="notion-db-empty-cell" colSpan={2} />
+    </tr>
+  );
+});

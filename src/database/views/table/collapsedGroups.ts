@@ -1,0 +1,26 @@
+import type { DisplayedEntry } from '../../session/stores/displayStore';
+
+/** Names a group by the labels that lead to it. */
+export const groupKey = (path: readonly string[]): string => path.join('|');
+
+const isHidden = (path: readonly string[], collapsed: ReadonlySet<string>): boolean =>
+  path.some((_, index) => collapsed.has(groupKey(path.slice(0, index + 1))));
+
+/** The stored list of closed groups. */
+export function readCollapsedKeys(stored: unknown): string[] {
+  return Array.isArray(stored) ? stored.map((key) => String(key ?? '')).filter((key) => key !== '') : [];
+}
+
+/** What is left of a grouped list when some groups are closed: their own headers stay. */
+export function withoutCollapsed(
+  entries: readonly DisplayedEntry[],
+  keys: readonly string[],
+): readonly DisplayedEntry[] {
+  if (keys.length === 0) return entries;
+  const collapsed = new Set(keys);
+  return entries.filter((entry) =>
+    entry.kind === 'group'
+      ? !isHidden(entry.header.groupInfo.path.slice(0, -1), collapsed)
+      : !isHidden(entry.group?.path ?? [], collapsed),
+  );
+}

@@ -1,0 +1,54 @@
+import type { PointerEvent as ReactPointerEvent } from 'react';
+import type { SchemaProperty } from '../../../shared/databaseTypes';
+import { clampColumnWidth, getColumnWidth, setColumnWidth } from '../../engine/layouts/viewFormats';
+import type { DatabaseActions } from '../../session/actions';
+import { currentViewOf, type ViewStore } from '../../session/stores/viewStore';
+
+/** Follows the pointer with a column's edge: while it moves only the column's own element changes. */
+export function startColumnResize(
+  event: ReactPointerEvent,
+  {
+    property,
+    isTitle,
+    views,
+    actions,
+  }: {
+    property: SchemaProperty;
+    isTitle: boolean;
+    views: ViewStore;
+    actions: Pick<DatabaseActions, 'queueViewFormatUpdate'>;
+  },
+): void {
+  event.preventDefault();
+  event.stopPropagation();
+  const format = () => currentViewOf(views.getState())?.format ?? {};
+  const table = event.currentTarget.closest('table');
+  const column = table?.querySelector<HTMLElement>(`col[data-column="${CSS.escape(property.property_id)}"]`);
+  const startX = event.clientX;
+  const startWidth = getColumnWidth(property, format(), isTitle);
+  const widthAt = (x: number) => clampColumnWidth(startWidth + x - startX, isTitle);
+
+  const listening = new AbortController();
+  const { signal } = listening;
+  const show = (width: number) => {
+    if (column) column.style.width = `${width}px`;
+  };
+  const onMove = (move: PointerEvent) => {
+    move.preventDefault();
+    show(widthAt(move.clientX));
+  };
+  const onRelease = (release: PointerEvent) => {
+    listening.abort();
+    const width = widthAt(release.clientX);
+    if (width === startWidth) return;
+    const column_widths = setColumnWidth(format(), property.property_id, width, isTitle);
+    void actions.queueViewFormatUpdate({ column_widths });
+  };
+  const onCancel = () => {
+    listening.abort();
+    show(startWidth);
+  };
+  document.addEventListener('pointermove', onMove, { signal });
+  document.addEventListener('pointerup', onRelease, { signal });
+  document.addEventListener('pointercancel', onCancel, { signal });
+}

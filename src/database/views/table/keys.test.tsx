@@ -1,0 +1,70 @@
+// @vitest-environment happy-dom
+import { act, cleanup, render } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, it, vi } from 'vitest';
+import { resetAccountCaches } from '../../../core/accountCaches';
+import { property } from '../../engine/testing';
+import { DatabaseSessionContext } from '../../session/session';
+import { FakeServer, makeRows } from '../../session/testing/fakeDatabase';
+import { DatabaseTable } from './DatabaseTable';
+
+afterEach(() => {
+  cleanup();
+  resetAccountCaches();
+});
+
+const SCHEMA = [
+  property('title', 'title'),
+  property('amount', 'number'),
+  property('due', 'date'),
+  property('note', 'text'),
+];
+
+/** Where the keyboard is, and what the field there holds. */
+function place(): string {
+  const { activeElement } = document;
+  const cell = activeElement?.closest<HTMLElement>('td');
+  const row = cell?.closest<HTMLElement>('tr')?.dataset.rowId ?? 'elsewhere';
+  const text = activeElement && 'value' in activeElement ? ` "${activeElement.value}"` : '';
+  return `${row} ${cell?.dataset.propertyId}${text}`;
+}
+
+it('leads through the cells by keys, which stay in a text for as long as they mean something there', async () => {
+  const rows = makeRows(3).map((row) =>
+    row.id === 'row-2' ? { ...row, properties: { ...row.properties, note: 'one\ntwo' } } : row,
+  );
+  const server = new FakeServer(rows, SCHEMA);
+  const { session, start, stop } = server.open();
+  await act(async () => {
+    start();
+    await vi.waitFor(() => expect(session.rows.getState().order).toHaveLength(3));
+  });
+  render(
+    <DatabaseSessionContext value={session}>
+      <DatabaseTable />
+    </DatabaseSessionContext>,
+  );
+  act(() => session.actions.moveTo({ rowId: 'row-1', propertyId: 'amount' }));
+  const steps = [
+    ['{ArrowRight}', 'row-1 due'],
+    ['{ArrowRight}', 'row-1 note "Note 1"'],
+    ['a b{ArrowLeft}', 'row-1 note "a b"'],
+    ['{ArrowRight}{ArrowDown}', 'row-2 note "one\ntwo"'],
+    ['{End}{ArrowUp}', 'row-2 note "one\ntwo"'],
+    ['{Home}{ArrowUp}', 'row-1 note "a b"'],
+    ['{Escape}', 'row-1 note'],
+    ['{ArrowLeft}{Tab}', 'row-1 note "a b"'],
+    ['{Shift>}{Tab}{/Shift}{ArrowLeft}7{Enter}', 'row-2 amount'],
+  ] as const;
+  for (const [keys, expected] of steps) {
+    await userEvent.keyboard(keys);
+    expect([keys, place()]).toEqual([keys, expected]);
+  }
+  await vi.waitFor(() =>
+    expect(server.saves).toEqual([
+      { rowId: 'row-1', propertyId: 'note', value: 'a b' },
+      { rowId: 'row-1', propertyId: 'amount', value: 7 },
+    ]),
+  );
+  stop();
+});

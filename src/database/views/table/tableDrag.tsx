@@ -1,0 +1,131 @@
+import {
+  AutoScroller,
+  Cursor,
+  type DragDropManager,
+  type DragMoveEvent,
+  Feedback,
+  PointerActivationConstraints,
+  PreventSelection,
+} from '@dnd-kit/dom';
+import { DragDropProvider, KeyboardSensor, PointerSensor, useDraggable } from '@dnd-kit/react';
+import { type ReactNode, useRef } from 'react';
+import { VisuallyHidden } from '../../../kit';
+import { parseTableRowDragId, toTableRowDragId } from '../../session/rows/rowOrder';
+import { useDatabaseSession } from '../../session/session';
+
+/** Pointer travel from which on a press on a handle is a drag. */
+const DRAG_DISTANCE = 8;
+
+const SENSORS = [
+  PointerSensor.configure({
+    activationConstraints: () => [new PointerActivationConstraints.Distance({ value: DRAG_DISTANCE })],
+  }),
+  KeyboardSensor,
+];
+const PLUGINS = [AutoScroller, Cursor, Feedback, PreventSelection];
+
+const ROWS = 'tr[data-row-id]';
+const COLUMNS = 'th[data-property-id]';
+
+export const useRowHandle = (rowId: string) => useDraggable({ id: toTableRowDragId(rowId) }).ref;
+export const useColumnHandle = (propertyId: string, disabled: boolean) =>
+  useDraggable({ id: propertyId, disabled }).ref;
+
+interface Drag {
+  selector: string;
+  source: HTMLElement;
+  target: HTMLElement | null;
+}
+
+const idOf = ({ dataset }: HTMLElement): string => dataset.rowId ?? dataset.propertyId ?? '';
+const nameOf = (element: HTMLElement): string =>
+  (element.querySelector('.title-cell-name, [data-name]') ?? element).textContent?.trim() || 'Untitled';
+const isBefore = (one: Element, other: Element) =>
+  (one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
+
+/** Marks where the dragged row or column would land: behind the target when it moves forward, before it otherwise. */
+function mark(drag: Drag, target: HTMLElement | null): void {
+  if (drag.target === target) return;
+  drag.target?.removeAttribute('data-drop');
+  drag.target = target;
+  if (target && target !== drag.source) target.dataset.drop = isBefore(drag.source, target) ? 'after' : 'before';
+}
+
+function neighbourOf({ selector, source, target }: Drag, step: 1 | -1, table: Element): HTMLElement | null {
+  const all = [...table.querySelectorAll<HTMLElement>(selector)];
+  return all[all.indexOf(target ?? source) + step] ?? null;
+}
+
+/**
+ * Lets the rows and columns of a table change places, by pointer, finger or keys. Nothing but the dragged handle is
+ * known to the drag: the place under the pointer is looked up while it moves, so a long table starts as fast as a short.
+ */
+export function TableDragArea({ children }: { children: ReactNode }) {
+  const { selection, actions } = useDatabaseSession();
+  const area = useRef<HTMLDivElement>(null);
+  const news = useRef<HTMLSpanElement>(null);
+  const drag = useRef<Drag | null>(null);
+
+  const announce = (text: string) => {
+    if (news.current) news.current.textContent = text;
+  };
+
+  const move = (event: DragMoveEvent, manager: DragDropManager) => {
+    const { current } = drag;
+    const table = area.current;
+    if (!current || !table) return;
+    if (event.to) {
+      const box = table.getBoundingClientRect();
+      const y = current.selector === ROWS ? event.to.y : current.source.getBoundingClientRect().top + 4;
+      const x = current.selector === ROWS ? box.left + 24 : event.to.x;
+      const found = document.elementFromPoint(x, y)?.closest<HTMLElement>(current.selector);
+      if (found && table.contains(found)) mark(current, found);
+      return;
+    }
+    event.preventDefault();
+    const step = current.selector === ROWS ? event.by?.y : event.by?.x;
+    const next = step ? neighbourOf(current, step > 0 ? 1 : -1, table) : null;
+    if (!next) return;
+    mark(current, next);
+    next.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    const { left, top } = next.getBoundingClientRect();
+    manager.actions.move({ to: { x: left + 4, y: top + 4 }, cancelable: false, propagate: false });
+    announce(next === current.source ? 'Back at its own place' : `At the place of ${nameOf(next)}`);
+  };
+
+  return (
+    <DragDropProvider
+      sensors={SENSORS}
+      plugins={PLUGINS}
+      onDragStart={({ operation: { source } }) => {
+        const rowId = parseTableRowDragId(source?.id);
+        const selector = rowId ? ROWS : COLUMNS;
+        const element = source?.element?.closest<HTMLElement>(selector);
+        if (!element) return;
+        drag.current = { selector, source: element, target: null };
+        element.dataset.dragged = 'true';
+        selection.setState({ draggedRowId: rowId });
+        announce('Picked up. Arrow keys choose a place, Space drops, Escape cancels.');
+      }}
+      onDragMove={move}
+      onDragEnd={({ canceled }) => {
+        const { current } = drag;
+        drag.current = null;
+        selection.setState({ draggedRowId: null });
+        if (!current) return;
+        const { source, target, selector } = current;
+        mark(current, null);
+        source.removeAttribute('data-dragged');
+        announce('');
+        if (canceled || !target || target === source) return;
+        if (selector === ROWS) void actions.reorderRows(idOf(source), idOf(target));
+        else void actions.reorderSchemaProperties(idOf(source), idOf(target));
+      }}
+    >
+      <div ref={area}>{children}</div>
+      <VisuallyHidden>
+        <span ref={news} role="status" aria-live="assertive" />
+      </VisuallyHidden>
+    </DragDropProvider>
+  );
+}

@@ -1,0 +1,71 @@
+import { useSyncExternalStore } from 'react';
+import type { ConditionalColorRule, DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
+import {
+  type ColorRuleStyle,
+  getCellColorRuleStyle,
+  getRowColorRuleStyle,
+  normalizeColorRules,
+} from '../../engine/layouts/colorRules';
+import { type DatabaseSession, useDatabaseSession } from '../../session/session';
+import { currentViewOf } from '../../session/stores/viewStore';
+
+const NONE: ColorRuleStyle = { className: '', style: {} };
+/** One object for each colour, whatever row wears it. */
+const DRESSES = new Map([['', NONE]]);
+
+interface Rules {
+  rules: readonly ConditionalColorRule[];
+  styles: WeakMap<DatabaseRow, Map<string, ColorRuleStyle>>;
+}
+
+/** The rules of a view in order, made once for all of its rows and cells. */
+const known = new WeakMap<readonly SchemaProperty[], WeakMap<object, Rules>>();
+
+function rulesOf(stored: unknown, schema: readonly SchemaProperty[]): Rules | null {
+  if (!Array.isArray(stored) || stored.length === 0) return null;
+  let ofSchema = known.get(schema);
+  if (!ofSchema) {
+    ofSchema = new WeakMap();
+    known.set(schema, ofSchema);
+  }
+  let rules = ofSchema.get(stored);
+  if (!rules) {
+    rules = { rules: normalizeColorRules(stored, schema), styles: new WeakMap() };
+    ofSchema.set(stored, rules);
+  }
+  return rules;
+}
+
+/** How the view's colour rules dress a row, or one cell of it; the same object as long as that stays the same. */
+export function colorRuleStyle(
+  { rows, schema, views }: DatabaseSession,
+  rowId: string,
+  property?: SchemaProperty,
+): ColorRuleStyle {
+  const stored = currentViewOf(views.getState())?.format?.conditional_color_rules;
+  const { properties } = schema.getState();
+  const found = rulesOf(stored, properties);
+  const row = found && rows.getRow(rowId);
+  if (!row) return NONE;
+  let styles = found.styles.get(row);
+  if (!styles) {
+    styles = new Map();
+    found.styles.set(row, styles);
+  }
+  const key = property?.property_id ?? '';
+  let style = styles.get(key);
+  if (!style) {
+    const made = property
+      ? getCellColorRuleStyle(row, property, found.rules, properties)
+      : getRowColorRuleStyle(row, found.rules, properties);
+    style = DRESSES.get(made.className) ?? made;
+    DRESSES.set(made.className, style);
+    styles.set(key, style);
+  }
+  return style;
+}
+
+export function useRowColor(rowId: string): ColorRuleStyle {
+  const session = useDatabaseSession();
+  return useSyncExternalStore(session.subscribe, () => colorRuleStyle(session, rowId));
+}

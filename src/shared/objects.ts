@@ -1,0 +1,45 @@
+import type { JsonRecord } from './databaseTypes';
+
+/** A plain object: not a list, not a date. */
+export function isRecord(value: unknown): value is JsonRecord {
+  return typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof Date);
+}
+
+/** A value under a name that a user may have chosen: built-in members such as "constructor" are never found. */
+export function ownValue(record: unknown, key: string): unknown {
+  return isRecord(record) && Object.hasOwn(record, key) ? record[key] : undefined;
+}
+
+/** A fixed table that can be asked for any name and knows only its own. */
+export function lookupTable<Key extends string, Value>(
+  entries: Record<Key, Value>,
+): Readonly<Record<Key, Value> & Record<string, Value | undefined>> {
+  return Object.freeze(Object.assign(Object.create(null), entries));
+}
+
+export function isOneOf<Known extends string>(known: readonly Known[], value: unknown): value is Known {
+  return known.some((entry) => entry === value);
+}
+
+/** A copy that shares nothing with the original, for values as JSON holds them. */
+export function copyValue<Value>(value: Value): Value {
+  return typeof value === 'object' && value !== null ? structuredClone(value) : value;
+}
+
+const REMEMBERED_TEXTS = 5000;
+
+/**
+ * A reader that keeps its answers, for long columns that repeat a few texts. It stops keeping them when there are too many
+ * different ones. Equal texts share one answer, which nobody may change in place.
+ */
+export function rememberTexts<Result>(read: (text: string) => Result): (text: string) => Result {
+  let known: Map<string, { result: Result }> | null = new Map();
+  return (text) => {
+    const found = known?.get(text);
+    if (found) return found.result;
+    const result = read(text);
+    if (known?.size === REMEMBERED_TEXTS) known = null;
+    known?.set(text, { result });
+    return result;
+  };
+}

@@ -1,0 +1,138 @@
+import type { SchemaProperty } from './databaseTypes';
+import type { JsonRecord } from './json';
+
+/** One run of editor text with its marks. */
+export interface RichTextSpan {
+  text: string;
+  bold?: boolean;
+  italic?: boolean;
+  underline?: boolean;
+  strikethrough?: boolean;
+  code?: boolean;
+  textColor?: TextColor;
+  href?: string;
+  page_id?: string;
+}
+
+/** The colour mark of a span: a token of the palette, or a free colour. Compared by value. */
+export type TextColor = string | JsonRecord;
+
+/** One block of a page's content. Blocks are immutable values; unknown types and keys survive a round trip. */
+export interface EditorBlock {
+  id: string;
+  type: string;
+  /** Text spans, child blocks, or (list items) spans first and nested list blocks after them. */
+  children?: Array<RichTextSpan | EditorBlock>;
+  properties?: JsonRecord;
+  url?: string;
+  width?: number;
+  language?: string;
+  name?: string;
+  description?: string;
+  summary?: string;
+  content?: unknown;
+  isOpen?: boolean;
+  emoji?: string;
+  headers?: string[];
+  rows?: string[][];
+  fileName?: string;
+  filePath?: string;
+  metadata?: JsonRecord;
+  database_id?: string;
+  [key: string]: unknown;
+}
+
+/** One row of the table `blocks`, the single store of pages, databases, database rows and content blocks. */
+export interface BlockRecord {
+  id: string;
+  type: string;
+  parent_id: string | null;
+  database_id: string | null;
+  teamspace_id: string | null;
+  position: number | null;
+  properties: JsonRecord;
+  content?: unknown;
+  children?: unknown;
+  icon?: unknown;
+  created_by: string | null;
+  last_edited_by: string | null;
+  created_at: string;
+  updated_at: string;
+  archived: boolean | null;
+  in_trash: boolean | null;
+  has_children?: boolean;
+}
+
+/** A page's icon: an emoji, a picture's address, or the record an older client stored. */
+export type PageIcon = string | JsonRecord;
+
+/** A page's cover; unknown keys survive. */
+export interface PageCover extends JsonRecord {
+  type: 'color' | 'image';
+  value: string;
+  position_x?: number;
+  position_y?: number;
+  zoom?: number;
+  saved_at?: number;
+}
+
+/** A page, database or database row as the client holds it. */
+export interface PageRecord {
+  id: string;
+  type: string;
+  parent_id: string | null;
+  database_id: string | null;
+  parent_database_id?: string | null;
+  teamspace_id: string | null;
+  position: number;
+  title: string;
+  /** JSON text of the page's `EditorBlock` list. Absent in lists: never take a listed page's text for empty. */
+  content?: string;
+  metadata: JsonRecord;
+  icon: PageIcon | null;
+  cover: PageCover | null;
+  properties: JsonRecord;
+  created_at: string;
+  updated_at: string;
+  /** Absent in lists, as are the next three. */
+  created_by?: string | null;
+  last_edited_by?: string | null;
+  archived?: boolean | null;
+  in_trash?: boolean | null;
+  children?: BlockRecord[];
+  /** The client's own stamp of a copy with unsaved or just saved edits; never sent. */
+  _localSyncTimestamp?: number;
+}
+
+export interface Teamspace {
+  id: string;
+  name: string;
+  icon?: string | null;
+  created_by: string | null;
+  is_default?: boolean;
+}
+
+export interface Breadcrumb {
+  id: string;
+  title: string;
+  type: string;
+  /** Calls back with the ancestor's page. */
+  onClick?: (open?: (page: PageRecord) => void) => void;
+}
+
+export type { JsonRecord, SchemaProperty };
+
+/** Keys of a row's `properties` that hold the page's own data. They are no values, whatever a property is called. */
+export const RESERVED_ROW_KEYS: ReadonlySet<string> = new Set([
+  'content',
+  'icon',
+  'cover',
+  'metadata',
+  'is_favorite',
+  'is_locked',
+  'position',
+  'schema',
+  'columns',
+  'synced_from',
+  '_uiState',
+]);
