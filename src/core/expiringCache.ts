@@ -6,8 +6,8 @@ interface Entry<Value> {
 }
 
 /**
- * Answers that are kept for a while, the oldest going first when there are too many. What is being fetched is fetched
- * once for all who ask, and is not kept when its entry was deleted meanwhile. Empty for each newly signed-in user.
+ * A cache with a time to live and a size limit (oldest entries are evicted first). Concurrent callers share one fetch,
+ * whose result is discarded if the entry was deleted meanwhile. Cleared when the signed-in user changes.
  */
 export class ExpiringCache<Value> {
   readonly #entries = new Map<string, Entry<Value>>();
@@ -41,14 +41,14 @@ export class ExpiringCache<Value> {
     }
   }
 
-  /** The kept answer, the one on its way, or a new one. */
+  /** The cached value, the fetch in flight, or a new fetch. */
   getOrLoad(key: string, load: () => Promise<Value>): Promise<Value> {
     const kept = this.get(key);
     if (kept !== undefined) return Promise.resolve(kept);
     return this.#loading.get(key) ?? this.reload(key, load);
   }
 
-  /** A new answer in any case; an older one that is still on its way no longer counts. */
+  /** Always fetches; the result of an older fetch in flight is discarded. */
   reload(key: string, load: () => Promise<Value>): Promise<Value> {
     const isCurrent = () => this.#loading.get(key) === loading;
     const loading = load().then(
@@ -68,7 +68,7 @@ export class ExpiringCache<Value> {
     return loading;
   }
 
-  /** Forgets one answer; what is on its way is not kept either. */
+  /** Removes one entry and discards the result of its fetch in flight. */
   delete(key: string): void {
     this.#entries.delete(key);
     this.#loading.delete(key);

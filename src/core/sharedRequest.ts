@@ -9,21 +9,21 @@ export interface SharedRequestOptions<Args extends unknown[], Result> {
 }
 
 export interface SharedRequest<Args extends unknown[], Result> {
-  /** The fresh result, the one on its way, or a new one. */
+  /** The cached result, the request in flight, or a new request. */
   get(...args: Args): Promise<Result>;
-  /** A new result, whatever is stored; an older request still on its way no longer counts. */
+  /** Always requests; the result of an older request in flight is discarded. */
   refresh(...args: Args): Promise<Result>;
   /** The fresh result when there is one. */
   peek(...args: Args): Result | undefined;
   /** Stores a result that is known from elsewhere. */
   set(result: Result, ...args: Args): void;
-  /** Forgets one result; a reply still on its way is not stored. */
+  /** Removes one result and discards the reply of its request in flight. */
   forget(...args: Args): void;
   /** Forgets everything. Happens by itself when the signed-in user changes. */
   clear(): void;
 }
 
-/** Server data that several callers read: kept for a while, asked for once at a time. */
+/** Server data that several callers read: cached for a while, with one request in flight at a time. */
 export function createSharedRequest<Args extends unknown[], Result>({
   load,
   lifetime,

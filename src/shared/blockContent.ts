@@ -1,3 +1,4 @@
+import { generateUuid } from './ids';
 import { asRecord, isPlainRecord } from './json';
 import type { EditorBlock, JsonRecord } from './records';
 
@@ -33,10 +34,7 @@ export const BLOCK_TYPE_ALIASES: Readonly<Record<string, string>> = {
   'horizontal-rule': 'divider',
 };
 
-export function createBlockId(): string {
-  if (typeof crypto !== 'undefined' && typeof crypto.randomUUID === 'function') return crypto.randomUUID();
-  return `block_${Date.now()}_${Math.random().toString(36).slice(2, 9).padEnd(7, '0')}`;
-}
+export const createBlockId = generateUuid;
 
 function resolveBlockType(block: JsonRecord): string {
   const type = String(block.type ?? '').trim();

@@ -32,7 +32,7 @@ const REMEMBERED_TEXTS = 5000;
  * A reader that keeps its answers, for long columns that repeat a few texts. It stops keeping them when there are too many
  * different ones. Equal texts share one answer, which nobody may change in place.
  */
-export function rememberTexts<Result>(read: (text: string) => Result): (text: string) => Result {
+export function memoizeByText<Result>(read: (text: string) => Result): (text: string) => Result {
   let known: Map<string, { result: Result }> | null = new Map();
   return (text) => {
     const found = known?.get(text);

@@ -14,7 +14,7 @@ export interface RichTextSpan {
   page_id?: string;
 }
 
-/** The colour mark of a span: a token of the palette, or a free colour. Compared by value. */
+/** The color mark of a span: a token of the palette, or a free color. Compared by value. */
 export type TextColor = string | JsonRecord;
 
 /** One block of a page's content. Blocks are immutable values; unknown types and keys survive a round trip. */

@@ -1,3 +1,4 @@
+import { generateUuid } from '../../shared/ids';
 import { tabStore } from '../safeStorage';
 
 const ID_KEY = 'analytics_session_id';
@@ -9,7 +10,7 @@ export function ensureAnalyticsSessionId(now = new Date()): string {
   const day = tabStore.getText(DAY_KEY);
   let id = tabStore.getText(ID_KEY);
   if (!id || (day && day !== today)) {
-    id = crypto.randomUUID();
+    id = generateUuid();
     tabStore.setText(ID_KEY, id);
   }
   tabStore.setText(DAY_KEY, today);

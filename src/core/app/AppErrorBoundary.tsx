@@ -9,7 +9,7 @@ interface State {
   failure: { error: unknown } | null;
 }
 
-/** What remains when a screen fails while it is drawn: the reason, and a way back. */
+/** Shown when a screen throws while rendering: the reason, and a way back. */
 export class AppErrorBoundary extends Component<{ children: ReactNode }, State> {
   override state: State = { failure: null };
 

@@ -25,8 +25,8 @@ interface AppPartProps {
 }
 
 /**
- * Draws a part as soon as it is there. It does without suspending, because React keeps the screen that stands in for
- * something suspended for 300 ms, also when the wait is over at once.
+ * Renders a lazily loaded part as soon as it has loaded. Avoids Suspense, because React shows a fallback for at least
+ * 300 ms even when the wait is already over.
  */
 export function AppPart({ part, waiting }: AppPartProps) {
   const [Part, setPart] = useState(part.loaded);

@@ -11,16 +11,21 @@ import { AppRouter } from './AppRouter';
 import { migrateStoredModelSettings } from './startUp/migrateStoredModelSettings';
 import { installStaleAssetReload } from './startUp/staleAssetReload';
 
-/** Everything that is there whoever is signed in, around the application that fits. */
-export function AppRoot({ signedInApp }: { signedInApp: LoadablePart }) {
+/** A component of its own, so that a failure here reaches the error boundary instead of blanking the page. */
+function StartUpTasks() {
   useEffect(() => {
     migrateStoredModelSettings();
     ensureAnalyticsSessionId();
     return installStaleAssetReload();
   }, []);
+  return null;
+}
 
+/** The providers that wrap both the signed-in and the signed-out application. */
+export function AppRoot({ signedInApp }: { signedInApp: LoadablePart }) {
   return (
     <AppErrorBoundary>
+      <StartUpTasks />
       <NotificationProvider>
         <AuthProvider>
           <SettingsProvider>

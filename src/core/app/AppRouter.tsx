@@ -12,7 +12,7 @@ import { WaitingScreen } from './WaitingScreen';
 export const signedOutApp = createPart(async () => (await import('../signIn/SignedOutRoutes')).SignedOutRoutes);
 const WAITING_FOR_PART = <WaitingScreen title="Loading your workspace" text="Preparing TalvoMindra..." />;
 
-/** Another key is another person: everything the signed-in application held is dropped. */
+/** A React key for each user, so that switching accounts remounts the application and drops its state. */
 export function shellKeyOf(user: Partial<AuthUser> | null | undefined): string {
   return user?.id || user?.providerSubject || user?.sub || user?.email || 'anonymous';
 }
@@ -41,7 +41,7 @@ export function AppRouter({ signedInApp }: { signedInApp: LoadablePart }) {
   useEffect(installDesktopLinks, []);
   useEffect(() => {
     if (isSignedIn) return;
-    // Whoever fills in the sign-in form wants to see the workspace next.
+    // Preload the workspace while the sign-in form is being filled in.
     const prepare = () => void signedInApp.load().catch(() => {});
     window.addEventListener('input', prepare, { once: true });
     return () => window.removeEventListener('input', prepare);

@@ -22,7 +22,7 @@ async function orThrow<Data>(heading: string, call: Promise<BackendResult<Data>>
 }
 
 /** A window that another one opened for signing in hands the session back, within this origin. */
-async function tellOpener(): Promise<void> {
+async function notifyOpener(): Promise<void> {
   const opener: Window | null = window.opener;
   if (!opener || opener.closed) return;
   const { data } = await BackendClient.auth.getSession();
@@ -55,7 +55,7 @@ export function AuthProvider({ children }: { children: ReactNode }) {
     return {
       async signIn(email, password) {
         const data = await orThrow('Error signing in:', backend.signInWithPassword({ email, password }));
-        tellOpener().catch(() => {});
+        notifyOpener().catch(() => {});
         return data;
       },
       async signOut() {

@@ -28,7 +28,7 @@ const RECOVERY_PAUSE_MS = 5000;
 
 export interface AccountParts {
   client: Pick<HostedAuth, 'getSession' | 'setSession' | 'signOut'>;
-  /** A client that keeps nothing, to look into an account before the page changes to it. */
+  /** A client that stores nothing, used to check an account before switching to it. */
   passingClient: () => Pick<HostedAuth, 'setSession' | 'refreshSession'>;
   sessions: Pick<Sessions, 'active' | 'setActive' | 'refreshOnce'>;
   store: AccountStore;
@@ -78,10 +78,12 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
   };
 
   /**
-   * Looks whose session an account's tokens are before the page changes to it: screens and other tabs follow the
-   * page's client at once. Tokens that were renewed on the way are kept, as the old ones no longer work.
+   * Checks whose session an account's tokens are before switching, because screens and other tabs follow the main
+   * client at once. Tokens refreshed by the check are stored, as the old ones no longer work.
    */
-  const lookInto = async (account: RememberedAccount): Promise<{ session: AuthSession | null; error: unknown }> => {
+  const verifyAccount = async (
+    account: RememberedAccount,
+  ): Promise<{ session: AuthSession | null; error: unknown }> => {
     const { access_token = '', refresh_token = '' } = account.tokens;
     const passing = passingClient();
     const { data, error } = access_token
@@ -89,7 +91,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
       : await passing.refreshSession({ refresh_token });
     const { session } = data;
     if (session && session.refresh_token !== refresh_token) renewStored(account, session);
-    // The client's own word for a session that the backend no longer knows.
+    // The client's error for a session that the backend no longer knows.
     return { session, error: error?.name === 'AuthSessionMissingError' ? new Error('Session not found') : error };
   };
 
@@ -113,7 +115,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
 
   /** Switching, recovering, renewing and forgetting run one after the other: each rewrites the stored accounts. */
   let turn: Promise<unknown> = Promise.resolve();
-  const inTurn = <Result>(work: () => Promise<Result>): Promise<Result> => {
+  const runSerially = <Result>(work: () => Promise<Result>): Promise<Result> => {
     const result = turn.then(work);
     turn = result.catch(() => {});
     return result;
@@ -123,7 +125,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
     await rememberCurrent();
     const account = store.find(accountId, expectedEmail);
     if (!account) throw new Error(ACCOUNT_GONE);
-    const { session, error } = await lookInto(account);
+    const { session, error } = await verifyAccount(account);
     if (isTransientAuthError(error)) throw new Error(BACKEND_UNREACHABLE);
     if (error || !session?.access_token) throw new Error(ACCOUNT_EXPIRED);
     const sameEmail = !expectedEmail || session.user.email?.toLowerCase() === expectedEmail.toLowerCase();
@@ -137,7 +139,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
   const switchToAccount = singleFlight(
     async (accountId: string, expectedEmail?: string | null): Promise<SignInResult> => {
       authTrace('switchToAccount started', { accountId, expectedEmail });
-      const result = await reported(() => inTurn(() => switchTo(accountId, expectedEmail)));
+      const result = await reported(() => runSerially(() => switchTo(accountId, expectedEmail)));
       if (result.error) {
         authTrace('switchToAccount failed', { accountId, expectedEmail, message: result.error.message });
       } else {
@@ -160,7 +162,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
       if (!newest) return { data: { session: null }, error: null };
       const { accountId, user } = newest;
       authTrace('Remembered backend session recovery started', { accountId, email: user.email });
-      const { session, error } = await lookInto(newest);
+      const { session, error } = await verifyAccount(newest);
       if (error) return { data: { session: sessionOf(newest) }, error: asBackendError(error) };
       if (!session) throw new Error('Remembered account session could not be restored.');
       if (accountIdOfUser(session.user) !== accountId) {
@@ -209,7 +211,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
     }
     return error ? { data: { session: null }, error } : null;
   };
-  const recovering = singleFlight(() => inTurn(restore));
+  const recovering = singleFlight(() => runSerially(restore));
 
   /** A session of the newest remembered account, when no other can be found; null when there is nothing to say. */
   const recover = async (): Promise<SessionResult | null> => {
@@ -256,7 +258,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
     }
     return usable;
   };
-  const renewing = singleFlight(() => inTurn(renew));
+  const renewing = singleFlight(() => runSerially(renew));
 
   const list = async ({ includeTokens = false, refreshTokens = false } = {}): Promise<ListedAccount[]> => {
     const accounts = includeTokens && refreshTokens ? await renewing() : store.read();
@@ -294,7 +296,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
     /** Forgets an account on this device; gives the accounts that remain. */
     async forget(accountId: string | null): Promise<RememberedAccount[]> {
       if (!accountId) throw new Error('Could not identify the account to sign out. Reload and try again.');
-      return inTurn(async () => {
+      return runSerially(async () => {
         const remaining = store.read().filter((account) => account.accountId !== accountId);
         store.write(remaining);
         return remaining;

@@ -51,7 +51,7 @@ export async function openAuthBrowser(address: string, force = false): Promise<v
       await listenForFinish();
       await (await mobileShell()).openBrowser(address);
     } else {
-      // A page that comes back from the browser's memory is on screen again.
+      // A page restored from the back/forward cache is visible again.
       window.addEventListener('pageshow', () => (shown = null), { once: true });
       window.location.assign(address);
     }

@@ -17,7 +17,7 @@ export interface AuthStateParts {
   loadStoredSession: () => AuthSession | null;
 }
 
-/** A session without a user that can be named is nobody's. */
+/** A session without a user id counts as signed out. */
 const userOf = (session: AuthSession | null | undefined): AuthUser | null =>
   session && accountIdOfUser(session.user) ? session.user : null;
 
@@ -119,7 +119,7 @@ export function createAuthState({ backend, getActiveSession, loadStoredSession }
     if (user || isLogoutInProgress()) setUser(user);
   };
 
-  /** Back in the foreground the phone shows the user it knows at once, and checks the session behind that. */
+  /** On returning to the foreground, show the known user at once and verify the session in the background. */
   const recoverInForeground = async (reason: string): Promise<void> => {
     try {
       const known = userOf(getActiveSession() ?? loadStoredSession());

@@ -24,8 +24,8 @@ export const backendFetch: typeof fetch = async (input, init) => {
 const TEMPORARY_REFUSALS = [408, 425, 429, 500];
 
 /**
- * The client drops a session on every refusal of a refresh that it does not know as temporary, so these are handed
- * to it as one that it does.
+ * The client drops the session on any refresh error that it does not recognize as temporary, so these errors are turned
+ * into one that it does.
  */
 const authFetch: typeof fetch = async (input, init) => {
   const response = await backendFetch(input, init);
@@ -54,8 +54,8 @@ export const createHostedAuth = (storage: SessionStorage) => createClient(AUTH_T
 
 let passing = 0;
 
-/** A client that keeps nothing: it looks into an account without touching the page's session. */
-export function createPassingAuth() {
+/** A client that stores nothing, so that an account can be checked without touching the page's session. */
+export function createTemporaryAuth() {
   passing += 1;
   return createClient(`talvomindra.remembered-refresh.${passing}`, null);
 }

@@ -39,8 +39,8 @@ export function createAuthMirror(timeoutMs = config.authMirrorTimeoutMs) {
 
   const snapshot = () => MIRRORED_KEYS.map((key) => localStore.getText(key)).join('\n');
 
-  /** Waits for writes on their way; one that hangs in the shell must not hold up every session call for ever. */
-  const writesLanded = async () => {
+  /** Waits for pending writes, with a timeout: one that hangs in the shell must not block every session call. */
+  const writesSettled = async () => {
     const landed = (async () => {
       while (writes.size > 0) await Promise.allSettled(writes);
     })();
@@ -96,7 +96,7 @@ export function createAuthMirror(timeoutMs = config.authMirrorTimeoutMs) {
 
   async function bootstrapDesktop(): Promise<void> {
     for (let attempt = 0; attempt < 2; attempt += 1) {
-      await writesLanded();
+      await writesSettled();
       const before = snapshot();
       const shell = await desktopShell();
       const members = await withTimeout(
@@ -137,7 +137,7 @@ export function createAuthMirror(timeoutMs = config.authMirrorTimeoutMs) {
 
   async function bootstrapMobile(): Promise<void> {
     const shell = await mobileShell();
-    await writesLanded();
+    await writesSettled();
     const before = snapshot();
     const [nativeSession, nativeVerifier, nativeUser, nativeAccounts] = await Promise.all(
       MIRRORED_KEYS.map((key) => readPreference(shell, key)),

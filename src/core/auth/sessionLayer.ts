@@ -1,6 +1,6 @@
 import { createAccountStore } from './accountStore';
 import { createAccounts } from './accounts';
-import { createHostedAuth, createPassingAuth } from './hostedAuth';
+import { createHostedAuth, createTemporaryAuth } from './hostedAuth';
 import { createAuthMirror } from './mirror';
 import { createSessions } from './sessions';
 import { createSignIn } from './signIn';
@@ -20,7 +20,7 @@ export const sessions = createSessions({
 
 export const accounts = createAccounts({
   client: hostedAuth,
-  passingClient: createPassingAuth,
+  passingClient: createTemporaryAuth,
   sessions,
   store,
   startOAuth: (options) => signIn.signInWithOAuth(options),
@@ -28,7 +28,7 @@ export const accounts = createAccounts({
 
 export const signIn = createSignIn({
   client: hostedAuth,
-  passingClient: createPassingAuth,
+  passingClient: createTemporaryAuth,
   sessions,
   accounts,
   store,

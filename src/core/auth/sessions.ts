@@ -22,8 +22,8 @@ import {
 } from './sessionRules';
 
 /**
- * The backend's client repeats a refresh for half a minute when the backend is down. While the access token still
- * works, nobody waits for that longer than this.
+ * The backend's client retries a refresh for half a minute when the backend is down. While the access token is still
+ * valid, callers wait no longer than this.
  */
 const REFRESH_PATIENCE_MS = 3000;
 const USABLE_SECONDS = 10;
@@ -142,7 +142,7 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
     }
   });
 
-  const refreshPatiently = async (): Promise<SessionResult> => {
+  const refreshWithTimeout = async (): Promise<SessionResult> => {
     const session = active ?? stored();
     const refresh = refreshOnce();
     if (!session?.access_token || secondsLeft(session) < USABLE_SECONDS) return refresh;
@@ -156,7 +156,7 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
   };
 
   const refresh = async (): Promise<SessionResult> => {
-    const refreshed = await refreshPatiently();
+    const refreshed = await refreshWithTimeout();
     return refreshed.data.session ? refreshed : ((await recover()) ?? refreshed);
   };
 

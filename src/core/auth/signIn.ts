@@ -43,7 +43,7 @@ function resolveAuthRedirectUrl(): string {
   return `${window.location.origin}/login`;
 }
 
-/** What a trace may tell about an authorisation address. */
+/** The parts of an authorization URL that are safe to log. */
 function describeOAuthUrl(address: string): object {
   if (!URL.canParse(address)) return { parseable: false };
   const url = new URL(address);
@@ -76,7 +76,7 @@ async function reported<Result extends BackendResult<unknown>, Empty>(
   }
 }
 
-/** Events that belong to a sign-in under way while a finished sign-out still keeps late events off. */
+/** Events of a new sign-in, which must get through while the sign-out flag still blocks late events. */
 type HeldEvents = { deliver: () => void; session: AuthSession }[];
 
 const isSameSession = (one: AuthSession, other: AuthSession) =>
@@ -132,7 +132,7 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
     skipBrowserRedirect,
     scopes,
   }: OAuthOptions = {}): Promise<BackendResult<{ url: string | null; provider: string } | null>> {
-    // The client only names the address; going there is this module's work, so that it knows that the page is leaving.
+    // The client only builds the URL; this module navigates, so that it knows that the page is unloading.
     const { data, error } = await reported(
       () =>
         client.signInWithOAuth({
@@ -158,7 +158,7 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
     return { data, error: null };
   }
 
-  /** Whether the current password is right. The session that the backend opens for the answer ends at once. */
+  /** Checks the current password by signing in with it. That extra session is ended at once. */
   const checkPassword = async (email: string, password: string): Promise<void> => {
     const passing = passingClient();
     const { data, error } = await passing.signInWithPassword({ email, password });
@@ -230,8 +230,8 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
   };
   let signOutUnderWay: ReturnType<typeof endSession> | null = null;
 
-  // Only other tabs cause this event. Whoever signs in there after a sign-out is signed in here as well: the events of
-  // the client cannot tell, as this tab still takes them for late ones.
+  // Only other tabs cause this event. A sign-in there after a sign-out applies here too; the client's own events cannot
+  // be used, as this tab still ignores them as late.
   globalThis.window?.addEventListener('storage', ({ key }) => {
     if (key !== AUTH_TOKEN_KEY || signOutUnderWay || !isLogoutInProgress()) return;
     const session = sessions.stored();
@@ -241,7 +241,7 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
     dispatchAuthSessionUpdated(session, 'signIn.otherTab');
   });
 
-  /** The client calls its listeners while it holds its lock, so a listener is told and never waited for. */
+  /** The client calls its listeners while it holds its lock, so listeners are never awaited. */
   function onAuthStateChange(listener: AuthEventListener): { data: { unsubscribe: () => void } } {
     let isSubscribed = true;
     const { data } = client.onAuthStateChange((event, session) => {

@@ -12,7 +12,7 @@ import { useAuth } from './useAuth';
 /** A switch that hangs frees the menu after this long. */
 const ACCOUNT_SWITCH_UNLOCK_MS = 12_000;
 
-/** Failures that signing in again mends. */
+/** Failures that are fixed by signing in again. */
 const REAUTH_REQUIRED_PATTERN = /session expired|sign in again|no usable refresh|did not match/i;
 
 /** The other account starts at its own dashboard, not at a page of this one. */

@@ -30,7 +30,7 @@ hostedAuth.onAuthStateChange((event) => {
   if (event === 'TOKEN_REFRESHED' || event === 'SIGNED_IN') void data.realtime.setAuth().catch(() => {});
 });
 
-/** The caller names the row's type: columns are asked for in texts that the compiler does not follow. */
+/** The caller names the row's type, because the compiler cannot check column lists given as strings. */
 const table = <Row>(schema: string, name: string) =>
   data.schema(schemaName(schema)).from(tableName(name)) as unknown as TableQuery<Row>;
 

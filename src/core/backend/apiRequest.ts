@@ -79,7 +79,7 @@ export async function apiFetch(path: string, options: ApiFetchOptions = {}): Pro
   const response = await send(session);
   if (response.status !== 401 || !retryAfterRefresh) return response;
   const renewed = await findSession(noSessionMessage, { forceRefresh: true });
-  // Somebody else may have signed in meanwhile, who never asked for this.
+  // The account may have changed during the refresh: do not retry as another user.
   return renewed.user.id === session.user.id ? send(renewed) : response;
 }
 
@@ -105,6 +105,6 @@ export async function apiRequest<Body>(path: string, options: ApiRequestOptions 
   const response = await apiFetch(path, request);
   if (!response.ok) throw await readApiError(response, { errorKeys, fallbackMessage });
   const reply: unknown = as === 'json' ? await response.json().catch(() => null) : await response[as]();
-  // The caller names what the path replies with.
+  // The caller states the type of the response.
   return reply as Body;
 }

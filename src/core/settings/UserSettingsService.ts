@@ -75,7 +75,7 @@ export class UserSettingsService {
     }
   }
 
-  /** Lays changes over the newest stored record. Nothing is written when that cannot be read. */
+  /** Merges changes into the latest stored record. Nothing is written when that cannot be read. */
   async updateSettings(change: JsonRecord | ((stored: JsonRecord) => JsonRecord)): Promise<JsonRecord> {
     return logged('Error in updateSettings:', async () => {
       logger.info('[UserSettings] updateSettings called', change);

@@ -5,7 +5,7 @@ export type RecordingKind = 'screen' | 'audio';
 /** The cover that the page of a new recording starts with. */
 export interface RecordingCover {
   type: 'image' | 'color';
-  /** An image's address or a colour. */
+  /** An image's address or a color. */
   value: string;
   position_x: number;
   position_y: number;

@@ -9,7 +9,7 @@ interface FieldProps extends Omit<ComponentProps<'input'>, 'onChange'> {
   onChange: (value: string) => void;
 }
 
-/** A labelled line to fill in. */
+/** A labeled line to fill in. */
 export function Field({ id, label, hint, onChange, ...props }: FieldProps) {
   const hintId = hint ? `${id}-hint` : undefined;
   return (

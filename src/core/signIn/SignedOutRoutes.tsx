@@ -22,7 +22,7 @@ export function SignedOutRoutes() {
 /** The sign-in screen remembers the address it is given, and opens it afterwards. */
 function SignInRedirect() {
   const { pathname, search, hash } = useLocation();
-  // Where somebody signed out is no place for whoever signs in next.
+  // After a sign-out, do not send the next user to the previous user's page.
   if (isLogoutInProgress()) return <Navigate replace to="/login" />;
   return <Navigate replace to={`/login?${new URLSearchParams({ returnTo: `${pathname}${search}${hash}` })}`} />;
 }

@@ -8,7 +8,7 @@ export async function submitForm(flow: SignInFlow): Promise<void> {
   const { mode, recoveryEmail, fields, submitting } = flow.store.getState();
   if (submitting) return;
   const form = { forgot: requestPasswordReset, recovery: submitNewPassword, signUp, signIn }[mode];
-  const mistake = findMistake(mode, fields, recoveryEmail !== null);
+  const mistake = validateForm(mode, fields, recoveryEmail !== null);
   flow.stop();
   flow.show({ phase: 'form', error: mistake, success: null });
   if (mistake) return;
@@ -20,8 +20,8 @@ export async function submitForm(flow: SignInFlow): Promise<void> {
   }
 }
 
-/** What the person has to mend before anything is sent. */
-function findMistake(mode: string, fields: Fields, asksCurrentPassword: boolean): string | null {
+/** The validation error to show before anything is sent, if any. */
+function validateForm(mode: string, fields: Fields, asksCurrentPassword: boolean): string | null {
   const { email, password, confirmation, currentPassword } = fields;
   if (mode === 'recovery') {
     if (asksCurrentPassword && !currentPassword) return 'Enter your current password.';
@@ -54,7 +54,7 @@ async function signUp(flow: SignInFlow, { email, password }: Fields) {
       await services.ensureMembershipForSession();
       flow.completeSignIn();
     } else if (data?.user?.identities?.length === 0) {
-      // The backend doesn't say that an address is taken; it returns a user whom nothing identifies.
+      // The backend does not say that an email is taken; it returns a user without identities.
       flow.show({ mode: 'signIn', fields, error: ACCOUNT_EXISTS_MESSAGE });
     } else {
       flow.show({ mode: 'signIn', fields, success: 'Check your email for a confirmation link, then sign in.' });

@@ -24,7 +24,7 @@ export function followAddress(flow: SignInFlow): Promise<void> {
     flow.show({ accounts: [] });
     if (query.addsAccount) return flow.settle({ addsAccount: true, phase: 'form' });
 
-    // A reset link that is opened right after signing out is meant, whatever the sign-out left behind.
+    // A reset link opened right after signing out must work, whatever flags the sign-out left.
     const opensResetLink = query.isRecovery && query.code !== null;
     if (services.isLogoutInProgress() && !opensResetLink) return flow.settle({ phase: 'signedOut', error: null });
 
@@ -151,8 +151,8 @@ async function finishSignIn(flow: SignInFlow, step: Step, query: SignInQuery) {
   // No session yet. Where one may still arrive, the screen goes on waiting until the hand-over stalls.
   const isUnderWay = services.isAuthBrowserOpen() || services.isCodeExchangeInProgress();
   if (isReturning) {
-    const nativeStillAtWork = recentNative && !now.isCallback && !exchange.attempted;
-    if (!isUnderWay && !nativeStillAtWork) giveUp();
+    const nativeStillBusy = recentNative && !now.isCallback && !exchange.attempted;
+    if (!isUnderWay && !nativeStillBusy) giveUp();
   } else if (services.wasAuthBrowserRecentlyFinished()) {
     giveUp();
   } else if (!flow.oauthStarted && !isUnderWay) {

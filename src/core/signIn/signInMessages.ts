@@ -37,7 +37,9 @@ export function sanitizeAuthError(error: unknown, backendName = config.backendPr
   return backendName ? text.replace(withoutCase(backendName), 'secure sign-in') : text;
 }
 
-/** What a provider's refusal means to the person. Its own description comes with the address, where anyone can write it. */
+/**
+ * The message for a provider's error code. Its description is not shown: it comes from the URL, which anyone can forge.
+ */
 export function refusalMessage(code: string): string {
   return code === 'provider_disabled' ? "Google sign-in isn't set up on this server." : SECURE_SIGN_IN_FAILED_MESSAGE;
 }

@@ -94,7 +94,7 @@ export function ThemeProvider({ children }: { children: ReactNode }) {
   return <ThemeContext value={value}>{children}</ThemeContext>;
 }
 
-/** With `optional`, a component also works outside a provider, in light colours. */
+/** With `optional`, a component also works outside a provider, in light colors. */
 export function useTheme({ optional = false } = {}): ThemeValue {
   const value = use(ThemeContext);
   if (value) return value;

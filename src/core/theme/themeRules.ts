@@ -15,7 +15,7 @@ export function effectiveThemeOf(theme: string, systemPrefersDark: boolean): str
 export interface Appearance {
   /** Classes of the root element and the body. */
   classes: string[];
-  /** Colour of the browser's own frame. */
+  /** Color of the browser's own frame. */
   themeColor: string;
 }
 

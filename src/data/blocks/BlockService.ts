@@ -211,7 +211,7 @@ async function updateBlock(blockId: string, patch: JsonRecord): Promise<BlockRec
 
 /** Deletes blocks with all that is below them. Blocks that are gone already count as deleted. */
 async function deleteBlocks(ids: readonly string[]): Promise<void> {
-  const doomed = new Set<string>();
+  const toDelete = new Set<string>();
   const parents = new Set<string>();
   const levels = chunksOf(ids, IDS_PER_REQUEST);
   // Found children join the list that is being walked.
@@ -220,18 +220,18 @@ async function deleteBlocks(ids: readonly string[]): Promise<void> {
     const { data, error } = await blocks().select('id,parent_id').or(`id.in.(${list}),parent_id.in.(${list})`);
     if (error) throw error;
     const found = data ?? [];
-    const children = found.map(({ id }) => id).filter((id) => !level.includes(id) && !doomed.has(id));
+    const children = found.map(({ id }) => id).filter((id) => !level.includes(id) && !toDelete.has(id));
     for (const { id, parent_id } of found) {
-      doomed.add(id);
+      toDelete.add(id);
       if (parent_id) parents.add(parent_id);
     }
     levels.push(...chunksOf(children, IDS_PER_REQUEST));
   }
-  for (const chunk of chunksOf([...doomed].reverse(), IDS_PER_REQUEST)) {
+  for (const chunk of chunksOf([...toDelete].reverse(), IDS_PER_REQUEST)) {
     const { error } = await blocks().delete().in('id', chunk);
     if (error) throw error;
   }
-  for (const parentId of parents) if (!doomed.has(parentId)) await updateParentHasChildren(parentId);
+  for (const parentId of parents) if (!toDelete.has(parentId)) await updateParentHasChildren(parentId);
 }
 
 async function deleteBlock(blockId: string): Promise<void> {

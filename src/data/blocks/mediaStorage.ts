@@ -2,7 +2,7 @@ import { apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { buildApiUrl } from '../../core/config';
 import { createSharedRequest } from '../../core/sharedRequest';
-import { generateUuid } from '../../database/engine/rows/rows';
+import { generateUuid } from '../../shared/ids';
 import { isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 

@@ -2,7 +2,7 @@ import type { Notifications } from '../../core/notices/NotificationProvider';
 import { getDefaultDateConfig } from '../../database/engine/dates/dates';
 import { freeName } from '../../database/engine/layouts/visibility';
 import { getDefaultButtonConfig } from '../../database/engine/rows/buttons';
-import { generateUuid, getDefaultUniqueIdConfig, SYSTEM_PROPERTY_TYPES } from '../../database/engine/rows/rows';
+import { getDefaultUniqueIdConfig, SYSTEM_PROPERTY_TYPES } from '../../database/engine/rows/rows';
 import { getDefaultNumberConfig } from '../../database/engine/values/format';
 import { getDefaultPropertyNames } from '../../database/engine/values/presentation';
 import { toRichText } from '../../database/engine/values/text';
@@ -16,6 +16,7 @@ import type {
   SchemaPropertyInput,
 } from '../../shared/databaseTypes';
 import { errorText } from '../../shared/errorText';
+import { generateUuid } from '../../shared/ids';
 import { logger } from '../../shared/logger';
 import type { JsonRecord } from '../../shared/records';
 import { DatabaseService, type SchemaInput } from './DatabaseService';

@@ -15,9 +15,9 @@ import type {
   SchemaPropertyInput,
   SortEntry,
 } from '../../shared/databaseTypes';
-import { inTurn } from '../../shared/inTurn';
 import { asRecord, isPlainRecord } from '../../shared/json';
 import type { BlockRecord, EditorBlock } from '../../shared/records';
+import { runSerially } from '../../shared/runSerially';
 import { getPage } from '../pages/pageApi';
 
 /** What a row list reads when it does not need the rows' pages. */
@@ -243,7 +243,7 @@ async function createNumbered(
   build: (rows: readonly DatabaseRow[]) => DatabaseRow,
 ): Promise<BlockRecord> {
   if (numberedProperties(schema).length === 0) return createBlock(build(known));
-  return inTurn(`numbers ${databaseId}`, async () => {
+  return runSerially(`numbers ${databaseId}`, async () => {
     const row = build([...known, ...(await findHighestNumbers(databaseId, schema))]);
     const created = await createBlock(row);
     lastNumbered.set(databaseId, row);

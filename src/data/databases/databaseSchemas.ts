@@ -1,6 +1,7 @@
 import { apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { createSharedRequest } from '../../core/sharedRequest';
+import { randomSuffix } from '../../shared/ids';
 import { asRecord, isPlainRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { BlockRecord, JsonRecord, SchemaProperty } from '../../shared/records';
@@ -188,12 +189,11 @@ const definition = ({ name, type, config }: PropertyDraft) => ({
 export async function createDatabaseProperty(databaseId: string, draft: PropertyDraft): Promise<SavedProperty> {
   const schema = await changeSchema('creating', databaseId, async () => {
     const last = (await getDatabaseSchema(databaseId)).at(-1);
-    const random = Math.random().toString(36).slice(2, 7).padEnd(5, '0');
     return schemaApiRequest('/', {
       method: 'POST',
       body: {
         database_id: databaseId,
-        property_id: draft.id || draft.property_id || `prop_${Date.now()}_${random}`,
+        property_id: draft.id || draft.property_id || `prop_${Date.now()}_${randomSuffix(5)}`,
         ...definition(draft),
         property_position: (last?.property_position || 0) + 1,
       },

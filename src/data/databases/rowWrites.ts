@@ -1,8 +1,8 @@
 import { BackendClient } from '../../core/backend/BackendClient';
 import type { RowProperties } from '../../shared/databaseTypes';
-import { inTurn } from '../../shared/inTurn';
 import { asRecord } from '../../shared/json';
 import type { BlockRecord } from '../../shared/records';
+import { runSerially } from '../../shared/runSerially';
 import { storableJson } from '../../shared/storableJson';
 import { askBeforeUnload } from '../autosave/autosaveQueues';
 
@@ -97,7 +97,7 @@ export function saveRowValues(rowId: string, values: RowProperties, author: RowA
     return joined.result;
   }
   const result = guarded(() =>
-    inTurn(`row ${rowId}`, () => {
+    runSerially(`row ${rowId}`, () => {
       waiting.delete(rowId);
       return write(rowId, own.values, own);
     }),

@@ -55,7 +55,7 @@ describe('fetchWorkspaceData', () => {
     expect(loadTeamspaces).toHaveBeenCalledTimes(1);
   });
 
-  it('lists a favourite once, at its place in the page list', async () => {
+  it('lists a favorite once, at its place in the page list', async () => {
     serve();
     const { pages } = await fetchWorkspaceData();
     expect(pages.map(({ id, properties }) => [id, properties.is_favorite])).toEqual([

@@ -21,7 +21,7 @@ export interface WorkspaceLoadError {
 }
 
 export interface WorkspaceData {
-  /** Pages and databases, then favourite database rows; listed pages come without their text. */
+  /** Pages and databases, then favorite database rows; listed pages come without their text. */
   pages: PageRecord[];
   teamspaces: Teamspace[];
   errors: WorkspaceLoadError[];

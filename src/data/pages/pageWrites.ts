@@ -1,5 +1,6 @@
 import { ApiError, apiFetch, apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { generateUuid } from '../../shared/ids';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { toListedPage, transformBlockToPage } from '../../shared/pageRecords';
@@ -27,7 +28,7 @@ async function logged<T>(message: string, work: () => Promise<T>): Promise<T> {
 }
 
 const emptyPage = () =>
-  JSON.stringify([{ id: crypto.randomUUID(), type: 'paragraph', children: [{ text: '' }], properties: {} }]);
+  JSON.stringify([{ id: generateUuid(), type: 'paragraph', children: [{ text: '' }], properties: {} }]);
 
 export function createPage(fields: JsonRecord = {}): Promise<PageRecord> {
   return logged('Error creating page:', async () => {

@@ -7,7 +7,7 @@ import {
   type TaskReminder,
   updateReminder,
 } from '../../core/reminders/reminderApi';
-import { inTurn } from '../../shared/inTurn';
+import { runSerially } from '../../shared/runSerially';
 import {
   buildDatePropertyReminders,
   type DateReminderSource,
@@ -18,7 +18,7 @@ import {
 
 export { hasDateReminder } from './dateReminders';
 
-async function bringInLine(source: DateReminderSource): Promise<TaskReminder | null> {
+async function syncReminders(source: DateReminderSource): Promise<TaskReminder | null> {
   const wanted = buildDatePropertyReminders(source);
   const stored = source.targetBlockId ? await listReminders(source.targetBlockId) : [];
   const propertyId = propertyIdOf(source.property);
@@ -43,7 +43,7 @@ async function bringInLine(source: DateReminderSource): Promise<TaskReminder | n
  * that list the same reminders would both create the missing one.
  */
 function syncDatePropertyReminder(source: DateReminderSource): Promise<TaskReminder | null> {
-  return inTurn(`reminders ${source.targetBlockId} ${propertyIdOf(source.property)}`, () => bringInLine(source));
+  return runSerially(`reminders ${source.targetBlockId} ${propertyIdOf(source.property)}`, () => syncReminders(source));
 }
 
 export const TaskReminderService = {

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { type SignedIn, signInToTestServer } from '../../data/testing/signedIn';
-import { generateUuid } from '../engine/rows/rows';
+import { generateUuid } from '../../shared/ids';
 
 let signedIn: SignedIn;
 let setup: typeof import('./databaseSetup');

@@ -3,9 +3,9 @@ import type { Notifications } from '../../core/notices/NotificationProvider';
 import type { DatabaseService } from '../../data/databases/DatabaseService';
 import type { DatabaseOperations } from '../../data/databases/databaseOperations';
 import type { PropertyType, SchemaProperty } from '../../shared/databaseTypes';
-import { inTurn } from '../../shared/inTurn';
 import type { JsonRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
+import { runSerially } from '../../shared/runSerially';
 import {
   addVisibleProperty,
   buildDuplicatePropertyDraft,
@@ -108,7 +108,7 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
     // A further change may be on its way when the answer comes.
     const isCurrent = () => schema.getState().byId.get(propertyId) === shown;
     try {
-      const saved = await inTurn(`property ${databaseId} ${propertyId}`, () =>
+      const saved = await runSerially(`property ${databaseId} ${propertyId}`, () =>
         service.updateDatabaseProperty(databaseId, propertyId, draft),
       );
       if (isCurrent() && !dequal(withDraft(shown, saved), shown)) put(withDraft(shown, saved));

@@ -1,3 +1,4 @@
+import { copyTextToClipboard } from '../../platform/clipboard';
 import { logger } from '../../shared/logger';
 import type { EditorBlock } from '../../shared/records';
 import { type AppearanceKey, applyColorToBlocks, type ColorToken } from '../colors/colors';
@@ -20,7 +21,7 @@ import { getBlockPlainText } from '../model/plainText';
 import { runsLength, sliceTextRuns } from '../model/splitMerge';
 import { caretAt } from '../model/textSelection';
 import { contentBeside, turnBlockInto } from '../model/turnInto';
-import { copyBlocksToClipboard, copyTextToClipboard } from './clipboardAccess';
+import { copyBlocksToClipboard } from './clipboardAccess';
 import type { PageEditor } from './pageEditor';
 
 const plural = (count: number) => (count === 1 ? '' : 's');

@@ -1,6 +1,7 @@
 import { navigateInApp } from '../../core/links/openLink';
 import { PageService } from '../../data/pages/PageService';
 import { buildAbsolutePageUrl } from '../../database/engine/layouts/links';
+import { copyTextToClipboard } from '../../platform/clipboard';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import type { JsonRecord, PageRecord } from '../../shared/records';
@@ -33,7 +34,7 @@ export async function openDuplicate(pageId: string): Promise<void> {
 
 export async function copyPageLink(pageId: string): Promise<void> {
   try {
-    await navigator.clipboard.writeText(buildAbsolutePageUrl(window.location.origin, pageId));
+    await copyTextToClipboard(buildAbsolutePageUrl(window.location.origin, pageId));
     notify('Link copied', 'success');
   } catch (error) {
     logger.warn('The link could not be copied:', error);

@@ -10,7 +10,7 @@ const SPAN_DATA = ['http.request.method', 'http.response.status_code'];
 const matches = (value: unknown, pattern: RegExp): value is string => typeof value === 'string' && pattern.test(value);
 const isPosition = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;
 
-/** Where in the built files a frame lies, and nothing about the machine or the page. */
+/** Keeps only a stack frame's position in the built files, and nothing about the machine or the page. */
 function scrubFrame({ filename, function: name, lineno, colno, ...frame }: StackFrame): StackFrame {
   const path = filename?.split(/[?#]/, 1)[0] ?? '';
   const file = path.slice(path.lastIndexOf('/') + 1);

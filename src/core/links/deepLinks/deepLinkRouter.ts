@@ -16,9 +16,9 @@ const PENDING_CALLBACK_MS = 2500;
 
 declare global {
   interface Window {
-    /** The way in for the shells. */
+    /** The entry point that the shells call with a URL. */
     __talvoMindraRouteNativeUrl?: (url: string) => Promise<void>;
-    /** An address that a shell left before the way in existed. */
+    /** A URL that a shell left before the entry point was installed. */
     __talvoMindraPendingNativeUrl?: string;
     __talvoMindraLastNativeAuthCallbackAt?: number;
   }

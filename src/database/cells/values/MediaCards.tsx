@@ -5,8 +5,8 @@ import { getFileErrorMessage, uploadEditorFile } from '../../../data/blocks/medi
 import { cx, Spinner } from '../../../kit';
 import { ModalDialog } from '../../../kit/ModalDialog';
 import type { MediaItem, PropertyValue } from '../../../shared/databaseTypes';
+import { generateUuid } from '../../../shared/ids';
 import { logger } from '../../../shared/logger';
-import { generateUuid } from '../../engine/rows/rows';
 import { moveMediaItem, normalizeMediaItem, normalizeMediaList, removeMediaItem } from '../../engine/values/media';
 import { MediaPreview } from './MediaPreview';
 import styles from './media.module.css';

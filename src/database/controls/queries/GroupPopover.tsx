@@ -1,10 +1,10 @@
 import { ChevronDown, Rows3 } from 'lucide-react';
 import { useRef, useState } from 'react';
 import type { GroupEntry, SchemaProperty } from '../../../shared/databaseTypes';
+import { generateUuid } from '../../../shared/ids';
 import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
 import { useOrderedList } from '../../cells/useOrderedList';
 import { isDescending } from '../../engine/query/sort';
-import { generateUuid } from '../../engine/rows/rows';
 import { FloatingMenu } from '../../views/columnMenus/FloatingMenu';
 import { MenuItem } from '../../views/columnMenus/MenuItem';
 import { EntryTools, QueryPanel } from './QueryPanel';

@@ -1,6 +1,6 @@
 import type { SchemaProperty, SortEntry } from '../../../shared/databaseTypes';
+import { generateUuid } from '../../../shared/ids';
 import { useOrderedList } from '../../cells/useOrderedList';
-import { generateUuid } from '../../engine/rows/rows';
 import { EntryTools, QueryPanel } from './QueryPanel';
 import styles from './queries.module.css';
 import { inOrder, propertiesFor } from './queryEntries';

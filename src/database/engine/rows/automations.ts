@@ -6,6 +6,7 @@ import type {
   RowProperties,
   SchemaProperty,
 } from '../../../shared/databaseTypes';
+import { randomSuffix } from '../../../shared/ids';
 import { isRecord, ownValue } from '../../../shared/objects';
 import { propertyTypeOf } from '../values/propertyLists';
 import { extractTextFromRichText } from '../values/text';
@@ -40,7 +41,7 @@ export function getAutomationTokens(): string[] {
 }
 
 function newId(kind: string): string {
-  return `${kind}-${Math.random().toString(36).slice(2, 10)}`;
+  return `${kind}-${randomSuffix(8)}`;
 }
 
 function defaultPropertyId(properties: readonly SchemaProperty[]): string | null {

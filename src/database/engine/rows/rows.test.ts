@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { generateUuid } from '../../../shared/ids';
 import { applyGrouping } from '../query/group';
 import { property, row } from '../testing';
 import {
@@ -6,7 +7,6 @@ import {
   buildMissingSystemProperties,
   buildNewRowProperties,
   createUniqueIdNumbering,
-  generateUuid,
   getDefaultsFromFilter,
   getGroupRowDefaults,
   getNextUniqueIdNumber,

@@ -36,15 +36,6 @@ export function stripUiState(properties: RowProperties | null | undefined): RowP
   return stored;
 }
 
-/** A random version-4 UUID; it also works on pages that were not loaded over a secure connection. */
-export function generateUuid(): string {
-  const digits = Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte, index) => {
-    const marked = index === 6 ? (byte & 0x0f) | 0x40 : index === 8 ? (byte & 0x3f) | 0x80 : byte;
-    return marked.toString(16).padStart(2, '0');
-  }).join('');
-  return digits.replace(/(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
-}
-
 export function getDefaultUniqueIdConfig(): UniqueIdConfig {
   return { prefix: '', start_number: 1, next_number: 1 };
 }

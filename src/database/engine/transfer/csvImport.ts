@@ -1,5 +1,5 @@
 import type { PropertyType, RowProperties, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
-import { rememberTexts } from '../../../shared/objects';
+import { memoizeByText } from '../../../shared/objects';
 import { compileValueReader, getWritableProperties } from '../values/formValues';
 import { getPropertyOptions, normalizeSchemaProperty } from '../values/values';
 import type { CsvRecord } from './csvText';
@@ -92,12 +92,12 @@ function compileFieldReader(property: SchemaProperty, time?: TimeContext): (text
   switch (normalizeSchemaProperty(property).property_type) {
     case 'multi_select': {
       const split = compileSplitter(getPropertyOptions(property).map((option) => String(option.name)));
-      return rememberTexts((text) => read(split(text)));
+      return memoizeByText((text) => read(split(text)));
     }
     case 'people':
-      return rememberTexts((text) => read(splitNames(text)));
+      return memoizeByText((text) => read(splitNames(text)));
     default:
-      return rememberTexts(read);
+      return memoizeByText(read);
   }
 }
 

@@ -1,4 +1,4 @@
-import { rememberTexts } from '../../../shared/objects';
+import { memoizeByText } from '../../../shared/objects';
 
 /** One line of a file: its texts by the names in the first line. */
 export type CsvRecord = Record<string, string>;
@@ -22,7 +22,7 @@ export function parseCsvText(text: string): CsvContent {
       headers = [...fields];
       create = createRecordMaker(headers);
       // Columns such as a status repeat a few texts: one copy of each is kept instead of one for every line.
-      share = headers.map(() => rememberTexts((text) => text));
+      share = headers.map(() => memoizeByText((text) => text));
       return;
     }
     if (fields.length !== headers.length) {

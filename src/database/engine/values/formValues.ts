@@ -6,7 +6,7 @@ import type {
   TimeContext,
   ViewFormat,
 } from '../../../shared/databaseTypes';
-import { isRecord, ownValue, rememberTexts } from '../../../shared/objects';
+import { isRecord, memoizeByText, ownValue } from '../../../shared/objects';
 import { readInstant } from '../dates/calendar';
 import { fromDateInputValue } from './format';
 import { propertyTypeOf } from './propertyLists';
@@ -68,7 +68,7 @@ function valueReader({ property_type, property_config }: SchemaProperty, time?: 
     case 'checkbox':
       return parseFormBoolean;
     case 'date': {
-      const readText = rememberTexts((text) => readDateText(text, property_config, time) || undefined);
+      const readText = memoizeByText((text) => readDateText(text, property_config, time) || undefined);
       return (value: unknown) => {
         if (isRecord(value)) return value.start ? value : undefined;
         const text = String(value);

@@ -2,11 +2,13 @@ import type { Notifications } from '../../../core/notices/NotificationProvider';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import type { DuplicateRowOptions } from '../../../data/databases/databaseRows';
 import type { RowPosition } from '../../../data/databases/rowPositions';
+import { copyTextToClipboard } from '../../../platform/clipboard';
 import type { DatabaseRow, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
+import { generateUuid } from '../../../shared/ids';
 import { logger } from '../../../shared/logger';
 import { buildAbsolutePageUrl } from '../../engine/layouts/links';
 import { getRowSelectionState } from '../../engine/layouts/selection';
-import { generateUuid, getDefaultsFromFilter } from '../../engine/rows/rows';
+import { getDefaultsFromFilter } from '../../engine/rows/rows';
 import { extractTextFromRichText } from '../../engine/values/text';
 import { getPropertyOptions } from '../../engine/values/values';
 import type { RowActions, SelectionActions } from '../actions';
@@ -244,7 +246,7 @@ export function createRowActions(context: RowActionContext): Actions {
     async copyLinksToAll() {
       const lines = selectedRows().map((row) => `${buildAbsolutePageUrl('', row.id)} - ${linkTitle(row)}`);
       try {
-        await navigator.clipboard.writeText(lines.join('\n'));
+        await copyTextToClipboard(lines.join('\n'));
         notify({ message: `${lines.length} links copied to clipboard`, type: 'success' });
       } catch (error) {
         logger.error('Error copying links:', error);

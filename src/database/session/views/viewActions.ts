@@ -1,8 +1,8 @@
 import type { Notifications } from '../../../core/notices/NotificationProvider';
 import type { ViewQuery } from '../../../data/databases/DatabaseViewService';
+import { generateUuid } from '../../../shared/ids';
 import { isRecord } from '../../../shared/objects';
 import { setPrimarySort } from '../../engine/layouts/visibility';
-import { generateUuid } from '../../engine/rows/rows';
 import type { ViewActions } from '../actions';
 import type { PanelStore } from '../stores/panelStore';
 import { currentViewOf, type ViewStore } from '../stores/viewStore';

@@ -1,5 +1,6 @@
 import { navigateInApp } from '../../../core/links/openLink';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
+import { copyTextToClipboard } from '../../../platform/clipboard';
 import { logger } from '../../../shared/logger';
 import { buildViewPath, buildViewUrl } from '../../engine/layouts/links';
 import type { LinkActions } from '../actions';
@@ -20,7 +21,7 @@ export function createLinkActions({
     async copyViewLink(viewId = current()) {
       if (!viewId) return;
       try {
-        await navigator.clipboard.writeText(buildViewUrl(window.location.origin, databaseId, viewId));
+        await copyTextToClipboard(buildViewUrl(window.location.origin, databaseId, viewId));
         notify({ message: 'View link copied to clipboard', type: 'success' });
       } catch (error) {
         logger.error('Failed to copy database view link:', error);

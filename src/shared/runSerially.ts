@@ -1,7 +1,7 @@
 const lastOf = new Map<string, Promise<void>>();
 
 /** Runs the work after all earlier work under the same key has ended, whether that went well or not. */
-export function inTurn<Result>(key: string, work: () => Promise<Result>): Promise<Result> {
+export function runSerially<Result>(key: string, work: () => Promise<Result>): Promise<Result> {
   const result = (lastOf.get(key) ?? Promise.resolve()).then(work);
   const ended = result.then(
     () => {},

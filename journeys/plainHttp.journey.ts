@@ -1,0 +1,22 @@
+import { findChromium } from '../scripts/prepare.mjs';
+import { expect, signInWithForm, test } from './fixtures';
+
+// Any name but localhost is an insecure context, where browsers hide many functions.
+test.use({
+  launchOptions: { executablePath: findChromium(), args: ['--host-resolver-rules=MAP notes.test 127.0.0.1'] },
+});
+
+test('on a plain-http address a person signs in and writes a page', async ({ page, server }) => {
+  const errors: string[] = [];
+  page.on('pageerror', (error) => errors.push(error.message));
+  const person = await server.signUp('plain');
+  await page.goto(`${server.address.replace(/localhost|127\.0\.0\.1/, 'notes.test')}/login`);
+  expect(await page.evaluate(() => window.isSecureContext)).toBe(false);
+  await signInWithForm(page, person);
+
+  await page.getByRole('button', { name: 'New page' }).first().click();
+  await expect(page).toHaveURL(/\/page\//);
+  await page.keyboard.type('Without a certificate');
+  await expect.poll(async () => JSON.stringify(await person.api('/v1/pages'))).toContain('Without a certificate');
+  expect(errors).toEqual([]);
+});
