@@ -25,7 +25,7 @@ const services: PageServices = {
         window.savedPages.push(patch);
       },
     });
-    return Object.assign(queue, { hold: () => () => void queue.flushQueue(), agreeOnText: () => {} });
+    return Object.assign(queue, { hold: () => () => void queue.flushQueue(), markTextSynced: () => {} });
   },
   databases: { moveToTrash: async () => {}, restoreFromTrash: async () => {} },
   getDatabaseSchema: async () => [],

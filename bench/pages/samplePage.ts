@@ -59,7 +59,7 @@ export const samplePage: EditorBlock[] = [
     ],
   },
   block('paragraph', 'הדרך חזרה ארוכה יותר, אבל הנוף שווה את זה.'),
-  block('paragraph', 'A line in a colour of its own', {
+  block('paragraph', 'A line in a color of its own', {
     properties: { appearance: { backgroundColor: { kind: 'preset', id: 'teal' } } },
   }),
   block('paragraph', ''),

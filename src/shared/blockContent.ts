@@ -1,6 +1,7 @@
 import { generateUuid } from './ids';
 import { asRecord, isPlainRecord } from './json';
 import type { EditorBlock, JsonRecord } from './records';
+import { runsToText } from './textRuns';
 
 /** Block type names of older and foreign content, and the editor's name for each. */
 export const BLOCK_TYPE_ALIASES: Readonly<Record<string, string>> = {
@@ -35,6 +36,21 @@ export const BLOCK_TYPE_ALIASES: Readonly<Record<string, string>> = {
 };
 
 export const createBlockId = generateUuid;
+
+/** List item names that stay as they are in storage, and are only read as the editor's. */
+const LIST_ITEM_ALIASES: Readonly<Record<string, string>> = {
+  bulleted_list_item: 'bulleted-list',
+  'list-item': 'bulleted-list',
+  list_item: 'bulleted-list',
+  numbered_list_item: 'numbered-list',
+};
+
+const CANONICAL_TYPES = new Map(Object.entries({ ...BLOCK_TYPE_ALIASES, ...LIST_ITEM_ALIASES }));
+
+/** The one name of a block type. Applied where blocks enter the editor or an export, so nothing else lists aliases. */
+export function normalizeBlockType(type: string): string {
+  return CANONICAL_TYPES.get(type) ?? type;
+}
 
 function resolveBlockType(block: JsonRecord): string {
   const type = String(block.type ?? '').trim();
@@ -104,14 +120,7 @@ function parseBlockList(value: unknown): unknown[] {
 
 function firstWebAddress(block: JsonRecord): string | null {
   if (!Array.isArray(block.children)) return null;
-  const text = block.children
-    .map((run) => {
-      const { text, plain_text } = asRecord(run);
-      if (typeof text === 'string') return text;
-      return typeof plain_text === 'string' ? plain_text : '';
-    })
-    .join('');
-  return text.match(/https?:\/\/[^\s)]+/)?.[0] ?? null;
+  return runsToText(block.children).match(/https?:\/\/[^\s)]+/)?.[0] ?? null;
 }
 
 /** Imports leave an image's address in the text of one of the next two blocks. */
@@ -144,12 +153,6 @@ export function normalizeBlockContent(value: unknown, { recoverImages = true }: 
 
 const ADDRESS_TYPES = new Set(['image', 'video', 'audio', 'embed']);
 
-function runText(run: unknown): string {
-  const { text, plain_text } = asRecord(run);
-  const found = asRecord(text).content ?? plain_text ?? text;
-  return typeof found === 'string' ? found : '';
-}
-
 /** Whether a block holds something that a person put there. */
 function isMeaningfulBlock(block: unknown): boolean {
   if (!isPlainRecord(block)) return false;
@@ -157,7 +160,7 @@ function isMeaningfulBlock(block: unknown): boolean {
   const holds = (...keys: string[]) => keys.some((key) => Boolean(block[key] || properties[key]));
   if (ADDRESS_TYPES.has(String(block.type))) return holds('url', 'src');
   if (block.type === 'database' || block.type === 'database_embed') return holds('database_id');
-  return Array.isArray(block.children) && block.children.map(runText).join('').trim() !== '';
+  return Array.isArray(block.children) && runsToText(block.children).trim() !== '';
 }
 
 export function isBlockContentEmpty(blocks: unknown): boolean {

@@ -2,6 +2,7 @@ import { serializeBlockContent } from './blockContent';
 import { asRecord, isPlainRecord } from './json';
 import type { BlockRecord, EditorBlock, JsonRecord, PageCover, PageIcon, PageRecord } from './records';
 import { RESERVED_ROW_KEYS } from './records';
+import { runText } from './textRuns';
 import { extractTitleFromProperty, UNTITLED } from './titles';
 
 /** Property keys that carry settings, files or page text: never a title. */
@@ -24,12 +25,7 @@ function firstTextAmong(properties: JsonRecord): string {
   for (const [key, value] of Object.entries(properties)) {
     if (NO_TITLE_KEYS.has(key)) continue;
     if (typeof value === 'string' && value.trim() !== '') return value;
-    if (Array.isArray(value) && value.length > 0) {
-      const { plain_text, text } = asRecord(value[0]);
-      if (typeof plain_text === 'string' && plain_text !== '') return plain_text;
-      const content = asRecord(text).content;
-      return typeof content === 'string' && content !== '' ? content : UNTITLED;
-    }
+    if (Array.isArray(value) && value.length > 0) return (isPlainRecord(value[0]) && runText(value[0])) || UNTITLED;
   }
   return UNTITLED;
 }

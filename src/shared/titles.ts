@@ -1,29 +1,13 @@
 import { asRecord, isPlainRecord, nonEmptyText } from './json';
 import { logger } from './logger';
 import type { JsonRecord } from './records';
+import { runsToText } from './textRuns';
 
 export const UNTITLED = 'Untitled';
 
-/** The text of one run, in any of the forms in which runs are stored. */
-function runText(run: unknown): string {
-  if (typeof run === 'string') return run;
-  if (!isPlainRecord(run)) return '';
-  if (typeof run.plain_text === 'string') return run.plain_text;
-  if (typeof run.text === 'string') return run.text;
-  const content = asRecord(run.text).content;
-  if (typeof content === 'string') return content;
-  // A row's title cell keeps its runs one level deeper: {type: 'title', title: [...]}.
-  return run.title === undefined ? '' : titleRunsToText(run.title);
-}
-
-/** The text of a title as it is stored: plain, or as a list of runs. */
-export function titleRunsToText(value: unknown): string {
-  return Array.isArray(value) ? value.map(runText).join('') : runText(value);
-}
-
 /** The whole text of a title value, "Untitled" when it is empty. */
 export function extractTitleFromProperty(value: unknown): string {
-  return titleRunsToText(value).trim() || UNTITLED;
+  return runsToText(value).trim() || UNTITLED;
 }
 
 export function extractTitleFromProperties(properties: JsonRecord | null | undefined): string {

@@ -1,3 +1,4 @@
+import { normalizeBlockType } from '../../../src/shared/blockContent';
 import { codeMarkupToText } from '../../../src/shared/codeText';
 import { asRecord, isPlainRecord, nonEmptyText } from '../../../src/shared/json';
 import type { EditorBlock, JsonRecord, RichTextSpan } from '../../../src/shared/records';
@@ -53,11 +54,7 @@ const isBlock = (value: unknown): value is EditorBlock => isPlainRecord(value) &
 
 const ITEM_MARKERS: Readonly<Record<string, 'bullet' | 'number'>> = {
   'bulleted-list': 'bullet',
-  bulleted_list_item: 'bullet',
-  'list-item': 'bullet',
-  list_item: 'bullet',
   'numbered-list': 'number',
-  numbered_list_item: 'number',
 };
 
 export function toParts(blocks: readonly unknown[], links: Links, depth = 0): Part[] {
@@ -65,7 +62,7 @@ export function toParts(blocks: readonly unknown[], links: Links, depth = 0): Pa
   /** The number of the next item at each depth; anything but a deeper item begins anew. */
   const numbers = new Map<number, number>();
   for (const block of blocks.filter(isBlock)) {
-    const own = partsOf(block, links, depth);
+    const own = partsOf({ ...block, type: normalizeBlockType(block.type) }, links, depth);
     const [first] = own;
     if (first?.kind === 'item') {
       for (const level of numbers.keys()) if (level > first.depth) numbers.delete(level);
@@ -99,8 +96,6 @@ function partsOf(block: EditorBlock, links: Links, depth: number): Part[] {
       return [{ kind: 'heading', level, runs }];
     }
     case 'to_do':
-    case 'todo':
-    case 'checkbox':
       return [
         { kind: 'item', marker: properties.checked === true ? 'done' : 'open', number: 0, depth, runs },
         ...inner(),

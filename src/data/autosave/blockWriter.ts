@@ -61,7 +61,7 @@ function canReturn({ blockId, payload }: BlockChange): boolean {
   return false;
 }
 
-async function bringToState(changes: readonly BlockChange[], pageId: string): Promise<void> {
+async function upsertBlocks(changes: readonly BlockChange[], pageId: string): Promise<void> {
   const found = await BlockService.findBlocks(changes.map(({ blockId }) => blockId));
   const stored = new Map(found.map((block) => [block.id, block]));
   const missing: BlockChange[] = [];
@@ -104,7 +104,7 @@ async function write(changes: readonly BlockChange[], pageId: string): Promise<v
     rest = [...changes];
   }
   if (rest.length === 0) return;
-  await bringToState(rest, pageId);
+  await upsertBlocks(rest, pageId);
   await followCopies(rest.filter(({ operation }) => operation === 'update'));
 }
 

@@ -4,6 +4,7 @@ import { ExpiringCache } from '../../core/expiringCache';
 import { isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { JsonRecord } from '../../shared/records';
+import { runsToText } from '../../shared/textRuns';
 import { containsPattern, containsText, quoteValue, titleContains } from '../textSearch';
 
 interface StoredRow {
@@ -69,19 +70,13 @@ interface FoundRow {
 /** Reads some rows in order, from the start or behind a place. */
 type Reader = (after: Place | null, count: number) => Promise<FoundRow[]>;
 
-function runText(run: unknown): string {
-  if (!isPlainRecord(run)) return typeof run === 'string' ? run : '';
-  const text = run.plain_text ?? (isPlainRecord(run.text) ? run.text.content : run.text);
-  return typeof text === 'string' ? text : '';
-}
-
 /** A row's title from its values, whatever its property is called. */
 export function extractPageTitle(properties: JsonRecord | null | undefined): string {
   for (const [key, value] of Object.entries(properties ?? {})) {
     const isTitle = isPlainRecord(value) && value.type === 'title';
     if (key !== 'title' && !isTitle) continue;
     const runs = isTitle && Array.isArray(value.title) ? value.title : value;
-    return Array.isArray(runs) ? runs.map(runText).join('') : isPlainRecord(runs) ? runText(runs) : String(runs ?? '');
+    return Array.isArray(runs) || isPlainRecord(runs) ? runsToText(runs) : String(runs ?? '');
   }
   return 'Untitled';
 }

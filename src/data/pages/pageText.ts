@@ -15,7 +15,7 @@ export interface OpenText {
   /** Blocks as they are stored. */
   toContent(blocks: Blocks): string;
   /** Lays the stored page together with what is written here; `common` is what both were made from. Gives the stored blocks. */
-  takeIn(stored: PageRecord, common: Blocks): Blocks;
+  mergeRemote(stored: PageRecord, common: Blocks): Blocks;
 }
 
 const MOST_ATTEMPTS = 5;
@@ -50,7 +50,7 @@ export class PageText {
   /** An editor shows the text. With `hasUnsaved`, it took over edits that the server does not have yet. */
   open(editor: OpenText, hasUnsaved: boolean): () => void {
     this.#editor = editor;
-    if (!hasUnsaved) this.agree();
+    if (!hasUnsaved) this.markSynced();
     let hasJoined = false;
     const leave = subscribeToTable(
       { channel: `page-text:${this.pageId}`, table: 'blocks', event: 'UPDATE', filter: `id=eq.${this.pageId}` },
@@ -68,7 +68,7 @@ export class PageText {
   }
 
   /** The editor shows what the server holds. */
-  agree(): void {
+  markSynced(): void {
     this.#common = this.#editor?.blocks() ?? [];
     this.#revision = this.#editor?.loadedRevision() ?? null;
   }
@@ -102,7 +102,7 @@ export class PageText {
     const stored = await getPageViaApi(this.pageId);
     // It was read before the last save of this window.
     if (isLater(this.#revision, stored.updated_at)) return;
-    this.#common = editor.takeIn(stored, this.#common);
+    this.#common = editor.mergeRemote(stored, this.#common);
     this.#revision = stored.updated_at;
   }
 

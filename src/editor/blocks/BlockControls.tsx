@@ -75,7 +75,7 @@ export function BlockControls({ block, isNested, isVisible, appearance, backgrou
         onPointerDown={onPointerDown}
         onKeyDown={onKeyDown}
         onClick={(event) => {
-          // A pointer's click was answered when it was released; this one comes from the keyboard or a screen reader.
+          // Pointer clicks are handled on release; this one comes from the keyboard or a screen reader.
           if (event.detail === 0) setMenu(!isMenuOpen);
         }}
       >

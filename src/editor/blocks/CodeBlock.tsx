@@ -41,7 +41,7 @@ function readCode(block: EditorBlock): string {
 
 export function CodeBlock({ data, onChange, isActive, onFocus, readOnly }: BlockComponentProps) {
   const field = useRef<HTMLElement>(null);
-  const takeKey = useFieldKeys();
+  const handleFieldKey = useFieldKeys();
   const controller = use(BlockEditingContext);
   const language = data.language || 'javascript';
   const text = codeMarkupToText(readCode(data));
@@ -60,7 +60,7 @@ export function CodeBlock({ data, onChange, isActive, onFocus, readOnly }: Block
     const element = field.current;
     const block = element && blockElementOf(element);
     if (!block) return;
-    const takeRequest = (): boolean => {
+    const applyFocusRequest = (): boolean => {
       const request = controller?.takeFocusRequest(data.id);
       if (!request) return false;
       element.focus();
@@ -68,12 +68,12 @@ export function CodeBlock({ data, onChange, isActive, onFocus, readOnly }: Block
       return true;
     };
     const { direction } = takeCaretHint(block);
-    if (!takeRequest() && element !== document.activeElement) {
+    if (!applyFocusRequest() && element !== document.activeElement) {
       element.focus();
       placeFieldCaret(element, direction === 'up' ? Number.MAX_SAFE_INTEGER : 0);
     }
     // Text that came with the request is drawn first.
-    return controller?.subscribeFocus(() => queueMicrotask(takeRequest));
+    return controller?.subscribeFocus(() => queueMicrotask(applyFocusRequest));
   }, [isActive, controller, data.id]);
 
   /** The page's history brings the caret back to where it was. */
@@ -129,7 +129,7 @@ export function CodeBlock({ data, onChange, isActive, onFocus, readOnly }: Block
           }}
           onKeyDown={(event) => {
             reportCaret(event.currentTarget, false);
-            if (takeKey(event)) return;
+            if (handleFieldKey(event)) return;
             if (event.key === 'Backspace' && controller?.merge(data.id, 'backward')) event.preventDefault();
             if (event.key !== 'Tab' || event.shiftKey || event.ctrlKey || event.metaKey || event.altKey) return;
             event.preventDefault();

@@ -19,7 +19,7 @@ export interface BlockLook {
   style: CSSProperties | undefined;
 }
 
-/** How a block is coloured: by itself, else by the page's background. */
+/** How a block is colored: by itself, else by the page's background. */
 export function getBlockLook(block: EditorBlock, { isDarkMode, pageBackground }: PageLook): BlockLook {
   const theme = isDarkMode ? 'dark' : 'light';
   const isColorable = isColorableBlock(block);

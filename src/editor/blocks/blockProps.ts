@@ -12,7 +12,7 @@ export interface BlockComponentProps {
   /** Makes this the block that is edited. */
   onFocus: () => void;
   readOnly: boolean;
-  /** The colour that the block is drawn on, as #RRGGBB. */
+  /** The color that the block is drawn on, as #RRGGBB. */
   editorBackgroundHex: string;
 }
 

@@ -25,7 +25,7 @@ const EMOJI_PAINTS: Readonly<Record<string, CalloutPaint>> = {
 
 export const CALLOUT_EMOJIS = Object.keys(EMOJI_PAINTS);
 
-/** Named colours of imported callouts. */
+/** Named colors of imported callouts. */
 const COLOR_PAINTS: Readonly<Record<string, CalloutPaint>> = {
   gray: paint('rgba(240, 239, 237, 1)', 'rgba(42, 28, 0, 0.08)'),
   brown: paint('rgba(245, 237, 233, 1)', 'rgba(139, 46, 0, 0.14)'),

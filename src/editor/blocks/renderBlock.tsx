@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock, PageRecord } from '../../shared/records';
-import { titleRunsToText } from '../../shared/titles';
+import { runsToText } from '../../shared/textRuns';
 import { getNestedBlocks } from '../model/blocks';
 import { getRichTextPlainText } from '../model/plainText';
 import type { EditorContextValue } from '../page/EditorContext';
@@ -35,7 +35,7 @@ const MEDIA_TYPES = new Set(['image', 'file', 'embed', 'audio', 'video']);
 
 export function parentPageTitle(page: PageRecord | null): string {
   const own = page?.title?.trim();
-  return own || titleRunsToText(asRecord(page?.properties).title).trim();
+  return own || runsToText(asRecord(page?.properties).title).trim();
 }
 
 export interface RenderBlockOptions {
@@ -50,35 +50,20 @@ export function renderBlock({ props, context, listIndex, renderNestedBlocks }: R
   const { data } = props;
   const text = { ...props, data: withText(data) };
   switch (data.type) {
-    case 'text':
     case 'paragraph':
       return <TextBlock {...text} />;
     case 'heading-1':
-    case 'heading_1':
       return <HeadingBlock {...text} level={1} />;
     case 'heading-2':
-    case 'heading_2':
       return <HeadingBlock {...text} level={2} />;
     case 'heading-3':
-    case 'heading_3':
       return <HeadingBlock {...text} level={3} />;
     case 'bulleted-list':
-    case 'bulleted_list_item':
-    case 'list-item':
-    case 'list_item':
     case 'numbered-list':
-    case 'numbered_list_item':
       return (
-        <ListItemBlock
-          {...text}
-          listType={data.type.startsWith('numbered') ? 'numbered-list' : 'bulleted-list'}
-          listIndex={listIndex}
-          renderNestedBlocks={renderNestedBlocks}
-        />
+        <ListItemBlock {...text} listType={data.type} listIndex={listIndex} renderNestedBlocks={renderNestedBlocks} />
       );
     case 'to_do':
-    case 'todo':
-    case 'checkbox':
       return <TodoBlock {...text} />;
     case 'code':
       return <CodeBlock {...text} />;

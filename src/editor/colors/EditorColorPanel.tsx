@@ -44,7 +44,7 @@ export interface EditorColorPanelProps {
   className?: string;
 }
 
-/** Chooses one of the palette's colours, a custom one, or none. */
+/** Chooses one of the palette's colors, a custom one, or none. */
 export function EditorColorPanel({
   label,
   role,

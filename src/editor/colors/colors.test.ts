@@ -19,7 +19,7 @@ const block = (id: string, type: string, properties?: EditorBlock['properties'])
   ...(properties && { properties }),
 });
 
-describe('colour tokens', () => {
+describe('color tokens', () => {
   it.each([
     [{ kind: 'preset', id: 'green' }, null],
     [{ kind: 'preset', id: 'toString' }, null],
@@ -49,16 +49,16 @@ describe('colour tokens', () => {
   });
 });
 
-describe('colours of blocks', () => {
-  it("reads a callout's old colour until a colour is set", () => {
+describe('colors of blocks', () => {
+  it("reads a callout's old color until a color is set", () => {
     const callout = block('a', 'callout', { color: 'blue_background', icon: '💡' });
     expect(readBlockAppearance(callout)).toEqual({ backgroundColor: blue });
-    const coloured = setBlockAppearanceColor(callout, 'textColor', red);
-    expect(coloured.properties).toEqual({ icon: '💡', appearance: { textColor: red } });
-    expect(setBlockAppearanceColor(coloured, 'textColor', null).properties).toEqual({ icon: '💡' });
+    const colored = setBlockAppearanceColor(callout, 'textColor', red);
+    expect(colored.properties).toEqual({ icon: '💡', appearance: { textColor: red } });
+    expect(setBlockAppearanceColor(colored, 'textColor', null).properties).toEqual({ icon: '💡' });
   });
 
-  it('colours a selection and says what it skipped', () => {
+  it('colors a selection and says what it skipped', () => {
     const blocks = [block('a', 'paragraph'), block('b', 'image'), block('c', 'paragraph')];
     const result = applyColorToBlocks(blocks, ['a', 'b'], 'textColor', blue);
     expect([result.updatedCount, result.skippedCount]).toEqual([1, 1]);

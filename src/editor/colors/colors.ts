@@ -30,11 +30,11 @@ export const EDITOR_COLOR_PRESETS: Readonly<Record<EditorColorId, EditorColorPre
   red: preset('Red', '#A82A31', '#FBE9E9', '#F28A8F', '#4A2D31'),
 };
 
-/** A stored colour: one of the palette, or a free one as `#RRGGBB` in upper case. */
+/** A stored color: one of the palette, or a free one as `#RRGGBB` in upper case. */
 export type ColorToken = { kind: 'preset'; id: EditorColorId } | { kind: 'custom'; hex: string };
 
 export type AppearanceKey = 'textColor' | 'backgroundColor';
-/** The two colours that a block may have, as the menus offer them. */
+/** The two colors that a block may have, as the menus offer them. */
 export const BLOCK_COLORS: ReadonlyArray<{ label: string; role: ColorRole; key: AppearanceKey }> = [
   { label: 'Text', role: 'text', key: 'textColor' },
   { label: 'Background', role: 'background', key: 'backgroundColor' },
@@ -44,23 +44,13 @@ export type BlockAppearance = { textColor?: ColorToken; backgroundColor?: ColorT
 export type PageAppearance = { pageBackground?: ColorToken };
 
 const COLORABLE_BLOCK_TYPES: ReadonlySet<string> = new Set([
-  'text',
   'paragraph',
   'heading-1',
   'heading-2',
   'heading-3',
-  'heading_1',
-  'heading_2',
-  'heading_3',
-  'bulleted_list_item',
   'bulleted-list',
-  'numbered_list_item',
   'numbered-list',
-  'list-item',
-  'list_item',
   'to_do',
-  'todo',
-  'checkbox',
   'quote',
   'callout',
   'toggle',
@@ -107,7 +97,7 @@ export function normalizeBlockAppearance(value: unknown): BlockAppearance {
   return { ...(text && { textColor: text }), ...(background && { backgroundColor: background }) };
 }
 
-/** The background an older callout kept as a colour name ("blue", "blue_background") or a hex value. */
+/** The background an older callout kept as a color name ("blue", "blue_background") or a hex value. */
 function parseLegacyCalloutColor(value: unknown): ColorToken | null {
   const hex = normalizeEditorHex(value);
   if (hex !== null) return { kind: 'custom', hex };
@@ -187,7 +177,7 @@ export function readPageAppearance(value: unknown): PageAppearance {
   return pageBackground ? { pageBackground } : {};
 }
 
-/** Relative luminance of the WCAG 2 colour rules, 0 (black) to 1 (white). */
+/** Relative luminance of the WCAG 2 color rules, 0 (black) to 1 (white). */
 function getRelativeLuminance(value: unknown): number | null {
   const hex = normalizeEditorHex(value);
   if (hex === null) return null;

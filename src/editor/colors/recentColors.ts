@@ -3,7 +3,7 @@ import { normalizeEditorHex } from './colors';
 const STORAGE_KEY = 'talvomindra.editor.recent-colors';
 const LIMIT = 6;
 
-/** The custom colours last used on this device, newest first. */
+/** The custom colors last used on this device, newest first. */
 export function loadRecentEditorColors(): string[] {
   if (typeof window === 'undefined') return [];
   try {
@@ -24,7 +24,7 @@ export function rememberRecentEditorColor(hex: string, recent: readonly string[]
     try {
       window.localStorage.setItem(STORAGE_KEY, JSON.stringify(next));
     } catch {
-      // A full or blocked storage costs the memory of the colour, not the colour.
+      // With full or blocked storage the color still applies; it is only not remembered.
     }
   }
   return next;

@@ -1,6 +1,6 @@
 import { sameIds } from './blockIdentity';
 
-/** A run of neighbouring blocks that is laid out and drawn as one. */
+/** A run of neighboring blocks that is laid out and drawn as one. */
 export interface BlockChunk {
   key: string;
   ids: readonly string[];

@@ -37,12 +37,12 @@ export function moveBlockSelection(
   const first = blocks.findIndex((block) => selected.has(block.id));
   const last = blocks.findLastIndex((block) => selected.has(block.id));
   if (first === -1) return blocks;
-  const neighbour = direction === 'up' ? blocks[first - 1] : blocks[last + 1];
-  if (!neighbour) return blocks;
+  const neighbor = direction === 'up' ? blocks[first - 1] : blocks[last + 1];
+  if (!neighbor) return blocks;
   const span = blocks.slice(first, last + 1);
   return direction === 'up'
-    ? blocks.toSpliced(first - 1, span.length + 1, ...span, neighbour)
-    : blocks.toSpliced(first, span.length + 1, neighbour, ...span);
+    ? blocks.toSpliced(first - 1, span.length + 1, ...span, neighbor)
+    : blocks.toSpliced(first, span.length + 1, neighbor, ...span);
 }
 
 export function moveBlockByOne(blocks: EditorBlock[], blockId: string, direction: Direction): EditorBlock[] {

@@ -1,7 +1,7 @@
-import { createBlockId } from '../../shared/blockContent';
+import { createBlockId, normalizeBlockType } from '../../shared/blockContent';
 import { asRecord, isPlainRecord } from '../../shared/json';
 import type { EditorBlock, JsonRecord, RichTextSpan } from '../../shared/records';
-import { titleRunsToText } from '../../shared/titles';
+import { runsToText } from '../../shared/textRuns';
 
 export type BlockChild = RichTextSpan | EditorBlock;
 
@@ -9,18 +9,6 @@ export type BlockChild = RichTextSpan | EditorBlock;
 export const generateBlockId = createBlockId;
 
 const EMPTY_TEXT: RichTextSpan[] = [{ text: '' }];
-
-const CANONICAL_TYPES: Readonly<Record<string, string>> = {
-  heading_1: 'heading-1',
-  heading_2: 'heading-2',
-  heading_3: 'heading-3',
-  bulleted_list_item: 'bulleted-list',
-  numbered_list_item: 'numbered-list',
-};
-
-export function normalizeBlockType(type: string): string {
-  return Object.hasOwn(CANONICAL_TYPES, type) ? (CANONICAL_TYPES[type] ?? type) : type;
-}
 
 export function createBlockOfType(requestedType: string): EditorBlock {
   const type = normalizeBlockType(requestedType);
@@ -67,15 +55,14 @@ export function getNestedBlocks(block: EditorBlock): EditorBlock[] {
 
 /** The markup in the body of a toggle, wherever an import left it. */
 export function toggleBody({ content, properties }: EditorBlock): string {
-  return typeof content === 'string' && content !== '' ? content : titleRunsToText(asRecord(properties).content);
+  return typeof content === 'string' && content !== '' ? content : runsToText(asRecord(properties).content);
 }
 
-const LIST_TYPES = new Set(['bulleted-list', 'numbered-list', 'bulleted_list_item', 'numbered_list_item']);
+const LIST_TYPES = new Set(['bulleted-list', 'numbered-list']);
 const SPLITTABLE_TYPES = new Set([...LIST_TYPES, 'paragraph', 'heading-1', 'heading-2', 'heading-3', 'to_do']);
 
 export const isListBlock = (block: EditorBlock): boolean => LIST_TYPES.has(block.type);
-export const isNumberedBlock = (block: EditorBlock): boolean =>
-  block.type === 'numbered-list' || block.type === 'numbered_list_item';
+export const isNumberedBlock = (block: EditorBlock): boolean => block.type === 'numbered-list';
 export const isSplittableTextBlock = (block: EditorBlock): boolean => SPLITTABLE_TYPES.has(block.type);
 
 export function getIndent(block: EditorBlock): number {

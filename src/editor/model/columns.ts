@@ -18,7 +18,7 @@ export function blockForCaret(block: EditorBlock, atEnd: boolean): EditorBlock {
  * Columns as the editor works with them, whoever wrote them: a list holds columns, and a column blocks, at least one to
  * write in. New ids follow from the stored ones, so that the same content always reads the same.
  */
-export function withWholeColumns(block: EditorBlock): EditorBlock {
+export function normalizeColumns(block: EditorBlock): EditorBlock {
   if (!isColumnFrame(block)) return block;
   const runs = getTextRuns(block);
   const nested = getNestedBlocks(block);

@@ -1,37 +1,29 @@
-import { normalizeBlockContent } from '../../shared/blockContent';
+import { normalizeBlockContent, normalizeBlockType } from '../../shared/blockContent';
 import { asRecord, isPlainRecord } from '../../shared/json';
 import type { EditorBlock, PageRecord } from '../../shared/records';
-import { titleRunsToText } from '../../shared/titles';
-import { createBlockOfType, generateBlockId, isBlockLike, normalizeBlockType } from './blocks';
-import { withWholeColumns } from './columns';
-
-const OLD_TYPES: Readonly<Record<string, string>> = {
-  text: 'paragraph',
-  'list-item': 'bulleted-list',
-  list_item: 'bulleted-list',
-  todo: 'to_do',
-  checkbox: 'to_do',
-};
+import { runsToText } from '../../shared/textRuns';
+import { createBlockOfType, generateBlockId, isBlockLike } from './blocks';
+import { normalizeColumns } from './columns';
 
 /** A stored block as the editor works with it: one name for each type, no id twice, no stale copy of its text. */
 function prepareBlock(entry: EditorBlock, seen: Set<string>): EditorBlock {
   const id = seen.has(entry.id) ? generateBlockId() : entry.id;
   seen.add(id);
-  const type = OLD_TYPES[entry.type] ?? normalizeBlockType(entry.type);
+  const type = normalizeBlockType(entry.type);
   const hasStaleText = isPlainRecord(entry.properties) && 'children' in entry.properties && !!entry.children;
   const hasNested = Array.isArray(entry.children) && entry.children.some(isBlockLike);
   // Older and imported to-dos and toggles keep their text in the title or the summary alone.
   const isTitled = (type === 'to_do' || type === 'toggle') && !entry.children?.length;
   if (id === entry.id && type === entry.type && !hasStaleText && !hasNested && !isTitled) {
-    return withWholeColumns(entry);
+    return normalizeColumns(entry);
   }
   const { children: _stale, ...properties } = asRecord(entry.properties);
-  return withWholeColumns({
+  return normalizeColumns({
     ...entry,
     id,
     type,
     ...(hasStaleText && { properties }),
-    ...(isTitled && { children: [{ text: entry.summary || titleRunsToText(properties.title) }] }),
+    ...(isTitled && { children: [{ text: entry.summary || runsToText(properties.title) }] }),
     ...(hasNested && {
       children: entry.children?.map((child) => (isBlockLike(child) ? prepareBlock(child, seen) : child)),
     }),

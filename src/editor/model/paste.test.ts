@@ -4,7 +4,7 @@ import type { EditorBlock } from '../../shared/records';
 import { blocksToClipboardHtml, parseBlockClipboardJson, serializeBlockClipboard } from './clipboard';
 import { richTextToDisplayHtml } from './displayMarkup';
 import { filterBodyMarkup, filterCodeMarkup } from './markupFilter';
-import { adoptPastedBlock, pasteBlocksIntoText } from './pasteBlocks';
+import { pasteBlocksIntoText, sanitizePastedBlock } from './pasteBlocks';
 import { getPastedPlainText, splitPastedTextIntoBlocks } from './pastedText';
 import { getBlockPlainText } from './plainText';
 import { contentBeside } from './turnInto';
@@ -110,7 +110,7 @@ describe('markup carries no script', () => {
   it('in a text body, a code field or a pasted block', () => {
     expect(filterBodyMarkup(attack)).toBe('<a>a</a><b>b</b>');
     expect(filterCodeMarkup(`${attack}<br class="x">&lt;i&gt;`)).toBe('ab<br>&lt;i&gt;');
-    const toggle = adoptPastedBlock({
+    const toggle = sanitizePastedBlock({
       id: 'a',
       type: 'synced_block',
       children: [{ id: 't', type: 'toggle', content: attack }],

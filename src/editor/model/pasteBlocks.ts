@@ -1,3 +1,4 @@
+import { normalizeBlockType } from '../../shared/blockContent';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import type { EditorBlock, RichTextSpan } from '../../shared/records';
 import {
@@ -24,7 +25,8 @@ function linkToDatabase({ id, properties }: EditorBlock): EditorBlock {
 }
 
 function cleanBlock(block: EditorBlock, isNested: boolean): EditorBlock {
-  const { type, content, children } = block;
+  const { content, children } = block;
+  const type = normalizeBlockType(block.type);
   if (type === 'database' && isNested) return linkToDatabase(block);
   const cleanChild = (child: BlockChild): BlockChild => {
     if (isBlockLike(child)) return cleanBlock(child, true);
@@ -32,13 +34,14 @@ function cleanBlock(block: EditorBlock, isNested: boolean): EditorBlock {
   };
   return {
     ...block,
+    type,
     ...(type === 'toggle' && typeof content === 'string' && { content: filterBodyMarkup(content) }),
     ...(Array.isArray(children) && { children: children.map(cleanChild) }),
   };
 }
 
 /** A block from outside, with new ids and without markup that could run. */
-export function adoptPastedBlock(block: EditorBlock, isNested = false): EditorBlock {
+export function sanitizePastedBlock(block: EditorBlock, isNested = false): EditorBlock {
   return cloneBlockWithFreshIds(cleanBlock(block, isNested));
 }
 

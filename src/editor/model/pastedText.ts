@@ -9,7 +9,7 @@ const BLOCK_LEVEL_TAGS = new Set(
     'HEADER HR LI MAIN NAV OL P PRE SECTION TABLE TR UL'
   ).split(' '),
 );
-/** Their text is source, never content. */
+/** Elements whose text is source code and is skipped. */
 const SILENT_TAGS = new Set(['SCRIPT', 'STYLE', 'TEMPLATE', 'NOSCRIPT', 'TITLE']);
 
 function normalizeLineBreaks(text: string): string {
@@ -24,7 +24,7 @@ class TextCollector {
     this.text += text;
   }
 
-  /** Text as a page shows it: line breaks and indentation of the source are one blank, or none at a line's start. */
+  /** Text as a page shows it: line breaks and indentation of the source are one space, or none at a line's start. */
   addFlowing(text: string): void {
     const flowing = text.replace(/[ \t\n]+/g, ' ');
     this.text += /(?:^|\s)$/.test(this.text) ? flowing.trimStart() : flowing;
@@ -129,9 +129,9 @@ export function getPastedPlainText(transfer: PastedData | null | undefined): str
   if (!transfer) return '';
   const plain = normalizeLineBreaks(transfer.getData('text/plain'));
   const markup = htmlToPlainText(transfer.getData('text/html'));
-  const markupKnowsMore =
+  const markupHasStructure =
     (looksLikeList(markup) && !looksLikeList(plain)) || (markup.includes('\n') && !plain.includes('\n'));
-  if (markup !== '' && markupKnowsMore) return markup;
+  if (markup !== '' && markupHasStructure) return markup;
   return plain === '' ? markup : plain;
 }
 

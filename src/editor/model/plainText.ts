@@ -20,7 +20,7 @@ export function getRichTextPlainText(list: unknown): string {
     .join('');
 }
 
-/** One line for the block's own text and one for each nested block; a run keeps its blanks towards its neighbours. */
+/** One line for the block's own text and one for each nested block; spaces between runs are kept. */
 function childrenText(children: readonly unknown[]): string {
   const parts: string[] = [];
   let run = '';

@@ -82,7 +82,7 @@ export type MergeDirection = 'backward' | 'forward';
 
 const FRAMED_TYPES = new Set(['quote', 'callout', 'toggle', 'code']);
 
-/** A frame around nothing but one text. Code loses its frame only with its last character. */
+/** A quote, callout or toggle with only one text. Code counts only once it is empty. */
 function isBareFrame(block: EditorBlock): boolean {
   if (!FRAMED_TYPES.has(block.type) || getNestedBlocks(block).length > 0) return false;
   if (block.type === 'code' && runsLength(getTextRuns(block)) > 0) return false;

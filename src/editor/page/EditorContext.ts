@@ -67,7 +67,7 @@ export interface EditorContextValue {
   page: () => PageRecord | null;
   userId: () => string;
   openRow: RowOpener;
-  /** Says something to people who do not see the page. */
+  /** Announces a message to screen readers. */
   announce: (message: string) => void;
 }
 
@@ -83,7 +83,7 @@ export function useEditor(): EditorContextValue {
 export interface PageLook {
   readOnly: boolean;
   isDarkMode: boolean;
-  /** The page's own background colour, if it has one. */
+  /** The page's own background color, if it has one. */
   pageBackground: unknown;
 }
 

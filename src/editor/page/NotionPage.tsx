@@ -89,7 +89,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
         const { pendingCount, isSaving } = queueRef.current.getState();
         return pendingCount > 0 || isSaving;
       },
-      onTextLoaded: () => queueRef.current.agreeOnText(),
+      onTextLoaded: () => queueRef.current.markTextSynced(),
       isLocked: () => latest.current.isLocked,
       notify,
       onPageChanged: (changed) => latest.current.onSaveSuccess?.(changed),
@@ -153,7 +153,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
   }, [queue, open]);
 
   // The owner has the latest text before another page takes this one's place.
-  useEffect(() => saving.handOver, [saving]);
+  useEffect(() => saving.publish, [saving]);
 
   const registerEditorCommands = pageContext?.registerEditorCommands;
   useEffect(() => {

@@ -14,7 +14,7 @@ interface SlashMenuProps {
   position: PopupPosition;
   onSelect: (item: SlashCommandItem) => void;
   onClose: () => void;
-  /** Receives the way to choose the highlighted row for whoever has no key to press. */
+  /** Receives a function that picks the highlighted row, for keyboards that send no Enter key. */
   registerChoice: (choose: () => boolean) => void;
 }
 

@@ -16,7 +16,7 @@ import { cloneBlockWithFreshIds, createBlockOfType, getNestedBlocks, getTextRuns
 import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../model/blockTree';
 import { moveImageIntoCallout } from '../model/clipboard';
 import { columnAround, isColumnFrame } from '../model/columns';
-import { adoptPastedBlock, pasteBlocksIntoText } from '../model/pasteBlocks';
+import { pasteBlocksIntoText, sanitizePastedBlock } from '../model/pasteBlocks';
 import { getBlockPlainText } from '../model/plainText';
 import { runsLength, sliceTextRuns } from '../model/splitMerge';
 import { caretAt } from '../model/textSelection';
@@ -54,7 +54,7 @@ export function createBlockOperations(editor: PageEditor) {
     if (target) editor.focusBlock(target.id, towardsStart && index > 0 ? 'end' : 0);
   };
 
-  const neverEmpty = (blocks: EditorBlock[]): { blocks: EditorBlock[]; contentOnly?: ReadonlySet<string> } => {
+  const ensureOneBlock = (blocks: EditorBlock[]): { blocks: EditorBlock[]; contentOnly?: ReadonlySet<string> } => {
     if (blocks.length > 0) return { blocks };
     const paragraph = createBlockOfType('paragraph');
     return { blocks: [paragraph], contentOnly: new Set([paragraph.id]) };
@@ -84,7 +84,7 @@ export function createBlockOperations(editor: PageEditor) {
       }
       const index = place.siblings.indexOf(place.block);
       const removed = editSiblings(editor.blocks, blockId, (siblings) => siblings.toSpliced(index, 1));
-      const { blocks, contentOnly } = neverEmpty(removed);
+      const { blocks, contentOnly } = ensureOneBlock(removed);
       editor.change(blocks, { contentOnly });
       const containerId = place.container?.id;
       const container = containerId ? findBlock(blocks, containerId) : null;
@@ -157,7 +157,7 @@ export function createBlockOperations(editor: PageEditor) {
     pasteBlocks(blockId: string, blocks: EditorBlock[], at: { start: number; end: number }): void {
       const place = findBlockPlace(editor.blocks, blockId);
       if (!place || blocks.length === 0) return;
-      const adopted = blocks.map((block) => adoptPastedBlock(block, place.container !== null));
+      const adopted = blocks.map((block) => sanitizePastedBlock(block, place.container !== null));
       const placed = pasteBlocksIntoText(place.block, adopted, at.start, at.end);
       operations.replaceByPasted(blockId, placed, runsLength(getTextRuns(place.block)) - at.end);
     },
@@ -294,7 +294,7 @@ export function createBlockOperations(editor: PageEditor) {
       const selected = new Set(operations.selectedBlocks().map((block) => block.id));
       if (selected.size === 0 || !editor.mayEdit()) return;
       const index = editor.blocks.findIndex((block) => selected.has(block.id));
-      const { blocks, contentOnly } = neverEmpty(editor.blocks.filter((block) => !selected.has(block.id)));
+      const { blocks, contentOnly } = ensureOneBlock(editor.blocks.filter((block) => !selected.has(block.id)));
       editor.change(blocks, { contentOnly });
       editor.store.clearSelection();
       focusAfterDeletion(blocks, index, false);

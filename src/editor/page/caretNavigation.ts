@@ -23,7 +23,7 @@ function isInNearestColumn(place: HTMLElement, x: number): boolean {
 }
 
 /** The nearest text before or after an element that is a text itself, or a block without one. */
-function neighbourOf({ element, direction, x }: CaretMove, list: HTMLElement): HTMLElement | null {
+function neighborOf({ element, direction, x }: CaretMove, list: HTMLElement): HTMLElement | null {
   const isBackwards = direction === 'up' || direction === 'left';
   const isVertical = direction === 'up' || direction === 'down';
   const wanted = isBackwards ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
@@ -37,7 +37,7 @@ function neighbourOf({ element, direction, x }: CaretMove, list: HTMLElement): H
 }
 
 /** Enter stays inside a callout, a quote, a toggle or code. Where one ends the page, "down" begins a paragraph. */
-function beginBelow(editor: PageEditor): boolean {
+function appendParagraph(editor: PageEditor): boolean {
   const last = editor.blocks.at(-1);
   if (!last || isSplittableTextBlock(last)) return false;
   const paragraph = createBlockOfType('paragraph');
@@ -52,9 +52,9 @@ export function createCaretNavigator(editor: PageEditor): CaretNavigator {
     const { element, direction, x } = move;
     const list = element.closest<HTMLElement>('.block-editor-container');
     if (!list || editor.isLocked) return false;
-    const neighbour = neighbourOf(move, list);
-    const block = neighbour?.closest<HTMLElement>('[data-block-id]');
-    if (!neighbour || !block?.dataset.blockId) return direction === 'down' && beginBelow(editor);
+    const neighbor = neighborOf(move, list);
+    const block = neighbor?.closest<HTMLElement>('[data-block-id]');
+    if (!neighbor || !block?.dataset.blockId) return direction === 'down' && appendParagraph(editor);
     if (direction === 'right') leaveCaretHint(block, { offset: 0 });
     else if (direction === 'left') leaveCaretHint(block, { offset: Number.MAX_SAFE_INTEGER });
     else leaveCaretHint(block, { direction, x });

@@ -23,9 +23,9 @@ export async function copyBlocksToClipboard(blocks: readonly EditorBlock[]): Pro
   });
   if (copied && written) return;
   if (typeof ClipboardItem !== 'undefined' && typeof navigator.clipboard?.write === 'function') {
-    const flavour = (type: string, data: string) => ({ [type]: new Blob([data], { type }) });
+    const clipboardEntry = (type: string, data: string) => ({ [type]: new Blob([data], { type }) });
     await navigator.clipboard.write([
-      new ClipboardItem({ ...flavour('text/html', markup), ...flavour('text/plain', text) }),
+      new ClipboardItem({ ...clipboardEntry('text/html', markup), ...clipboardEntry('text/plain', text) }),
     ]);
     return;
   }

@@ -46,7 +46,7 @@ export interface EditorState {
   mentionMenu: TextMenu;
 }
 
-/** What one row draws besides its block. A row hears of a change only when its own view changes. */
+/** What one row draws besides its block. A row is notified only when its own view changes. */
 export interface RowView {
   /** The page's own block of this id; undefined for a block inside another one. */
   block: EditorBlock | undefined;

@@ -19,7 +19,7 @@ export interface EditorPageContext {
   page: PageRecord | null;
   setPage: (page: PageRecord | ((page: PageRecord | null) => PageRecord | null)) => void;
   onTitleChange?: (title: string) => void;
-  /** Gives the function that takes the commands back. */
+  /** Returns the function that unregisters the commands. */
   registerEditorCommands: (commands: EditorCommands) => () => void;
 }
 

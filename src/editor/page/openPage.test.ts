@@ -109,7 +109,7 @@ describe('the rest of the screen', () => {
     expect(state.sent.at(-1)).toMatchObject({ title: 'New', metadata: { title: 'New' } });
 
     type('last');
-    opened.saving.handOver();
+    opened.saving.publish();
     expect(state.handed[2]?.content).toContain('last');
     expect(state.sent.at(-1)?.content).toBe(state.handed[2]?.content);
   });

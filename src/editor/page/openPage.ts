@@ -25,7 +25,7 @@ export class OpenPage {
   readonly editor: PageEditor;
   readonly operations: BlockOperations;
   readonly navigate: CaretNavigator;
-  /** On the page's own clock: when the save queue was last empty and idle after being busy. */
+  /** `performance.now()` when the save queue was last empty and idle after being busy. */
   lastIdleAt = 0;
 
   private seenContent: unknown;
@@ -51,13 +51,13 @@ export class OpenPage {
   }
 
   /**
-   * Another copy of the same page: freshly loaded, or come back from whoever was handed the edits. Its text replaces
+   * Another copy of the same page: freshly loaded, or echoed back by the owner. Its text replaces
    * the shown one only while nothing here is newer. True when the copy was taken as a whole, title included.
    */
   receive(page: LoadedPage): boolean {
     this.addStoredIds(page);
     const isLoaded = page._routeHydratedAt !== undefined && page._routeHydratedAt !== this.seenRouteStamp;
-    const isKnown = page.content === this.seenContent || page.content === this.saving.handedContent;
+    const isKnown = page.content === this.seenContent || page.content === this.saving.publishedContent;
     this.seenContent = page.content;
     if (isLoaded) {
       if (this.host.isBusy()) {
@@ -69,38 +69,38 @@ export class OpenPage {
         return false;
       }
       this.seenRouteStamp = page._routeHydratedAt;
-      if (!isKnown) this.adopt(page);
+      if (!isKnown) this.replaceBlocks(page);
       return true;
     }
     // Content that arrives late fills an editor that nobody has written in.
     const isWaiting = !this.saving.hasEdits && isBlockContentEmpty(this.editor.blocks);
     if (!isKnown && isWaiting && page.type !== 'database') {
       const blocks = blocksOfPage(page);
-      if (!isBlockContentEmpty(blocks)) this.adopt(page);
+      if (!isBlockContentEmpty(blocks)) this.replaceBlocks(page);
     }
     return false;
   }
 
-  /** Its text as several windows write it. */
+  /** The page's text, as the merge with other windows sees it. */
   readonly text: OpenText = {
     blocks: () => this.editor.blocks,
     loadedRevision: () => this.textRevision,
     toContent: blocksToJson,
-    takeIn: (page, common) => {
+    mergeRemote: (page, common) => {
       const stored = withKnownIds(prepareBlocks(page.content), common);
       this.addStoredIds(page);
       const merged = mergeBlocks(common, this.editor.blocks, stored);
       if (merged.length > 0 && blocksToJson(merged) !== blocksToJson(this.editor.blocks)) {
-        this.editor.takeIn(merged);
-        this.saving.handOverSoon();
+        this.editor.mergeRemote(merged);
+        this.saving.publishRemoteChange();
       }
       return stored;
     },
   };
 
-  private adopt(page: LoadedPage): void {
+  private replaceBlocks(page: LoadedPage): void {
     const blocks = blocksOfPage(page);
-    if (blocksToJson(blocks) !== blocksToJson(this.editor.blocks)) this.editor.adopt(blocks);
+    if (blocksToJson(blocks) !== blocksToJson(this.editor.blocks)) this.editor.replaceBlocks(blocks);
     this.textRevision = page._textRevision ?? null;
     this.host.onTextLoaded();
   }

@@ -76,7 +76,7 @@ export class PageEditor implements BlockEditingController {
     this.host.notify(type, message);
   }
 
-  /** Says so and gives false when the page is locked. */
+  /** Shows a notice and returns false when the page is locked. */
   mayEdit(): boolean {
     if (!this.host.isLocked()) return true;
     this.host.notify('info', LOCKED_MESSAGE);
@@ -108,7 +108,7 @@ export class PageEditor implements BlockEditingController {
       : { ...block, ...changes, id: blockId };
     if (blockToJson(next) === blockToJson(block)) return;
     if (block.type === 'database') {
-      // Its row is the database: undoing here would put an older database over what was done inside it.
+      // The block's row is the database, so an undo here would overwrite later edits made inside it.
       this.store.setBlocks(replaceBlock(this.blocks, blockId, next));
       this.saving.queueRow(next);
       return;
@@ -117,13 +117,13 @@ export class PageEditor implements BlockEditingController {
   }
 
   /** Another list from outside, without a step in the history. */
-  adopt(blocks: EditorBlock[]): void {
+  replaceBlocks(blocks: EditorBlock[]): void {
     this.editHistory = createEditorHistory();
     this.show(blocks);
   }
 
-  /** What others wrote, laid together with what is written here. Steps that still fit the page can be undone. */
-  takeIn(blocks: EditorBlock[]): void {
+  /** Shows the result of a merge with remote edits. Undo steps that still apply are kept. */
+  mergeRemote(blocks: EditorBlock[]): void {
     this.show(blocks);
   }
 

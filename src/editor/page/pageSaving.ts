@@ -6,7 +6,7 @@ import { toPersistedBlockProperties } from '../model/blocks';
 import type { SaveQueue } from './saveQueue';
 
 /** Databases live on when their block leaves a page: in the trash, from where undo brings them back. */
-export interface DatabaseKeeper {
+export interface DatabaseTrash {
   moveToTrash(databaseId: string): Promise<unknown>;
   restoreFromTrash(databaseId: string): Promise<unknown>;
 }
@@ -24,7 +24,7 @@ export interface PageSavingOptions {
   page: () => PageRecord | null;
   blocks: () => EditorBlock[];
   queue: () => SaveQueue;
-  databases: () => DatabaseKeeper;
+  databases: () => DatabaseTrash;
   /** The page as it now is on this screen, for whoever else shows it. */
   onPageChanged: (page: PageRecord) => void;
   onDatabaseError: (message: string) => void;
@@ -32,9 +32,9 @@ export interface PageSavingOptions {
   storedIds?: Set<string>;
 }
 
-/** How long the rest of the screen may lag behind the writing: a pause, and at most this long without one. */
-const HAND_OVER_PAUSE_MS = 200;
-const HAND_OVER_LIMIT_MS = 2000;
+/** Edits reach the rest of the screen debounced, but no later than the maximum wait. */
+const PUBLISH_DEBOUNCE_MS = 200;
+const PUBLISH_MAX_WAIT_MS = 2000;
 
 /** Only what a block's row keeps; other fields live in the page's content alone. */
 const ROW_FIELDS = ['type', 'properties', 'children', 'url', 'width', 'language'] as const;
@@ -42,14 +42,14 @@ const ROW_FIELDS = ['type', 'properties', 'children', 'url', 'width', 'language'
 const changesRow = (before: EditorBlock | undefined, after: EditorBlock) =>
   ROW_FIELDS.some((field) => before?.[field] !== after[field]);
 
-/** Turns changes of the open page into entries of its save queue, and hands the changed page to its owner. */
+/** Turns changes of the open page into entries of its save queue, and publishes the changed page to its owner. */
 export class PageSaving {
   /** The blocks that are rows of their own besides standing in the page's content. */
   readonly storedIds: Set<string>;
-  /** On the page's own clock: when the last change was queued. */
+  /** `performance.now()` when the last change was queued. */
   lastEditAt = 0;
-  /** The content text last given to the owner; a page that comes back with it has nothing new. */
-  handedContent: string | null = null;
+  /** The content last published; a page that comes back with it has nothing new. */
+  publishedContent: string | null = null;
 
   private readonly removedIds = new Set<string>();
   private pending: PageChanges | null = null;
@@ -80,10 +80,10 @@ export class PageSaving {
       this.options.queue().enqueuePageMetaUpdate(this.contentPayload);
     }
     if (Object.keys(rest).length > 0) this.options.queue().enqueuePageMetaUpdate(this.metaPayload(page, rest));
-    this.scheduleHandOver(changes);
+    this.schedulePublish(changes);
   }
 
-  /** Brings the stored rows in line with a changed list, and queues its content. */
+  /** Queues the row inserts, updates and deletes for a changed list, and its content. */
   queueBlockChanges(before: EditorBlock[], after: EditorBlock[], contentOnly?: ReadonlySet<string>): void {
     const pageId = this.options.page()?.id;
     if (!pageId) return;
@@ -113,26 +113,26 @@ export class PageSaving {
     else this.createRow(block, pageId);
   }
 
-  /** Others have changed the text: the owner gets it as it is now, and nothing is saved. */
-  handOverSoon(): void {
+  /** Publishes text that was merged from another window, without saving it again. */
+  publishRemoteChange(): void {
     this.contentEdited = true;
-    this.scheduleHandOver({ content: true });
+    this.schedulePublish({ content: true });
   }
 
-  /** Gives the owner the page as it is now, without waiting for a pause. */
-  handOver = (): void => {
+  /** Publishes pending changes now, skipping the debounce. */
+  publish = (): void => {
     clearTimeout(this.timer);
     const changes = this.pending;
     const page = this.options.page();
     this.pending = null;
     if (!changes || !page) return;
     const { title, icon, properties } = changes;
-    if (this.contentEdited) this.handedContent = blocksToJson(this.options.blocks());
+    if (this.contentEdited) this.publishedContent = blocksToJson(this.options.blocks());
     this.options.onPageChanged({
       ...page,
       ...(title !== undefined && { title }),
       ...(icon !== undefined && { icon }),
-      ...(this.contentEdited && { content: this.handedContent ?? page.content }),
+      ...(this.contentEdited && { content: this.publishedContent ?? page.content }),
       _localSyncTimestamp: this.lastEditAt,
       metadata: {
         ...asRecord(page.metadata),
@@ -174,7 +174,7 @@ export class PageSaving {
     this.storedIds.add(block.id);
     this.removedIds.delete(block.id);
     if (block.type === 'database' && this.trashed.has(block.id)) {
-      this.keepDatabase(block.id, 'restoreFromTrash');
+      this.queueTrashAction(block.id, 'restoreFromTrash');
       return;
     }
     this.options.queue().enqueueBlockCreation(block.id, {
@@ -193,12 +193,12 @@ export class PageSaving {
   private removeRow(block: EditorBlock): void {
     if (!this.storedIds.delete(block.id)) return;
     this.removedIds.add(block.id);
-    if (block.type === 'database') this.keepDatabase(block.id, 'moveToTrash');
+    if (block.type === 'database') this.queueTrashAction(block.id, 'moveToTrash');
     else this.options.queue().enqueueBlockDeletion(block.id);
   }
 
   /** One after another for each database, so that a quick undo never overtakes the removal. */
-  private keepDatabase(databaseId: string, action: keyof DatabaseKeeper): void {
+  private queueTrashAction(databaseId: string, action: keyof DatabaseTrash): void {
     const earlier = this.trashed.get(databaseId) ?? this.options.queue().flushQueue();
     const done = Promise.resolve(earlier)
       .then(() => this.options.databases()[action](databaseId))
@@ -216,7 +216,7 @@ export class PageSaving {
     this.trashed.set(databaseId, done);
   }
 
-  private scheduleHandOver(changes: PageChanges): void {
+  private schedulePublish(changes: PageChanges): void {
     const now = performance.now();
     if (!this.pending) this.pendingSince = now;
     const properties = { ...this.pending?.properties, ...changes.properties };
@@ -224,8 +224,8 @@ export class PageSaving {
     clearTimeout(this.timer);
     // A title shows in the sidebar while it is typed; a page's text shows nowhere else at once.
     const urgent = changes.title !== undefined || changes.icon !== undefined;
-    const limit = this.pendingSince + HAND_OVER_LIMIT_MS - now;
-    this.timer = setTimeout(this.handOver, urgent ? 0 : Math.max(0, Math.min(HAND_OVER_PAUSE_MS, limit)));
+    const limit = this.pendingSince + PUBLISH_MAX_WAIT_MS - now;
+    this.timer = setTimeout(this.publish, urgent ? 0 : Math.max(0, Math.min(PUBLISH_DEBOUNCE_MS, limit)));
   }
 }
 

@@ -3,23 +3,23 @@ import { holdAutosaveQueue, openAutosaveQueue, pageTextOf } from '../../data/aut
 import { getDatabaseSchema } from '../../data/databases/databaseSchemas';
 import type { OpenText } from '../../data/pages/pageText';
 import { moveToTrash, restoreFromTrash } from '../../data/pages/pageWrites';
-import type { DatabaseKeeper } from './pageSaving';
+import type { DatabaseTrash } from './pageSaving';
 import type { SaveQueue } from './saveQueue';
 
 /** The queue of an open page. */
 export interface PageQueue extends SaveQueue {
   getState(): AutosaveState;
   subscribe(listener: () => void): () => void;
-  /** Called while the page is open; the result gives the queue back, and what is left in it is saved. */
+  /** Called while the page is open; the returned function releases the queue and saves what is left in it. */
   hold(text?: OpenText): () => void;
   /** The editor shows a text that was just loaded. */
-  agreeOnText(): void;
+  markTextSynced(): void;
 }
 
-/** What an open page needs of the world outside this screen. */
+/** The services that an open page depends on. */
 export interface PageServices {
   openQueue(pageId: string, userId: string): PageQueue;
-  databases: DatabaseKeeper;
+  databases: DatabaseTrash;
   getDatabaseSchema(databaseId: string): Promise<unknown>;
 }
 
@@ -36,7 +36,7 @@ export const pageServices: PageServices = {
       getState: queue.getState,
       subscribe: queue.subscribe,
       hold: (text) => holdAutosaveQueue(queue, userId, text),
-      agreeOnText: () => pageTextOf(queue)?.agree(),
+      markTextSynced: () => pageTextOf(queue)?.markSynced(),
     };
   },
   databases: { moveToTrash, restoreFromTrash },

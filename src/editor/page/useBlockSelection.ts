@@ -77,7 +77,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
       if (editor.store.get().selection.selectedIds.length > 0) clearingPointer.current = event.pointerId;
     };
 
-    const writeBelow = (event: PointerEvent) => {
+    const focusBelowLastBlock = (event: PointerEvent) => {
       const last = editor.blocks.at(-1);
       if (!last) {
         operations.addBlock('paragraph');
@@ -172,7 +172,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
         // With the pointer captured, the release names the content area and not what lies under the pointer.
         const under = document.elementFromPoint(event.clientX, event.clientY);
         if (!isPrimary || isInside(under, '.block-container, .empty-page-helper') || editor.isLocked) return;
-        writeBelow(event);
+        focusBelowLastBlock(event);
       },
 
       onPointerCancel: (event: PointerEvent<HTMLElement>) => {

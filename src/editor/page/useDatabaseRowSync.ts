@@ -6,7 +6,7 @@ import { rowDatabaseId } from './pageFlags';
 
 const ROW_SYNC_EVENT = 'talvodocs:database-row-sync';
 
-/** Lays values that a database view has changed over the open row's copy. */
+/** Merges values changed in a database view into the open row. */
 function withRowValues(page: PageRecord, values: JsonRecord): PageRecord {
   const metadata = asRecord(page.metadata);
   const known = Object.entries(values).filter(([key]) => key in metadata);

@@ -11,7 +11,7 @@ import type { JsonRecord } from '../../shared/records';
 import type { EditorPageContext, PageChrome } from '../page/notionPageProps';
 import { toStoredRowValue } from './rowValues';
 
-/** What comes back of earlier saves for so long does not replace what was entered since. */
+/** For this long, echoes of earlier saves do not overwrite newer input. */
 const HOLD_MS = 3000;
 
 /** Keeps a date's reminders in step with it: also when it had some and has none any more. */

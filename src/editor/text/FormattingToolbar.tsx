@@ -62,7 +62,7 @@ function OpenFormattingToolbar({ surface, readOnly, backgroundHex }: FormattingT
     if (!isOpen) return;
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'Escape') return;
-      // The next one leaves the text.
+      // The next Escape leaves the text.
       event.preventDefault();
       event.stopPropagation();
       setOpen(false);
@@ -82,7 +82,7 @@ function OpenFormattingToolbar({ surface, readOnly, backgroundHex }: FormattingT
     return surface.current?.getBoundingClientRect() ?? null;
   };
   const toolbar = useAnchoredPlacement(isShown, selectedBox, ABOVE);
-  // The picker covers neither the text that it colours nor its own button.
+  // The picker covers neither the text that it colors nor its own button.
   const picker = useAnchoredPlacement(
     isOpen,
     () => {

@@ -19,7 +19,7 @@ export function MarkupField({ ref, markup, onChange, label, placeholder, readOnl
   const own = useRef<HTMLDivElement>(null);
   const field = ref ?? own;
   const shown = useRef<string | null>(null);
-  const takeKey = useFieldKeys();
+  const handleFieldKey = useFieldKeys();
   const controller = use(BlockEditingContext);
 
   // Writing the markup back while someone types would move the caret.
@@ -65,7 +65,7 @@ export function MarkupField({ ref, markup, onChange, label, placeholder, readOnl
       }}
       onInput={onInput}
       onPaste={onPaste}
-      onKeyDown={takeKey}
+      onKeyDown={handleFieldKey}
     />
   );
 }

@@ -98,21 +98,21 @@ function renderLine({ attributes, children }: RenderElementProps) {
 
 const jsonOf = (spans: unknown) => JSON.stringify(spans);
 
-/** What is selected on the screen; the editor itself hears of it a moment later. */
+/** The DOM selection; Slate's own follows it a moment later. */
 function selectionOnScreen(editor: Editor): Range | null {
   const selection = document.getSelection();
   if (!selection || selection.rangeCount === 0 || !ReactEditor.hasTarget(editor, selection.anchorNode)) return null;
   return ReactEditor.toSlateRange(editor, selection, { exactMatch: false, suppressThrow: true });
 }
 
-/** Selects a range and has the keyboard there at once; the framework alone would wait for its next turn. */
+/** Selects a range and focuses synchronously; Slate alone would defer the focus. */
 function placeCaret(editor: Editor, surface: HTMLElement, range: Range): void {
   if (!ReactEditor.isFocused(editor)) {
     try {
       editor.selection = range;
       ReactEditor.focus(editor);
     } catch {
-      // The text is newer than what is drawn: the selection follows with the next drawing.
+      // The DOM is behind the text: the selection is applied after the next render.
     }
   }
   if (ReactEditor.isFocused(editor) && document.activeElement === surface) {
@@ -288,7 +288,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (readOnly || event.nativeEvent.isComposing || ReactEditor.isComposing(editor) || !surface.current) return false;
-    // The browser moved the caret itself a moment ago, and the editor has not heard of it yet.
+    // The browser moved the caret itself a moment ago, and Slate's selection is still the old one.
     const drawn = selectionOnScreen(editor);
     if (drawn && !(editor.selection && Range.equals(drawn, editor.selection))) {
       Transforms.select(editor, drawn);
@@ -307,7 +307,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
       if (event.isComposing) return false;
       if (event.inputType !== lastInputType.current) controller?.breakHistoryGroup();
       lastInputType.current = event.inputType;
-      // The step that undoes this input goes back to where the caret is now, not where it was last heard of.
+      // The step that undoes this input must restore the current caret, not Slate's stale one.
       const drawn = selectionOnScreen(editor);
       if (drawn && !(editor.selection && Range.equals(drawn, editor.selection))) {
         const blockId = blockIdOf();
@@ -315,7 +315,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
         const selection = { start: pointToTextOffset(editor, start), end: pointToTextOffset(editor, end) };
         if (blockId) controller?.selectionChanged({ blockId, ...selection }, false);
       }
-      // A blank after an address makes it a link. Left to the browser, the blank would be in the text already.
+      // A space after an address makes it a link. Left to the browser, the space would be in the text already.
       if (event.inputType === 'insertText' && event.data === ' ') {
         if (drawn) editor.selection = drawn;
         if (autolinkBeforeCaret(editor)) {

@@ -46,7 +46,7 @@ export interface CaretMove {
   x: number;
 }
 
-/** Moves the caret into the neighbouring block; false when there is none. */
+/** Moves the caret into the neighboring block; false when there is none. */
 export type CaretNavigator = (move: CaretMove) => boolean;
 
 export const BlockEditingContext = createContext<BlockEditingController | null>(null);

@@ -25,7 +25,7 @@ export interface RichTextKeyContext {
 
 const hasModifier = ({ metaKey, ctrlKey, altKey, shiftKey }: KeyboardEvent) => metaKey || ctrlKey || altKey || shiftKey;
 
-/** Left and right at the ends of the text lead into the neighbouring block, in the text's own direction. */
+/** Left and right at the ends of the text lead into the neighboring block, in the text's own direction. */
 function leaveSideways({ editor, surface, navigate }: RichTextKeyContext, key: string): boolean {
   const { selection } = editor;
   if (!navigate || !selection || Range.isExpanded(selection)) return false;

@@ -44,7 +44,7 @@ export function getSelectionTextColor(editor: Editor): SelectionColorState {
   return { mixed, value: mixed ? null : first };
 }
 
-/** Colours the selected text, or what is typed next at the caret. */
+/** Colors the selected text, or what is typed next at the caret. */
 export function setSelectionTextColor(editor: Editor, color: ColorToken | null): void {
   if (!editor.selection) return;
   const token = normalizeColorToken(color);

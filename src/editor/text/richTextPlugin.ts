@@ -53,7 +53,7 @@ export function withRichText<Base extends Editor>(editor: Base, borders: RichTex
   };
 
   editor.insertText = (text, options) => {
-    // The blank that ends an address is never part of the link.
+    // The space that ends an address is never part of the link.
     if (text === ' ' && autolinkBeforeCaret(editor)) {
       insertText(text, options);
       Editor.removeMark(editor, 'href');

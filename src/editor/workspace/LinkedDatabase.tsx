@@ -7,7 +7,7 @@ import { type BlockSlotProps, useEditor } from '../page/EditorContext';
 import { PageDatabase } from './PageDatabase';
 
 /** The block names the database and holds nothing of it. */
-const keepAsRead = () => {};
+const ignoreChange = () => {};
 
 type Found = { of: string; database: EditorBlock | null };
 
@@ -40,7 +40,7 @@ export function LinkedDatabase({ data, isActive, userId }: BlockSlotProps) {
   return (
     <PageDatabase
       data={found.database}
-      onChange={keepAsRead}
+      onChange={ignoreChange}
       isActive={isActive}
       userId={userId}
       parentPageTitle=""

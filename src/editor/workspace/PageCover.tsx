@@ -6,7 +6,7 @@ import { useSignedUrl } from './PageIconView';
 
 const percent = (value: unknown, fallback: number) => `${typeof value === 'number' ? value : fallback}%`;
 
-/** The colour or picture across the top of a page that has one. */
+/** The color or picture across the top of a page that has one. */
 export function PageCover({ page }: { page: PageRecord }) {
   const { type, value, position_x, position_y, zoom } = asRecord(asRecord(page.metadata).cover ?? page.cover);
   const text = typeof value === 'string' ? value.trim() : '';

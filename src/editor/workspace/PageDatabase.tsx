@@ -10,7 +10,7 @@ import styles from './PageDatabase.module.css';
 
 const NEAR = { rootMargin: '800px' };
 
-/** Draws something expensive once somebody comes near it. */
+/** Renders its children once they are near the viewport. */
 function WhenNear({ children }: { children: ReactNode }) {
   const place = useRef<HTMLDivElement>(null);
   const [isNear, setNear] = useState(false);
@@ -43,7 +43,7 @@ export const PageDatabase = memo(function PageDatabase(props: DatabaseSlotProps)
       isPage ? { ...data, properties: { ...asRecord(data.properties), title: toRichText(parentPageTitle) } } : data,
     [data, isPage, parentPageTitle],
   );
-  // It has saved its changes itself: the page only takes note of them.
+  // The database saves its own changes; the page only updates its copy.
   const onChange = ({ id, properties }: EditorBlock) => {
     const block = findBlock(editor.blocks, id);
     if (block) editor.store.setBlocks(replaceBlock(editor.blocks, id, { ...block, properties }));

@@ -26,11 +26,11 @@ function useFocusInside(panel: RefObject<HTMLElement | null>, isCovering: boolea
   useEffect(() => {
     const application = panel.current?.closest('body > *');
     if (!isCovering || !application) return;
-    const bringBack = ({ target }: Event) => {
+    const restoreFocus = ({ target }: Event) => {
       if (target instanceof Node && !panel.current?.contains(target)) panel.current?.focus({ preventScroll: true });
     };
-    application.addEventListener('focusin', bringBack);
-    return () => application.removeEventListener('focusin', bringBack);
+    application.addEventListener('focusin', restoreFocus);
+    return () => application.removeEventListener('focusin', restoreFocus);
   }, [panel, isCovering]);
 }
 

@@ -20,7 +20,7 @@ async function loadPage(pageId: string): Promise<PageRecord> {
   return page;
 }
 
-/** Reads a page once, and again on request or when the network is back. Answers count only while it is still shown. */
+/** Loads a page, and again on retry or reconnect. Responses for a page no longer shown are ignored. */
 export function usePageLoad(pageId: string, onLoaded: (page: PageRecord, requestStartedAt: number) => void): PageLoad {
   const [attempt, setAttempt] = useState(0);
   const [state, setState] = useState<PageLoadState>('loading');

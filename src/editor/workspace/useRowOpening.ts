@@ -8,7 +8,7 @@ import { logger } from '../../shared/logger';
 import type { OpenedRow, RowOpener } from '../page/EditorContext';
 import { PEEK_MODES, readRowPeek, withRowPeek } from './rowPeekAddress';
 
-/** A row that somebody opens counts as touched. Nothing waits for it, and nothing fails with it. */
+/** A row that somebody opens counts as touched. Fire and forget. */
 export async function touchPageTimestamp(pageId: string): Promise<void> {
   try {
     const changes = { updated_at: new Date().toISOString() };
@@ -19,7 +19,7 @@ export async function touchPageTimestamp(pageId: string): Promise<void> {
   }
 }
 
-/** Whether a person did it, not a program. */
+/** Whether the event came from the user, not from a script. */
 function isTrusted(event: unknown): boolean {
   const { isTrusted: own, nativeEvent } = asRecord(event);
   return own === true || asRecord(nativeEvent).isTrusted === true;

@@ -1,17 +1,10 @@
 import type { DatabaseRow } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
+import { runsToText } from '../../../shared/textRuns';
 
 function textOf(value: unknown): string {
   if (typeof value === 'string') return value.trim();
-  if (Array.isArray(value)) {
-    return value
-      .map((run) => {
-        if (!isRecord(run)) return '';
-        return run.plain_text ?? (isRecord(run.text) ? run.text.content : run.text) ?? '';
-      })
-      .join('')
-      .trim();
-  }
+  if (Array.isArray(value)) return runsToText(value).trim();
   if (!isRecord(value)) return '';
   const { text, name, title, plain_text } = value;
   const found = [isRecord(text) ? text.content : text, name, title, plain_text].find(

@@ -9,6 +9,7 @@ import type {
 } from '../../../shared/databaseTypes';
 import { isOneOf, isRecord } from '../../../shared/objects';
 import { RESERVED_ROW_KEYS } from '../../../shared/records';
+import { runsToText, runText } from '../../../shared/textRuns';
 import { ROW_OPEN_MODES } from '../layouts/viewFormats';
 import { compileDateFormat, formatDateTimeForDisplay, formatNumberValue } from './format';
 import { extractTextFromRichText } from './text';
@@ -96,14 +97,8 @@ function joinTexts(texts: ReadonlyArray<string | null>, separator: string): stri
   return texts.filter(Boolean).join(separator) || null;
 }
 
-function runText(run: unknown): string {
-  if (!isRecord(run)) return '';
-  const content = isRecord(run.text) ? run.text.content : run.text;
-  return extractTextFromRichText(run.plain_text || content);
-}
-
 function runsText(runs: readonly unknown[]): string | null {
-  return runs.map(runText).join('') || null;
+  return runsToText(runs.filter(isRecord)) || null;
 }
 
 function displayText(type: PropertyType, value: PropertyValue, config: JsonRecord): string {
