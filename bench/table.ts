@@ -26,7 +26,7 @@ async function scroll(page: Page, step: number): Promise<ScrollFigures> {
         requestAnimationFrame(() => {
           figures.frames += 1;
           const isBlank = [0.1, 0.3, 0.5, 0.7, 0.95].some((height) =>
-            document.elementFromPoint(200, window.innerHeight * height)?.closest('.notion-db-room'),
+            document.elementFromPoint(200, window.innerHeight * height)?.closest('.notion-db-spacer'),
           );
           if (isBlank) figures.blank += 1;
           const channel = new MessageChannel();

@@ -38,7 +38,7 @@ function CellOfType(props: CellProps) {
     case 'checkbox':
       return (
         <span className={styles.box}>
-          <Checkbox aria-label={label} checked={Boolean(value)} onCheckedChange={(isTicked) => void save(isTicked)} />
+          <Checkbox aria-label={label} checked={Boolean(value)} onCheckedChange={(isChecked) => void save(isChecked)} />
         </span>
       );
     case 'button':

@@ -26,7 +26,7 @@ const KINDS = {
     toText: extractTextFromRichText,
     read: (value: PropertyValue) => {
       const href = phoneLinkOf(trimmed(value));
-      // A text that calls nobody is as good as none.
+      // A phone number without digits counts as empty.
       return { text: href && trimmed(value), href };
     },
   },

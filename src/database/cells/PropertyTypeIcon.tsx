@@ -55,7 +55,7 @@ const ICONS = lookupTable<KnownPropertyType, LucideIcon>({
   last_edited_by: UserPen,
 });
 
-/** The sign of a property's type, as quiet as the text beside it. */
+/** The icon of a property's type, in the color of the text beside it. */
 export function PropertyTypeIcon({ type, size = 14 }: { type: PropertyType; size?: number }) {
   const Icon = ICONS[normalizePropertyType(type)] ?? Text;
   return <Icon size={size} aria-hidden />;

@@ -1,6 +1,6 @@
 const CELL = '.notion-db-cell';
 
-/** What takes the keys of a cell that is not being edited. */
+/** The element that has the focus in a cell that is not being edited. */
 const RESTING = 'textarea, [role="button"], button, input, a[href]';
 
 function cellBelow(cell: HTMLElement): HTMLElement | null {
@@ -11,12 +11,12 @@ function cellBelow(cell: HTMLElement): HTMLElement | null {
   return cells.find((candidate) => candidate.dataset.propertyId === propertyId) ?? null;
 }
 
-/** Below the last name, the next row is made. */
+/** Below the last title comes the "New page" row. */
 const newRowBelow = (cell: HTMLElement): HTMLElement | null | undefined =>
   cell.matches('.notion-db-title-cell') ? cell.closest('table')?.querySelector('.notion-db-new-row') : null;
 
 /**
- * Where the keys go after one of them ended an edit: on the next row after Enter, as in a spreadsheet, and on the same
+ * Where the focus goes after a key ended an edit: on the next row after Enter, as in a spreadsheet, and on the same
  * cell after Escape; a text is always ready to type into, so one that was not changed is left for the cell around it.
  * Gives what to call once the cell is drawn without its editor.
  */
@@ -24,7 +24,7 @@ export function restAfterKey(target: EventTarget, key: string, isUnchanged = fal
   const cell = target instanceof Element ? target.closest<HTMLElement>(CELL) : null;
   return () => {
     const next = cell && ((key === 'Enter' && (cellBelow(cell) ?? newRowBelow(cell))) || cell);
-    // Before a name stand its row's handle and checkbox.
+    // Skip the row's handle and checkbox, which come before its title.
     const resting = next?.querySelector<HTMLElement>('.title-cell-name') ?? next?.querySelector<HTMLElement>(RESTING);
     const isText = resting instanceof HTMLTextAreaElement;
     const place = isText && key === 'Escape' && isUnchanged ? cell : resting;

@@ -155,9 +155,9 @@ export function DatabaseDateEditor({
       } else onKeyDown?.(event);
       return;
     }
-    // Whoever moves between cells by keys must not do so from inside the panel.
+    // Keys inside the panel must not reach the table's cell navigation.
     event.stopPropagation();
-    if (event.key === 'Tab' && !isInline) goRound(event);
+    if (event.key === 'Tab' && !isInline) wrapFocus(event);
   };
 
   const content = (
@@ -242,8 +242,8 @@ function keepFocus(event: MouseEvent): void {
   if (!isField) event.preventDefault();
 }
 
-/** Tab goes round in an open popover, which stands at the end of the document. */
-function goRound(event: KeyboardEvent<HTMLElement>): void {
+/** Tab wraps around in an open popover, which stands at the end of the document. */
+function wrapFocus(event: KeyboardEvent<HTMLElement>): void {
   const stops = tabStopsOf(event.currentTarget);
   const [first, last] = [stops[0], stops.at(-1)];
   const isAtEnd = event.target === (event.shiftKey ? first : last);

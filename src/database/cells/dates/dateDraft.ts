@@ -105,7 +105,7 @@ export function withClockTime(start: Date, { hour, minute, period }: ClockTime, 
   return new Date(fromWallTime(day + (hours * 60 + minute) * 60_000, zone));
 }
 
-/** Another list of reminders. The first that reminds stands for all where only one can be told. */
+/** Another list of reminders. The first active one also fills the single-reminder field. */
 export function withSchedules(draft: DateDraft, schedules: ReminderSchedule[]): DateDraft {
   return { ...draft, schedules, reminder: schedules.find(isActiveReminderSchedule)?.offset ?? INHERIT_REMINDER };
 }

@@ -14,7 +14,7 @@ export function useDateDraft(value: unknown, storedConfig: unknown, onChange: (v
   });
   let { config, draft } = state;
 
-  // Callers make a new record for each drawing, so what counts is whether the content is another one.
+  // Callers create a new object on each render, so compare the content.
   const givenConfig: DateConfig = normalizeDateConfig(storedConfig);
   if (!dequal(state.value, value) || !dequal(config, givenConfig)) {
     config = givenConfig;

@@ -16,7 +16,7 @@ import { optionDropdownPlacement, optionDropdownWidth } from './optionPlacement'
 import styles from './options.module.css';
 
 interface ChoiceDropdownProps {
-  /** What it hangs under. */
+  /** The element that it is anchored to. */
   anchor: RefObject<HTMLElement | null>;
   searchLabel: string;
   query: string;
@@ -56,7 +56,7 @@ export function ChoiceDropdown({
   const placement = useAnchoredPlacement(true, anchor, optionDropdownPlacement(window.innerHeight));
   useOutsidePress([anchor, surface], () => onClose(false));
 
-  // A surface without a place yet is hidden and takes no focus.
+  // A popup that is not positioned yet is hidden and cannot take the focus.
   const isPlaced = placement.style.visibility !== 'hidden';
   useLayoutEffect(() => {
     const target = focusSearch || !isTouchFirst() ? searchField.current : surface.current;
@@ -78,7 +78,7 @@ export function ChoiceDropdown({
   };
 
   return createPortal(
-    // biome-ignore lint/a11y/noStaticElementInteractions: only keeps presses and keys away from what it hangs under
+    // biome-ignore lint/a11y/noStaticElementInteractions: only keeps presses and keys away from its anchor
     <div
       ref={(element) => {
         surface.current = element;

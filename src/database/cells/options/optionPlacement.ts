@@ -11,7 +11,7 @@ export function optionDropdownPlacement(windowHeight: number): PlacementOptions 
   return { margin: MARGIN, gap: GAP, enough: Math.min(WANTED_HEIGHT, windowHeight / 2) - MARGIN };
 }
 
-/** As wide as the value that it hangs under, within limits and inside the window. */
+/** As wide as the value that it is anchored to, within limits and inside the window. */
 export function optionDropdownWidth(anchorWidth: number, windowWidth = window.innerWidth): number {
   const room = windowWidth - 2 * MARGIN;
   return Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, anchorWidth), room > 0 ? room : MIN_WIDTH);

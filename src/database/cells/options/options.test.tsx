@@ -29,7 +29,7 @@ it.each([
   [0, 'gray'],
   [5, 'blue'],
   [9, 'gray'],
-])('colours the option after %i others %s', (count, color) => {
+])('colors the option after %i others %s', (count, color) => {
   expect(nextOptionColor(Array.from({ length: count }, () => DONE))).toBe(color);
 });
 

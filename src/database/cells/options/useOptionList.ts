@@ -51,7 +51,7 @@ export function useOptionList(host: OptionHost) {
     latest.current.options = options;
     setHeld((now) => ({ ...now, options }));
     if (!canManage) return;
-    // The other settings go along: whoever stores them may replace the whole record.
+    // Send the other settings too: the receiver may replace the whole record.
     await onPropertyConfigUpdate?.(propertyId, { ...(property.property_config ?? property.config), options });
   };
 

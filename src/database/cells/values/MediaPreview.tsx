@@ -45,7 +45,7 @@ export function MediaPreview({ item, isFull = false }: MediaPreviewProps) {
 }
 
 /**
- * Browsers show no PDF in a boxed-in frame. So what we can read is handed to the frame as a PDF, whatever it says it is;
+ * Browsers show no PDF in a sandboxed frame. So what we can read is handed to the frame as a PDF, whatever it says it is;
  * the rest comes from another site and cannot reach into ours.
  */
 function PdfFrame({ address, name }: { address: string; name: string }) {

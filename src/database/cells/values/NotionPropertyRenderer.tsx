@@ -95,7 +95,7 @@ function ValueOfType(props: NotionPropertyRendererProps) {
       return (
         // biome-ignore lint/a11y/noLabelWithoutControl: the kit's box is the control
         <label className={styles.check}>
-          <Checkbox checked={Boolean(value)} onCheckedChange={(isTicked) => onUpdate?.(isTicked)} />
+          <Checkbox checked={Boolean(value)} onCheckedChange={(isChecked) => onUpdate?.(isChecked)} />
           {value ? 'Checked' : 'Unchecked'}
         </label>
       );

@@ -44,7 +44,7 @@ async function getUserInfo(userId: string | null | undefined): Promise<UserInfo>
 export const UserInfoService = {
   getUserInfo,
   getBatchUserInfo,
-  /** What is known already, for a first drawing without a wait. */
+  /** What is known already, so that the first render need not wait. */
   peek: (userId: string): UserInfo | undefined => userCache.get(userId),
   clearCache: () => userCache.clear(),
 };

@@ -40,7 +40,7 @@ interface SafeFrame {
 }
 
 /**
- * What a frame may load: pages of other sites, boxed in. A page of our own address gets no origin, because a file that
+ * What a frame may load: pages of other sites, sandboxed. A page of our own address gets no origin, because a file that
  * somebody uploaded must not act as the app.
  */
 export function embedFrame(address: string | null): SafeFrame | null {

@@ -28,7 +28,7 @@ function EditableText({
   onSave,
 }: EditableTextProps) {
   const [draft, setDraft] = useState<string | null>(null);
-  const isCancelled = useRef(false);
+  const isCanceled = useRef(false);
   if (draft === null) {
     return (
       <button
@@ -53,15 +53,15 @@ function EditableText({
       onFocus={(event: FocusEvent<HTMLInputElement | HTMLTextAreaElement>) => event.target.select()}
       onChange={(event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => setDraft(event.target.value)}
       onBlur={() => {
-        if (!isCancelled.current && draft !== value) onSave(draft);
-        isCancelled.current = false;
+        if (!isCanceled.current && draft !== value) onSave(draft);
+        isCanceled.current = false;
         setDraft(null);
       }}
       onKeyDown={(event: KeyboardEvent<HTMLElement>) => {
         const isDone = event.key === 'Escape' || (event.key === 'Enter' && !hasLines);
         if (event.nativeEvent.isComposing || !isDone) return;
         event.preventDefault();
-        isCancelled.current = event.key === 'Escape';
+        isCanceled.current = event.key === 'Escape';
         event.currentTarget.blur();
       }}
     />

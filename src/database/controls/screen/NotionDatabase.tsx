@@ -13,8 +13,8 @@ import { DatabaseScreen } from './DatabaseScreen';
 import { LoadingDatabase } from './LoadingDatabase';
 import styles from './screen.module.css';
 
-/** An open database's address names its view: it leads to that one, and follows when another is chosen. */
-function ViewInAddress() {
+/** Keeps the view in the URL and the current view in sync. */
+function ViewUrlSync() {
   const { databaseId, views, viewList } = useDatabaseSession();
   const { pageId } = useParams();
   const { pathname, search } = useLocation();
@@ -27,7 +27,7 @@ function ViewInAddress() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a loaded list may hold the wanted view at last
   useEffect(() => viewList.follow(requested), [viewList, requested, currentViewId, count]);
 
-  // Only another view changes the address; another address is followed above.
+  // Runs only when the view changes; a changed URL is handled above.
   // biome-ignore lint/correctness/useExhaustiveDependencies: as above
   useEffect(() => {
     if (!isOwnPage || !currentViewId) return;
@@ -76,7 +76,7 @@ function OpenDatabase(props: DatabaseProps) {
   if (setup.isLoading || !database) return <LoadingDatabase />;
   return (
     <DatabaseSessionContext value={session}>
-      <ViewInAddress />
+      <ViewUrlSync />
       <DatabaseScreen />
     </DatabaseSessionContext>
   );

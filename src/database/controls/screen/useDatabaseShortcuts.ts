@@ -5,7 +5,7 @@ import { useDatabaseSession } from '../../session/session';
 const shown = new Set<HTMLElement>();
 let lastUsed: HTMLElement | null = null;
 
-function answers(screen: HTMLElement): boolean {
+function ownsShortcuts(screen: HTMLElement): boolean {
   if (lastUsed && shown.has(lastUsed)) return lastUsed === screen;
   const [first] = [...shown].sort((one, other) =>
     one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1,
@@ -13,9 +13,9 @@ function answers(screen: HTMLElement): boolean {
   return first === screen;
 }
 
-const WRITES = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
+const TEXT_INPUTS = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
 
-/** Keys for a whole database. Of several on a page only the one used last answers, else the first. */
+/** Database-wide shortcuts. With several databases on a page, the one used last handles them, else the first. */
 export function useDatabaseShortcuts(screen: RefObject<HTMLElement | null>): void {
   const { panels, actions } = useDatabaseSession();
   useEffect(() => {
@@ -24,13 +24,13 @@ export function useDatabaseShortcuts(screen: RefObject<HTMLElement | null>): voi
     shown.add(element);
     const listening = new AbortController();
     const { signal } = listening;
-    const use = (event: Event) => {
+    const markUsed = (event: Event) => {
       if (event.target instanceof Node && element.contains(event.target)) lastUsed = element;
     };
     const onKey = (event: KeyboardEvent) => {
       const { target, key } = event;
-      if (target instanceof Element && target.closest(WRITES)) return;
-      if (!(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey || !answers(element)) return;
+      if (target instanceof Element && target.closest(TEXT_INPUTS)) return;
+      if (!(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey || !ownsShortcuts(element)) return;
       if (key.toLowerCase() === 'n') {
         event.preventDefault();
         void actions.addDatabaseRow();
@@ -40,8 +40,8 @@ export function useDatabaseShortcuts(screen: RefObject<HTMLElement | null>): voi
         requestAnimationFrame(() => element.querySelector<HTMLInputElement>('[data-row-search]')?.focus());
       }
     };
-    document.addEventListener('pointerdown', use, { signal, capture: true });
-    document.addEventListener('focusin', use, { signal });
+    document.addEventListener('pointerdown', markUsed, { signal, capture: true });
+    document.addEventListener('focusin', markUsed, { signal });
     document.addEventListener('keydown', onKey, { signal });
     return () => {
       listening.abort();

@@ -6,7 +6,7 @@ import { useDatabaseSession } from '../../session/session';
 const KEEPS_SELECTION =
   '.notion-db-table, .notion-db-property-menu-dropdown, .notion-context-menu, .modern-context-menu, .multi-select-toolbar';
 
-/** A press anywhere else gives the selected rows up. */
+/** A press anywhere else clears the selection. */
 export function useSelectionEnd(): void {
   const { selection, actions } = useDatabaseSession();
   const hasSelection = useStore(selection, (state) => state.selectedIds.size > 0);

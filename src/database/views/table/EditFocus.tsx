@@ -26,7 +26,7 @@ export function EditFocus({ table }: { table: RefObject<HTMLElement | null> }) {
     cell.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
     const input = editInputRef.current;
     const { activeElement } = document;
-    // A cell that has the focus already, or opened an editor of its own beside the table, knows better.
+    // A cell that has the focus already, or opened its own editor outside the table, keeps it.
     const isTaken = activeElement && activeElement !== document.body && !table.current?.contains(activeElement);
     if (!input && (isTaken || cell.contains(activeElement))) return;
     const target = input ?? cell.querySelector<HTMLElement>(FOCUSABLE) ?? cell;

@@ -41,7 +41,7 @@ export const GroupRow = memo(function GroupRow({
   const action = isCollapsed ? 'Expand' : 'Collapse';
   const indent: CSSProperties & Record<`--${string}`, number> = { '--group-level': level };
   const addRow = () => {
-    // In a closed group nobody would see where to write.
+    // Expand the group, or the new row would be hidden.
     if (isCollapsed) onToggle(groupKey);
     void actions.addDatabaseRow(getGroupRowDefaults(groupInfo));
   };

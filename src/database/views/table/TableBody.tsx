@@ -9,10 +9,10 @@ import { GroupRow } from './GroupRow';
 import { TableRow } from './TableRow';
 import { useVirtualRows } from './useVirtualRows';
 
-/** Pixels; the style sheet draws them. */
+/** In pixels; they must match the style sheet. */
 export const ROW_HEIGHTS = { compact: 30, medium: 36, tall: 56 };
 
-/** The closed groups of the view and what changes them. */
+/** The view's collapsed groups and the functions that toggle them. */
 function useGroups(entries: readonly DisplayedEntry[]) {
   const { views, display, actions } = useDatabaseSession();
   const stored = useStore(views, (state) => currentViewOf(state)?.format?.collapsed_group_keys);
@@ -45,7 +45,7 @@ export function TableBody({ columnIds }: { columnIds: readonly string[] }) {
   const isWrapped = useStore(views, (state) => getTableWrapCells(currentViewOf(state)?.format));
   const { shown, keys, toggle, toggleAll } = useGroups(entries);
 
-  // Whoever writes in a row, or holds it, must not lose it by scrolling.
+  // A row being edited or dragged stays mounted when it scrolls out of view.
   const editedId = useStore(edit, ({ cell, draft }) => (draft ?? cell)?.rowId);
   const draggedId = useStore(selection, (state) => state.draggedRowId);
   const kept = useMemo(
@@ -62,7 +62,7 @@ export function TableBody({ columnIds }: { columnIds: readonly string[] }) {
   });
 
   const measure = virtual?.measure;
-  const draw = (entry: DisplayedEntry, index?: number): ReactNode => {
+  const renderEntry = (entry: DisplayedEntry, index?: number): ReactNode => {
     if (entry.kind === 'row') {
       const level = entry.group?.level ?? null;
       return (
@@ -90,17 +90,17 @@ export function TableBody({ columnIds }: { columnIds: readonly string[] }) {
     );
   };
 
-  const room = (key: string, pixels: number) =>
-    pixels > 0 && <tr key={key} aria-hidden className="notion-db-room" style={{ height: pixels }} />;
+  const spacer = (key: string, pixels: number) =>
+    pixels > 0 && <tr key={key} aria-hidden className="notion-db-spacer" style={{ height: pixels }} />;
   return (
     <tbody ref={body}>
       {virtual
         ? virtual.rows.flatMap(({ index, gap }) => {
             const entry = shown[index];
-            return entry ? [room(`before ${entry.id}`, gap), draw(entry, index)] : [];
+            return entry ? [spacer(`before ${entry.id}`, gap), renderEntry(entry, index)] : [];
           })
-        : shown.map((entry) => draw(entry))}
-      {virtual && room('rest', virtual.rest)}
+        : shown.map((entry) => renderEntry(entry))}
+      {virtual && spacer('rest', virtual.rest)}
     </tbody>
   );
 }

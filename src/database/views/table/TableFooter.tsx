@@ -7,7 +7,7 @@ import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { CalculationCell } from '../columnMenus/CalculationCell';
 
-/** The result for a column over all loaded rows, worked out after the change that it answers is on the screen. */
+/** The result for a column over all loaded rows, computed after the edit has painted. */
 function useSummary(property: SchemaProperty | undefined, calculationId: string): ColumnCalculationResult | null {
   const { rows, display } = useDatabaseSession();
   const [summary, setSummary] = useState<ColumnCalculationResult | null>(null);

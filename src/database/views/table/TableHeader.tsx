@@ -11,7 +11,7 @@ import { startColumnResize } from './columnResize';
 import styles from './table.module.css';
 import { useColumnHandle } from './tableDrag';
 
-/** Ticks all rows in view; there while a row is ticked or under the pointer. */
+/** Selects all rows in view; there while a row is selected or under the pointer. */
 function SelectAll() {
   const { selection, display, actions } = useDatabaseSession();
   const selectedIds = useStore(selection, (state) => state.selectedIds);

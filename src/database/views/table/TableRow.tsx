@@ -2,21 +2,21 @@ import { type CSSProperties, memo } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import { useDatabaseSession } from '../../session/session';
+import { useRowColor } from '../shared/useColorRules';
 import { TableCell } from './TableCell';
-import { useRowColor } from './useColorRules';
 
 interface TableRowProps {
   rowId: string;
   columnIds: readonly string[];
   /** How deep the row's group lies; null in a view without groups. */
   groupLevel: number | null;
-  /** Its place among all rows, when not all of them are in the document. */
+  /** Its index among all rows, when the table is virtualized. */
   index?: number;
-  /** Told the element when rows are of different heights. */
+  /** Measures the element when rows differ in height. */
   measure?: (element: HTMLElement | null) => void;
 }
 
-/** A row's frame. Its cells watch their own values. */
+/** One table row. Its cells subscribe to their own values. */
 export const TableRow = memo(function TableRow({ rowId, columnIds, groupLevel, index, measure }: TableRowProps) {
   const { selection } = useDatabaseSession();
   const isSelected = useStore(selection, (state) => state.selectedIds.has(rowId));

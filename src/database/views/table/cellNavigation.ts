@@ -5,7 +5,7 @@ interface TableCellId {
 
 /**
  * Where a key leads from a cell, through the rows and columns that are shown: another cell, a new row behind the last
- * one, "stay" when the key has no way to go but must not leave the table, or null when the key means something else.
+ * one, "stay" when the key has no target but must not leave the table, or null when the key means something else.
  */
 export function nextCell(
   rowIds: readonly string[],

@@ -6,7 +6,7 @@ export const groupKey = (path: readonly string[]): string => path.join('|');
 const isHidden = (path: readonly string[], collapsed: ReadonlySet<string>): boolean =>
   path.some((_, index) => collapsed.has(groupKey(path.slice(0, index + 1))));
 
-/** The stored list of closed groups. */
+/** The stored list of collapsed groups. */
 export function readCollapsedKeys(stored: unknown): string[] {
   return Array.isArray(stored) ? stored.map((key) => String(key ?? '')).filter((key) => key !== '') : [];
 }

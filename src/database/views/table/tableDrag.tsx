@@ -13,7 +13,7 @@ import { VisuallyHidden } from '../../../kit';
 import { parseTableRowDragId, toTableRowDragId } from '../../session/rows/rowOrder';
 import { useDatabaseSession } from '../../session/session';
 
-/** Pointer travel from which on a press on a handle is a drag. */
+/** Pixels that the pointer must move before a press becomes a drag. */
 const DRAG_DISTANCE = 8;
 
 const SENSORS = [
@@ -51,7 +51,7 @@ function mark(drag: Drag, target: HTMLElement | null): void {
   if (target && target !== drag.source) target.dataset.drop = isBefore(drag.source, target) ? 'after' : 'before';
 }
 
-function neighbourOf({ selector, source, target }: Drag, step: 1 | -1, table: Element): HTMLElement | null {
+function neighborOf({ selector, source, target }: Drag, step: 1 | -1, table: Element): HTMLElement | null {
   const all = [...table.querySelectorAll<HTMLElement>(selector)];
   return all[all.indexOf(target ?? source) + step] ?? null;
 }
@@ -63,11 +63,11 @@ function neighbourOf({ selector, source, target }: Drag, step: 1 | -1, table: El
 export function TableDragArea({ children }: { children: ReactNode }) {
   const { selection, actions } = useDatabaseSession();
   const area = useRef<HTMLDivElement>(null);
-  const news = useRef<HTMLSpanElement>(null);
+  const liveRegion = useRef<HTMLSpanElement>(null);
   const drag = useRef<Drag | null>(null);
 
   const announce = (text: string) => {
-    if (news.current) news.current.textContent = text;
+    if (liveRegion.current) liveRegion.current.textContent = text;
   };
 
   const move = (event: DragMoveEvent, manager: DragDropManager) => {
@@ -84,7 +84,7 @@ export function TableDragArea({ children }: { children: ReactNode }) {
     }
     event.preventDefault();
     const step = current.selector === ROWS ? event.by?.y : event.by?.x;
-    const next = step ? neighbourOf(current, step > 0 ? 1 : -1, table) : null;
+    const next = step ? neighborOf(current, step > 0 ? 1 : -1, table) : null;
     if (!next) return;
     mark(current, next);
     next.scrollIntoView({ block: 'nearest', inline: 'nearest' });
@@ -124,7 +124,7 @@ export function TableDragArea({ children }: { children: ReactNode }) {
     >
       <div ref={area}>{children}</div>
       <VisuallyHidden>
-        <span ref={news} role="status" aria-live="assertive" />
+        <span ref={liveRegion} role="status" aria-live="assertive" />
       </VisuallyHidden>
     </DragDropProvider>
   );

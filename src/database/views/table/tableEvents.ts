@@ -24,7 +24,7 @@ const isField = (target: EventTarget): target is HTMLInputElement | HTMLTextArea
 function leavesField(target: EventTarget, key: string, isUntouched: boolean): boolean {
   if (!isField(target)) return true;
   const { selectionStart: start, selectionEnd: end, value } = target;
-  // Number and address fields keep their caret to themselves.
+  // Number and email inputs do not expose their caret position.
   if (start === null || end === null || (start === 0 && end === value.length)) return isUntouched || value === '';
   const isBackwards = key === 'ArrowLeft' || key === 'ArrowUp';
   const rest = isBackwards ? value.slice(0, end) : value.slice(start);
@@ -72,7 +72,7 @@ export function hoverRow(event: SyntheticEvent, { selection }: DatabaseSession):
   if (draggedRowId !== null) return;
   const { target, type } = event;
   const cell = cellOf(target);
-  // Who moves through the cells by keys has no use for a row's handle until the focus is in its name.
+  // During keyboard navigation the row's handle shows only while the focus is in its title.
   const isMoving = type === 'focus' && target instanceof Element && !target.closest('.notion-db-title-cell');
   const rowId = isMoving ? hoveredRowId : rowIdOf(target);
   if (rowId === hoveredRowId && isSameCell(cell, hoveredCell)) return;

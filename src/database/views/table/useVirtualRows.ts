@@ -18,18 +18,18 @@ function scrollParentOf(element: Element): HTMLElement {
 
 interface VirtualRow {
   index: number;
-  /** The room of the entries left out before it. */
+  /** The height of the entries skipped before it. */
   gap: number;
 }
 
 interface VirtualRows {
   rows: VirtualRow[];
-  /** The room behind the last one drawn. */
+  /** The height of the entries after the last rendered one. */
   rest: number;
   measure: ((element: HTMLElement | null) => void) | undefined;
 }
 
-/** Which entries of a long list are in the window, and the room that the others take. */
+/** Which entries of a long list are in the window, and the height of the others. */
 export function useVirtualRows({
   body,
   count,
@@ -83,7 +83,7 @@ export function useVirtualRows({
     },
   });
   useLayoutEffect(() => {
-    // Another row height makes all measured ones worthless.
+    // A new row height invalidates the measurements.
     if (rowHeight > 0) virtualizer.measure();
   }, [virtualizer, rowHeight]);
 

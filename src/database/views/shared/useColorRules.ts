@@ -10,8 +10,8 @@ import { type DatabaseSession, useDatabaseSession } from '../../session/session'
 import { currentViewOf } from '../../session/stores/viewStore';
 
 const NONE: ColorRuleStyle = { className: '', style: {} };
-/** One object for each colour, whatever row wears it. */
-const DRESSES = new Map([['', NONE]]);
+/** One shared object for each color, so that styles compare by identity. */
+const STYLES_BY_CLASS = new Map([['', NONE]]);
 
 interface Rules {
   rules: readonly ConditionalColorRule[];
@@ -36,7 +36,7 @@ function rulesOf(stored: unknown, schema: readonly SchemaProperty[]): Rules | nu
   return rules;
 }
 
-/** How the view's colour rules dress a row, or one cell of it; the same object as long as that stays the same. */
+/** The style that the view's color rules give a row or one of its cells; the same object as long as that stays the same. */
 export function colorRuleStyle(
   { rows, schema, views }: DatabaseSession,
   rowId: string,
@@ -58,8 +58,8 @@ export function colorRuleStyle(
     const made = property
       ? getCellColorRuleStyle(row, property, found.rules, properties)
       : getRowColorRuleStyle(row, found.rules, properties);
-    style = DRESSES.get(made.className) ?? made;
-    DRESSES.set(made.className, style);
+    style = STYLES_BY_CLASS.get(made.className) ?? made;
+    STYLES_BY_CLASS.set(made.className, style);
     styles.set(key, style);
   }
   return style;

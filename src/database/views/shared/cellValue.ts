@@ -13,7 +13,7 @@ function compile(property: SchemaProperty): Accessor {
   return SYSTEM_PROPERTY_TYPES.has(property.property_type) ? compileAccessor(property) : compileRawAccessor(property);
 }
 
-/** What a cell shows of its row; as long as this stays the same, the cell need not be drawn anew. */
+/** What a cell shows of its row; as long as this stays the same, the cell need not re-render. */
 export function cellValue(row: DatabaseRow | undefined, property: SchemaProperty | undefined): unknown {
   if (!row || !property) return undefined;
   let read = readers.get(property);

@@ -10,14 +10,14 @@ import { cellValue } from './cellValue';
 import { colorRuleStyle } from './useColorRules';
 
 /** All that decides how a cell looks. */
-interface CellView {
+export interface CellView {
   property: SchemaProperty | undefined;
   value: unknown;
   /** Its labels and tooltips say which row it belongs to. */
   title: unknown;
   mark: CellEdit | undefined;
   isEditing: boolean;
-  isPointedAt: boolean;
+  isHovered: boolean;
   commentCount: number;
   color: ColorRuleStyle;
 }
@@ -35,9 +35,9 @@ function readCell(session: DatabaseSession, rowId: string, propertyId: string): 
     value: cellValue(row, property),
     title: cellValue(row, titlePropertyOf(properties)),
     mark: edits.get(rowId)?.[propertyId],
-    // A calendar that opened on the way would keep the keys.
+    // Passing through a date cell by keyboard must not open its calendar, which would take the focus.
     isEditing: isCell(cell, rowId, propertyId) && !(isPassing && property?.property_type === 'date'),
-    isPointedAt: isCell(session.selection.getState().hoveredCell, rowId, propertyId),
+    isHovered: isCell(session.selection.getState().hoveredCell, rowId, propertyId),
     commentCount: counts ? (counts[commentId()] ?? 0) : 0,
     color: colorRuleStyle(session, rowId, property),
   };
@@ -47,13 +47,13 @@ const isSameView = (one: CellView, other: CellView) =>
   one.value === other.value &&
   one.mark === other.mark &&
   one.isEditing === other.isEditing &&
-  one.isPointedAt === other.isPointedAt &&
+  one.isHovered === other.isHovered &&
   one.property === other.property &&
   one.title === other.title &&
   one.commentCount === other.commentCount &&
   one.color === other.color;
 
-/** Draws a cell anew when something about it changes. One look at all stores: a table has hundreds of cells. */
+/** Re-renders a cell when its state changes. One subscription covers all stores: a table has hundreds of cells. */
 export function useCellView(rowId: string, propertyId: string): CellView {
   const session = useDatabaseSession();
   const seen = useRef<CellView | null>(null);

@@ -1,0 +1,22 @@
+import type { ComponentType } from 'react';
+import type { ViewRecord } from '../../data/databases/DatabaseViewService';
+import type { SchemaProperty, ViewType } from '../../shared/databaseTypes';
+
+/**
+ * What every layout receives. It reads the displayed rows with `useDisplayedRows`, edits a value with `ViewCell` and
+ * changes anything else through the session's actions, so that an edit re-renders only what shows that value.
+ */
+export interface DatabaseViewProps {
+  view: ViewRecord;
+  /** The whole schema, in order. */
+  properties: readonly SchemaProperty[];
+}
+
+export interface Layout {
+  load(): Promise<ComponentType<DatabaseViewProps>>;
+}
+
+/** The layouts by view type. Each loads on first use. */
+export const LAYOUTS: Partial<Record<ViewType, Layout>> = {
+  table: { load: async () => (await import('./table/DatabaseTable')).DatabaseTable },
+};
