@@ -1,6 +1,6 @@
-/*
- * Somebody who asks for a new page types on at once, while the page is still on its way. An unseen field takes that text
- * until the page asks for it. It also keeps a phone's keyboard open, which only a press can open.
+/**
+ * People start typing as soon as they ask for a new page, before it exists. A hidden field collects that text until the
+ * page takes it. It also keeps a phone's keyboard open, which only a user gesture can open.
  */
 
 const LONGEST_WAIT_MS = 15_000;

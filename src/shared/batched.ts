@@ -5,8 +5,8 @@ interface Waiting<Key, Result> {
 }
 
 /**
- * Asks for single things, in groups: what is asked for at about the same time goes into one call. A table that opens
- * asks once for each cell, and needs not a hundred requests for that. The results come in the order of the keys.
+ * Batches calls made in the same tick into one call of `runAll`, so that a table whose cells each load something sends
+ * one request. `runAll` returns its results in the order of the keys.
  */
 export function batched<Key, Result>(
   runAll: (keys: Key[]) => Promise<readonly Result[]>,

@@ -1,4 +1,4 @@
-/** Ids in one address stay below what servers accept. */
+/** Keeps URLs that list ids under the length that servers accept. */
 export const IDS_PER_REQUEST = 100;
 
 export function chunksOf<Item>(items: readonly Item[], size: number): Item[][] {

@@ -1,4 +1,4 @@
-/** What browsers say of a request that found no server; it tells nobody anything. */
+/** The messages that browsers give for a network failure; they mean nothing to a user. */
 export const NETWORK_ERROR =
   /(TypeError: )?(Failed to fetch|NetworkError when attempting to fetch resource\.?|Load failed)/;
 

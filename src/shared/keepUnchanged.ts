@@ -1,8 +1,8 @@
 import { dequal } from 'dequal';
 
 /**
- * The new list with the earlier objects where nothing changed, and the earlier list when that holds for all of it. What
- * is drawn from an unchanged object need not be drawn again.
+ * Returns the new list, reusing the old objects that are equal (and the old list if all are), so that memoized
+ * components do not render again.
  */
 export function keepUnchanged<Item extends { id: string }>(before: readonly Item[], after: Item[]): Item[] {
   const known = new Map(before.map((item) => [item.id, item]));

@@ -29,8 +29,8 @@ export function copyValue<Value>(value: Value): Value {
 const REMEMBERED_TEXTS = 5000;
 
 /**
- * A reader that keeps its answers, for long columns that repeat a few texts. It stops keeping them when there are too many
- * different ones. Equal texts share one answer, which nobody may change in place.
+ * Memoizes a parser, for long columns that repeat a few texts. It stops caching when there are too many distinct texts.
+ * Results are shared, so they must not be mutated.
  */
 export function memoizeByText<Result>(read: (text: string) => Result): (text: string) => Result {
   let known: Map<string, { result: Result }> | null = new Map();

@@ -1,6 +1,6 @@
 const lastOf = new Map<string, Promise<void>>();
 
-/** Runs the work after all earlier work under the same key has ended, whether that went well or not. */
+/** Runs the work after all earlier work under the same key has settled. */
 export function runSerially<Result>(key: string, work: () => Promise<Result>): Promise<Result> {
   const result = (lastOf.get(key) ?? Promise.resolve()).then(work);
   const ended = result.then(

@@ -1,4 +1,4 @@
-/** Text that JSON can carry and the database cannot: the character 0, and halves of characters cut in two. */
+/** Removes what JSON allows and PostgreSQL rejects: the NUL character and unpaired surrogates. */
 const UNSTORABLE = /\\u0000|\\ud[89a-f][0-9a-f]{2}/i;
 
 export const storableText = (text: string): string => text.replaceAll('\0', '').replace(/\p{Surrogate}/gu, '\ufffd');

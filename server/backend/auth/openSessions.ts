@@ -21,7 +21,7 @@ const equal = (given: string, expected: string) => {
   const [one, other] = [Buffer.from(given), Buffer.from(expected)];
   return one.length === other.length && timingSafeEqual(one, other);
 };
-const sha256 = (text: string) => createHash('sha256').update(text).digest('base64url');
+export const sha256 = (text: string) => createHash('sha256').update(text).digest('base64url');
 
 /** Nothing secret is stored: a refresh token is its session's id and its number, signed. */
 function refreshToken({ tokens }: ServerContext, session: StoredSession): string {

@@ -4,7 +4,7 @@ import type { ServerContext } from '../../context';
 import { type Caller, DatabaseBusyError, isUnstorable } from '../../database/database';
 import { accountByEmail, accountById, createAccount, describeAccount, normalEmail } from './accounts';
 import { AuthFailure } from './failure';
-import { closeSessions, exchangeCode, issueCode, openSession, refreshSession } from './openSessions';
+import { closeSessions, exchangeCode, issueCode, openSession, refreshSession, sha256 } from './openSessions';
 import { hashPassword, isPassword, passwordFault } from './passwords';
 import { providerRoutes } from './providers';
 
@@ -39,6 +39,8 @@ function checkEmail(email: string): void {
 
 /** The challenge whose verifier only the asking browser holds; without one, a code would work for anybody. */
 function challengeOf(value: string, method: string): string {
+  // Browsers cannot hash on plain-http addresses, and send the verifier itself there.
+  if (value && method === 'plain') return sha256(value);
   if (!value || method.toLowerCase() !== 's256') {
     throw new AuthFailure(400, 'validation_failed', 'A code challenge with the method S256 is needed.');
   }

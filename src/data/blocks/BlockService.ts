@@ -67,7 +67,7 @@ export function preserveIconAndCover(next: unknown, stored: unknown): unknown {
   return result;
 }
 
-/** Writes a flag that is already right for nobody: each write of the page's row tells every window to reload. */
+/** Skips the write when the flag already has this value: every write to a page row makes all windows reload it. */
 async function setHasChildren(parentId: string, value: boolean): Promise<void> {
   if (hasChildrenUnsupported || (value && flaggedParents.has(parentId))) return;
   flaggedParents.delete(parentId);
@@ -170,7 +170,7 @@ async function findBlocks(ids: readonly string[]): Promise<StoredBlock[]> {
   return found;
 }
 
-/** Sends a write with who and when; again without what the table has no column for. */
+/** Sends a write with editor and time stamps, and retries without any column that the table lacks. */
 async function sendStamped<Data>(
   send: (stamps: JsonRecord) => PromiseLike<QueryResult<Data>>,
 ): Promise<QueryResult<Data>> {

@@ -20,7 +20,7 @@ export interface SyncedBlockLink {
   created_by: string;
 }
 
-/** For so long a block without copies is not asked about again: the question comes after every saved edit. */
+/** How long "this block has no copies" is cached: it is checked after every saved edit. */
 const NO_COPIES_LIFETIME_MS = 60_000;
 
 const withoutCopiesUntil = new Map<string, number>();
@@ -42,7 +42,7 @@ async function hasSyncedInstances(blockId: string): Promise<boolean> {
   return (await getSyncedInstances(blockId)).length > 0;
 }
 
-/** Those of the blocks that have copies. The answer "none" holds for a while: the question follows every save. */
+/** The blocks among these that have copies. Negative results are cached, as this runs after every save. */
 async function findSources(blockIds: readonly string[]): Promise<Set<string>> {
   const now = Date.now();
   const asked = blockIds.filter((id) => (withoutCopiesUntil.get(id) ?? 0) <= now);

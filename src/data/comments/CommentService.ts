@@ -37,7 +37,7 @@ export interface CommentNode extends CommentRecord {
 /** Comments by what they are about. */
 export type PageComments = Record<string, CommentNode[]>;
 
-/** The open questions among them; answers do not count. */
+/** The unresolved top-level comments; replies do not count. */
 export const countUnresolvedComments = (comments: PageComments): number =>
   Object.values(comments)
     .flat()
@@ -92,7 +92,7 @@ async function getBlockComments(commentKey: string): Promise<CommentNode[]> {
 
 const warned = new Set<string>();
 
-/** Counts are derived from these lists again and again: one line in the log is enough. */
+/** Comments are reloaded often, so a failure is logged only once. */
 function warnCommentLoadFailureOnce(kind: string, id: string, error: unknown): void {
   const key = [kind, id, errorText(error, '')].join(':');
   if (warned.has(key)) return;
@@ -171,7 +171,7 @@ const resolveComment = (id: string): Promise<CommentRecord> =>
 const unresolveComment = (id: string): Promise<CommentRecord> =>
   changeComment('unresolving', 'Unresolved', id, () => ({ is_resolved: false, resolved_by: null, resolved_at: null }));
 
-/** The answers to a comment go with it. */
+/** A comment's replies are deleted with it. */
 async function deleteComment(id: string): Promise<true> {
   await write('deleting', 'Deleted', () => comments().delete().eq('id', id));
   return true;

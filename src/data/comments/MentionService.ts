@@ -74,7 +74,7 @@ async function getMentionsInBlock(blockId: string): Promise<MentionRecord[]> {
 
 const KINDS: Readonly<Record<string, string>> = { database: 'Database', database_row: 'Row' };
 
-/** What a pattern finds may hold a little more than the text: as many again are read, so that enough remain. */
+/** The pattern can match more than the text, so twice the limit is fetched and then filtered. */
 const SPARE = 2;
 
 function searchPages(query: string, userId: string, limit: number): Promise<MentionTarget[]> {
@@ -111,7 +111,7 @@ function searchPeople(query: string, limit: number): Promise<MentionTarget[]> {
   const wanted = query.trim();
   const profiles = () => BackendClient.from<CommentAuthor>('profiles').select('id,full_name,email,avatar_url');
   const search = async () => {
-    // One question for each column: a text that joins two conditions would let the query change them.
+    // One query for each column: an `or` filter built from the user's text could be altered by that text.
     const pattern = containsPattern(wanted);
     const questions = wanted
       ? [profiles().ilike('full_name', pattern), profiles().ilike('email', pattern)]

@@ -82,7 +82,7 @@ export function subscribeToTable(
   return () => {
     isEnded = true;
     open.get(name)?.followers.delete(follower);
-    // Whoever follows the same thing next, such as the component that replaces this one, goes on with the channel.
+    // Keep the channel briefly, so that a component that replaces this one can reuse it.
     setTimeout(() => closeWhenUnused(name));
   };
 }

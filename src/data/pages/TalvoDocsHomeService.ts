@@ -15,7 +15,7 @@ export interface HomeOptions {
   force?: boolean;
 }
 
-/** Lay this over the fields of a new page to make it a row of the home database. */
+/** Spread this into the fields of a new page to make it a row of the home database. */
 export interface HomeRowPlacement {
   type: 'database_row';
   database_id: string;

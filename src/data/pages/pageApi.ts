@@ -13,7 +13,7 @@ const MAX_TRAIL = 20;
 
 export const pagePath = (pageId: string) => `/v1/pages/${encodeURIComponent(pageId)}`;
 
-/** The body of a refusal; one that is no JSON record counts as empty. */
+/** The body of an error response; empty when it is not a JSON object. */
 export async function readRefusal(reply: Response): Promise<JsonRecord> {
   return asRecord(await reply.json().catch(() => null));
 }

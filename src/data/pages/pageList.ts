@@ -42,12 +42,12 @@ const pageLists = createSharedRequest({
   },
 });
 
-/** Every write of a page makes the stored lists old. */
+/** Every write of a page invalidates the cached lists. */
 export const clearNativePageListCache = (): void => pageLists.clear();
 
 /**
- * Collects the pieces of a list; the same items again would go on for ever. A server may give fewer items at once than
- * were asked for, but never fewer than 500 while there are more.
+ * Fetches a list batch by batch, stopping if a batch repeats. A server may return fewer items than requested, but never
+ * fewer than 500 while there are more.
  */
 async function collect<Item extends { id: string }>(
   size: number,

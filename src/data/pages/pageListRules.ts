@@ -32,7 +32,7 @@ export interface PageListOptions {
 }
 
 export const PAGE_SIZE = 500;
-/** Whole lists come in large pieces: each piece costs the server as much as the whole. */
+/** Whole lists are fetched in large batches, because each batch costs the server as much as the whole list. */
 export const WHOLE_LIST_PAGE_SIZE = 20_000;
 
 export function resolvePageTypes({ pageType, types, includeDatabaseRowsInGlobalList }: PageListOptions): string[] {

@@ -39,8 +39,8 @@ async function syncReminders(source: DateReminderSource): Promise<TaskReminder |
 }
 
 /**
- * Makes the server's reminders of a date property agree with its value. One date is brought in line once at a time: two
- * that list the same reminders would both create the missing one.
+ * Syncs the server's reminders of a date property with its value. Syncs of one date run serially: two at once would
+ * both create the missing reminder.
  */
 function syncDatePropertyReminder(source: DateReminderSource): Promise<TaskReminder | null> {
   return runSerially(`reminders ${source.targetBlockId} ${propertyIdOf(source.property)}`, () => syncReminders(source));
