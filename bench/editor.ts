@@ -13,7 +13,7 @@ declare global {
 const KINDS = ['textarea', 'plain', 'page'] as const;
 type Kind = (typeof KINDS)[number];
 
-/** What is typed into: the middle of the text. */
+/** The block that is typed into: the middle one. */
 const MIDDLE: Readonly<Record<Kind, (count: number) => string>> = {
   page: (count) => `#block-block-${count / 2 + 1} [data-rich-text-display]`,
   plain: (count) => `[data-slate-editor] > :nth-child(${count / 2 + 1})`,
@@ -22,7 +22,7 @@ const MIDDLE: Readonly<Record<Kind, (count: number) => string>> = {
 
 const SENTENCE = 'the quick brown fox jumps over the lazy dog and comes back ';
 
-/** Notes for each key in how many blocks of the page anything was drawn anew. */
+/** Records for each key press how many blocks were rendered again. */
 function watchBlocks(): void {
   window.changedBlocks = [];
   const blocks = new Set<Element>();
@@ -125,7 +125,8 @@ async function dragStartTime(page: Page): Promise<number> {
   return time;
 }
 
-const ninetieth = (times: readonly number[]) => [...times].sort((a, b) => a - b)[Math.floor(times.length * 0.9)] ?? 0;
+const percentile90 = (times: readonly number[]) =>
+  [...times].sort((a, b) => a - b)[Math.floor(times.length * 0.9)] ?? 0;
 
 /** Writing in a long page, beside the same text in a plain editor of the same framework and in a bare text area. */
 export async function benchEditor(): Promise<Figure[]> {
@@ -140,7 +141,7 @@ export async function benchEditor(): Promise<Figure[]> {
       const times: Record<Kind, number[]> = { textarea: [], plain: [], page: [] };
       for (const kind of KINDS) times[kind] = await typingTimes(browser, address, kind, count);
       const shown = KINDS.map(
-        (kind) => `${kind} ${median(times[kind]).toFixed(1)} (90th percentile ${ninetieth(times[kind]).toFixed(1)})`,
+        (kind) => `${kind} ${median(times[kind]).toFixed(1)} (90th percentile ${percentile90(times[kind]).toFixed(1)})`,
       );
       console.log(`Key press to screen, ${count} blocks, in ms: ${shown.join(', ')}`);
       note(`key press in ${count} blocks, against the plain editor`, median(times.page), median(times.plain));

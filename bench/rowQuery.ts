@@ -15,7 +15,7 @@ const SORTS = [
   { property_id: 'title', direction: 'asc' },
 ];
 
-async function ask(user: TestUser, databaseId: string): Promise<void> {
+async function queryRows(user: TestUser, databaseId: string): Promise<void> {
   const query = { scope: 'database', databaseId, search: '', filters: FILTER, sorts: SORTS, groups: [], limit: 100 };
   const reply = await user.api('/v1/database-query', {
     method: 'POST',
@@ -53,15 +53,15 @@ export async function benchRowQuery(): Promise<Figure[]> {
       await sleep(100);
       const name = `first page of ${count.toLocaleString('en')} rows`;
       const begun = performance.now();
-      await ask(user, id);
+      await queryRows(user, id);
       figures.push({
         name: `${name}, never asked before`,
         value: performance.now() - begun,
         unit: 'ms',
         budget: firstBudget,
       });
-      figures.push(await measure(name, budget, () => ask(user, id)));
-      const changeAndAsk = async () => {
+      figures.push(await measure(name, budget, () => queryRows(user, id)));
+      const changeAndQuery = async () => {
         await server.context.database.asUser({ userId: user.id, email: null }, (sql) =>
           sql.query(
             `update talvo_mindra.blocks set properties = properties || '{"amount": 1}'
@@ -69,9 +69,9 @@ export async function benchRowQuery(): Promise<Figure[]> {
             [id],
           ),
         );
-        await ask(user, id);
+        await queryRows(user, id);
       };
-      figures.push(await measure(`${name}, after a change`, budget, changeAndAsk));
+      figures.push(await measure(`${name}, after a change`, budget, changeAndQuery));
     }
     return figures;
   } finally {

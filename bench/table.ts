@@ -14,7 +14,7 @@ interface ScrollFigures {
   times: number[];
 }
 
-/** Turns the wheel as fast as a person can, and looks at every frame. */
+/** Scrolls as fast as a person can, and checks every frame. */
 async function scroll(page: Page, step: number): Promise<ScrollFigures> {
   await page.evaluate(() => {
     const figures: ScrollFigures = { frames: 0, blank: 0, times: [] };

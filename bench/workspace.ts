@@ -28,11 +28,11 @@ function installWatch(): void {
       window.addEventListener(type, onEvent, { once: true, capture: true });
     });
   };
-  const lookForPages = () => {
+  const pollForPages = () => {
     if (document.querySelector('.sidebar [data-row]')) window.listedAt = performance.now();
-    else requestAnimationFrame(lookForPages);
+    else requestAnimationFrame(pollForPages);
   };
-  requestAnimationFrame(lookForPages);
+  requestAnimationFrame(pollForPages);
 }
 
 /** From the reply that signed the person in to the sidebar that shows their pages. */
@@ -52,7 +52,7 @@ async function signIn(browser: Browser, address: string, email: string): Promise
   return page;
 }
 
-/** What somebody waits for in the sidebar and the search when their workspace is large. */
+/** Response times of the sidebar and the search in a large workspace. */
 async function benchNavigation(browser: Browser, address: string, email: string): Promise<Figure[]> {
   const loads: number[] = [];
   let page = await signIn(browser, address, email);

@@ -3,7 +3,7 @@ import { type ServedPages, serveEditorPage } from '../bench/pages/serve';
 
 /* The page editor under the hands of different people: keys, input methods, phones, screen readers, pastes. */
 
-// One after another: each further worker would build the page again.
+// Run serially: each further worker would build the page again.
 test.describe.configure({ mode: 'default' });
 
 let pages: ServedPages;
@@ -189,7 +189,7 @@ test('the caret crosses blocks and keeps its column', async ({ page }) => {
 
 test.describe('without key names', () => {
   const insert = (client: CDPSession, text: string) => client.send('Input.insertText', { text });
-  /** A key that only says "229", with the edit that the keyboard asks for. */
+  /** A key event with key code 229, as virtual keyboards send it, and the edit that follows. */
   const unnamed = async (client: CDPSession, command: string) => {
     const key = { key: 'Unidentified', windowsVirtualKeyCode: 229, code: '' };
     await client.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key, commands: [command] });

@@ -121,7 +121,7 @@ test('structure and undo: rows and order follow every change', async ({ page, pe
   await expect.poll(texts).toEqual(['last', 'one', 'two', 'item']);
 });
 
-test('many blocks at once: copied to another page, coloured, deleted', async ({ page, person, context }) => {
+test('many blocks at once: copied to another page, colored, deleted', async ({ page, person, context }) => {
   await context.grantPermissions(['clipboard-read', 'clipboard-write']);
   const blocks = ['a', 'b', 'c', 'd', 'e'].map((text) => paragraph(crypto.randomUUID(), text));
   blocks[1] = { ...paragraph(crypto.randomUUID(), ''), children: [{ text: 'b', italic: true }] };

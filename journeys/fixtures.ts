@@ -9,7 +9,7 @@ import { test as base, expect, type Page } from '@playwright/test';
 const SERVER = 'dist/server/main.js';
 export const PASSWORD = 'correct horse battery';
 
-/** An account and what it may ask of the server, past the screens. */
+/** An account with direct access to the server, bypassing the screens. */
 export interface Person {
   id: string;
   email: string;

@@ -4,7 +4,7 @@ import { expect, type Person, test } from './fixtures';
 
 const section = (page: Page, name: string) =>
   page.getByRole('complementary', { name: 'Sidebar' }).locator('section', { hasText: name });
-const lineOf = (page: Page, title: string, sectionName = 'Private') =>
+const rowOf = (page: Page, title: string, sectionName = 'Private') =>
   section(page, sectionName).getByRole('listitem').filter({ hasText: title });
 
 async function createPages(person: Person, ...pages: Array<[title: string, position: number]>): Promise<PageRecord[]> {
@@ -13,7 +13,7 @@ async function createPages(person: Person, ...pages: Array<[title: string, posit
   );
 }
 
-/** Drags a line by its grip to a height on another one: 0 is its upper edge, 1 its lower one. */
+/** Drags a row by its grip to a height on another one: 0 is its upper edge, 1 its lower one. */
 async function drag(page: Page, line: Locator, target: Locator, height: number): Promise<void> {
   await line.hover();
   const grip = await line.getByRole('button', { name: /^Move / }).boundingBox();
@@ -39,27 +39,27 @@ test('arrange pages: into another one, between two others, by hand and by keys',
   const titles = () => section(page, 'Private').locator('[data-row-link]').allTextContents();
   await expect.poll(titles).toEqual(['Plans', 'Notes', 'Travel', 'Recipes']);
 
-  await drag(page, lineOf(page, 'Notes'), lineOf(page, 'Plans'), 0.5);
+  await drag(page, rowOf(page, 'Notes'), rowOf(page, 'Plans'), 0.5);
   await expect.poll(titles).toEqual(['Plans', 'Notes', 'Travel', 'Recipes']);
-  await expect(lineOf(page, 'Plans').getByRole('button', { name: 'Collapse page children' })).toBeVisible();
+  await expect(rowOf(page, 'Plans').getByRole('button', { name: 'Collapse page children' })).toBeVisible();
   await expect.poll(async () => (await stored(notes)).parent_id).toBe(plans.id);
 
-  await drag(page, lineOf(page, 'Recipes'), lineOf(page, 'Travel'), 0.1);
+  await drag(page, rowOf(page, 'Recipes'), rowOf(page, 'Travel'), 0.1);
   await expect.poll(titles).toEqual(['Plans', 'Notes', 'Recipes', 'Travel']);
   await expect.poll(async () => (await stored(recipes)).position).toBe(2000);
 
   // A page cannot go into one of its own.
-  await drag(page, lineOf(page, 'Plans'), lineOf(page, 'Notes'), 0.5);
+  await drag(page, rowOf(page, 'Plans'), rowOf(page, 'Notes'), 0.5);
   expect(await titles()).toEqual(['Plans', 'Notes', 'Recipes', 'Travel']);
 
-  await lineOf(page, 'Travel').getByRole('link').focus();
+  await rowOf(page, 'Travel').getByRole('link').focus();
   await page.keyboard.press('Shift+Tab');
-  await expect(lineOf(page, 'Travel').getByRole('button', { name: 'Move Travel' })).toBeFocused();
+  await expect(rowOf(page, 'Travel').getByRole('button', { name: 'Move Travel' })).toBeFocused();
   for (const key of ['Space', 'ArrowUp', 'ArrowUp']) await page.keyboard.press(key);
   await expect(page.getByText('Above Recipes')).toBeAttached();
   await page.keyboard.press('Space');
   await expect.poll(titles).toEqual(['Plans', 'Notes', 'Travel', 'Recipes']);
-  await expect(lineOf(page, 'Travel').getByRole('button', { name: 'Move Travel' })).toBeFocused();
+  await expect(rowOf(page, 'Travel').getByRole('button', { name: 'Move Travel' })).toBeFocused();
 
   await expect.poll(async () => (await stored(travel)).position).toBe(1500);
   await page.reload();
@@ -93,11 +93,11 @@ test('find and open: a row by a part of its title, screens before pages', async 
 test('delete and recover from the sidebar', async ({ page, person }) => {
   const [plans] = await createPages(person, ['Spring plans', 1000]);
   await person.api('/v1/talvodocs/home/ensure', { migrate: true });
-  await expect(lineOf(page, 'TalvoDocs')).toBeVisible();
+  await expect(rowOf(page, 'TalvoDocs')).toBeVisible();
 
   const chooseDelete = async (title: string) => {
-    await lineOf(page, title).hover();
-    await lineOf(page, title).getByRole('button', { name: 'Page actions' }).click();
+    await rowOf(page, title).hover();
+    await rowOf(page, title).getByRole('button', { name: 'Page actions' }).click();
     await page.getByRole('menuitem', { name: 'Delete' }).click();
   };
   await chooseDelete('TalvoDocs');
@@ -105,20 +105,20 @@ test('delete and recover from the sidebar', async ({ page, person }) => {
 
   await chooseDelete('Spring plans');
   await page.getByRole('alertdialog').getByRole('button', { name: 'Move to Trash' }).click();
-  await expect(lineOf(page, 'Spring plans')).toHaveCount(0);
+  await expect(rowOf(page, 'Spring plans')).toHaveCount(0);
   expect((await person.api<PageRecord>(`/v1/pages/${plans?.id}`)).in_trash).toBe(true);
 
   await page.getByRole('link', { name: 'Trash' }).click();
   await page.getByRole('main').getByRole('button', { name: 'Restore' }).click();
-  await expect(lineOf(page, 'Spring plans')).toBeVisible();
+  await expect(rowOf(page, 'Spring plans')).toBeVisible();
 });
 
 interface AxeResults {
   violations: Array<{ id: string; impact: string; nodes: Array<{ html: string }> }>;
 }
 
-/** What the accessibility check finds serious, and what reaches over the edge of the window. */
-async function faultsOf(page: Page): Promise<string[]> {
+/** Serious accessibility violations, and elements that overflow the window. */
+async function accessibilityProblems(page: Page): Promise<string[]> {
   return page.evaluate(async () => {
     const { axe } = window as unknown as { axe: { run: () => Promise<AxeResults> } };
     const { violations } = await axe.run();
@@ -146,13 +146,13 @@ for (const theme of ['Light', 'Dark', 'Brand']) {
     await expect(page.getByRole('button', { name: 'More options' })).toBeVisible();
     for (const width of [1920, 1280, 769]) {
       await page.setViewportSize({ width, height: 800 });
-      expect(await faultsOf(page), `${width} pixels wide`).toEqual([]);
+      expect(await accessibilityProblems(page), `${width} pixels wide`).toEqual([]);
     }
     await page.setViewportSize({ width: 360, height: 740 });
-    expect(await faultsOf(page)).toEqual([]);
+    expect(await accessibilityProblems(page)).toEqual([]);
     await page.getByRole('button', { name: 'Open sidebar' }).click();
     await page.getByRole('searchbox').fill('plans');
     await expect(page.getByRole('option')).toHaveCount(1);
-    expect(await faultsOf(page)).toEqual([]);
+    expect(await accessibilityProblems(page)).toEqual([]);
   });
 }

@@ -18,18 +18,18 @@ async function chooseFromUserMenu(page: Page, ...names: (string | RegExp)[]): Pr
     await page.getByRole('menuitem', { name }).or(page.getByRole('menuitemradio', { name })).click();
 }
 
-/** The link of the newest letter to somebody, as the server's data folder keeps it. */
-async function linkInMail(dataDir: string, email: string): Promise<string> {
+/** The link in the newest email to an address, read from the server's data folder. */
+async function linkInEmail(dataDir: string, email: string): Promise<string> {
   const folder = join(dataDir, 'mail');
   for (const name of (await readdir(folder)).sort().reverse()) {
-    const letter = await readFile(join(folder, name), 'utf8');
-    const link = /^http\S+$/m.exec(letter)?.[0];
-    if (letter.startsWith(`To: ${email}\n`) && link) return link;
+    const message = await readFile(join(folder, name), 'utf8');
+    const link = /^http\S+$/m.exec(message)?.[0];
+    if (message.startsWith(`To: ${email}\n`) && link) return link;
   }
-  throw new Error(`No letter for ${email}`);
+  throw new Error(`No message for ${email}`);
 }
 
-/** Has the browser believe that the access token ends in this many seconds. */
+/** Makes the browser believe that the access token expires in this many seconds. */
 const ageSession = (page: Page, secondsLeft: number) =>
   page.evaluate((seconds) => {
     const key = Object.keys(localStorage).find((name) => name.endsWith('-auth-token')) ?? '';
@@ -67,7 +67,7 @@ test('a link to a page leads there through sign-in, and the session lasts', asyn
   await expect(page.getByRole('heading', { name: 'Sign In' })).toBeHidden();
 });
 
-test('somebody signs up, forgets the password and sets a new one from the letter', async ({ page, server }) => {
+test('somebody signs up, forgets the password and sets a new one from the message', async ({ page, server }) => {
   const email = `grace-${Date.now()}@example.com`;
   await page.goto('/');
   await signUp(page, email, 'elevenchars');
@@ -81,8 +81,8 @@ test('somebody signs up, forgets the password and sets a new one from the letter
   await page.getByRole('button', { name: 'Forgot password?' }).click();
   await page.getByLabel('Email').fill(email);
   await page.getByRole('button', { name: /reset/i }).click();
-  await expect.poll(() => linkInMail(server.dataDir, email).catch(() => null)).not.toBeNull();
-  await page.goto(await linkInMail(server.dataDir, email));
+  await expect.poll(() => linkInEmail(server.dataDir, email).catch(() => null)).not.toBeNull();
+  await page.goto(await linkInEmail(server.dataDir, email));
   await page.getByLabel('New password', { exact: true }).fill(NEW_PASSWORD);
   await page.getByLabel(/confirm/i).fill(NEW_PASSWORD);
   await page.getByRole('button', { name: /password/i }).click();

@@ -26,13 +26,13 @@ test('delete and recover: pages leave the workspace, come back from the trash, o
 
   await page.getByRole('link', { name: 'Trash' }).click();
   await expect(page.getByText('2 items in trash')).toBeVisible();
-  const lineOf = (title: string) => page.getByRole('main').getByRole('listitem').filter({ hasText: title });
-  await lineOf(plans.title).getByRole('button', { name: 'Restore' }).click();
+  const rowOf = (title: string) => page.getByRole('main').getByRole('listitem').filter({ hasText: title });
+  await rowOf(plans.title).getByRole('button', { name: 'Restore' }).click();
   await expect(page.getByText(`"${plans.title}" restored from trash`)).toBeVisible();
   await expect(page.getByRole('link', { name: plans.title }).first()).toBeVisible();
   expect((await stored(plans.id)).in_trash).toBe(false);
 
-  await lineOf(notes.title)
+  await rowOf(notes.title)
     .getByRole('button', { name: /permanently/ })
     .click();
   await page.getByRole('button', { name: 'Delete Permanently' }).click();

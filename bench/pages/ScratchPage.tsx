@@ -55,7 +55,7 @@ function makePage(count: number): PageRecord {
   };
 }
 
-function SaveLine() {
+function SaveStatus() {
   const { pendingCount, isSaving, lastError } = useSaveState();
   const text = lastError ?? (isSaving ? 'Saving...' : pendingCount > 0 ? 'Editing' : 'Saved');
   return <span style={{ color: 'var(--text-muted)', fontSize: 12 }}>{text}</span>;
@@ -75,7 +75,7 @@ export function ScratchPage({ blocks }: { blocks: number }) {
         renderTop: ({ title }) => (
           <header style={{ width: 'min(100% - 40px, 720px)', margin: '48px auto 16px' }}>
             <h1 style={{ fontSize: 38 }}>{title}</h1>
-            <SaveLine />
+            <SaveStatus />
           </header>
         ),
       }}

@@ -4,14 +4,14 @@ import styles from './CommentThread.module.css';
 import { useDraft } from './useDraft';
 
 interface CommentFormProps {
-  /** Under which name an unfinished text is kept. */
+  /** The key under which the draft is kept. */
   draftKey: string;
   initialText?: string;
   label: string;
   placeholder?: string;
   submitLabel: string;
   isSaving: boolean;
-  /** Gives whether the text was saved; otherwise it stays in the form. */
+  /** Returns whether the text was saved; otherwise it stays in the form. */
   onSubmit: (text: string) => Promise<boolean>;
   /** A form that can be closed takes the focus when it opens. */
   onClose?: () => void;

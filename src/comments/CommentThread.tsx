@@ -14,7 +14,7 @@ export interface CommentThreadProps {
   pageId: string;
   isOpen?: boolean;
   onClose?: () => void;
-  /** Told how many comments are open; answers do not count. */
+  /** Called with the number of open comments, not counting replies. */
   onCommentCountChange?: (count: number) => void;
   /** Names what the comments are about. */
   contextLabel?: string;
@@ -28,9 +28,9 @@ const FAILURES = {
   resolve: 'Could not change the comment resolution. Check your connection and try again.',
 };
 
-/** The panel with the comments on one cell or block: questions with their answers, and those that are settled. */
+/** The panel with the comments on one cell or block: open ones with their replies, and resolved ones. */
 export function CommentThread({ isOpen = false, ...props }: CommentThreadProps) {
-  // Another thread starts anew; what was written in this one is kept as a draft.
+  // Switching threads resets the state; unsent text is kept as a draft.
   return isOpen ? <OpenThread key={props.blockId} {...props} /> : null;
 }
 
@@ -47,7 +47,7 @@ function OpenThread({
   const { comments, isLoading, isSaving, saveError, change } = thread;
   const [replyingTo, setReplyingTo] = useState<string | null>(null);
   const [editing, setEditing] = useState<string | null>(null);
-  const [doomed, setDoomed] = useState<CommentNode | null>(null);
+  const [pendingDelete, setPendingDelete] = useState<CommentNode | null>(null);
   const [showsResolved, setShowsResolved] = useState(false);
 
   const open = comments.filter((comment) => !comment.is_resolved);
@@ -73,11 +73,12 @@ function OpenThread({
     },
     askToDelete: (comment) => {
       thread.clearSaveError();
-      setDoomed(comment);
+      setPendingDelete(comment);
     },
   };
-  const deleteDoomed = async () => {
-    if (doomed && (await change(() => CommentService.deleteComment(doomed.id), FAILURES.delete))) setDoomed(null);
+  const confirmDelete = async () => {
+    if (pendingDelete && (await change(() => CommentService.deleteComment(pendingDelete.id), FAILURES.delete)))
+      setPendingDelete(null);
   };
 
   const list = (shown: CommentNode[]) => (
@@ -142,7 +143,7 @@ function OpenThread({
         </>
       )}
 
-      {saveError && !doomed && (
+      {saveError && !pendingDelete && (
         <p className={styles.error} role="alert">
           {saveError}
         </p>
@@ -163,9 +164,9 @@ function OpenThread({
       />
 
       <ConfirmTrashDialog
-        isOpen={doomed !== null}
-        onClose={() => !isSaving && setDoomed(null)}
-        onConfirm={deleteDoomed}
+        isOpen={pendingDelete !== null}
+        onClose={() => !isSaving && setPendingDelete(null)}
+        onConfirm={confirmDelete}
         title="Delete Comment"
         itemName="this comment"
         confirmButtonText="Delete"

@@ -13,7 +13,7 @@ interface IconOrImageProps {
 
 const EMOJI = /\p{Extended_Pictographic}|\p{Regional_Indicator}|\u20e3/u;
 
-/** The small picture in front of a name; it says nothing that the name does not. */
+/** The decorative icon in front of a name. */
 export function IconOrImage({ icon, fallback, className }: IconOrImageProps) {
   const text = icon?.trim() ?? '';
   const address = toSafeHttpUrl(text);

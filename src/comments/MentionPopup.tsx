@@ -25,18 +25,18 @@ const SEARCH_DELAY_MS = 150;
 const LIMIT = 8;
 const EDGE = 8;
 
-interface Answer {
+interface SearchResult {
   search: string;
   results: MentionTarget[];
 }
 
-/** What a text finds. An answer counts only while it is that of the newest question. */
-function useMentionSearch(query: string, kind: MentionKind): Answer | null {
+/** Searches as the user types. A response counts only while it belongs to the latest query. */
+function useMentionSearch(query: string, kind: MentionKind): SearchResult | null {
   const search = `${kind} ${query}`;
-  const [answer, setAnswer] = useState<Answer | null>(null);
+  const [result, setResult] = useState<SearchResult | null>(null);
   useEffect(() => {
     let isCurrent = true;
-    const show = (results: MentionTarget[]) => isCurrent && setAnswer({ search, results });
+    const show = (results: MentionTarget[]) => isCurrent && setResult({ search, results });
     const timer = setTimeout(() => {
       MentionService.searchTargets(query, kind, LIMIT).then(show, (error: unknown) => {
         console.error('Error searching mentions:', error);
@@ -48,7 +48,7 @@ function useMentionSearch(query: string, kind: MentionKind): Answer | null {
       clearTimeout(timer);
     };
   }, [query, kind, search]);
-  return answer?.search === search ? answer : null;
+  return result?.search === search ? result : null;
 }
 
 /** The picker that opens when "@" is typed. The text keeps the focus, so keys are read wherever they are pressed. */
@@ -57,11 +57,11 @@ export function MentionPopup({ query, position, onSelect, onClose }: MentionPopu
   const popup = useRef<HTMLDivElement>(null);
   const [kindIndex, setKindIndex] = useState(0);
   const { kind, icon } = KINDS[kindIndex] ?? KINDS[0];
-  const answer = useMentionSearch(query, kind);
-  const results = answer?.results ?? [];
-  const [chosen, setChosen] = useState({ answer, index: 0 });
-  const selected = chosen.answer === answer ? chosen.index : 0;
-  const select = (index: number) => setChosen({ answer, index });
+  const result = useMentionSearch(query, kind);
+  const results = result?.results ?? [];
+  const [chosen, setChosen] = useState({ result, index: 0 });
+  const selected = chosen.result === result ? chosen.index : 0;
+  const select = (index: number) => setChosen({ result, index });
 
   const choose = (target: MentionTarget) => {
     onSelect(target);
@@ -88,7 +88,7 @@ export function MentionPopup({ query, position, onSelect, onClose }: MentionPopu
   });
   useEffect(() => {
     const listener = (event: KeyboardEvent) => latestOnKey.current(event);
-    // Before the editor, which has meanings of its own for these keys.
+    // Capture phase: the editor has its own handlers for these keys.
     document.addEventListener('keydown', listener, true);
     return () => document.removeEventListener('keydown', listener, true);
   }, []);
@@ -146,7 +146,7 @@ export function MentionPopup({ query, position, onSelect, onClose }: MentionPopu
       </div>
       {results.length === 0 && (
         <p className={styles.status} role="status">
-          {answer ? `No ${kind}s found` : 'Searching...'}
+          {result ? `No ${kind}s found` : 'Searching...'}
         </p>
       )}
       <footer className={styles.footer}>

@@ -32,7 +32,7 @@ const comment = (id: string, fields: Partial<CommentNode> = {}): CommentNode => 
 
 const onCount = vi.fn();
 
-function Signed({ isOpen = true }: { isOpen?: boolean }) {
+function SignedInThread({ isOpen = true }: { isOpen?: boolean }) {
   const signedOut = useAuth();
   const auth: AuthValue = { ...signedOut, user: { id: 'me' } };
   return (
@@ -68,7 +68,7 @@ describe('the comment thread', () => {
   };
 
   it('shows open comments with their answers, and offers changes only to their author', async () => {
-    render(<Signed />);
+    render(<SignedInThread />);
     await screen.findByText('Text of mine');
     expect(onCount).toHaveBeenLastCalledWith(2);
     expect(itemOf('Text of hers').getByText('Ann')).toBeTruthy();
@@ -87,7 +87,7 @@ describe('the comment thread', () => {
 
   it('keeps a text that could not be saved, also when the panel is closed, and saves it once', async () => {
     const create = vi.spyOn(CommentService, 'createComment').mockRejectedValueOnce(new Error('offline'));
-    const { rerender } = render(<Signed />);
+    const { rerender } = render(<SignedInThread />);
     await screen.findByText('Text of mine');
     const field = () => screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'New comment' });
     const button = () => screen.getByRole<HTMLButtonElement>('button', { name: 'Comment' });
@@ -96,9 +96,9 @@ describe('the comment thread', () => {
     await userEvent.type(field(), 'Hello ');
     await userEvent.click(button());
     await screen.findByText(/Could not save your comment. Your draft is still here./);
-    rerender(<Signed isOpen={false} />);
+    rerender(<SignedInThread isOpen={false} />);
     expect(screen.queryByRole('textbox')).toBeNull();
-    rerender(<Signed />);
+    rerender(<SignedInThread />);
     expect(field().value).toBe('   Hello ');
 
     create.mockReset();
@@ -115,7 +115,7 @@ describe('the comment thread', () => {
 
   it('asks before it deletes', async () => {
     const remove = vi.spyOn(CommentService, 'deleteComment').mockRejectedValueOnce(new Error('offline'));
-    render(<Signed />);
+    render(<SignedInThread />);
     await screen.findByText('Text of mine');
     await userEvent.click(itemOf('Text of mine').getByRole('button', { name: 'Delete comment' }));
     const dialog = within(await screen.findByRole('alertdialog'));

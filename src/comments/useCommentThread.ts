@@ -61,7 +61,7 @@ export function useCommentThread(
     const onChange = (_: unknown, comment: Partial<CommentRecord>) => {
       if (comment.block_id === blockId) void reload();
     };
-    // What was written before the channel worked, or while it was interrupted, was not reported.
+    // Comments written before the channel connected, or while it was down, were not announced.
     return CommentService.subscribeToComments(pageId, onChange, reload);
   }, [pageId, blockId, reload]);
 

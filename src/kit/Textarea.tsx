@@ -5,3 +5,4 @@ import styles from './field.module.css';
 export function Textarea({ className, ...props }: ComponentProps<'textarea'>) {
   return <textarea className={cx(styles.field, styles.textarea, className)} {...props} />;
 }
+Textarea.displayName = 'Textarea';

@@ -1,6 +1,7 @@
 export * from './Avatar';
 export * from './Button';
 export * from './Checkbox';
+export * from './CompatButton';
 export * from './ConfirmTrashDialog';
 export { cx } from './cx';
 export * from './Dialog';
@@ -17,8 +18,10 @@ export * from './Slider';
 export * from './Spinner';
 export * from './Switch';
 export * from './Tabs';
+export * from './Text';
 export * from './Textarea';
 export * from './Tooltip';
 export * from './useAnchoredPlacement';
 export * from './useOutsidePress';
 export * from './VisuallyHidden';
+export * from './viewport';

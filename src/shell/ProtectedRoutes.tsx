@@ -69,7 +69,7 @@ const admin = (
 
 function Workspace({ userId }: { userId: string }) {
   useWorkspace(userId);
-  // Another screen takes the place of the last one at once, also while it is still being loaded.
+  // Replace the previous screen at once, even while the next one is still loading.
   const [, area] = useLocation().pathname.split('/');
   return (
     <AppLayout openPageId={useOpenPageId()}>
@@ -102,7 +102,7 @@ function Workspace({ userId }: { userId: string }) {
   );
 }
 
-/** The signed-in application. Another person gets another one. */
+/** The signed-in application. It mounts anew when the user changes. */
 export function ProtectedRoutes() {
   const { user } = useAuth();
   const { pathname } = useLocation();

@@ -37,7 +37,7 @@ interface ResultsProps {
   onChoose: (result: UniversalSearchResult) => void;
 }
 
-/** What fits the text so far; drawn after the text itself, so that typing never waits for it. */
+/** The results, rendered at a lower priority than the input so that typing never waits for them. */
 function Results({ id, query, pages, active, onFound, onChoose }: ResultsProps) {
   const { rows, failed, isSearching } = useWorkspaceRows(query);
   const sought = useDeferredValue(query, '');
@@ -107,7 +107,7 @@ export function UniversalSearch({ pages, onOpenPage, onNavigate }: UniversalSear
   const isShown = isOpen && query.trim() !== '';
 
   useOutsidePress(box, () => setOpen(false), isShown);
-  // The first key should find the texts ready.
+  // Build the search texts before the first key press.
   useEffect(() => (hasFocus ? prepareSearchTexts(pages) : undefined), [hasFocus, pages]);
 
   const clear = () => {

@@ -31,7 +31,7 @@ import {
 import { errorText } from '../../shared/errorText';
 import styles from './UserMenu.module.css';
 
-function AccountLines({ account }: { account: Account }) {
+function AccountSummary({ account }: { account: Account }) {
   return (
     <span className={styles.lines}>
       <strong>{getAccountDisplayName(account)}</strong>
@@ -65,7 +65,7 @@ function useRememberedAccounts(isOpen: boolean): readonly ListedAccount[] {
 
 interface AccountItemsProps extends AccountSwitch {
   accounts: readonly ListedAccount[];
-  /** The signed-in account stands right above. */
+  /** Whether the signed-in account is already shown directly above. */
   othersOnly?: boolean;
 }
 
@@ -92,7 +92,7 @@ function AccountItems({ accounts, othersOnly, isSwitching, switchAccount }: Acco
           onClick={() => switchAccount(account.accountId, account.user.email || undefined)}
         >
           <AccountAvatar account={account} />
-          <AccountLines account={account} />
+          <AccountSummary account={account} />
           {account.isCurrent && <Check aria-label="Current account" />}
         </DropdownMenuItem>
       ))}
@@ -149,13 +149,13 @@ function SignOutItem() {
 }
 
 interface UserMenuProps {
-  /** What the round button is called. */
+  /** The accessible name of the avatar button. */
   label: string;
-  /** Phones have no room for menus beside menus: everything stands in one. */
+  /** Phones have no room for submenus, so everything is in one list. */
   isFlat?: boolean;
 }
 
-/** Who is signed in, and what concerns the person rather than the workspace. */
+/** The account menu. */
 export function UserMenu({ label, isFlat = false }: UserMenuProps) {
   const { user } = useAuth();
   const { theme, getThemeDisplayName } = useTheme();
@@ -172,7 +172,7 @@ export function UserMenu({ label, isFlat = false }: UserMenuProps) {
       <DropdownMenuContent align="end" className={styles.menu}>
         <div className={styles.card}>
           <AccountAvatar account={user} size={40} />
-          <AccountLines account={user} />
+          <AccountSummary account={user} />
         </div>
         {isFlat ? (
           <DropdownMenuGroup>

@@ -35,7 +35,7 @@ export interface SearchTexts {
 
 const pageTexts = new WeakMap<SearchablePage, SearchTexts>();
 
-/** The texts of a page. Made once for each copy of it: every key press reads them. */
+/** The searchable texts of a page, cached for each copy of it because every key press reads them. */
 export function searchTextsOf(page: SearchablePage): SearchTexts {
   const known = pageTexts.get(page);
   if (known) return known;
@@ -46,7 +46,7 @@ export function searchTextsOf(page: SearchablePage): SearchTexts {
   return texts;
 }
 
-/** Prepares the texts of many pages without holding up the window; gives the function that stops it. */
+/** Fills the cache for many pages without blocking the main thread; returns the function that cancels it. */
 export function prepareSearchTexts(pages: readonly SearchablePage[]): () => void {
   let next = 0;
   let timer = 0;

@@ -25,7 +25,7 @@ async function searchWorkspaceRows(query: string): Promise<FoundRows> {
   }
 }
 
-/** What the server finds in the whole workspace, once typing pauses; only ever for the text as it stands. */
+/** The debounced server search of the whole workspace; results for an outdated query are never returned. */
 export function useWorkspaceRows(text: string): FoundRows & { isSearching: boolean } {
   const query = text.trim();
   const [found, setFound] = useState(NOTHING);

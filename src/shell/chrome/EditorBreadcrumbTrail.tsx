@@ -2,7 +2,7 @@ import { Fragment, useLayoutEffect, useRef } from 'react';
 import { useBreadcrumbs } from '../pages';
 import styles from './EditorBreadcrumbTrail.module.css';
 
-/** Where the open page lies, from the outermost page to itself. */
+/** The open page's ancestors, outermost first. */
 export function EditorBreadcrumbTrail() {
   const trail = useBreadcrumbs();
   const element = useRef<HTMLElement>(null);

@@ -4,14 +4,14 @@ import { asRecord } from '../../shared/json';
 import { notify } from '../pages';
 import { useEditorCommands, usePageContext } from '../pages/PageContext';
 
-/** Chooses what the open page's text stands on. */
+/** The picker for the open page's background. */
 export default function PageBackground() {
   const { page } = usePageContext();
   const { setPageBackground } = useEditorCommands();
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the menu around it would take the panel's keys for its own
     <div onKeyDown={(event) => event.key !== 'Escape' && event.stopPropagation()}>
-      {/* biome-ignore lint/a11y/useValidAriaRole: says which of the palette's colours are meant */}
+      {/* biome-ignore lint/a11y/useValidAriaRole: says which of the palette's colors are meant */}
       <EditorColorPanel
         label="Background"
         role="background"

@@ -6,10 +6,10 @@ import { EditorBreadcrumbTrail } from './EditorBreadcrumbTrail';
 import { PageMenu } from './PageMenu';
 import styles from './PageMenuBar.module.css';
 
-/** The bar above the open page: where it lies, and what can be done with it. */
+/** The bar above the open page: breadcrumbs and the page menu. */
 export function PageMenuBar({ pageId }: { pageId: string }) {
   const page = useSelectedPage();
-  // It has its place from the start, so that the page below it stays where it is.
+  // Rendered even before the page has loaded, so that the content below does not shift.
   if (page?.id !== pageId) return <div className={styles.bar} />;
   const isFavorite = isPageFavorite(page);
   const label = isFavorite ? 'Remove from favorites' : 'Add to favorites';

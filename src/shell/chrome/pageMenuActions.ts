@@ -7,7 +7,7 @@ import { logger } from '../../shared/logger';
 import type { JsonRecord, PageRecord } from '../../shared/records';
 import { duplicatePage, findPage, notify, openPage, pageStore, trashPage, updatePage } from '../pages';
 
-/** Shows changed properties of a page at once and saves them; what cannot be saved is taken back. */
+/** Updates page properties optimistically, and rolls back when saving fails. */
 export async function changePageProperties(page: PageRecord, properties: JsonRecord): Promise<void> {
   const before = Object.fromEntries(Object.keys(properties).map((key) => [key, page.properties[key]]));
   const show = (changes: JsonRecord) => {
@@ -42,7 +42,7 @@ export async function copyPageLink(pageId: string): Promise<void> {
   }
 }
 
-/** Deletes the open page and goes to where it lay. */
+/** Deletes the open page and navigates to its parent. */
 export async function trashOpenPage(pageId: string): Promise<void> {
   const parent = pageStore.getState().breadcrumbs.at(-2);
   if (!(await trashPage(pageId))) return;

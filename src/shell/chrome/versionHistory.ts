@@ -14,7 +14,7 @@ function nameOfField(field: unknown): string {
   return words.slice(0, 1).toUpperCase() + words.slice(1);
 }
 
-/** The entries that the server keeps of a page's changes, as people read them. */
+/** The server's history of a page, formatted for display. */
 export function readPageVersions(entries: readonly unknown[]): PageVersion[] {
   return entries.map((entry, index) => {
     const { id, changed_fields, edited_at, edited_by } = asRecord(entry);

@@ -31,7 +31,7 @@ it.each([
   ['cc0', '1.0', 'CC0'],
   ['by-sa', '4.0', 'CC BY-SA 4.0'],
   [null, '4.0', 'Open license'],
-])('names the licence %s', (license, version, label) => {
+])('names the license %s', (license, version, label) => {
   expect(getOpenverseLicenseLabel(license, version)).toBe(label);
 });
 

@@ -88,7 +88,7 @@ export const getOpenverseRecommendations = (
     filters: { aspect_ratio: 'wide', size: 'large', category: 'photograph' },
   });
 
-/** What a cover keeps to name the picture's maker and licence. */
+/** The author and license that are stored with a cover. */
 export function buildCoverAttribution(image: OpenverseImage): JsonRecord {
   return {
     source: 'openverse',

@@ -68,7 +68,7 @@ function RecentPage({ pageId }: { pageId: string }) {
   );
 }
 
-/** Where a person starts: with a new page, or where they left off. */
+/** The start screen: quick actions and recent pages. */
 export function DashboardPage() {
   const { user } = useAuth();
   const { roots } = usePageTree('recent');

@@ -4,16 +4,17 @@ import { useLocation } from 'react-router';
 import { MobileHeader, NavigationHeader } from '../../components/NavigationHeader';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
+import { useIsPhone } from '../../kit/viewport';
 import { PageMenuBar } from '../chrome';
 import { PageContextProvider } from '../pages/PageContext';
 import { updatePage } from '../pages/pageActions';
 import { useSelectedPage } from '../pages/usePages';
 import { Sidebar } from '../sidebar';
 import styles from './AppLayout.module.css';
-import { closeSidebarOnPhone, setSidebarOpen, useFrame, useIsPhone } from './frameStore';
+import { closeSidebarOnPhone, setSidebarOpen, useFrame } from './frameStore';
 import { WorkspaceSearch } from './WorkspaceSearch';
 
-/** The open page for the menu above the editor and everything in it. */
+/** Provides the open page to the editor and to the menu above it. */
 function OpenPageProvider({ children }: { children: ReactNode }) {
   return (
     <PageContextProvider page={useSelectedPage()} onPageUpdate={updatePage}>
@@ -22,7 +23,7 @@ function OpenPageProvider({ children }: { children: ReactNode }) {
   );
 }
 
-/** What stands around every signed-in screen. */
+/** The frame around every signed-in screen. */
 export function AppLayout({ openPageId, children }: { openPageId: string | null; children: ReactNode }) {
   const { pathname } = useLocation();
   const isPhone = useIsPhone();

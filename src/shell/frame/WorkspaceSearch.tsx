@@ -3,7 +3,7 @@ import { openPage } from '../pages/pageActions';
 import { usePages } from '../pages/usePages';
 import { closeSidebarOnPhone } from './frameStore';
 
-/** The search over this workspace's pages. It follows the page list by itself, so that the frame is not redrawn. */
+/** Subscribes to the page list by itself, so that the frame does not render again with every page change. */
 export function WorkspaceSearch() {
   return <UniversalSearch pages={usePages()} onOpenPage={openPage} onNavigate={closeSidebarOnPhone} />;
 }

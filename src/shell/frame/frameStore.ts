@@ -1,34 +1,18 @@
-import { useSyncExternalStore } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
-
-/** Up to this width the sidebar lies over the content. */
-const PHONE = '(max-width: 768px)';
-
-const isPhoneWidth = (): boolean => window.matchMedia(PHONE).matches;
+import { isMobileViewport } from '../../kit/viewport';
 
 interface FrameState {
   isSidebarOpen: boolean;
 }
 
-/** What of the frame is open. */
-export const frameStore = createStore<FrameState>(() => ({
-  isSidebarOpen: typeof window !== 'undefined' && !isPhoneWidth(),
-}));
+export const frameStore = createStore<FrameState>(() => ({ isSidebarOpen: !isMobileViewport() }));
 
 export const setSidebarOpen = (isSidebarOpen: boolean): void => frameStore.setState({ isSidebarOpen });
 
-/** On a phone the sidebar covers the content, so it goes once it has led somewhere. */
+/** On a phone the sidebar covers the content, so it closes after navigating. */
 export function closeSidebarOnPhone(): void {
-  if (isPhoneWidth()) setSidebarOpen(false);
+  if (isMobileViewport()) setSidebarOpen(false);
 }
 
 export const useFrame = <Value>(select: (state: FrameState) => Value): Value => useStore(frameStore, select);
-
-function followWidth(onChange: () => void): () => void {
-  const query = window.matchMedia(PHONE);
-  query.addEventListener('change', onChange);
-  return () => query.removeEventListener('change', onChange);
-}
-
-export const useIsPhone = (): boolean => useSyncExternalStore(followWidth, isPhoneWidth);

@@ -14,7 +14,7 @@ const EditorCommandsContext = createContext(NO_COMMANDS);
 
 interface PageContextProviderProps {
   page: PageRecord | null;
-  /** Takes over every change at once; saving is up to whoever made it. */
+  /** Applies a change to the store at once; the caller saves it. */
   onPageUpdate: (page: PageRecord) => void;
   children: ReactNode;
 }
@@ -42,7 +42,7 @@ export function PageContextProvider({ page, onPageUpdate, children }: PageContex
   );
   const registerEditorCommands = useCallback((registered: EditorCommands) => {
     setCommands(registered);
-    // An editor that goes later than its successor came must not take that one's commands away.
+    // An editor that unmounts after its successor mounted must not remove the successor's commands.
     return () => setCommands((current) => (current === registered ? NO_COMMANDS : current));
   }, []);
 

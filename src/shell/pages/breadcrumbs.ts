@@ -60,7 +60,7 @@ function showTrail(): void {
   if (missing) void readAncestor(missing);
 }
 
-/** Keeps the way to the open page current; a renamed ancestor shows at once. Gives the function that ends it. */
+/** Keeps the open page's breadcrumbs current, also when an ancestor is renamed. Returns the function that unsubscribes. */
 export function followSelectedPage(): () => void {
   showTrail();
   return pageStore.subscribe((state, before) => {

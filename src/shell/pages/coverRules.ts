@@ -22,7 +22,7 @@ function numberOr<Fallback>(value: unknown, fallback: Fallback): number | Fallba
 function storedCover(page: unknown): JsonRecord {
   const record = asRecord(page);
   const { cover: own } = asRecord(record.metadata);
-  // Removed here, and perhaps not yet in the other places.
+  // The cover was removed here, but may linger in the other fields.
   if (own === null) return {};
   for (const cover of [own, record.cover]) if (isPlainRecord(cover)) return cover;
   const { cover_type, cover_value, cover_position_x, cover_position_y, cover_zoom } = record;
@@ -67,7 +67,7 @@ export function normalizeCover(cover: unknown, savedAt: number | null = null): P
 /** The whole cover of a page from wherever it is stored; one without a time counts as older than any other. */
 export const readCover = (page: Partial<PageRecord>): PageCover | null => normalizeCover(storedCover(page), 0);
 
-/** The cover that counts of two copies: null removes it, undefined says that there is none. */
+/** Picks the winning cover of two copies: null removes it, undefined means that there is none. */
 export function pickCover(next: unknown, previous: unknown = null): unknown {
   if (next === null || isValidCover(next)) return next;
   return isValidCover(previous) ? previous : undefined;
@@ -104,7 +104,7 @@ export function getCoverUserId(user: unknown): string | null {
   return typeof id === 'string' ? id.trim() || null : null;
 }
 
-/** Where an uploaded cover lies: every person has a folder. */
+/** The storage path of an uploaded cover: every user has a folder. */
 export function buildCoverUploadPath(user: unknown, fileName: string, time = Date.now()): string {
   const userId = getCoverUserId(user);
   if (!userId) throw new Error('A valid user id is required to upload cover images');

@@ -10,7 +10,7 @@ const held = new Map<string, Map<string, { change: Change; until: number }>>();
 
 registerAccountCache(() => held.clear());
 
-/** Keeps a change on every copy of the page that arrives in the next moments. One change of each kind. */
+/** Reapplies a local change to every copy of the page that arrives in the next moments. One change of each kind. */
 export function holdChange(pageId: string, kind: string, change: Change): void {
   const changes = held.get(pageId) ?? new Map();
   held.set(pageId, changes.set(kind, { change, until: Date.now() + HOLD_MS }));

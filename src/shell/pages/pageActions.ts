@@ -17,35 +17,35 @@ import { collectDescendantIds, pickNewerPageVersion } from './pageRules';
 import { findPage, pageStore, putPage, setPages, setSelectedPage } from './pageStore';
 import { normalizePage, receivePages } from './receivedPages';
 import { notify } from './workspaceNotices';
-import { refreshWorkspace, waitWithRefreshes } from './workspaceSync';
+import { postponeRefreshes, refreshWorkspace } from './workspaceSync';
 
-/** Loading the whole workspace waits this long after an edit or a move: neither jumps back, and writing stays smooth. */
+/** Workspace reloads wait this long after an edit or a move, so that neither is reverted and typing stays smooth. */
 const TYPING_PAUSE_MS = 3000;
 const MOVE_PAUSE_MS = 2500;
 
 const titleOf = (page: PageRecord | null) => extractTitle(page) || 'Untitled';
 
-/** Shows a page's address; the workspace screen follows it. */
+/** Navigates to a page's address; the workspace screen follows it. */
 export function openPage(pageId: string): void {
   navigateInApp(buildPagePath(pageId));
 }
 
-/** The page whose opening is noted already: its screen selects it again with every copy that it reads. */
+/** The page whose opening is already recorded: its screen selects it again with every copy that it loads. */
 let openedId: string | null = null;
 
-/** Shows what the list has of the page at an address, until its screen has read it whole; null where no page is open. */
+/** Shows the list's copy of a page until its screen has loaded it in full; null when no page is open. */
 export function showListedPage(pageId: string | null): void {
   if (pageStore.getState().selectedPage?.id === pageId) return;
   openedId = null;
   setSelectedPage(findPage(pageId));
 }
 
-/** A page with its text was loaded to be opened, and is right also when that text is empty. Listed pages lack theirs. */
+/** A page loaded with its content is authoritative even when that content is empty. Listed pages come without content. */
 function pickCopy(held: PageRecord | null, page: PageRecord): PageRecord {
   return held && !('content' in page) ? pickNewerPageVersion(held, page) : page;
 }
 
-/** Makes a page the open one; a copy of it that holds more than the given one stays. */
+/** Makes a page the open one, keeping an existing copy that is more complete. */
 export function selectPage(page: PageRecord | null | undefined): void {
   if (!page?.id) {
     openedId = null;
@@ -64,7 +64,7 @@ export function selectPage(page: PageRecord | null | undefined): void {
   if (page.type === 'page') void PageService.markPageOpened(page.id, openedAt);
 }
 
-/** Takes over what somebody changed in a page; saving is up to whoever changed it. */
+/** Applies a change of a page to the store; the caller saves it. */
 export function updatePage(page: PageRecord | null | undefined): void {
   if (!page?.id) {
     logger.warn('[updatePage] Received a page without an id.');
@@ -78,18 +78,18 @@ export function updatePage(page: PageRecord | null | undefined): void {
   }
   const merged = mergePageCover({ ...held, ...changed, metadata: { ...held.metadata, ...changed.metadata } }, held);
   holdEdits(held, merged);
-  waitWithRefreshes(TYPING_PAUSE_MS);
+  postponeRefreshes(TYPING_PAUSE_MS);
   putPage(merged);
 }
 
-/** Adds a page that was made elsewhere, or lays its fields over the listed one. */
+/** Adds a page that was created elsewhere, or merges its fields into the listed one. */
 export function addPage(page: PageRecord | null | undefined): void {
   if (!page?.id) return;
   const held = findPage(page.id);
   putPage(normalizePage(held ? { ...held, ...page } : page), { add: true });
 }
 
-/** Creates a page and adds it to the list. Tells the user when it cannot be created, and gives null. */
+/** Creates a page and adds it to the list. Tells the user when it cannot be created, and returns null. */
 async function createPage(fields: JsonRecord): Promise<PageRecord | null> {
   try {
     const page = await PageService.createPage(fields);
@@ -102,7 +102,7 @@ async function createPage(fields: JsonRecord): Promise<PageRecord | null> {
   }
 }
 
-/** Creates a page and opens it; what is typed meanwhile begins it. Call it from the press that asks for the page. */
+/** Creates a page and opens it, keeping what is typed meanwhile. Call it directly from the click or key handler. */
 export async function createAndOpenPage(fields: JsonRecord | Promise<JsonRecord | null>): Promise<PageRecord | null> {
   catchTyping();
   const known = await fields;
@@ -146,7 +146,7 @@ export async function duplicatePage(pageId: string, suffix = ' copy'): Promise<P
   return copy;
 }
 
-/** Marks or unmarks a favourite; without an argument, the open page. */
+/** Marks or unmarks a favorite; without an argument, the open page. */
 export async function toggleFavorite(pageOrId?: string | { id?: unknown } | null): Promise<void> {
   const given = typeof pageOrId === 'string' ? pageOrId : pageOrId?.id;
   const page = findPage(typeof given === 'string' ? given : pageStore.getState().selectedPage?.id);
@@ -166,7 +166,7 @@ export async function toggleFavorite(pageOrId?: string | { id?: unknown } | null
   }
 }
 
-/** Shows a page and everything below it at its new place, and gives the function that undoes it. */
+/** Moves a page and its descendants in the store, and returns the function that rolls the move back. */
 function showAt(page: PageRecord, place: PagePlace): () => void {
   const { pages } = pageStore.getState();
   const followers = page.teamspace_id === place.teamspaceId ? new Set() : collectDescendantIds(pages, page.id);
@@ -182,12 +182,12 @@ function showAt(page: PageRecord, place: PagePlace): () => void {
 }
 
 async function savePlace(page: PageRecord, place: PagePlace, position?: number): Promise<void> {
-  waitWithRefreshes(MOVE_PAUSE_MS);
+  postponeRefreshes(MOVE_PAUSE_MS);
   const release = showAt(page, place);
   try {
     const saved = await PageService.moveBlock(page.id, place.parentId, place.teamspaceId, position);
     const { byId } = pageStore.getState();
-    // From now on, lists that were asked for before the move no longer count for this page.
+    // Lists requested before the move are stale for this page.
     const [moved] = saved?.id === page.id && byId.has(page.id) ? receivePages([], byId, [saved]) : [];
     if (moved) putPage(moved);
   } catch (error) {

@@ -4,7 +4,7 @@ import type { JsonRecord, PageRecord } from '../../shared/records';
 import { extractTitle } from '../../shared/titles';
 import { parsePageContent } from './pageRules';
 
-/** A page's metadata for a copy of it: what says something about the original alone stays behind. */
+/** The metadata for a copy of a page, without the keys that describe only the original. */
 function metadataForCopy(metadata: JsonRecord): JsonRecord {
   const { is_talvodocs_home, is_favorite, last_opened_at, version_history, ...copied } = metadata;
   return copied;

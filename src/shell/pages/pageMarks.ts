@@ -5,7 +5,7 @@ import type { PageRecord } from '../../shared/records';
 
 export function isPageFavorite(page: PageRecord | null | undefined): boolean {
   if (!page) return false;
-  // Asked for every page of a list at once.
+  // A hot path: called for every page of a list.
   return Boolean(page.properties?.is_favorite || page.metadata?.is_favorite || asRecord(page).is_favorite);
 }
 

@@ -1,13 +1,13 @@
 import type { PageRecord } from '../../shared/records';
 import { isPageFavorite } from './pageMarks';
 
-/** The room that a page leaves before the first and after the last of its siblings. */
+/** The gap in position before the first and after the last sibling. */
 const REORDER_POSITION_STEP = 1000;
 
 export type DropPosition = 'above' | 'below' | 'nest';
 type DropAction = 'reorder' | 'nest' | 'section';
 
-/** What a person did with a page in the sidebar. */
+/** A drag and drop of a page in the sidebar. */
 export interface PageMove {
   pageId: string;
   /** The page it was dropped on; null for a section. */

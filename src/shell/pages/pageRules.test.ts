@@ -140,7 +140,7 @@ describe('covers', () => {
     ['abc', null],
     ['#abcd', null],
     [7, null],
-  ])('have the colour %s', (value, colour) => {
-    expect(normalizeHexColor(value)).toBe(colour);
+  ])('have the color %s', (value, color) => {
+    expect(normalizeHexColor(value)).toBe(color);
   });
 });

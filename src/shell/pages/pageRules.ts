@@ -21,7 +21,7 @@ export function parsePageContent(content: unknown): EditorBlock[] {
 const KEPT_ANSWERS = 50;
 const answers = new Map<string, boolean>();
 
-/** Parsing a long text takes time, and the same text is asked for again and again. */
+/** A cache: parsing long content is slow, and the same content is parsed repeatedly. */
 function isContentMeaningful(content: unknown): boolean {
   if (typeof content !== 'string') return !isBlockContentEmpty(parsePageContent(content));
   const known = answers.get(content);

@@ -4,11 +4,11 @@ import type { Breadcrumb, PageRecord, Teamspace } from '../../shared/records';
 import { isSamePlace } from './pageMarks';
 
 export interface PagesState {
-  /** All pages and databases and the favourite rows, in the order of the server. Listed pages may lack their text. */
+  /** All pages and databases and the favorite rows, in the order of the server. Listed pages may lack their text. */
   pages: readonly PageRecord[];
-  /** The same pages by id; changes in place. */
+  /** The same pages by id; mutated in place. */
   byId: ReadonlyMap<string, PageRecord>;
-  /** The pages as they were when one last came, went or moved: new only when a list of them has to change. */
+  /** A snapshot that is replaced only when a page is added, removed or moved. */
   arrangement: readonly PageRecord[];
   teamspaces: readonly Teamspace[];
   isLoading: boolean;
@@ -16,7 +16,7 @@ export interface PagesState {
   error: string | null;
   /** The page open in the editor: the list's own copy while the list has it. */
   selectedPage: PageRecord | null;
-  /** The way to the selected page, outermost first, the page itself last. */
+  /** The selected page's ancestors, outermost first, the page itself last. */
   breadcrumbs: readonly Breadcrumb[];
 }
 
@@ -60,7 +60,7 @@ export function setPages(pages: readonly PageRecord[]): void {
   pageStore.setState({ pages, byId, arrangement, selectedPage: selected });
 }
 
-/** A page as a list shows it: its text grows old unseen, so it is loaded again when the page is opened. */
+/** A page without its content, which would go stale in the list and is loaded again when the page is opened. */
 function withoutText(page: PageRecord): PageRecord {
   if (!('content' in page || 'children' in page)) return page;
   const { content: _content, children: _children, _localSyncTimestamp, ...summary } = page;

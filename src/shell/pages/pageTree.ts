@@ -13,13 +13,13 @@ export interface PageTree {
   childrenOf: ReadonlyMap<string, readonly string[]>;
 }
 
-/** As many pages of a section form its tree until all are asked for. */
+/** How many pages a section shows until the user asks for all. */
 export const SECTION_LIMIT = 10;
 
 export function listSectionPages(pages: readonly PageRecord[], sectionId: SectionId): PageRecord[] {
   if (sectionId === 'recent') return getRecentPages(pages);
   if (sectionId === 'favorites') return pages.filter(isPageFavorite);
-  // Rows are found in their database. One that is open is held here too.
+  // Database rows are not listed in the sidebar, but an open one is in the store.
   const isListed = (page: PageRecord) => page.type !== 'database_row';
   if (sectionId === 'private') {
     return pages.filter((page) => isListed(page) && !page.teamspace_id && !isPageFavorite(page));
@@ -56,7 +56,7 @@ export function buildPageTree(pages: readonly PageRecord[], sectionId: SectionId
 const sameIds = (a: readonly string[] | undefined, b: readonly string[]) =>
   a?.length === b.length && a.every((id, index) => id === b[index]);
 
-/** The new tree with the earlier lists where nothing moved, and the earlier tree when that holds for all of it. */
+/** Reuses the previous lists where nothing moved, and the previous tree when nothing moved at all. */
 export function keepUnchangedTree(before: PageTree, after: PageTree): PageTree {
   const roots = sameIds(before.roots, after.roots) ? before.roots : after.roots;
   let isSame = roots === before.roots && before.total === after.total;

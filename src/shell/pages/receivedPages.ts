@@ -12,7 +12,7 @@ function findIcon({ icon, metadata, properties }: PageRecord): PageIcon | null {
   return typeof found === 'string' || isPlainRecord(found) ? found : null;
 }
 
-/** A page from anywhere with its title, icon and cover where the screens look for them; itself when they are there. */
+/** Moves a page's title, icon and cover to the fields that screens read; returns the same object if they are there. */
 export function normalizePage(received: PageRecord): PageRecord {
   const title = extractTitle(received);
   const icon = findIcon(received);
@@ -28,13 +28,13 @@ export function normalizePage(received: PageRecord): PageRecord {
   };
 }
 
-/** The latest copy of each page from the server, and from which of them a held page was made. */
+/** The latest server copy of each page, and the server copy that each stored page was derived from. */
 const latest = new Map<string, PageRecord>();
 const sources = new WeakMap<PageRecord, PageRecord>();
 
 registerAccountCache(() => latest.clear());
 
-/** An answer may be older than a change that is known already. */
+/** A response can be older than a change that is already known. */
 function pickLatest(page: PageRecord): PageRecord {
   const known = latest.get(page.id);
   if (known === page) return page;
@@ -43,7 +43,7 @@ function pickLatest(page: PageRecord): PageRecord {
   return page;
 }
 
-/** An answer of the server with what came and went here while it was on its way, of which it may not know yet. */
+/** A server response, plus the pages added and minus those removed locally while it was in flight. */
 export function withLaterChanges(
   answer: readonly PageRecord[],
   atStart: readonly PageRecord[],
@@ -56,7 +56,7 @@ export function withLaterChanges(
   return [...answer.filter(stays), ...now.filter(({ id }) => !started.has(id) && !answered.has(id))];
 }
 
-/** The held page after the server told of it. */
+/** Merges a server copy into the stored page. */
 function receivePage(held: PageRecord | undefined, received: PageRecord): PageRecord {
   if (held && sources.get(held) === received) return withHeldChanges(held);
   const page = normalizePage(received);
@@ -66,7 +66,7 @@ function receivePage(held: PageRecord | undefined, received: PageRecord): PageRe
   return withHeldChanges(mergePageVersions(held, complete));
 }
 
-/** The server's pages in its order, and the earlier objects where they say nothing new. */
+/** The server's pages in its order, reusing the previous objects where nothing changed. */
 export function receivePages(
   pages: readonly PageRecord[],
   byId: ReadonlyMap<string, PageRecord>,

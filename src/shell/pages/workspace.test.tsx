@@ -40,14 +40,14 @@ const rowOf = ({ title, metadata: _metadata, ...page }: PageRecord) => ({
 const draws = new Map<string, number>();
 const countDraw = (name: string) => draws.set(name, (draws.get(name) ?? 0) + 1);
 
-function Line({ id }: { id: string }) {
+function Row({ id }: { id: string }) {
   countDraw(id);
   return <li>{usePage(id)?.title}</li>;
 }
 
 function List() {
   countDraw('list');
-  return usePageTree('private').roots.map((id) => <Line key={id} id={id} />);
+  return usePageTree('private').roots.map((id) => <Row key={id} id={id} />);
 }
 
 let messages: string[] = [];
@@ -118,12 +118,12 @@ describe('the live workspace', () => {
   });
 
   it('tells open database views of their rows', async () => {
-    const told = vi.fn();
-    window.addEventListener(DATABASE_ROW_SYNC_EVENT, (event) => told((event as CustomEvent).detail));
+    const listener = vi.fn();
+    window.addEventListener(DATABASE_ROW_SYNC_EVENT, (event) => listener((event as CustomEvent).detail));
     const row = rowOf(samplePage('r', { type: 'database_row', database_id: 'd', properties: { status: 'Done' } }));
     receiveChange({ eventType: 'INSERT', table: 'blocks', new: row });
     receiveChange({ eventType: 'UPDATE', table: 'blocks', record: row });
-    expect(told.mock.calls).toMatchObject([
+    expect(listener.mock.calls).toMatchObject([
       [{ type: 'row-inserted', databaseId: 'd', row: { id: 'r' } }],
       [{ type: 'row-properties-updated', databaseId: 'd', rowId: 'r', properties: { status: 'Done' } }],
     ]);
@@ -167,7 +167,7 @@ describe('what is done here', () => {
     await load([{ ...page }, samplePage('b', { position: 9 })]);
     expect(findPage('a')).toMatchObject({ title: 'Typed', content: text('new') });
     expect(findPage('b')?.position).toBe(-1000);
-    // The answer to the move brought the text of a page that is not open: it would grow old in the list.
+    // The move's response carried the content of a page that is not open: it would go stale in the list.
     expect(findPage('b')).not.toHaveProperty('content');
 
     await vi.advanceTimersByTimeAsync(3100);

@@ -2,7 +2,7 @@ import type { Notifications, TextNotice } from '../../core/notices/NotificationP
 
 let show: Notifications['showNotification'] | null = null;
 
-/** Lets actions tell the user how they went while the workspace is on screen; gives the function that ends it. */
+/** Lets actions show notifications while the workspace is mounted; returns the function that disconnects. */
 export function connectNotices(showNotification: Notifications['showNotification']): () => void {
   show = showNotification;
   return () => {

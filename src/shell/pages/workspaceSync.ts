@@ -24,7 +24,7 @@ export const PAGES_FAILED = 'Could not load your pages. Check your connection an
 const REFRESH_DELAY_MS = 150;
 const CHANGES_DELAY_MS = 50;
 
-/** Grows with each account, so that answers for the one before are dropped. */
+/** Incremented when the account changes, so that late responses for the previous one are dropped. */
 let account = 0;
 let timer: ReturnType<typeof setTimeout> | undefined;
 let quietUntil = 0;
@@ -39,7 +39,7 @@ registerAccountCache(() => {
   clearAllDatabaseSnapshots();
 });
 
-/** Loads the whole workspace again and takes over what is new. Never rejects: the status says what failed. */
+/** Reloads the whole workspace and merges what is new. Never rejects: the status says what failed. */
 export async function refreshWorkspace(): Promise<void> {
   const asked = account;
   const { pages: atStart } = pageStore.getState();
@@ -57,12 +57,12 @@ export async function refreshWorkspace(): Promise<void> {
   pageStore.setState({ teamspaces, isLoading: false, error: hasFailed ? PAGES_FAILED : null });
 }
 
-/** Keeps refreshes that nobody asked for away for a while. They are made up for afterwards. */
-export function waitWithRefreshes(milliseconds: number): void {
+/** Postpones background refreshes for a while; they run afterward. */
+export function postponeRefreshes(milliseconds: number): void {
   quietUntil = Math.max(quietUntil, Date.now() + milliseconds);
 }
 
-/** One refresh for many changes: a moment after the last of them. */
+/** Debounces the refresh: one for a burst of changes. */
 function refreshSoon(): void {
   clearTimeout(timer);
   timer = setTimeout(
@@ -81,7 +81,7 @@ function changedRow(change: WorkspaceChangeEvent): JsonRecord | null {
 }
 
 /** Open database views follow changed rows at once. */
-function tellDatabaseViews(eventType: WorkspaceChangeEvent['eventType'], row: JsonRecord): void {
+function notifyDatabaseViews(eventType: WorkspaceChangeEvent['eventType'], row: JsonRecord): void {
   const databaseId = nonEmptyText(row.database_id) ?? nonEmptyText(row.parent_id);
   const rowId = nonEmptyText(row.id);
   if (row.type !== 'database_row' || !databaseId || !rowId || eventType === 'DELETE') return;
@@ -103,7 +103,7 @@ function toPage(row: JsonRecord): PageRecord {
 const changes = new Map<string, PageRecord | null>();
 let changesTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** Takes over what has changed, all at once: each pass costs as much as the list is long. */
+/** Applies the queued changes in one batch, because each pass walks the whole list. */
 function applyChanges(): void {
   changesTimer = undefined;
   const { pages, byId, selectedPage } = pageStore.getState();
@@ -123,16 +123,16 @@ function applyChanges(): void {
   if (selected) putPage(selected);
 }
 
-/** Of the rows of databases, only favourites are listed. */
+/** Of the rows of databases, only favorites are listed. */
 const isListed = (page: PageRecord) =>
   !isPageGone(page) && !isTemplatePage(page) && (page.type !== 'database_row' || isPageFavorite(page));
 
 /**
- * Takes a change over at once, and tells whether the workspace must be loaded again as well: not after the save of a
- * listed page. Those are the most frequent, often one's own, and with thousands of pages a load would be felt in the
- * writing.
+ * Applies a change at once, and returns whether the workspace must be reloaded as well. Saving a listed page needs
+ * no reload: such saves are frequent, often the user's own, and with thousands of pages a reload would slow down
+ * typing.
  */
-function takeOver({ eventType }: WorkspaceChangeEvent, row: JsonRecord): boolean {
+function applyPageChange({ eventType }: WorkspaceChangeEvent, row: JsonRecord): boolean {
   const page = toPage(row);
   const held = findPage(page.id);
   const stays = eventType !== 'DELETE' && (isListed(page) || (held?.type === 'database_row' && !isPageGone(page)));
@@ -142,7 +142,7 @@ function takeOver({ eventType }: WorkspaceChangeEvent, row: JsonRecord): boolean
   return !held || !stays || PLACE.some((key) => held[key] !== page[key]);
 }
 
-/** Where a page lies decides with others which pages a section shows. */
+/** The fields that decide which section shows a page, and where. */
 const PLACE = ['type', 'parent_id', 'teamspace_id', 'position'] as const;
 
 const PAGE_TYPES = new Set<unknown>(['page', 'database', 'database_row']);
@@ -151,8 +151,8 @@ const LISTED_TABLES = new Set<unknown>(['blocks', 'teamspaces', undefined]);
 /** Databases whose columns or views have changed; arranging columns changes many at once. */
 const changedDatabases = new Set<string>();
 
-/** Columns and views stand in no list, but open databases follow them. */
-function tellDatabaseSettings(change: WorkspaceChangeEvent): void {
+/** Schemas and views are not in the page list, but open databases must follow their changes. */
+function notifyDatabaseSettings(change: WorkspaceChangeEvent): void {
   const databaseId = nonEmptyText(changedRow(change)?.database_id);
   if (!databaseId || changedDatabases.has(databaseId)) return;
   changedDatabases.add(databaseId);
@@ -164,7 +164,7 @@ function tellDatabaseSettings(change: WorkspaceChangeEvent): void {
 }
 
 export function receiveChange(change: WorkspaceChangeEvent): void {
-  if (change.table === 'database_schemas' || change.table === 'database_views') tellDatabaseSettings(change);
+  if (change.table === 'database_schemas' || change.table === 'database_views') notifyDatabaseSettings(change);
   if (!LISTED_TABLES.has(change.table)) return;
   const row = change.table === 'blocks' ? changedRow(change) : null;
   if (!row) {
@@ -172,10 +172,10 @@ export function receiveChange(change: WorkspaceChangeEvent): void {
     return;
   }
   const isPage = PAGE_TYPES.has(row.type);
-  // Blocks inside a page are the editor's business.
+  // The editor handles changes of blocks by itself.
   if (!isPage && row.parent_id) return;
-  if (isPage) tellDatabaseViews(change.eventType, row);
-  if (!isPage || takeOver(change, row)) refreshSoon();
+  if (isPage) notifyDatabaseViews(change.eventType, row);
+  if (!isPage || applyPageChange(change, row)) refreshSoon();
 }
 
 /** Loads the workspace and keeps it up to date until the returned function is called. */

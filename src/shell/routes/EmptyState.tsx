@@ -5,7 +5,7 @@ interface EmptyStateProps {
   title: string;
   text?: string;
   icon?: ReactNode;
-  /** "alert" for a failure, "status" while something is on its way. */
+  /** "alert" for a failure, "status" while loading. */
   role?: 'alert' | 'status';
   /** "h2" below the heading of a screen. */
   heading?: 'h1' | 'h2';

@@ -12,7 +12,7 @@ import { EmptyState } from './EmptyState';
 async function findHome(): Promise<string> {
   const { database } = await TalvoDocsHomeService.ensureTalvoDocsHomeDatabase({ migrate: true, force: true });
   if (!database?.id) throw new Error('TalvoDocs home database id missing');
-  // The server may have made it just now, and then no list has it yet.
+  // The server may have just created it, in which case the page list does not have it yet.
   if (isPage(database)) addPage(database);
   return database.id;
 }
@@ -20,7 +20,7 @@ async function findHome(): Promise<string> {
 const isPage = (database: Partial<PageRecord>): database is PageRecord =>
   Boolean(database.id && database.type && database.properties);
 
-/** The list of files is the home database: makes sure that it exists and leads there. */
+/** Makes sure that the home database exists, and redirects to it. */
 export function TalvoDocsHome() {
   const navigate = useNavigate();
   const [error, setError] = useState<string | null>(null);

@@ -5,7 +5,7 @@ import { extractTitle } from '../../shared/titles';
 import { findPage } from '../pages/pageStore';
 import styles from './UnsavedPages.module.css';
 
-/** Stays while pages that were left still wait to be saved. */
+/** A banner shown while pages that the user left still have unsaved changes. */
 export function UnsavedPages() {
   const unsaved = useUnsavedPages();
   const [first] = unsaved;

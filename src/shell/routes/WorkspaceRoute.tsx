@@ -4,8 +4,8 @@ import { useAuth } from '../../core/auth/useAuth';
 import { NotionWorkspace } from '../../editor';
 import { Button } from '../../kit/Button';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
+import { useIsPhone } from '../../kit/viewport';
 import type { PageRecord } from '../../shared/records';
-import { useIsPhone } from '../frame/frameStore';
 import { usePageContext } from '../pages/PageContext';
 import { selectPage, updatePage } from '../pages/pageActions';
 import { findPage } from '../pages/pageStore';
@@ -14,7 +14,7 @@ import { refreshWorkspace } from '../pages/workspaceSync';
 import { EmptyState } from './EmptyState';
 import { TeamspaceHub } from './TeamspaceHub';
 
-/** The editor with what the workspace holds of the open page. */
+/** Connects the editor to the workspace's copy of the open page. */
 function OpenPage({ pageId }: { pageId: string }) {
   const { user } = useAuth();
   const selected = useSelectedPage();
@@ -33,7 +33,7 @@ function OpenPage({ pageId }: { pageId: string }) {
   );
 }
 
-/** Rows that are open beside a page are no part of the list, unless they are favourites. */
+/** Rows that are open beside a page are no part of the list, unless they are favorites. */
 function updateHeldPage(page: PageRecord): void {
   if (findPage(page.id)) updatePage(page);
 }

@@ -35,7 +35,7 @@ function hasAuthCallbackParams(search: string): boolean {
   return CALLBACK_KEYS.some((key) => query.has(key));
 }
 
-/** Leads on to where the user was going: once, so that the next user does not follow. */
+/** Redirects to the remembered destination, once, so that the next user is not sent there too. */
 function Destination({ search }: { search: string }) {
   const [path] = useState(() => {
     storePostAuthRedirect(new URLSearchParams(search).get('returnTo'));
@@ -44,7 +44,7 @@ function Destination({ search }: { search: string }) {
   return <Navigate to={path} replace />;
 }
 
-/** `/login` for somebody who is signed in: finishes what a provider or a mail began, or leads on. */
+/** `/login` for a signed-in user: completes a provider or email callback, or redirects. */
 export function SignedInLoginRoute() {
   const { search } = useLocation();
   if (!hasAuthCallbackParams(search)) return <Destination search={search} />;

@@ -1,12 +1,12 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import styles from './LazyRows.module.css';
 
-/** Lines are drawn in blocks, and blocks only near what the list shows. */
+/** Rows are rendered in blocks, and only the blocks near the viewport. */
 const BLOCK_SIZE = 10;
-/** Fills what is in sight of a section in most windows; the others follow in the next frame. */
+/** Enough for the visible part of a section in most windows; the rest follows in the next frame. */
 const FIRST_BLOCKS = { from: 0, to: 2 };
 
-/** The blocks that reach into the scrolled element, and one more at each end. */
+/** The blocks that intersect the scroll container, and one more at each end. */
 function blocksInSight(box: Element, scroller: Element, rowCount: number): typeof FIRST_BLOCKS {
   const { top, height } = box.getBoundingClientRect();
   const sight = scroller.getBoundingClientRect();
@@ -17,13 +17,13 @@ function blocksInSight(box: Element, scroller: Element, rowCount: number): typeo
 
 interface LazyRowsProps<Row> {
   rows: readonly Row[];
-  /** A line that must be there wherever the list is scrolled to: one with the focus, or one being dragged. */
+  /** A row that stays mounted at any scroll position: the focused or the dragged one. */
   needed?: (row: Row) => boolean;
-  /** Draws a line: a list item, `--row-height` high. */
+  /** Renders a row: a list item, `--row-height` high. */
   children: (row: Row) => ReactNode;
 }
 
-/** Lines of one height in the content of an element marked `data-scrolls`; only those in sight exist. */
+/** A virtual list of equally high rows inside a scroll container marked `data-scrolls`. */
 export function LazyRows<Row>({ rows, needed, children }: LazyRowsProps<Row>) {
   const box = useRef<HTMLDivElement>(null);
   const [shown, setShown] = useState(FIRST_BLOCKS);
@@ -39,7 +39,7 @@ export function LazyRows<Row>({ rows, needed, children }: LazyRowsProps<Row>) {
       const seen = box.current ? blocksInSight(box.current, scroller, rowCount) : FIRST_BLOCKS;
       setShown((before) => (before.from === seen.from && before.to === seen.to ? before : seen));
     };
-    // Whatever stands above the lines may grow and push them along.
+    // Content above the rows can grow and push them down.
     const resizes = new ResizeObserver(update);
     resizes.observe(scroller);
     resizes.observe(scroller.firstElementChild);

@@ -8,7 +8,7 @@ import { PageSymbol } from './PageSymbol';
 import { endPageDrag, followScroll, movePageDrag, startPageDrag } from './pageDrag';
 import { useSidebar } from './sidebarStore';
 
-/** Pointer travel from which on a press on a grip is a drag. */
+/** How far the pointer must move before a press on a grip becomes a drag. */
 const DRAG_DISTANCE = 8;
 
 const SENSORS = [
@@ -19,7 +19,7 @@ const SENSORS = [
 ];
 const PLUGINS = [AutoScroller, Feedback];
 
-/** The page that hangs at the pointer. */
+/** The drag preview that follows the pointer. */
 function DraggedPage() {
   const dragged = useSidebar((state) => state.dragged);
   const page = usePage(dragged?.pageId);
@@ -35,8 +35,8 @@ function DraggedPage() {
 
 const PLACES = { above: 'Above', nest: 'Inside', below: 'Below' };
 
-/** Tells people who don't see the list where a page would land. */
-function DragNews() {
+/** Announces the drop target to screen readers. */
+function DragAnnouncement() {
   const dragged = useSidebar((state) => state.dragged);
   const place = useSidebar((state) => state.dropPlace);
   const page = usePage(dragged?.pageId);
@@ -55,10 +55,10 @@ function DragNews() {
   );
 }
 
-/** One thing to drag for all lines: it stands for the line whose grip was last touched. */
+/** A single draggable for all rows: it represents the row whose grip was last hovered or focused. */
 function GripArea({ children }: { children: ReactNode }) {
   const draggable = useInstance((manager) => new Draggable({ id: 'page', register: false }, manager));
-  const takeGrip = ({ target }: SyntheticEvent) => {
+  const trackGrip = ({ target }: SyntheticEvent) => {
     const grip = target instanceof Element ? target.closest('[data-grip]') : null;
     if (!grip || draggable.isDragSource) return;
     draggable.element = grip.closest('[data-row]') ?? undefined;
@@ -66,7 +66,7 @@ function GripArea({ children }: { children: ReactNode }) {
   };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the grips inside are what people use
-    <div onPointerOver={takeGrip} onFocus={takeGrip}>
+    <div onPointerOver={trackGrip} onFocus={trackGrip}>
       {children}
     </div>
   );
@@ -86,7 +86,7 @@ export function PageDragArea({ children }: { children: ReactNode }) {
       <div ref={area} className={styles.area} data-scrolls onScroll={followScroll}>
         <GripArea>{children}</GripArea>
       </div>
-      <DragNews />
+      <DragAnnouncement />
       <DragOverlay dropAnimation={null}>
         <DraggedPage />
       </DragOverlay>

@@ -17,11 +17,11 @@ interface PageRowProps extends TreeRow {
 const isPlainClick = ({ button, ctrlKey, metaKey, shiftKey, altKey }: MouseEvent) =>
   button === 0 && !ctrlKey && !metaKey && !shiftKey && !altKey;
 
-/** Other clicks are the browser's own: a new tab, a new window. */
+/** Modified clicks are left to the browser, which opens a new tab or window. */
 function followLink(event: MouseEvent, pageId: string): void {
   if (!isPlainClick(event)) return;
   event.preventDefault();
-  // The line answers at once; the page takes as long as it is heavy.
+  // Highlight the row at once: a large page can take a while to open.
   sidebarStore.setState({ markedPage: pageId });
   closeSidebarOnPhone();
   requestAnimationFrame(() => setTimeout(() => openPage(pageId)));
@@ -32,7 +32,7 @@ export const PageRow = memo(function PageRow(row: PageRowProps) {
   const { pageId, sectionId, depth, hasChildren, isExpanded, onToggle } = row;
   const page = usePage(pageId);
   const { isMarked, isDragged, dropPosition, hasMenu, hasFocus } = useRowState(sectionId, pageId);
-  // Tab goes from page to page, and through the buttons of the page it is on only.
+  // Tab moves from page to page, and visits only the focused row's buttons.
   const tabIndex = hasFocus ? 0 : -1;
 
   const title = page?.title || 'Untitled';

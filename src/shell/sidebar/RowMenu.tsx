@@ -5,10 +5,10 @@ import { createPageAt, isPageFavorite, mayTrashPage, toggleFavorite, usePage } f
 import styles from './RowMenu.module.css';
 import { openDialog, openRowMenu, sidebarStore, useSidebar } from './sidebarStore';
 
-/** The menu of whichever line's button was pressed. */
+/** One shared menu, anchored to the row whose button was pressed. */
 export function RowMenu() {
   const menu = useSidebar((state) => state.menu);
-  // While it fades it still shows what it was opened for.
+  // Keep the last content while the menu fades out.
   const shown = useRef(menu);
   if (menu) shown.current = menu;
   const pageId = shown.current?.pageId ?? '';

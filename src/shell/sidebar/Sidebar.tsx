@@ -1,7 +1,8 @@
 import { PanelLeftClose, Plus } from 'lucide-react';
 import { type FocusEvent, useEffect, useRef } from 'react';
 import { cx } from '../../kit/cx';
-import { setSidebarOpen, useFrame, useIsPhone } from '../frame/frameStore';
+import { useIsPhone } from '../../kit/viewport';
+import { setSidebarOpen, useFrame } from '../frame/frameStore';
 import { createPageAt, usePageTree } from '../pages';
 import { PageDragArea } from './PageDragArea';
 import { PageRows } from './PageRows';
@@ -54,7 +55,7 @@ export function Sidebar() {
   const isOpen = useFrame((state) => state.isSidebarOpen);
   const isPhone = useIsPhone();
 
-  // It covers what opened it: the keys go with it, and back again.
+  // On a phone the sidebar covers the button that opened it, so the focus moves in, and back on closing.
   const close = useRef<HTMLButtonElement>(null);
   useEffect(() => {
     if (!isPhone || !isOpen) return;
@@ -73,7 +74,7 @@ export function Sidebar() {
         className={cx('sidebar', styles.sidebar, isOpen && 'open')}
         aria-label="Sidebar"
         hidden={!isOpen}
-        // A press between the lines keeps the keys here.
+        // A click between rows keeps the focus in the sidebar.
         tabIndex={-1}
         onKeyDown={(event) => {
           if (event.key === 'Escape' && isPhone && !event.defaultPrevented) setSidebarOpen(false);

@@ -33,7 +33,7 @@ function TrashDialog() {
   );
 }
 
-/** What the sidebar's menus and buttons open in the middle of the window. */
+/** The dialogs that the sidebar's menus and buttons open. */
 export function SidebarDialogs() {
   return (
     <>

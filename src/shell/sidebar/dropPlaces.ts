@@ -8,7 +8,7 @@ export interface DropPlace {
   position: DropPosition | null;
 }
 
-/** Where on a line a height lies: its middle takes a page in, its edges put it above or below. */
+/** The drop position for a height within a row: the middle nests the page, the edges put it above or below. */
 export function dropPositionAt(offset: number, height: number): DropPosition {
   if (offset <= 0.3 * height) return 'above';
   return offset < 0.7 * height ? 'nest' : 'below';
@@ -28,18 +28,18 @@ export function resolveDrop(
   return { ...move, action: position === 'nest' ? 'nest' : 'reorder', sectionId: dragged.sectionId };
 }
 
-/** A line as the keys see it. Lines without a page are sections that have none. */
-export interface KeyboardLine {
+/** A row for keyboard dragging. A row without a page is an empty section. */
+export interface KeyboardRow {
   sectionId: SectionId;
   pageId: string | null;
   depth: number;
 }
 
 /** Every place that the arrow keys stop at, from top to bottom; below a page only where that is not above the next. */
-export function listKeyboardStops(lines: readonly KeyboardLine[]): DropPlace[] {
-  return lines.flatMap(({ sectionId, pageId, depth }, index): DropPlace[] => {
+export function listKeyboardStops(rows: readonly KeyboardRow[]): DropPlace[] {
+  return rows.flatMap(({ sectionId, pageId, depth }, index): DropPlace[] => {
     if (!pageId) return [{ sectionId, pageId, position: null }];
-    const next = lines[index + 1];
+    const next = rows[index + 1];
     const isLast = next?.sectionId !== sectionId || next.depth < depth;
     const positions: DropPosition[] = isLast ? ['above', 'nest', 'below'] : ['above', 'nest'];
     return positions.map((position) => ({ sectionId, pageId, position }));

@@ -3,7 +3,7 @@ import { movePage, pageStore, type SectionId } from '../pages';
 import { type DropPlace, dropPositionAt, listKeyboardStops, resolveDrop } from './dropPlaces';
 import { expandRow, sidebarStore } from './sidebarStore';
 
-/** The lines and sections themselves say in the document what they are, so nothing is measured before it is needed. */
+/** Rows and sections identify themselves by data attributes, so nothing is measured before it is needed. */
 const TARGETS = '[data-row], [data-empty]';
 
 const sectionOf = (element: Element): SectionId | null =>
@@ -22,14 +22,14 @@ function placeAt(x: number, y: number): DropPlace | null {
 const isSamePlace = (a: DropPlace | null, b: DropPlace | null) =>
   a?.sectionId === b?.sectionId && a?.pageId === b?.pageId && a?.position === b?.position;
 
-/** Shows a place when the dragged page can go there. */
+/** Highlights a drop target if the dragged page may go there. */
 function showPlace(found: DropPlace | null): void {
   const { dragged, dropPlace } = sidebarStore.getState();
   const place = dragged && resolveDrop(dragged, found, pageStore.getState().byId) ? found : null;
   if (!isSamePlace(place, dropPlace)) sidebarStore.setState({ dropPlace: place });
 }
 
-/** Arrow keys lead from place to place, past those where the page cannot go. */
+/** Arrow keys step through the drop targets and skip invalid ones. */
 function placeByKey(step: 1 | -1, area: Element): { place: DropPlace; element: HTMLElement } | null {
   const { dragged, dropPlace } = sidebarStore.getState();
   if (!dragged) return null;
@@ -68,7 +68,7 @@ function moveByKey(event: DragMoveEvent, manager: DragDropManager, area: Element
 
 let pointer: { x: number; y: number } | null = null;
 
-/** The list may move under a pointer that rests. */
+/** The list can scroll while the pointer stands still. */
 export function followScroll(): void {
   if (pointer) showPlace(placeAt(pointer.x, pointer.y));
 }
@@ -91,7 +91,7 @@ export function movePageDrag(event: DragMoveEvent, manager: DragDropManager, are
   followScroll();
 }
 
-/** Who moved a page by keys goes on from where it stands now. */
+/** After a keyboard move, the focus follows the page to its new place. */
 function focusGrip({ sectionId }: DropPlace, pageId: string): void {
   requestAnimationFrame(() => {
     const row = document.querySelector(`[data-row="${sectionId}"][data-page-id="${pageId}"]`);

@@ -1,6 +1,6 @@
 import type { ReactElement } from 'react';
 
-/** The icons of the lines. A long list draws hundreds, so each is one path, and one element for all its places. */
+/** Row icons. A long list renders hundreds, so each is a single path and one shared element. */
 const icon = (path: string): ReactElement => (
   <svg
     viewBox="0 0 24 24"

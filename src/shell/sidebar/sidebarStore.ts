@@ -7,13 +7,13 @@ import { type PageTree, pageStore, type SectionId } from '../pages';
 import type { DropPlace } from './dropPlaces';
 import { rowIdOf, withoutBranch } from './treeRows';
 
-/** A line: a page where a section lists it. */
+/** A row: one page in one section. */
 export interface RowPlace {
   pageId: string;
   sectionId: SectionId;
 }
 
-/** The menu of a line stands beside the button that opened it. */
+/** The menu of a row stands beside the button that opened it. */
 export interface RowMenuState extends RowPlace {
   anchor: HTMLElement;
 }
@@ -26,9 +26,9 @@ interface SidebarState {
   expandedRows: ReadonlySet<string>;
   /** The open page, or the one that was just chosen and is about to open. */
   markedPage: string | null;
-  /** The line that the keys are on. */
+  /** The row with the keyboard focus. */
   focused: RowPlace | null;
-  /** `grip`: where on its line the page was taken. */
+  /** `grip`: the point of the row where the drag began. */
   dragged: (RowPlace & { grip: { x: number; y: number } }) | null;
   dropPlace: DropPlace | null;
   menu: RowMenuState | null;
@@ -47,7 +47,7 @@ const EMPTY: SidebarState = {
   dialog: null,
 };
 
-/** How the sidebar looks at the moment. Each line reads only what concerns it. */
+/** The sidebar's view state. Each row subscribes only to its own slice. */
 export const sidebarStore = createStore<SidebarState>(() => EMPTY);
 
 registerAccountCache(() => sidebarStore.setState(EMPTY, true));
@@ -57,7 +57,7 @@ export const isSameRow = (row: RowPlace | null, pageId: string, sectionId: Secti
 
 export const useSidebar = <Value>(select: (state: SidebarState) => Value): Value => useStore(sidebarStore, select);
 
-/** Marks whatever page opens, until the returned function is called. */
+/** Keeps the open page highlighted; returns the function that unsubscribes. */
 export function followOpenPage(): () => void {
   const mark = (page: PageRecord | null) => sidebarStore.setState({ markedPage: page?.id ?? null });
   mark(pageStore.getState().selectedPage);
@@ -66,7 +66,7 @@ export function followOpenPage(): () => void {
   });
 }
 
-/** What one line shows of all this. */
+/** The slice of the state that one row shows. */
 export function useRowState(sectionId: SectionId, pageId: string) {
   return useStore(
     sidebarStore,

@@ -1,6 +1,6 @@
 import type { PageTree, SectionId } from '../pages';
 
-/** One line of a section: a page at its depth. */
+/** One row of a section: a page at its depth. */
 export interface TreeRow {
   pageId: string;
   depth: number;
@@ -8,10 +8,10 @@ export interface TreeRow {
   isExpanded: boolean;
 }
 
-/** The same page may have a line in several sections. */
+/** The same page may have a row in several sections. */
 export const rowIdOf = (sectionId: SectionId, pageId: string): string => `${sectionId}-${pageId}`;
 
-/** The lines that a section shows, from top to bottom. */
+/** The rows that a section shows, from top to bottom. */
 export function listTreeRows(tree: PageTree, sectionId: SectionId, expanded: ReadonlySet<string>): TreeRow[] {
   const rows: TreeRow[] = [];
   const add = (pageIds: readonly string[], depth: number) => {
@@ -26,7 +26,7 @@ export function listTreeRows(tree: PageTree, sectionId: SectionId, expanded: Rea
   return rows;
 }
 
-/** What stays expanded when a page's children are hidden: nothing below it. */
+/** Collapsing a page also collapses everything below it. */
 export function withoutBranch(
   expanded: ReadonlySet<string>,
   tree: PageTree,

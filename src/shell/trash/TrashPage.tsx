@@ -16,13 +16,13 @@ import { notify } from '../pages/workspaceNotices';
 import { refreshWorkspace } from '../pages/workspaceSync';
 import { EmptyState } from '../routes/EmptyState';
 import styles from './TrashPage.module.css';
-import { deleteForGood, restore } from './trashActions';
+import { deletePermanently, restore } from './trashActions';
 import { iconOfType, labelOfType, titleOf } from './trashTexts';
 
 type Work = 'restore' | 'delete';
 
-/** Which pages the question is about. */
-interface Question {
+/** The pages that the confirmation dialog asks about. */
+interface PendingDelete {
   pages: readonly PageRecord[];
   isBulk: boolean;
 }
@@ -72,12 +72,12 @@ function UnreadableTrash({ onRetry }: { onRetry: () => void }) {
   );
 }
 
-/** What was deleted: to bring back, or to delete for good. */
+/** Lists deleted pages, to restore them or delete them permanently. */
 export function TrashPage() {
   const [pages, setPages] = useState<readonly PageRecord[] | null>(null);
   const [hasFailed, setHasFailed] = useState(false);
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
-  const [question, setQuestion] = useState<Question | null>(null);
+  const [pendingDelete, setPendingDelete] = useState<PendingDelete | null>(null);
   const [running, setRunning] = useState<Work | null>(null);
   usePageMetadata({ title: 'Trash' });
 
@@ -101,7 +101,7 @@ export function TrashPage() {
     try {
       const staying = new Set(pages?.map(({ id }) => id));
       for (const { id } of affected) staying.delete(id);
-      await Promise.all(affected.map((page) => (work === 'delete' ? deleteForGood(page) : restore(page, staying))));
+      await Promise.all(affected.map((page) => (work === 'delete' ? deletePermanently(page) : restore(page, staying))));
       const [first] = affected;
       notify(isBulk || !first ? `${affected.length} ${many} ${done}` : `"${titleOf(first)}" ${done}`, 'success');
       if (isBulk) setSelected(new Set());
@@ -112,7 +112,7 @@ export function TrashPage() {
       notify(isBulk ? someFailed : failed);
     }
     setRunning(null);
-    setQuestion(null);
+    setPendingDelete(null);
   };
 
   const title = (
@@ -156,7 +156,7 @@ export function TrashPage() {
               <Button
                 variant="destructive"
                 disabled={running !== null}
-                onClick={() => setQuestion({ pages: chosen, isBulk: true })}
+                onClick={() => setPendingDelete({ pages: chosen, isBulk: true })}
               >
                 {running === 'delete' ? 'Deleting...' : `Delete ${chosen.length}`}
               </Button>
@@ -198,7 +198,7 @@ export function TrashPage() {
               title="Delete permanently"
               aria-label={`Delete ${titleOf(page)} permanently`}
               disabled={running !== null}
-              onClick={() => setQuestion({ pages: [page], isBulk: false })}
+              onClick={() => setPendingDelete({ pages: [page], isBulk: false })}
             >
               <Trash2 aria-hidden />
             </Button>
@@ -206,21 +206,23 @@ export function TrashPage() {
         ))}
       </ul>
       <ConfirmTrashDialog
-        isOpen={question !== null}
-        onClose={() => setQuestion(null)}
-        onConfirm={() => question && run('delete', question.pages, question.isBulk)}
+        isOpen={pendingDelete !== null}
+        onClose={() => setPendingDelete(null)}
+        onConfirm={() => pendingDelete && run('delete', pendingDelete.pages, pendingDelete.isBulk)}
         title="Delete Permanently"
         confirmButtonText="Delete Permanently"
         variant="delete"
         isLoading={running === 'delete'}
-        description={describe(question)}
+        description={describe(pendingDelete)}
       />
     </div>
   );
 }
 
-function describe(question: Question | null): string {
-  const [first] = question?.pages ?? [];
-  const what = question?.isBulk ? `${question.pages.length} item(s)` : `"${first ? titleOf(first) : 'Untitled'}"`;
+function describe(pendingDelete: PendingDelete | null): string {
+  const [first] = pendingDelete?.pages ?? [];
+  const what = pendingDelete?.isBulk
+    ? `${pendingDelete.pages.length} item(s)`
+    : `"${first ? titleOf(first) : 'Untitled'}"`;
   return `Are you sure you want to permanently delete ${what}? This action cannot be undone.`;
 }

@@ -14,7 +14,7 @@ it('restores a page without its parent to where it can be found, and deletes par
   const { logger } = await import('../../shared/logger');
   vi.spyOn(logger, 'error').mockImplementation(() => {});
   const { PageService } = await import('../../data/pages/PageService');
-  const { deleteForGood, restore } = await import('./trashActions');
+  const { deletePermanently, restore } = await import('./trashActions');
   const parent = await PageService.createPage({ title: 'Parent' });
   const child = await PageService.createPage({ title: 'Child', parent_id: parent.id });
   for (const { id } of [child, parent]) await PageService.moveToTrash(id);
@@ -23,6 +23,6 @@ it('restores a page without its parent to where it can be found, and deletes par
   expect((await PageService.getAllPages({ force: true })).map(({ title }) => title)).toEqual(['Child']);
 
   await PageService.moveBlock(child.id, parent.id);
-  await Promise.all([parent, child].map(deleteForGood));
+  await Promise.all([parent, child].map(deletePermanently));
   await expect(PageService.getPage(child.id)).rejects.toThrow('not exist');
 });

@@ -2,8 +2,8 @@ import { ApiError } from '../../core/backend/apiRequest';
 import { PageService } from '../../data/pages/PageService';
 import type { PageRecord } from '../../shared/records';
 
-/** Deletes a page for ever. One that went with its parent a moment ago is deleted as well. */
-export async function deleteForGood({ id }: PageRecord): Promise<void> {
+/** Deletes a page permanently. A page that was just deleted along with its parent counts as deleted. */
+export async function deletePermanently({ id }: PageRecord): Promise<void> {
   try {
     await PageService.deletePermanently(id);
   } catch (error) {
@@ -11,7 +11,7 @@ export async function deleteForGood({ id }: PageRecord): Promise<void> {
   }
 }
 
-/** Brings a page back; to the top level when its parent stays in the trash, where nobody would find it. */
+/** Restores a page; to the top level when its parent stays in the trash, where nobody would find it. */
 export async function restore({ id, type, parent_id, teamspace_id }: PageRecord, trashed: ReadonlySet<string>) {
   await PageService.restoreFromTrash(id);
   if (type !== 'database_row' && parent_id && trashed.has(parent_id)) {
