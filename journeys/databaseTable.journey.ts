@@ -126,7 +126,9 @@ test('a table is built in a page, filled, summed up and found again', async ({ p
   // The value names the option: by its id, or by its name when it was made with the value.
   const { schemas } = await person.api<{ schemas: SchemaProperty[] }>(`/database-schema/${databaseId}`);
   const select = schemas.find(({ property_id }) => property_id === selectId);
-  const chosen = rows.map(({ properties }) => findOption(getPropertyOptions(select ?? {}), properties[selectId])?.name);
+  const chosen = rows.map(
+    ({ properties }) => findOption(select ? getPropertyOptions(select) : [], properties[selectId])?.name,
+  );
   expect(chosen).toEqual(['Urgent', 'Urgent']);
   const { parent_id } = await person.api<PageRecord>(`/v1/pages/${databaseId}`);
   expect(parent_id).toBe(pageId);

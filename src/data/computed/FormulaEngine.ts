@@ -118,7 +118,7 @@ async function getFormulaContext(rowId: string): Promise<FormulaContext> {
   return buildFormulaContext(row, schema);
 }
 
-/** Formulas that were read already, by the schema that they refer to. */
+/** Compiled formulas, cached per schema. */
 const compiled = new WeakMap<SchemaProperty[], Map<string, (row: DatabaseRow) => FormulaValue>>();
 
 function evaluateForRow(expression: string, row: DatabaseRow, schema: SchemaProperty[]): FormulaValue {
@@ -138,7 +138,7 @@ interface Computation {
   result: Promise<FormulaValue>;
 }
 
-/** The newest computation of each cell that is still running. */
+/** The latest in-flight computation of each cell. */
 const running = new Map<string, Computation>();
 registerAccountCache(() => running.clear());
 
@@ -161,7 +161,7 @@ function computeFormula(
     if (cached && !isCacheExpired(cached)) return cached.value.value;
     const { row, schema } = await readRowWithSchema(rowId);
     const result = evaluateForRow(expression, row, schema);
-    // One that was overtaken must not put an older result in place of the newer one.
+    // A superseded computation must not overwrite the newer result.
     if (running.get(cell) === own) await cacheFormulaResult(rowId, propertyId, result);
     return result;
   };
@@ -178,7 +178,7 @@ function computeFormula(
   return result;
 }
 
-/** Computes formula properties and keeps their results for a while. */
+/** Computes formula properties and caches their results. */
 export const FormulaEngine = {
   computeFormula,
   getFormulaContext,

@@ -66,13 +66,13 @@ const caches = [relations, linkedIds, lists, stats];
 
 const linkListeners = new Set<(rowIds: readonly string[]) => void>();
 
-/** Tells what is computed from related rows that the links of some rows changed. */
+/** Subscribes to link changes, so that values computed from related rows can refresh. */
 export function onLinksChanged(listener: (rowIds: readonly string[]) => void): () => void {
   linkListeners.add(listener);
   return () => linkListeners.delete(listener);
 }
 
-/** Forgets everything that was kept for a row. */
+/** Clears every cache entry of a row. */
 function clearPageCache(id: string): void {
   for (const cache of caches) cache.deleteWhere((key) => key.includes(id));
 }
@@ -109,7 +109,7 @@ async function changeLinks(action: 'add' | 'remove', fromIds: Ids, toIds: Ids, p
   return reply;
 }
 
-/** Links one row or several with others; the reply is given when a list was. */
+/** Links a row to one target or a list of them; a list returns the server's reply. */
 async function changePages(action: 'add' | 'remove', fromIds: Ids, toIds: Ids, propertyId: string) {
   const reply = await changeLinks(action, fromIds, toIds, propertyId);
   return typeof fromIds === 'string' && typeof toIds === 'string' ? undefined : reply;
@@ -178,12 +178,12 @@ async function listRows(
   load: (relation: RelationRecord) => Promise<RelatedPageList>,
 ): Promise<RelatedPageList> {
   const key = `${kind}_${rowId}_${propertyId}_${JSON.stringify(options)}`;
-  const mayBeKept = options.useCache !== false;
-  const kept = mayBeKept ? lists.get(key) : undefined;
+  const useCache = options.useCache !== false;
+  const kept = useCache ? lists.get(key) : undefined;
   if (kept) return kept;
   const relation = await getRelationByProperty(rowId, propertyId);
   if (!relation) return EMPTY_LIST;
-  return mayBeKept ? lists.getOrLoad(key, () => load(relation)) : load(relation);
+  return useCache ? lists.getOrLoad(key, () => load(relation)) : load(relation);
 }
 
 /** The rows that a row is linked to. */

@@ -103,7 +103,7 @@ async function performRollupComputation(
     hasMore: related.hasMore,
     ...(includeDetails && { details, rawValues: values.slice(0, RAW_VALUES) }),
   };
-  // Nobody who waits for the value needs the stored one.
+  // Not awaited: callers need the value, not the cache write.
   void storeRollupCache(rowId, rollupPropertyId, result);
   return result;
 }

@@ -55,7 +55,7 @@ export const RELATION_SORT_COLUMNS: Readonly<Record<RelationSort, string>> = {
 
 export const EMPTY_LIST: RelatedPageList = { results: [], hasMore: false, nextCursor: null, totalCount: 0 };
 
-/** Where a page ended: the stored value that decides the order, and the id that decides between equal ones. */
+/** A keyset cursor: the last row's sort value, and its id as the tie-breaker. */
 interface Place {
   value: string | null;
   id: string;
@@ -67,7 +67,7 @@ interface FoundRow {
   linkedAt?: string;
 }
 
-/** Reads some rows in order, from the start or behind a place. */
+/** Reads a batch of rows in order, from the start or after a cursor. */
 type Reader = (after: Place | null, count: number) => Promise<FoundRow[]>;
 
 /** A row's title from its values, whatever its property is called. */
@@ -81,14 +81,14 @@ export function extractPageTitle(properties: JsonRecord | null | undefined): str
   return 'Untitled';
 }
 
-const PLACES_KEPT = 1000;
-const PLACES_LIFETIME_MS = 60 * 60_000;
+const CURSOR_CACHE_SIZE = 1000;
+const CURSOR_LIFETIME_MS = 60 * 60_000;
 
-/** What the cursors stand for that were given out. A cursor itself shows the last row's title or time. */
-const places = new ExpiringCache<Place>(PLACES_LIFETIME_MS, PLACES_KEPT);
+/** The keyset position behind each issued cursor; the cursor text holds only the last row's title or time. */
+const places = new ExpiringCache<Place>(CURSOR_LIFETIME_MS, CURSOR_CACHE_SIZE);
 
-/** Two pages may end with the same title; a mark that nobody sees keeps their cursors apart. */
-function rememberPlace(list: string, text: string, place: Place): string {
+/** Two pages may end with the same title; an invisible suffix keeps their cursors distinct. */
+function rememberCursor(list: string, text: string, place: Place): string {
   let cursor = text;
   for (;;) {
     const known = places.get(`${list} ${cursor}`);
@@ -174,7 +174,7 @@ function readRowsByColumn(
   };
 }
 
-/** What a search reads at once when much of what the pattern finds has to be left out. */
+/** The batch size of a search whose matches are filtered further on the client. */
 const SEARCH_CHUNK = 200;
 
 async function readPage(
@@ -213,7 +213,7 @@ async function readPage(
   const place = shown.at(-1)?.place;
   if (!hasMore || !last || !place) return { results, hasMore, nextCursor: null, totalCount: 0 };
   const text = sortBy === 'created_time' ? (last.relationCreatedTime ?? last.created_time) : last[sortBy];
-  return { results, hasMore, nextCursor: rememberPlace(list, text, place), totalCount: 0 };
+  return { results, hasMore, nextCursor: rememberCursor(list, text, place), totalCount: 0 };
 }
 
 async function countOf(query: RowQuery<unknown, unknown[]>): Promise<number> {
@@ -253,7 +253,7 @@ export async function listLinkedRows(
   return { ...page, totalCount };
 }
 
-/** As many linked ids as an address can hold; rows beyond them are left out of the answer here. */
+/** The most linked ids that fit in a URL; the rest are excluded on the client. */
 const IDS_IN_ADDRESS = 100;
 
 export async function listAvailableRows(

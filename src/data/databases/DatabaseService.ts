@@ -1,5 +1,6 @@
 import { BackendClient } from '../../core/backend/BackendClient';
 import { stripUiState } from '../../database/engine/rows/rows';
+import { normalizeSchemaProperties } from '../../database/engine/values/panel';
 import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
 import type { PropertyValue, RowProperties, SchemaProperty, SchemaPropertyInput } from '../../shared/databaseTypes';
 import { asRecord } from '../../shared/json';
@@ -33,11 +34,6 @@ import { changeStoredProperties, type RowAuthor, type SavedRow, saveRowValues } 
 /** A list of properties, or a record of them by their ids. */
 export type SchemaInput = readonly SchemaPropertyInput[] | Readonly<Record<string, SchemaPropertyInput>>;
 
-function toPropertyList(schema: SchemaInput): SchemaPropertyInput[] {
-  if (Array.isArray(schema)) return schema;
-  return Object.entries(schema).map(([id, property]) => ({ property_id: id, ...property }));
-}
-
 export interface DatabaseBlockUpdate extends RowAuthor {
   /** The changed keys; `undefined` takes a key away. */
   properties?: JsonRecord;
@@ -66,17 +62,17 @@ export interface RowUpdate extends RowAuthor {
   updatedPropertyIds?: readonly string[] | null;
 }
 
-const carriesReminder = (property: SchemaPropertyInput, ...values: PropertyValue[]) =>
+const carriesReminder = (property: SchemaProperty, ...values: PropertyValue[]) =>
   hasDateReminder(property) || values.some((value) => value !== undefined && hasDateReminder(property, value));
 
-/** Also when only the value before had a reminder: otherwise the removed one would still come. */
+/** Includes the previous value, so that a removed reminder is canceled. */
 async function syncDatePropertyReminders(
   rowId: string,
   schema: SchemaInput,
   changedIds: readonly string[],
   { properties, previous }: SavedRow,
 ): Promise<void> {
-  const changed = toPropertyList(schema).filter((property) => {
+  const changed = normalizeSchemaProperties(schema).filter((property) => {
     const id = propertyIdOf(property);
     return changedIds.includes(id) && carriesReminder(property, properties[id], previous[id]);
   });

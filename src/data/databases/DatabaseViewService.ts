@@ -9,7 +9,7 @@ import { addViewOverride, findViewOverride, mergeView, removeViewOverride } from
 export interface ViewConfig extends JsonRecord {
   /** An emoji. */
   icon?: string;
-  /** Views are shown by this, in steps of 10. */
+  /** The sort order of views, in steps of 10. */
   view_order?: number;
   visible_properties?: string[];
 }
@@ -30,7 +30,7 @@ export interface ViewRecord {
   format: ViewFormat;
   query: ViewQuery;
   is_default?: boolean;
-  /** It exists on this device alone: its changes stay in memory. */
+  /** A local-only view: its changes stay in memory. */
   is_local_only?: boolean;
   /** The same list as in `config`. */
   visible_properties?: string[];
@@ -45,9 +45,9 @@ interface ViewReply {
 
 export const VIEW_PERMISSION_BACKOFF_MS = 30_000;
 
-/** Databases whose views the server refused, and until when it is not asked again. */
-const refusedUntil = new Map<string, number>();
-registerAccountCache(() => refusedUntil.clear());
+/** For each database whose views were forbidden, the time until which requests back off. */
+const backoffUntil = new Map<string, number>();
+registerAccountCache(() => backoffUntil.clear());
 
 async function databaseViewRequest(
   path: string,
@@ -58,7 +58,7 @@ async function databaseViewRequest(
     errorKeys: ['details', 'error'],
     fallbackMessage: (status) => `Database view request failed with status ${status}`,
     noSessionMessage: 'Not authenticated',
-    // An expired session is no refusal: a new view would otherwise stay on this device and be gone after a reload.
+    // An expired session is not a permission error: treating it as one would keep a new view local and lose it on reload.
     retryAfterRefresh: true,
   });
   return reply ?? {};
@@ -75,10 +75,10 @@ export function isViewPermissionError(error: unknown): boolean {
 }
 
 function isRefused(databaseId: string): boolean {
-  const until = refusedUntil.get(databaseId);
+  const until = backoffUntil.get(databaseId);
   if (until === undefined) return false;
   if (until > Date.now()) return true;
-  refusedUntil.delete(databaseId);
+  backoffUntil.delete(databaseId);
   return false;
 }
 
@@ -112,27 +112,31 @@ function withVisibleProperties<View extends ViewPatch>(view: View): View {
   return { ...view, config: view.config ?? {}, ...(Array.isArray(listed) && { visible_properties: [...listed] }) };
 }
 
-/** A view as the server has it, under the changes that only this device has. */
+/** The server's view with this device's overrides applied. */
 function normalizeViewRecord<View extends ViewPatch & { id: string }>(view: View): View {
   const override = findViewOverride(view.id);
   return withVisibleProperties(override ? mergeView(view, override) : view);
 }
 
-/** The server keeps the list of shown properties in `config` alone, and learns nothing of what only this device has. */
+/** The request body: visible properties go into `config`, and local-only fields are dropped. */
 function toStored({ visible_properties, is_local_only: _, ...view }: ViewPatch): ViewPatch {
   return visible_properties ? { ...view, config: { ...view.config, visible_properties } } : view;
 }
 
-/** Asks the server; while it refuses this database's views, gives the local answer and leaves it alone for a while. */
-async function orLocally<Result>(databaseId: string, ask: () => Promise<Result>, local: () => Result): Promise<Result> {
+/** Calls the server; after a permission error, returns the local result and backs off. */
+async function withLocalFallback<Result>(
+  databaseId: string,
+  ask: () => Promise<Result>,
+  local: () => Result,
+): Promise<Result> {
   if (isRefused(databaseId)) return local();
   try {
     const result = await ask();
-    refusedUntil.delete(databaseId);
+    backoffUntil.delete(databaseId);
     return result;
   } catch (error) {
     if (!isViewPermissionError(error)) throw error;
-    refusedUntil.set(databaseId, Date.now() + VIEW_PERMISSION_BACKOFF_MS);
+    backoffUntil.set(databaseId, Date.now() + VIEW_PERMISSION_BACKOFF_MS);
     return local();
   }
 }
@@ -143,7 +147,7 @@ function storedView({ view }: ViewReply): ViewRecord {
 }
 
 function getDatabaseViews(databaseId: string): Promise<ViewRecord[]> {
-  return orLocally(
+  return withLocalFallback(
     databaseId,
     async () => {
       const { views = [] } = await databaseViewRequest(`/${encodeURIComponent(databaseId)}`);
@@ -154,7 +158,7 @@ function getDatabaseViews(databaseId: string): Promise<ViewRecord[]> {
 }
 
 function createView(databaseId: string, view: ViewPatch): Promise<ViewRecord> {
-  return orLocally(
+  return withLocalFallback(
     databaseId,
     async () => {
       const path = `/${encodeURIComponent(databaseId)}`;
@@ -164,7 +168,7 @@ function createView(databaseId: string, view: ViewPatch): Promise<ViewRecord> {
   );
 }
 
-/** Gives the fields to lay over the caller's copy of the view. */
+/** Returns the fields to merge into the caller's copy of the view. */
 async function updateView(viewId: string, patch: ViewPatch): Promise<ViewPatch> {
   const stored = toStored(patch);
   try {

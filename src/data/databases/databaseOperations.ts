@@ -6,14 +6,13 @@ import { getDefaultUniqueIdConfig, SYSTEM_PROPERTY_TYPES } from '../../database/
 import { getDefaultNumberConfig } from '../../database/engine/values/format';
 import { getDefaultPropertyNames } from '../../database/engine/values/presentation';
 import { toRichText } from '../../database/engine/values/text';
-import { getDefaultPlaceConfig, normalizeSchemaProperty } from '../../database/engine/values/values';
+import { getDefaultPlaceConfig } from '../../database/engine/values/values';
 import type {
   DatabaseRow,
   PropertyType,
   PropertyValue,
   RowProperties,
   SchemaProperty,
-  SchemaPropertyInput,
 } from '../../shared/databaseTypes';
 import { errorText } from '../../shared/errorText';
 import { generateUuid } from '../../shared/ids';
@@ -23,7 +22,7 @@ import { DatabaseService, type SchemaInput } from './DatabaseService';
 import { loadProperties, storeProperties } from './databaseProperties';
 
 export interface RowContext {
-  schema?: readonly SchemaPropertyInput[];
+  schema?: readonly SchemaProperty[];
   /** The rows that the screen holds. */
   rows?: readonly DatabaseRow[];
   /** The id of a new row that the screen shows already. */
@@ -32,14 +31,14 @@ export interface RowContext {
 
 export interface DatabaseOperations {
   loadProperties(databaseId: string): Promise<SchemaProperty[]>;
-  /** Gives the stored row, marked as new for the screen. */
+  /** Returns the stored row, marked as new for the screen. */
   addNewRow(
     databaseId: string,
     titlePropertyId?: string,
     initialProps?: RowProperties,
     context?: RowContext,
   ): Promise<DatabaseRow>;
-  /** Gives all values of the row as they are stored now; nothing when the row is unknown or nobody is signed in. */
+  /** Returns all values of the row as they are stored now; nothing when the row is unknown or nobody is signed in. */
   updateCell(
     rowId: string,
     propertyId: string,
@@ -47,15 +46,15 @@ export interface DatabaseOperations {
     rows: readonly DatabaseRow[],
     schema?: SchemaInput,
   ): Promise<RowProperties | undefined>;
-  /** Gives the new property, or the one that is there already when a database can have only one of its type. */
+  /** Returns the new property, or the one that is there already when a database can have only one of its type. */
   addProperty(
     databaseId: string,
     type: PropertyType,
-    schema: readonly SchemaPropertyInput[],
+    schema: readonly SchemaProperty[],
     name?: string | null,
     config?: JsonRecord | null,
   ): Promise<SchemaProperty>;
-  updatePropertyPositions(properties: readonly SchemaPropertyInput[]): Promise<void>;
+  updatePropertyPositions(properties: readonly SchemaProperty[]): Promise<void>;
   deleteRow(rowId: string): Promise<void>;
   duplicateRow(row: DatabaseRow, databaseId: string, context?: RowContext): Promise<DatabaseRow>;
 }
@@ -71,14 +70,14 @@ const DEFAULT_CONFIGS = new Map<PropertyType, () => object>([
   ['date', getDefaultDateConfig],
 ]);
 
-async function knownProperties(databaseId: string, held: readonly SchemaPropertyInput[]): Promise<SchemaProperty[]> {
+async function knownProperties(databaseId: string, held: readonly SchemaProperty[]): Promise<SchemaProperty[]> {
   let stored: SchemaProperty[] = [];
   try {
     stored = await DatabaseService.getDatabaseSchema(databaseId);
   } catch (error) {
     logger.warn('Warning: could not load existing schema for de-duplication:', error);
   }
-  return [...held, ...stored].map((property) => normalizeSchemaProperty(property));
+  return [...held, ...stored];
 }
 
 /** What a database screen can do, for one user. The operations keep nothing and can be called at any time. */
@@ -88,8 +87,8 @@ export function createDatabaseOperations(
 ): DatabaseOperations {
   const author = userId ?? null;
 
-  /** Tells the user how it went; a failure also goes to the caller. */
-  async function told<Result>(
+  /** Shows a success or error notification; errors are rethrown. */
+  async function withNotifications<Result>(
     work: () => Promise<Result>,
     { success, failure, log }: { success?: string; failure: (error: unknown) => string; log: string },
   ): Promise<Result> {
@@ -107,7 +106,7 @@ export function createDatabaseOperations(
   async function createProperty(
     databaseId: string,
     type: PropertyType,
-    held: readonly SchemaPropertyInput[],
+    held: readonly SchemaProperty[],
     wantedName: string | null,
     wantedConfig: JsonRecord | null,
   ): Promise<SchemaProperty> {
@@ -168,7 +167,7 @@ export function createDatabaseOperations(
         return undefined;
       }
       const stored = propertyId === 'title' && !Array.isArray(value) ? toRichText(String(value ?? '')) : value;
-      return told(
+      return withNotifications(
         async () => {
           if (!row.database_id) throw new Error('Database row is missing database_id reference');
           return DatabaseService.updateRowProperties(rowId, {
@@ -186,16 +185,16 @@ export function createDatabaseOperations(
     },
 
     addProperty: (databaseId, type, schema, name = null, config = null) =>
-      told(() => createProperty(databaseId, type, schema, name, config), {
+      withNotifications(() => createProperty(databaseId, type, schema, name, config), {
         failure: () => 'Failed to add property',
         log: 'Error adding property:',
       }),
 
     updatePropertyPositions: (properties) =>
-      told(
+      withNotifications(
         async () => {
           const ordered = properties.map((property, index) => ({
-            ...normalizeSchemaProperty(property),
+            ...property,
             property_position: index,
           }));
           const databaseId = ordered[0]?.database_id;
@@ -210,14 +209,14 @@ export function createDatabaseOperations(
       ),
 
     deleteRow: (rowId) =>
-      told(() => DatabaseService.trashRows([rowId], { userId: author }), {
+      withNotifications(() => DatabaseService.trashRows([rowId], { userId: author }), {
         success: 'Row moved to trash successfully',
         failure: () => 'Failed to move row to trash',
         log: 'Error moving row to trash:',
       }),
 
     duplicateRow: (row, databaseId, { schema = [], rows = [] } = {}) =>
-      told(
+      withNotifications(
         () =>
           DatabaseService.duplicateRow({
             sourceRow: row,

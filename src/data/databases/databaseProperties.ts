@@ -32,7 +32,7 @@ export async function databaseSchemaRequest(
   return reply ?? {};
 }
 
-/** A property under both sets of names that screens read. */
+/** Normalizes a stored property and fills in its short aliases (`name`, `type`, `config`, `position`). */
 function toProperty(databaseId: string, input: SchemaPropertyInput, fallbackType = 'text'): SchemaProperty {
   const { type, property_type } = asRecord(input);
   const property = normalizeSchemaProperty({ ...input, property_type: property_type || type || fallbackType });
@@ -61,7 +61,7 @@ function inlineProperties(databaseId: string, schema: unknown): SchemaProperty[]
 const titleProperty = (databaseId: string, property_position: number) =>
   toProperty(databaseId, { property_id: 'title', property_name: 'Name', property_type: 'title', property_position });
 
-/** One title, and a name of its own for each property. The same list when it needs no repair. */
+/** Ensures a single title property and unique names. Returns the same array when nothing needs repair. */
 function repair(properties: SchemaProperty[]): SchemaProperty[] {
   const taken = new Set<string>();
   let hasTitle = false;
@@ -141,8 +141,8 @@ async function repairStored(databaseId: string, properties: SchemaProperty[]): P
   return repaired;
 }
 
-/** What a database's own block says of its properties: an older schema, or the columns of an import. */
-function olderProperties(databaseId: string, { schema, columns }: JsonRecord): SchemaProperty[] {
+/** The properties kept in the database block itself: a legacy inline schema, or the columns of an import. */
+function legacyProperties(databaseId: string, { schema, columns }: JsonRecord): SchemaProperty[] {
   const inline = inlineProperties(databaseId, schema);
   if (inline.length > 0) {
     logger.debug(`[loadProperties] Loaded ${inline.length} properties from legacy database block schema`);
@@ -153,8 +153,8 @@ function olderProperties(databaseId: string, { schema, columns }: JsonRecord): S
   return imported;
 }
 
-/** The stored properties in shape, with those that only the database's own block knows at their end. */
-async function completeStored(
+/** The normalized stored properties, followed by those that exist only in the legacy inline schema. */
+async function mergeStoredProperties(
   databaseId: string,
   stored: readonly SchemaPropertyInput[],
   block: PromiseSettledResult<JsonRecord>,
@@ -183,13 +183,13 @@ export async function loadProperties(databaseId: string, userId: string | null):
   ]);
   const stored = schema.status === 'fulfilled' ? schema.value.schemas : null;
   if (stored && stored.length > 0) {
-    return addMissingProperties(databaseId, await completeStored(databaseId, stored, block));
+    return addMissingProperties(databaseId, await mergeStoredProperties(databaseId, stored, block));
   }
   if (block.status === 'rejected') {
     logger.error('Error loading database block:', block.reason);
     throw block.reason;
   }
-  const older = olderProperties(databaseId, block.value);
+  const older = legacyProperties(databaseId, block.value);
   if (schema.status === 'fulfilled') return addMissingProperties(databaseId, older);
   logger.warn('[loadProperties] Falling back from database_schemas to inline database block schema:', schema.reason);
   if (older.length > 0) return withSystemProperties(databaseId, older);

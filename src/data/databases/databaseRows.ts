@@ -3,7 +3,6 @@ import { type ApiRequestOptions, apiFetch, readApiError } from '../../core/backe
 import { BackendClient } from '../../core/backend/BackendClient';
 import { assignUniqueIds, buildDuplicateRow, newRowRecord, stripUiState } from '../../database/engine/rows/rows';
 import { toRichText } from '../../database/engine/values/text';
-import { normalizeSchemaProperty } from '../../database/engine/values/values';
 import { normalizeBlockContent } from '../../shared/blockContent';
 import { copyBlocks } from '../../shared/copyBlocks';
 import type {
@@ -12,7 +11,7 @@ import type {
   FilterTree,
   GroupEntry,
   RowProperties,
-  SchemaPropertyInput,
+  SchemaProperty,
   SortEntry,
 } from '../../shared/databaseTypes';
 import { asRecord, isPlainRecord } from '../../shared/json';
@@ -20,7 +19,7 @@ import type { BlockRecord, EditorBlock } from '../../shared/records';
 import { runSerially } from '../../shared/runSerially';
 import { getPage } from '../pages/pageApi';
 
-/** What a row list reads when it does not need the rows' pages. */
+/** The columns to select when page content is not needed. */
 export const DATABASE_ROW_COLUMNS = [
   'id',
   'parent_id',
@@ -39,7 +38,7 @@ export const DATABASE_ROW_COLUMNS = [
 
 export const DEFAULT_ROW_LIMIT = 100;
 
-/** A question to the server's row query; it goes out as it is. */
+/** The request body of the server's row query. */
 export interface DatabaseQuery {
   /** "workspace" searches everywhere; with a database's id it stands for the home database. */
   scope: 'database' | 'workspace';
@@ -83,7 +82,7 @@ export interface NewRowOptions {
   userId?: string | null;
   titlePropertyId?: string;
   initialProps?: RowProperties;
-  schema?: readonly SchemaPropertyInput[];
+  schema?: readonly SchemaProperty[];
   /** Rows whose unique ids are taken. */
   rows?: readonly DatabaseRow[];
   now?: string;
@@ -94,7 +93,7 @@ export interface DuplicateRowOptions {
   databaseId: string;
   rowId: string;
   userId?: string | null;
-  schema?: readonly SchemaPropertyInput[];
+  schema?: readonly SchemaProperty[];
   rows?: readonly DatabaseRow[];
 }
 
@@ -130,7 +129,7 @@ function withoutContent(row: DatabaseRow): DatabaseRow {
   return { ...row, properties };
 }
 
-/** Rows with a place come first, in its order; the others follow as they came. */
+/** Rows with a position come first, in that order; the rest keep their order. */
 function byPosition(a: DatabaseRow, b: DatabaseRow): number {
   const place = ({ position }: DatabaseRow) =>
     Number.isFinite(position) ? Number(position) : Number.POSITIVE_INFINITY;
@@ -166,7 +165,7 @@ export async function loadRows(databaseId: string, options: RowWindow = {}): Pro
 export async function loadRowsPage(databaseId: string, options: RowWindow = {}): Promise<RowPage> {
   const limit = readLimit(options.limit);
   const offset = Math.max(0, Number(options.offset) || 0);
-  // One row more than wanted tells whether there are further ones.
+  // Fetch one extra row to learn whether there are more.
   const read = await readWindow(databaseId, options, offset, offset + limit);
   const hasMore = read.length > limit;
   const rows = read.slice(0, limit).sort(byPosition);
@@ -203,12 +202,10 @@ export function createBlock(record: object): Promise<BlockRecord> {
   return post('/v1/blocks', 'Failed to create block', { body: record, noSessionMessage: 'Not authenticated' });
 }
 
-const numberedProperties = (schema: readonly SchemaPropertyInput[]) =>
-  schema
-    .map((property) => normalizeSchemaProperty(property))
-    .filter((property) => property.property_type === 'unique_id' && property.property_id !== '');
+const numberedProperties = (schema: readonly SchemaProperty[]) =>
+  schema.filter((property) => property.property_type === 'unique_id' && property.property_id !== '');
 
-/** The last new row of each database with unique ids: rows in the trash are in no answer of the server. */
+/** The last numbered row of each database; trashed rows are missing from query results, so it is remembered here. */
 const lastNumbered = new Map<string, DatabaseRow>();
 registerAccountCache(() => lastNumbered.clear());
 
@@ -218,7 +215,7 @@ registerAccountCache(() => lastNumbered.clear());
  */
 export async function findHighestNumbers(
   databaseId: string,
-  schema: readonly SchemaPropertyInput[],
+  schema: readonly SchemaProperty[],
 ): Promise<DatabaseRow[]> {
   const answers = await Promise.all(
     numberedProperties(schema).map(({ property_id }) =>
@@ -238,7 +235,7 @@ export async function findHighestNumbers(
 /** Stores a new row. Those with unique ids are made one after the other, so that each knows the number before it. */
 async function createNumbered(
   databaseId: string,
-  schema: readonly SchemaPropertyInput[],
+  schema: readonly SchemaProperty[],
   known: readonly DatabaseRow[],
   build: (rows: readonly DatabaseRow[]) => DatabaseRow,
 ): Promise<BlockRecord> {
@@ -258,7 +255,7 @@ export function createRow(databaseId: string, options: NewRowOptions): Promise<B
   );
 }
 
-/** What a row's page says, for a copy of the row: row lists leave it out. */
+/** Loads a row's page content for duplication; row lists omit it. */
 async function copyContent({ id, content }: DatabaseRow): Promise<EditorBlock[]> {
   return copyBlocks(normalizeBlockContent(content ?? (await getPage(id)).content, { recoverImages: false }));
 }

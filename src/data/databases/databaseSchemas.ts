@@ -1,13 +1,15 @@
 import { apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { createSharedRequest } from '../../core/sharedRequest';
+import { normalizeSchemaProperties } from '../../database/engine/values/panel';
+import { normalizeSchemaProperty } from '../../database/engine/values/values';
 import { randomSuffix } from '../../shared/ids';
 import { asRecord, isPlainRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { BlockRecord, JsonRecord, SchemaProperty } from '../../shared/records';
 import { legacyColumnsToProperties } from './legacyColumns';
 
-/** One property under both sets of names that screens read. */
+/** A property with its short aliases filled in. */
 export interface KeyedProperty extends SchemaProperty {
   name: string;
   type: string;
@@ -54,10 +56,6 @@ export function schemaApiRequest(
 
 const databasePath = (databaseId: string) => `/${encodeURIComponent(databaseId)}`;
 
-function toProperty(row: SchemaProperty): SchemaProperty {
-  return { ...row, property_config: row.property_config ?? {}, property_position: row.property_position ?? 0 };
-}
-
 function inlineSchema(schema: unknown): SchemaProperty[] {
   return Object.entries(asRecord(schema))
     .map(([id, entry]) => {
@@ -75,7 +73,7 @@ function inlineSchema(schema: unknown): SchemaProperty[] {
 }
 
 /** Where older databases keep their properties. */
-async function olderSchema(databaseId: string): Promise<SchemaProperty[]> {
+async function loadLegacySchema(databaseId: string): Promise<SchemaProperty[]> {
   const { data: block } = await BackendClient.from<BlockRecord>('blocks')
     .select('properties')
     .eq('id', databaseId)
@@ -95,18 +93,18 @@ async function olderSchema(databaseId: string): Promise<SchemaProperty[]> {
   return legacyColumnsToProperties(properties.columns);
 }
 
-/** `isCurrent` is false when the server could not be asked: what older sources say is shown, but not kept. */
+/** `isCurrent` is false when the request failed: the legacy fallback is returned but not cached. */
 async function loadSchema(databaseId: string): Promise<{ schema: SchemaProperty[]; isCurrent: boolean }> {
   let failure: unknown = null;
   try {
     const { schemas = [] } = await schemaApiRequest(databasePath(databaseId));
-    if (schemas.length > 0) return { schema: schemas.map(toProperty), isCurrent: true };
+    if (schemas.length > 0) return { schema: normalizeSchemaProperties(schemas), isCurrent: true };
   } catch (error) {
     failure = error;
     logger.warn('Database schema API fallback triggered:', error);
   }
   try {
-    const schema = await olderSchema(databaseId);
+    const schema = normalizeSchemaProperties(await loadLegacySchema(databaseId));
     // An outage must not make a database look empty: the next edit would write that state.
     if (failure && schema.length === 0) throw failure;
     return { schema, isCurrent: !failure };
@@ -152,7 +150,7 @@ export function onDatabaseSchemaChanged(listener: (databaseId: string) => void):
   return () => changeListeners.delete(listener);
 }
 
-/** Forgets what is known about a database's properties; a read that is still running is not kept either. */
+/** Invalidates a database's cached schema, including a request in flight. */
 export function invalidateSchemaCaches(databaseId: string): void {
   schemas.forget(databaseId);
   for (const listener of changeListeners) listener(databaseId);
@@ -176,8 +174,8 @@ async function changeSchema(
 
 function toSaved(schema: SchemaProperty | undefined): SavedProperty {
   if (!schema) throw new Error('The saved property was not returned');
-  const { property_id, property_name, property_type, property_config } = schema;
-  return { property_id, name: property_name, type: property_type, config: property_config ?? {} };
+  const { property_id, property_name, property_type, property_config } = normalizeSchemaProperty(schema);
+  return { property_id, name: property_name, type: property_type, config: property_config };
 }
 
 const definition = ({ name, type, config }: PropertyDraft) => ({
@@ -221,7 +219,7 @@ export async function deleteDatabaseProperty(databaseId: string, propertyId: str
   return true;
 }
 
-/** The database an item belongs to, as far as the item itself says. */
+/** The database id recorded on the item itself, without a request. */
 export function getKnownDatabaseId(item: unknown): string | null {
   const { type, id, parent_database_id, _databaseId, database_id } = asRecord(item);
   if (type === 'database' && nonEmptyText(id)) return nonEmptyText(id);

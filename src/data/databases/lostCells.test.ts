@@ -141,7 +141,7 @@ async function createTable(seed: number): Promise<Table> {
   return { seed, databaseId, rows };
 }
 
-/** One person filling in a table for a while. Gives how often everything was shown as saved and found to be so. */
+/** One person filling in a table for a while. Returns how often everything was shown as saved and found to be so. */
 async function fillIn({ seed, databaseId, rows }: Table): Promise<number> {
   const random = new Random(seed);
   const writer = new CellWriter(rows, random);

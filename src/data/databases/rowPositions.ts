@@ -21,7 +21,7 @@ async function readPositions(ids: readonly string[]): Promise<PlacedRow[]> {
   return data ?? [];
 }
 
-/** Stores the order of rows. A screen numbers all its rows anew; only those whose place changed are written, together. */
+/** Saves row positions in one batch, writing only those that changed. */
 export async function storeRowPositions(
   positions: readonly RowPosition[],
   { userId = null, now = new Date().toISOString() }: RowAuthor = {},

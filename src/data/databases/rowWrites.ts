@@ -18,21 +18,21 @@ export interface SavedRow {
   previous: RowProperties;
 }
 
-interface WaitingWrite extends RowAuthor {
+interface QueuedWrite extends RowAuthor {
   values: RowProperties;
   result: Promise<SavedRow>;
 }
 
-/** How often a write starts again because somebody else wrote the same block in between. */
+/** How many times a write is retried after a conflicting write. */
 const MAX_ATTEMPTS = 8;
 
-/** Writes that have not begun yet: further changes of the same row join them. */
-const waiting = new Map<string, WaitingWrite>();
+/** Queued writes; later changes to the same row are merged into them. */
+const waiting = new Map<string, QueuedWrite>();
 
 /**
  * Changes `properties` of one stored block from what is stored at that moment. When another window writes the block
  * between the reading and the writing, the change is made again over the newer state, so that neither edit is lost.
- * Gives null when there is no such block.
+ * Returns null when there is no such block.
  */
 export async function changeStoredProperties(
   id: string,
@@ -64,18 +64,18 @@ export async function changeStoredProperties(
 }
 
 let running = 0;
-const askAboutRows = (event: BeforeUnloadEvent) => askBeforeUnload(event);
+const confirmUnload = (event: BeforeUnloadEvent) => askBeforeUnload(event);
 
 /** While something is being saved, the browser asks before it closes the window. */
-async function guarded<Result>(work: () => Promise<Result>): Promise<Result> {
+async function withUnloadGuard<Result>(work: () => Promise<Result>): Promise<Result> {
   if (typeof window === 'undefined') return work();
   running += 1;
-  window.addEventListener('beforeunload', askAboutRows);
+  window.addEventListener('beforeunload', confirmUnload);
   try {
     return await work();
   } finally {
     running -= 1;
-    if (running === 0) window.removeEventListener('beforeunload', askAboutRows);
+    if (running === 0) window.removeEventListener('beforeunload', confirmUnload);
   }
 }
 
@@ -96,13 +96,13 @@ export function saveRowValues(rowId: string, values: RowProperties, author: RowA
     Object.assign(joined, author, { values: { ...joined.values, ...values } });
     return joined.result;
   }
-  const result = guarded(() =>
+  const result = withUnloadGuard(() =>
     runSerially(`row ${rowId}`, () => {
       waiting.delete(rowId);
       return write(rowId, own.values, own);
     }),
   );
-  const own: WaitingWrite = { ...author, values: { ...values }, result };
+  const own: QueuedWrite = { ...author, values: { ...values }, result };
   waiting.set(rowId, own);
   return result;
 }

@@ -2,10 +2,10 @@ import { registerAccountCache } from '../../core/accountCaches';
 import { logger } from '../../shared/logger';
 import type { ViewPatch } from './DatabaseViewService';
 
-/** Changes of views that the server could not take, kept on this device until it takes one. */
+/** View changes that could not be saved, kept on this device until a save succeeds. */
 const STORAGE_KEY = 'talvoMindra.databaseViewOverrides';
 
-/** What was read or written, also where the browser refuses to store. */
+/** An in-memory copy, for browsers that block local storage. */
 const held = new Map<string, ViewPatch>();
 registerAccountCache(() => held.clear());
 
@@ -30,7 +30,7 @@ function writeAll(overrides: Record<string, ViewPatch | undefined>): void {
   }
 }
 
-/** One view's fields laid over another's; settings in `config` are merged one by one. */
+/** Merges a patch into a view; `config` is merged key by key. */
 export function mergeView<View extends ViewPatch>(view: View, patch: ViewPatch): View {
   const merged = { ...view, ...patch };
   if (view.config || patch.config) merged.config = { ...view.config, ...patch.config };

@@ -3,7 +3,7 @@ import type { ExportSaveResult } from '../../core/saveExportFile';
 import { logger } from '../../shared/logger';
 import { getVisiblePropertyIds } from '../engine/layouts/visibility';
 import { applyGrouping } from '../engine/query/group';
-import { buildCsvImportMapping, mapCsvRecords, parseCsvText } from '../engine/transfer/csvImport';
+import { buildCsvImportMapping, mapCsvRecords } from '../engine/transfer/csvImport';
 import { buildDatabaseExport } from '../engine/transfer/exportTable';
 import type { RowActions, TransferActions } from './actions';
 import type { DisplayStore } from './stores/displayStore';
@@ -62,6 +62,7 @@ export function createTransferActions({
       if (!file) return;
       try {
         const properties = [...schema.getState().properties];
+        const { parseCsvText } = await import('../engine/transfer/csvText');
         const { headers, records } = parseCsvText(await file.text());
         const mapped = mapCsvRecords(records, buildCsvImportMapping(headers, properties), properties).filter(
           (values) => Object.keys(values).length > 0,

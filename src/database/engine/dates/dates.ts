@@ -14,7 +14,6 @@ import type {
   Zone,
 } from '../../../shared/databaseTypes';
 import { isOneOf, isRecord } from '../../../shared/objects';
-import { normalizeSchemaProperty } from '../values/values';
 import { dayKeyOf, fromWallTime, MS_PER_DAY, readInstant, toWallTime } from './calendar';
 
 export const DATE_FORMATS: readonly DateFormat[] = [
@@ -172,9 +171,9 @@ export function zoneOfConfig(config: Pick<DateConfig, 'timezone'>, { zone = 'loc
   return config.timezone === 'UTC' ? 'UTC' : zone;
 }
 
-/** Reads the instants of one date property's values, in milliseconds; NaN where there is none. */
+/** Parses one date property's values to epoch milliseconds; NaN when empty. */
 export function compileDateReader(property: SchemaProperty, context: TimeContext = {}): (value: unknown) => number {
-  const { property_type: type, property_config } = normalizeSchemaProperty(property);
+  const { property_type: type, property_config } = property;
   const config = normalizeDateConfig(property_config);
   const zone = zoneOfConfig(config, context);
   const days = new Map<string, number>();

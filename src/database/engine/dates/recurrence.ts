@@ -112,7 +112,7 @@ export function buildRecurrenceRule(options: RecurrenceRuleOptions = {}): Recurr
   return normalizeRecurrenceRule(options);
 }
 
-/** For an editor, which offers ten times when the user picks an end after a number of times. */
+/** The editor's variant, which defaults to ten occurrences for an end after a count. */
 export function buildRecurrenceRuleWithDefaults(options: RecurrenceRuleOptions = {}): RecurrenceRule | null {
   return normalizeRecurrenceRule({ endCount: 10, ...options });
 }

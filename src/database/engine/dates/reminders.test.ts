@@ -31,7 +31,7 @@ const schedule = (offset: ReminderSchedule['offset'], time: string | null = null
   time,
 });
 
-it('normalises repeat rules from records and from their stored text', () => {
+it('normalizes repeat rules from records and from their stored text', () => {
   const rule = normalizeRecurrenceRule({ preset: 'weekly', interval: 0, unit: 'hour', endCount: 0 }, 'no date');
   expect(rule).toMatchObject({ version: 1, interval: 1, unit: 'week', end_count: 1, anchor_at: null });
   expect(normalizeRecurrenceRule(serializeRecurrenceRule(rule))).toEqual(rule);

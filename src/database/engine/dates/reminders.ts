@@ -210,7 +210,7 @@ export function buildDateValue(
   return value;
 }
 
-/** A partial edit laid over the stored value. Only the end goes when the edit has none. */
+/** Merges a partial edit into the stored value. A missing end in the edit clears the end. */
 export function mergeDateValue(previousValue: unknown, editedValue: unknown): unknown {
   const edited = normalizeDateValue(editedValue);
   if (!edited) return editedValue;

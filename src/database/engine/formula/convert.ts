@@ -9,7 +9,7 @@ export function isEmpty(value: FormulaValue): boolean {
   return value === null || value === '' || (Array.isArray(value) && value.length === 0);
 }
 
-/** An empty value counts as 0, a ticked checkbox as 1, a numeric text as its number. */
+/** An empty value counts as 0, a checked checkbox as 1, a numeric text as its number. */
 export function toNumber(value: FormulaValue, at?: number): number {
   if (typeof value === 'number') return value;
   if (typeof value === 'boolean') return value ? 1 : 0;
@@ -31,7 +31,7 @@ const showTime = { include_time: true };
 export function toText(value: FormulaValue, time: TimeContext = {}): string {
   if (typeof value === 'string') return value;
   if (value === null) return '';
-  // Fifteen digits hide that 0.1 + 0.2 is not quite 0.3.
+  // Rounding to 15 digits hides floating-point error such as 0.1 + 0.2.
   if (typeof value === 'number') return String(Number.isInteger(value) ? value : Number(value.toPrecision(15)));
   if (Array.isArray(value))
     return value
@@ -62,7 +62,7 @@ const collator = new Intl.Collator('en-US', { sensitivity: 'accent' });
 
 /**
  * Which of two values comes first; undefined when they cannot be compared. Letter case makes no difference, and an empty
- * value counts as 0, "" or unticked beside one of those.
+ * value counts as 0, "" or unchecked beside one of those.
  */
 export function compareValues(left: FormulaValue, right: FormulaValue, time: TimeContext = {}): number | undefined {
   if (typeof left === 'number' && typeof right === 'number') return compareNumbers(left, right);

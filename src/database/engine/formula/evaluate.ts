@@ -7,7 +7,7 @@ import type {
   TimeContext,
 } from '../../../shared/databaseTypes';
 import { lookupTable } from '../../../shared/objects';
-import { normalizeSchemaProperty } from '../values/values';
+import { propertyStub } from '../values/values';
 import { areEqual, compareValues, toBoolean, toNumber, toText } from './convert';
 import { addDays, daysBetween, FORMULA_FUNCTIONS, finite, IMPLEMENTATIONS } from './functions';
 import { compileOperand } from './operands';
@@ -32,7 +32,7 @@ export function compileFormula(
   time: TimeContext = {},
 ): (row: DatabaseRow) => FormulaValue {
   const readers = new Map<string, Run<DatabaseRow>>();
-  for (const property of schema.map((stored) => normalizeSchemaProperty(stored))) {
+  for (const property of schema) {
     const reader = compileOperand(property, time);
     readers.set(property.property_name, reader).set(property.property_id, reader);
   }
@@ -66,14 +66,14 @@ export function buildFormulaContext(
   // Without a prototype, any name that a property may have is a plain key.
   const properties: FormulaContext['properties'] = Object.create(null);
   const propertyTypes: FormulaContext['propertyTypes'] = Object.create(null);
-  for (const property of schema.map((stored) => normalizeSchemaProperty(stored))) {
+  for (const property of schema) {
     const operand = compileOperand(property, time)(row);
     properties[property.property_name] = operand;
     properties[property.property_id] = operand;
     propertyTypes[property.property_name] = property.property_type;
   }
   const instant = (type: PropertyType) => {
-    const value = compileOperand(normalizeSchemaProperty({ property_type: type }), time)(row);
+    const value = compileOperand(propertyStub('', type), time)(row);
     return value instanceof Date ? value : null;
   };
   return {
@@ -110,7 +110,7 @@ export function evaluateExpression(expression: string, context: Operands, time: 
   }
 }
 
-/** More words than the names of properties have. */
+/** An upper bound on the words in a property name. */
 const MAX_NAME_WORDS = 12;
 
 /** The tokens of a formula; words that together are the name of a property, such as Due Date, become one. */

@@ -141,7 +141,7 @@ describe('properties in formulas', () => {
     for (const [expression, result] of results) expect(run(expression), expression).toEqual(result);
   });
 
-  it('takes an empty cell for 0, no text and unticked, and for no date', () => {
+  it('takes an empty cell for 0, no text and unchecked, and for no date', () => {
     const results: Array<[string, FormulaValue]> = [
       ['Price * 2 + 1', 1],
       ['Price = 0 && Status = "" && Paid = false', true],
@@ -206,7 +206,7 @@ describe('functions', () => {
     expect(compileFormula('Launch = today()', schema, west)(row)).toBe(true);
   });
 
-  it('lists the catalogue', () => {
+  it('lists the catalog', () => {
     expect(Object.keys(FORMULA_FUNCTIONS)).toHaveLength(32);
     expect(FORMULA_FUNCTIONS.substring?.args).toEqual(['text', 'start', 'end?']);
   });

@@ -56,13 +56,13 @@ export const FORMULA_FUNCTIONS: Readonly<Record<string, FormulaFunction | undefi
 
 export interface Call {
   time: TimeContext;
-  /** The place of the function's name in the formula. */
+  /** The offset of the function's name in the formula. */
   at: number | undefined;
 }
 
 export interface Implementation {
   run: (values: FormulaValue[], call: Call) => FormulaValue;
-  /** What it takes, when that is more than the catalogue says or the function is not in it. */
+  /** What it takes, when that is more than the catalog says or the function is not in it. */
   args?: readonly string[];
   /** The places of arguments in which a quoted text is always that text, also when it names a property. */
   texts?: readonly number[];
@@ -187,7 +187,7 @@ const implementations: Record<string, Implementation> = {
   },
 };
 
-/** How each function works, `if`, `and` and `or` aside: they leave out what they need not work out. */
+/** The function implementations, except `if`, `and` and `or`, which short-circuit. */
 export const IMPLEMENTATIONS: Readonly<Record<string, Implementation | undefined>> = lookupTable(implementations);
 
 function zoneOf({ zone = 'local' }: TimeContext) {
@@ -208,7 +208,7 @@ export function finite(number: number, at: number | undefined): number {
   return number;
 }
 
-/** Without the noise of binary fractions, so that 0.1 * 3 * 10 rounds up to 3 and not to 4. */
+/** Removes floating-point error, so that 0.1 * 3 * 10 rounds up to 3 and not to 4. */
 function tidy(number: number): number {
   return Number.isInteger(number) ? number : Number(number.toPrecision(15));
 }
@@ -224,7 +224,7 @@ function shift(number: number, places: number): number {
   return Number(`${digits}e${Number(exponent) + places}`);
 }
 
-/** Characters as people count them; most texts need no list for that. */
+/** Splits text by character rather than by UTF-16 unit; plain text needs no splitting. */
 function characters(text: string): string | string[] {
   return /[\ud800-\udfff]/.test(text) ? Array.from(text) : text;
 }

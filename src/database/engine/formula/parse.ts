@@ -19,7 +19,7 @@ const LEVELS: Partial<Record<FormulaToken['type'], number>> = {
   POWER: 7,
 };
 
-/** Far above what people write, far below what the stack holds. */
+/** A nesting limit that prevents stack overflow. */
 const MAX_OPEN_PARENTHESES = 100;
 const MAX_DEPTH = 1000;
 

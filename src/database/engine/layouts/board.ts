@@ -1,6 +1,5 @@
 import type { DatabaseRow, PropertyValue, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
-import { propertyTypeOf } from '../values/propertyLists';
 import { compileAccessor, getPropertyOptions } from '../values/values';
 import { getBoardShowCompletedGroups, getBoardShowEmptyGroups, getHiddenBoardColumns } from './viewFormats';
 
@@ -36,7 +35,7 @@ export function isCompletedBoardGroup(
   column: { id?: unknown; name?: unknown },
   property: SchemaProperty | null | undefined,
 ): boolean {
-  if (!property || propertyTypeOf(property) !== 'status') return false;
+  if (property?.property_type !== 'status') return false;
   return [column.id, column.name].some((text) => {
     const word = String(text ?? '').toLowerCase();
     return COMPLETED.some((part) => word.includes(part));
@@ -44,7 +43,7 @@ export function isCompletedBoardGroup(
 }
 
 export function isBoardGroupProperty(property: SchemaProperty | null | undefined): property is SchemaProperty {
-  return property ? ['status', 'select'].includes(propertyTypeOf(property)) : false;
+  return property ? ['status', 'select'].includes(property.property_type) : false;
 }
 
 /** The columns of a board with their rows: one for each option, then the one of the rows without a value. */

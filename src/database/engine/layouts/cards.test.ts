@@ -45,8 +45,8 @@ describe('card previews', () => {
   });
 });
 
-describe('the colour property', () => {
-  it('tints by the first tag, with the value’s own colour first', () => {
+describe('the color property', () => {
+  it('tints by the first tag, with the value’s own color first', () => {
     expect(getColorProperty([tags], { color_property: 'tags' })).toBe(tags);
     expect(getColorProperty([property('p', 'text')], { color_property: 'p' })).toBeNull();
     expect(getRowOptionColor(row('1', { tags: ['t2', 't1'] }), tags)).toBe('#d44c47');

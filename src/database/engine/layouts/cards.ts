@@ -2,7 +2,6 @@ import type { DatabaseRow, PropertyValue, SchemaProperty, ViewFormat } from '../
 import { isRecord } from '../../../shared/objects';
 import { formatDateForConfig, formatDateForDisplay, formatNumberValue } from '../values/format';
 import { findOptionByName, getOptionTextColor } from '../values/options';
-import { propertyTypeOf } from '../values/propertyLists';
 import { extractTextFromRichText } from '../values/text';
 import { formatPlaceValue, formatUniqueIdValue, getPropertyOptions, getPropertyValue } from '../values/values';
 
@@ -27,7 +26,7 @@ export function formatPreviewValue(
 }
 
 function previewText(value: PropertyValue, property: SchemaProperty | null | undefined): string {
-  switch (property ? propertyTypeOf(property) : undefined) {
+  switch (property ? property.property_type : undefined) {
     case 'number':
       return formatNumberValue(value, property?.property_config);
     case 'date':
@@ -42,7 +41,7 @@ function previewText(value: PropertyValue, property: SchemaProperty | null | und
 
 function plainText(value: PropertyValue): string {
   if (Array.isArray(value)) {
-    // Runs of a text continue each other; tags, people and files are names of their own.
+    // Text runs are concatenated; tags, people and files are listed separately.
     const names = value.filter((element) => isRecord(element) && Boolean(element.name) && !element.plain_text);
     return value
       .map(elementText)
@@ -90,13 +89,13 @@ export function getPageIconDisplay(icon: unknown): PageIconDisplay | null {
   return null;
 }
 
-/** The property whose option colours tint the events and bars of a view. */
+/** The property whose option colors tint the events and bars of a view. */
 export function getColorProperty(
   schema: readonly SchemaProperty[],
   format: ViewFormat | null | undefined,
 ): SchemaProperty | null {
   const property = schema.find((candidate) => candidate.property_id === format?.color_property);
-  return property && ['status', 'select', 'multi_select'].includes(propertyTypeOf(property)) ? property : null;
+  return property && ['status', 'select', 'multi_select'].includes(property.property_type) ? property : null;
 }
 
 export function getRowOptionColor(row: DatabaseRow, property: SchemaProperty | null | undefined): string | null {

@@ -2,7 +2,7 @@ import type { DatabaseRow, PropertyValue, SchemaProperty, TimeContext } from '..
 import { isRecord } from '../../../shared/objects';
 import { compareSortKeys, compileOrderedAccessor, compileSortKey, type SortKey } from '../query/sort';
 import { compileDateFormat } from '../values/format';
-import { CHART_GROUP_TYPES, firstOfTypes, propertyTypeOf } from '../values/propertyLists';
+import { CHART_GROUP_TYPES, firstOfTypes } from '../values/propertyLists';
 import { extractTextFromRichText } from '../values/text';
 import {
   compileOptionLookup,
@@ -11,7 +11,6 @@ import {
   formatUniqueIdValue,
   getPropertyOptions,
   getRawPropertyValue,
-  normalizeSchemaProperty,
   toNumberValue,
 } from '../values/values';
 
@@ -19,7 +18,7 @@ export { CHART_GROUP_TYPES, getChartGroupProperties, getNumberProperties } from 
 
 export const CHART_AGGREGATIONS = { COUNT: 'count', SUM: 'sum', AVERAGE: 'average', MIN: 'min', MAX: 'max' } as const;
 
-/** The colours of the groups, from the start again after the last. */
+/** The group palette, repeated when there are more groups. */
 export const CHART_COLORS: readonly string[] = [
   '#1B2232',
   '#0891b2',
@@ -47,8 +46,7 @@ export function getOptionNameByKey(key: unknown, property: SchemaProperty): stri
 }
 
 /** Labels the typed values of one property, many rows of it. */
-function compileChartLabel(input: SchemaProperty, context?: TimeContext): (value: PropertyValue) => string {
-  const property = normalizeSchemaProperty(input);
+function compileChartLabel(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => string {
   if (['date', 'created_time', 'last_edited_time'].includes(property.property_type)) {
     const format = compileDateFormat({ ...property.property_config, include_time: false }, context);
     return (value) => format(value) || EMPTY;
@@ -177,7 +175,7 @@ export function buildChartSeries(
 }
 
 function hasOwnOrder(property: SchemaProperty): boolean {
-  return ['status', 'select', 'multi_select', 'date', 'checkbox'].includes(propertyTypeOf(property));
+  return ['status', 'select', 'multi_select', 'date', 'checkbox'].includes(property.property_type);
 }
 
 function groupByLabel(
@@ -186,7 +184,7 @@ function groupByLabel(
   measureProperty: SchemaProperty | null | undefined,
   context: TimeContext | undefined,
 ): Group[] {
-  const read = compileOrderedAccessor(normalizeSchemaProperty(property));
+  const read = compileOrderedAccessor(property);
   const toLabel = compileChartLabel(property, context);
   const toOrder = compileGroupOrder(property, context);
   const measure = measureProperty ? compileRawAccessor(measureProperty) : () => null;
@@ -211,9 +209,9 @@ function groupByLabel(
   return [...groups.values()];
 }
 
-/** What orders the groups; equal for all where their size does. */
+/** The sort key of a group; constant for types that are ordered by size. */
 function compileGroupOrder(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => SortKey {
   if (!hasOwnOrder(property)) return () => 0;
-  const type = propertyTypeOf(property);
+  const type = property.property_type;
   return compileSortKey({ ...property, property_type: type === 'multi_select' ? 'select' : type }, context);
 }

@@ -6,13 +6,13 @@ import { OPTION_COLOR_NAMES } from '../values/presentation';
 
 export type ColorRuleTarget = ConditionalColorRule['target'];
 
-/** What a coloured row or cell adds to its element. */
+/** What a colored row or cell adds to its element. */
 export interface ColorRuleStyle {
   className: string;
   style: Record<`--${string}`, string>;
 }
 
-/** The rules of a view that can colour something, in their order. */
+/** The rules of a view that can color something, in their order. */
 export function normalizeColorRules(stored: unknown, schema: readonly SchemaProperty[]): ConditionalColorRule[] {
   if (!Array.isArray(stored)) return [];
   return stored.map((rule, index) => normalizeColorRule(rule, index, schema)).filter(isActive);
@@ -47,7 +47,7 @@ function readFilter(filter: unknown): ConditionalColorRule['filter'] {
 
 interface CompiledRule {
   schema: readonly SchemaProperty[];
-  /** A rule may speak of today, which is another day tomorrow. */
+  /** Compiled rules expire, because relative dates such as "today" change. */
   day: number;
   test: RowTest;
 }

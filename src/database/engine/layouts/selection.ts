@@ -1,5 +1,4 @@
 import type { DatabaseRow, GroupedRow, GroupedRowEntry, SchemaProperty } from '../../../shared/databaseTypes';
-import { propertyTypeOf } from '../values/propertyLists';
 
 type RowEntry = DatabaseRow | GroupedRowEntry;
 
@@ -26,14 +25,14 @@ export function getNewRowFocus({
   properties: readonly SchemaProperty[];
 }): NewRowFocus {
   if (!row?.id) return { editingCell: null, rowSelector: null };
-  const title = properties.find((property) => propertyTypeOf(property) === 'title');
+  const title = properties.find((property) => property.property_type === 'title');
   return {
     editingCell: title ? { rowId: row.id, propertyId: title.property_id } : null,
     rowSelector: getRowSelector(row.id),
   };
 }
 
-/** The rows of a list that can be ticked: all but the headers of its groups. */
+/** The rows of a list that can be checked: all but the headers of its groups. */
 export function getSelectableRows(rows: readonly RowEntry[]): GroupedRow[] {
   return rows.filter(
     (row): row is GroupedRow => !('isGroupHeader' in row && row.isGroupHeader) && 'id' in row && Boolean(row.id),

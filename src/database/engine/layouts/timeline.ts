@@ -2,9 +2,8 @@ import type { DatabaseRow, PropertyValue, RowProperties, SchemaProperty, Zone } 
 import { isRecord } from '../../../shared/objects';
 import { fromWallTime, isBareDay, toWallTime, wallMidnight } from '../dates/calendar';
 import { MS_PER_DAY, parseDateKey, toLocalDateKey } from '../dates/dates';
-import { propertyTypeOf } from '../values/propertyLists';
 import { extractTextFromRichText } from '../values/text';
-import { compileAccessor, compileRawAccessor } from '../values/values';
+import { compileAccessor, compileRawAccessor, propertyStub } from '../values/values';
 
 export { addCalendarDays, MS_PER_DAY, parseDateKey, toLocalDateKey } from '../dates/dates';
 
@@ -52,7 +51,7 @@ export function buildDependencyEdges(
 
 function isDependency(property: SchemaProperty): boolean {
   const config = property.property_config;
-  const isRelation = !property.property_type || propertyTypeOf(property) === 'relation';
+  const isRelation = !property.property_type || property.property_type === 'relation';
   return isRelation && (config.relation_preset === 'dependency' || Boolean(config.dependency_role));
 }
 
@@ -62,8 +61,8 @@ function relatedId(entry: unknown): string {
 }
 
 function compileTitle(schema: readonly SchemaProperty[]): (row: DatabaseRow) => string {
-  const property = schema.find((candidate) => propertyTypeOf(candidate) === 'title');
-  const read = compileAccessor(property ?? { property_id: 'title', property_type: 'title' });
+  const property = schema.find((candidate) => candidate.property_type === 'title');
+  const read = compileAccessor(property ?? propertyStub('title', 'title'));
   return (row) => {
     const sources: unknown[] = [read(row), row.properties.title, row.properties.name, row.title];
     return sources.map(titleText).find(Boolean) ?? 'Untitled';
@@ -79,7 +78,7 @@ function titleText(value: unknown): string {
 export function collectDependentRowIds(edges: readonly DependencyEdge[], rowId: string): string[] {
   const successors = groupSuccessors(edges);
   const reached = new Set([rowId]);
-  // A set is walked on while it grows.
+  // Iterating a Set also visits the entries added during the loop.
   for (const id of reached) for (const next of successors.get(id) ?? []) reached.add(next);
   reached.delete(rowId);
   return [...reached];
@@ -154,12 +153,12 @@ export function buildTimelineDateUpdates({
   nextEndDate?: Date | null;
 }): RowProperties {
   if (!row?.properties || !startPropertyId || !nextStartDate) return {};
-  const stored = compileRawAccessor({ property_id: startPropertyId })(row);
+  const stored = compileRawAccessor(propertyStub(startPropertyId))(row);
   const start = shiftDateValue(stored, nextStartDate);
   if (endPropertyId && endPropertyId !== startPropertyId) {
     if (!nextEndDate) return { [startPropertyId]: start };
-    const storedEnd = compileRawAccessor({ property_id: endPropertyId })(row);
-    // A date that has only a start is the end by that start.
+    const storedEnd = compileRawAccessor(propertyStub(endPropertyId))(row);
+    // An end property without a range stores the end date as its start.
     const key = isRecord(storedEnd) && storedEnd.end ? 'end' : 'start';
     return { [startPropertyId]: start, [endPropertyId]: shiftDateValue(storedEnd, nextEndDate, key) };
   }
@@ -229,7 +228,7 @@ function openFrame(id: string): Frame {
   return { id, position: 0, best: { length: 0, next: null } };
 }
 
-/** The longest chain that starts at each row. A stack of its own keeps long chains from overflowing the program's. */
+/** The longest chain that starts at each row. An explicit stack avoids overflow on long chains. */
 function computeChains(edges: readonly DependencyEdge[], weights: ReadonlyMap<string, number>): Map<string, Chain> {
   const successors = groupSuccessors(edges);
   const chains = new Map<string, Chain>();
@@ -252,7 +251,7 @@ function computeChains(edges: readonly DependencyEdge[], weights: ReadonlyMap<st
         stack.push(openFrame(next));
         continue;
       }
-      // A row that is still open closes a circle, which is cut here.
+      // A row that is still on the stack forms a cycle, which is cut here.
       if (chain && chain.length > frame.best.length) frame.best = { length: chain.length, next };
       frame.position += 1;
     }

@@ -13,7 +13,6 @@ import {
   getFilesProperties,
   getNonTitleProperties,
   getPlaceProperties,
-  propertyTypeOf,
 } from '../values/propertyLists';
 
 export {
@@ -37,7 +36,7 @@ export const IMAGE_FITS = ['cover', 'contain'] as const;
 export const TIMELINE_SCALES = ['day', 'week', 'month'] as const;
 export const DASHBOARD_WIDGET_TYPES = ['metric', 'table', 'board', 'calendar', 'timeline', 'chart'] as const;
 
-/** The types by which a new view groups, the most telling first; a place is offered but never chosen unasked. */
+/** The default grouping types in order of preference; a place can be chosen but is never the default. */
 export const VIEW_DEFAULT_GROUP_TYPES = CHART_GROUP_TYPES.filter((type) => type !== 'place');
 
 export interface ViewProperties {
@@ -53,9 +52,9 @@ export interface ViewProperties {
 
 /** The properties that a new view is built around. */
 export function pickViewProperties(schema: readonly SchemaProperty[]): ViewProperties {
-  const dates = schema.filter((property) => propertyTypeOf(property) === 'date');
+  const dates = schema.filter((property) => property.property_type === 'date');
   const isSystemTime = (property: SchemaProperty) =>
-    ['created_time', 'last_edited_time'].includes(propertyTypeOf(property));
+    ['created_time', 'last_edited_time'].includes(property.property_type);
   return {
     titleProperty: firstOfTypes(schema, ['title']),
     selectionProperty: firstOfTypes(schema, ['status', 'select']),

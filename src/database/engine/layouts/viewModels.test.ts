@@ -137,7 +137,7 @@ describe('chart series', () => {
     ]);
   });
 
-  it('put days in order and count an untouched checkbox as unticked', () => {
+  it('put days in order and count an untouched checkbox as unchecked', () => {
     expect(series(property('due', 'date'))).toEqual(['May 1, 2024 2', 'May 2, 2024 1', 'Empty 1']);
     expect(series(property('done', 'checkbox'))).toEqual(['Unchecked 4']);
   });

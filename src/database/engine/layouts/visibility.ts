@@ -6,14 +6,13 @@ import type {
   SortDirection,
   SortEntry,
 } from '../../../shared/databaseTypes';
-import { propertyTypeOf } from '../values/propertyLists';
 
 type Schema = readonly SchemaProperty[];
 type ViewColumns = { visible_properties?: unknown } | null | undefined;
 
 /** The property that leads every row and cannot be hidden. */
 export function getTitleOrFirstPropertyId(schema: Schema): string | undefined {
-  return (schema.find((property) => propertyTypeOf(property) === 'title') ?? schema[0])?.property_id;
+  return (schema.find((property) => property.property_type === 'title') ?? schema[0])?.property_id;
 }
 
 function orderedIds(schema: Schema, isVisible: (id: string) => boolean): string[] {
@@ -82,7 +81,7 @@ export function buildPropertyUpdate(property: Partial<SchemaProperty>, config?: 
   };
 }
 
-/** A name that is free, with a number behind it where it must have one. */
+/** Makes a name unique by appending a number when needed. */
 export function freeName(wanted: string, taken: ReadonlySet<string>): string {
   let name = wanted;
   for (let number = 2; taken.has(name); number += 1) name = `${wanted} ${number}`;

@@ -7,7 +7,6 @@ import type {
 } from '../../../shared/databaseTypes';
 import { compileDateReader } from '../dates/dates';
 import { compileDateFormat, formatNumberValue } from '../values/format';
-import { propertyTypeOf } from '../values/propertyLists';
 import { type Accessor, compileAccessor, compileRawAccessor, toNumberValue } from '../values/values';
 
 interface ColumnCalculation {
@@ -49,7 +48,7 @@ export function getColumnCalculation(id: string | null | undefined): (typeof COL
 }
 
 export function getCalculationOptions(property: SchemaProperty): Array<(typeof COLUMN_CALCULATIONS)[number]> {
-  const type = propertyTypeOf(property);
+  const type = property.property_type;
   return COLUMN_CALCULATIONS.filter((calculation: ColumnCalculation) => {
     return !calculation.types || calculation.types.some((known) => known === type);
   });
@@ -78,8 +77,8 @@ function calculate(
   property: SchemaProperty,
   context: TimeContext | undefined,
 ): string {
-  const type = propertyTypeOf(property);
-  // The row's own times and authors are no values in its properties.
+  const type = property.property_type;
+  // Timestamps and authors are fields of the row, not entries in its properties.
   const read = compileStoredAccessor(property);
   switch (id) {
     case 'count_all':
@@ -100,7 +99,7 @@ function calculate(
     case 'latest':
     case 'date_range': {
       const toInstant = compileDateReader(property, context);
-      // A number could be read as a time too, and is none.
+      // A number would parse as a timestamp, but is not a date.
       const { count, min, max } = totals(rows, read, (value) =>
         toNumberValue(value) === null ? toInstant(value) : Number.NaN,
       );
@@ -125,7 +124,7 @@ function calculate(
 
 function compileStoredAccessor(property: SchemaProperty): Accessor {
   const isRowField = ['created_time', 'last_edited_time', 'created_by', 'last_edited_by'];
-  return isRowField.includes(propertyTypeOf(property)) ? compileAccessor(property) : compileRawAccessor(property);
+  return isRowField.includes(property.property_type) ? compileAccessor(property) : compileRawAccessor(property);
 }
 
 function isFilled(value: PropertyValue): boolean {
@@ -142,7 +141,7 @@ function percent(part: number, whole: number): string {
   return `${whole === 0 ? 0 : Math.round((part / whole) * 100)}%`;
 }
 
-/** A tick is no number, though it could be read as 1. */
+/** Booleans are not counted as numbers. */
 function readNumber(value: PropertyValue): number {
   return typeof value === 'boolean' ? Number.NaN : (toNumberValue(value) ?? Number.NaN);
 }

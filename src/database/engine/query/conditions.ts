@@ -55,7 +55,7 @@ export const TEXT_MATCH_TYPES: readonly KnownPropertyType[] = [
   'place',
 ];
 
-/** Decides about one typed value. */
+/** A predicate on one typed value. */
 export type ValueTest = (value: PropertyValue) => boolean;
 
 /** Prepares a rule for one property once, so that each row costs only the comparison. */
@@ -87,7 +87,7 @@ export function compileCondition(
     case 'last_edited_time':
       return dateTest(condition, wanted, property, context);
     case 'checkbox':
-      return checkboxTest(condition, isTicked(wanted));
+      return checkboxTest(condition, isChecked(wanted));
     default:
       return textTest(condition, wanted, property);
   }
@@ -188,7 +188,7 @@ function dateTest(
   }
 }
 
-function isTicked(value: unknown): boolean {
+function isChecked(value: unknown): boolean {
   return value === true || value === 'true';
 }
 
@@ -196,10 +196,10 @@ function checkboxTest(condition: ValueCondition, wanted: boolean): ValueTest {
   switch (condition) {
     case 'equals':
     case 'contains':
-      return (value) => isTicked(value) === wanted;
+      return (value) => isChecked(value) === wanted;
     case 'not_equals':
     case 'not_contains':
-      return (value) => isTicked(value) !== wanted;
+      return (value) => isChecked(value) !== wanted;
     default:
       return never;
   }
@@ -275,7 +275,7 @@ function comparableReader(type: PropertyType): (value: unknown) => Comparable {
   }
 }
 
-/** Rows that never had a value read the same as those whose last one was taken away. */
+/** A missing value is treated like an empty list. */
 function labels(value: unknown, second: 'value' | 'email'): Comparable {
   if (hasNoValue(value)) return [];
   if (!Array.isArray(value)) return label(value, second);

@@ -4,11 +4,10 @@ import type {
   FilterRule,
   FilterTree,
   SchemaProperty,
-  SchemaPropertyInput,
   TimeContext,
 } from '../../../shared/databaseTypes';
 import { isOneOf, isRecord } from '../../../shared/objects';
-import { compileAccessor, normalizeSchemaProperty } from '../values/values';
+import { compileAccessor } from '../values/values';
 import { compileCondition, VALUELESS_FILTER_CONDITIONS } from './conditions';
 
 export {
@@ -91,14 +90,13 @@ export type RowTest = (row: DatabaseRow) => boolean;
 /** Prepares a stored filter once for many rows; null when it lets every row through. */
 export function compileFilter(
   filter: unknown,
-  schema: readonly SchemaPropertyInput[],
+  schema: readonly SchemaProperty[],
   context?: TimeContext,
 ): RowTest | null {
   const tree = pruneFilterTree(normalizeFilterTree(filter));
   if (!tree) return null;
   const properties = new Map<string, SchemaProperty>();
-  for (const input of schema) {
-    const property = normalizeSchemaProperty(input);
+  for (const property of schema) {
     if (!properties.has(property.property_id)) properties.set(property.property_id, property);
   }
 
@@ -124,7 +122,7 @@ export function compileFilter(
 export function filterRows<Row extends DatabaseRow>(
   rows: Row[],
   filter: unknown,
-  schema: readonly SchemaPropertyInput[],
+  schema: readonly SchemaProperty[],
   context?: TimeContext,
 ): Row[] {
   const test = compileFilter(filter, schema, context);

@@ -9,7 +9,6 @@ import type {
   PropertyType,
   PropertyValue,
   SchemaProperty,
-  SchemaPropertyInput,
   TimeContext,
 } from '../../../shared/databaseTypes';
 import { copyValue, isRecord, lookupTable } from '../../../shared/objects';
@@ -17,13 +16,7 @@ import { dayKeyOf, wallMidnight } from '../dates/calendar';
 import { compileDateReader, normalizeDateConfig, zoneOfConfig } from '../dates/dates';
 import { compileDateFormat } from '../values/format';
 import { extractTextFromRichText } from '../values/text';
-import {
-  compileOptionLookup,
-  formatPlaceValue,
-  formatUniqueIdValue,
-  normalizePlaceValue,
-  normalizeSchemaProperty,
-} from '../values/values';
+import { compileOptionLookup, formatPlaceValue, formatUniqueIdValue, normalizePlaceValue } from '../values/values';
 import { compileOrderedAccessor, compileSortKey, isDescending, isEmptyValue, orderByKeys } from './sort';
 
 export const EMPTY_GROUP_LABELS = lookupTable({
@@ -111,13 +104,11 @@ function firstOf(value: unknown, ...keys: string[]): string {
   return extractTextFromRichText(value);
 }
 
-export function getRowGroupKey(input: SchemaPropertyInput, value: PropertyValue, context?: TimeContext): string {
-  const property = normalizeSchemaProperty(input);
+export function getRowGroupKey(property: SchemaProperty, value: PropertyValue, context?: TimeContext): string {
   return keyText(property, compileGroupKey(property, context)(value));
 }
 
-export function getGroupLabel(input: SchemaPropertyInput, value: PropertyValue, context?: TimeContext): string {
-  const property = normalizeSchemaProperty(input);
+export function getGroupLabel(property: SchemaProperty, value: PropertyValue, context?: TimeContext): string {
   return compileGroupLabel(property, context)(value);
 }
 
@@ -207,12 +198,11 @@ interface GroupLevel {
 export function groupRows(
   rows: DatabaseRow[],
   groups: readonly GroupEntry[] | null | undefined,
-  schema: readonly SchemaPropertyInput[],
+  schema: readonly SchemaProperty[],
   context?: TimeContext,
 ): GroupedRowEntry[] {
-  const properties = schema.map((input) => normalizeSchemaProperty(input));
   const levels = (groups ?? []).flatMap((entry): GroupLevel[] => {
-    const property = properties.find((one) => one.property_id === entry.property_id);
+    const property = schema.find((one) => one.property_id === entry.property_id);
     if (!property) return [];
     return [
       {
@@ -291,7 +281,7 @@ function flattenGroups(groups: GroupMap, levels: readonly GroupLevel[]): Grouped
       const header: GroupHeaderEntry = { isGroupHeader: true, groupInfo: info, level: info.level, rowCount: 0 };
       result.push(header);
       const meta = { path: info.path, level: info.level, isEmptyGroup: info.isEmpty };
-      for (const row of rows) result.push(placeInGroup(row, meta));
+      for (const row of rows) result.push(withGroupMeta(row, meta));
       header.rowCount = rows.length + (group.groups ? addGroups(group.groups, deeper) : 0);
       total += header.rowCount;
     }
@@ -301,20 +291,20 @@ function flattenGroups(groups: GroupMap, levels: readonly GroupLevel[]): Grouped
 
 type GroupMeta = NonNullable<GroupedRow['_groupMeta']>;
 
-/** The last copy made of each row: a row that stays in its group stays the same object and is not drawn again. */
+/** Caches each row's grouped copy, so that an unchanged row keeps its identity and does not re-render. */
 const placedRows = new WeakMap<DatabaseRow, GroupedRow>();
 
-function placeInGroup(row: DatabaseRow, meta: GroupMeta): GroupedRow {
+function withGroupMeta(row: DatabaseRow, meta: GroupMeta): GroupedRow {
   const placed = placedRows.get(row);
-  if (placed?._groupMeta && isSamePlace(placed._groupMeta, meta)) return placed;
-  // Four times as fast as a copy with one more key.
+  if (placed?._groupMeta && isSamePosition(placed._groupMeta, meta)) return placed;
+  // Four times faster than spreading with an extra key.
   const copy: GroupedRow = Object.assign({ _groupMeta: meta }, row);
   copy._groupMeta = meta;
   placedRows.set(row, copy);
   return copy;
 }
 
-function isSamePlace(a: GroupMeta, b: GroupMeta): boolean {
+function isSamePosition(a: GroupMeta, b: GroupMeta): boolean {
   return (
     a.level === b.level &&
     a.isEmptyGroup === b.isEmptyGroup &&
@@ -326,7 +316,7 @@ function isSamePlace(a: GroupMeta, b: GroupMeta): boolean {
 /** What a view shows: its rows, in groups when it has any. */
 export function applyGrouping(
   rows: DatabaseRow[],
-  schema: readonly SchemaPropertyInput[],
+  schema: readonly SchemaProperty[],
   groups: readonly GroupEntry[] | null | undefined,
   context?: TimeContext,
 ): GroupedRowEntry[] {

@@ -1,10 +1,4 @@
-import type {
-  DatabaseRow,
-  PropertyValue,
-  SchemaProperty,
-  SchemaPropertyInput,
-  TimeContext,
-} from '../../../shared/databaseTypes';
+import type { DatabaseRow, PropertyValue, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { compileDateReader } from '../dates/dates';
 import { extractTextFromRichText } from '../values/text';
@@ -14,7 +8,6 @@ import {
   formatPlaceValue,
   formatUniqueIdValue,
   getPropertyOptions,
-  normalizeSchemaProperty,
   toNumberValue,
 } from '../values/values';
 
@@ -35,12 +28,12 @@ export interface OptionSortKey {
 /** null sorts last, whatever the direction. */
 export type SortKey = number | string | OptionSortKey | null;
 
-/** One order of letters for every device and the server. */
+/** A fixed collation, so that every device and the server sort alike. */
 const collator = new Intl.Collator('en');
 
 /** Prepares the sort keys of one property's typed values. */
-export function compileSortKey(input: SchemaPropertyInput, context?: TimeContext): (value: PropertyValue) => SortKey {
-  const read = keyReader(normalizeSchemaProperty(input), context);
+export function compileSortKey(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => SortKey {
+  const read = keyReader(property, context);
   return (value) => (isEmptyValue(value) ? null : read(value));
 }
 
@@ -122,12 +115,12 @@ export function compareSortKeys(a: SortKey, b: SortKey, descending = false): num
   return descending ? compareKeys(b, a) : compareKeys(a, b);
 }
 
-export function getSortKey(property: SchemaPropertyInput, value: PropertyValue, context?: TimeContext): SortKey {
+export function getSortKey(property: SchemaProperty, value: PropertyValue, context?: TimeContext): SortKey {
   return compileSortKey(property, context)(value);
 }
 
 export function comparePropertyValues(
-  property: SchemaPropertyInput,
+  property: SchemaProperty,
   a: PropertyValue,
   b: PropertyValue,
   context?: TimeContext,
@@ -140,7 +133,7 @@ export function isDescending(direction: unknown): boolean {
   return typeof direction === 'string' && ['desc', 'descending'].includes(direction.toLowerCase());
 }
 
-/** Like `compileAccessor`, but a checkbox that nobody ever touched reads as unticked. */
+/** Like `compileAccessor`, but a checkbox that nobody ever touched reads as unchecked. */
 export function compileOrderedAccessor(property: SchemaProperty): (row: DatabaseRow) => PropertyValue {
   const read = compileAccessor(property);
   return property.property_type === 'checkbox' ? (row) => read(row) === true : read;
@@ -150,13 +143,12 @@ export function compileOrderedAccessor(property: SchemaProperty): (row: Database
 export function sortRows<Row extends DatabaseRow>(
   rows: Row[],
   sorts: unknown,
-  schema: readonly SchemaPropertyInput[],
+  schema: readonly SchemaProperty[],
   context?: TimeContext,
 ): Row[] {
-  const properties = schema.map((input) => normalizeSchemaProperty(input));
   const columns = (Array.isArray(sorts) ? sorts.filter(isRecord) : []).flatMap((sort) => {
     const id = sort.property_id || sort.property;
-    const property = properties.find((candidate) => candidate.property_id === id);
+    const property = schema.find((candidate) => candidate.property_id === id);
     return property ? { property, descending: isDescending(sort.direction) } : [];
   });
   if (columns.length === 0) return rows;
@@ -182,7 +174,7 @@ function isNumeric({ property_type }: SchemaProperty): boolean {
   return ['number', 'date', 'created_time', 'last_edited_time', 'checkbox'].includes(property_type);
 }
 
-/** Numbers in a list of their own cost no memory each. Empty keys become NaN. */
+/** Numeric keys in a typed array, which avoids boxing. Empty keys become NaN. */
 function readNumbers<Row>(rows: readonly Row[], keyOf: (row: Row) => SortKey): Float64Array {
   const numbers = new Float64Array(rows.length);
   rows.forEach((row, place) => {
@@ -202,9 +194,9 @@ interface ComparedColumn {
   compare: (a: number, b: number) => number;
 }
 
-/** The places of the keys in sorted order: the first column decides, each further one where those before it tie. */
+/** The row indexes in sorted order: by the first column, with later columns breaking ties. */
 export function orderByKeys(columns: readonly SortColumn[]): Uint32Array {
-  const compared = columns.map((column): ComparedColumn => ({ keys: column.keys, compare: compareByPlace(column) }));
+  const compared = columns.map((column): ComparedColumn => ({ keys: column.keys, compare: compareByPosition(column) }));
   const order = new Uint32Array(columns[0]?.keys.length ?? 0).map((_, place) => place);
   sortTies(order, compared, 0);
   return order;
@@ -230,7 +222,7 @@ function sortTies(order: Uint32Array, columns: readonly ComparedColumn[], level:
 
 const FEW = 1 / 8;
 
-/** Where few keys repeat, as those of options and days do, one of each is enough to compare. */
+/** For columns with few distinct keys, such as options and days: sorts only the distinct keys. */
 function sortByColumn(order: Uint32Array, { keys, compare }: ComparedColumn): void {
   const runs = new Map<SortKey | undefined, number[]>();
   for (const place of order) {
@@ -258,17 +250,17 @@ function compareNumbers(keys: Float64Array, descending: boolean): (a: number, b:
   };
 }
 
-/** Numbers made of the keys decide nearly always; only what they cannot tell apart is compared itself. */
-function compareByPlace({ keys, descending }: SortColumn): (a: number, b: number) => number {
+/** Compares numeric prefix ranks first, and falls back to a full comparison on a tie. */
+function compareByPosition({ keys, descending }: SortColumn): (a: number, b: number) => number {
   if (keys instanceof Float64Array) return compareNumbers(keys, descending);
   const isText = typeof keys.find((key) => key !== null) === 'string';
   const start = isText ? sharedLength(keys) : 0;
   const parts = (isText ? [start, start + PART_LENGTH] : [start]).map((at) => toNumbers(keys, descending ? -1 : 1, at));
   const end = start + parts.length * PART_LENGTH;
-  const isCovered = keys.every((key) =>
+  const isFullyRanked = keys.every((key) =>
     typeof key === 'string' ? key.length <= end : typeof key !== 'object' || !key,
   );
-  const compareThem = (a: number, b: number) => {
+  const compareFully = (a: number, b: number) => {
     const first = keys[a] ?? null;
     const second = keys[b] ?? null;
     return first === second ? 0 : compareSortKeys(first, second, descending);
@@ -279,13 +271,13 @@ function compareByPlace({ keys, descending }: SortColumn): (a: number, b: number
       const y = numbers[b] ?? 0;
       if (x < y) return -1;
       if (x > y) return 1;
-      if (x !== y) return compareThem(a, b);
+      if (x !== y) return compareFully(a, b);
     }
-    return isCovered ? 0 : compareThem(a, b);
+    return isFullyRanked ? 0 : compareFully(a, b);
   };
 }
 
-/** How many letters all texts begin with, such as those of a web address: they decide nothing. */
+/** The length of the prefix common to all texts, such as a URL's host; sorting skips it. */
 function sharedLength(keys: readonly SortKey[]): number {
   let shared: string | undefined;
   for (const key of keys) {
@@ -309,7 +301,7 @@ function toNumbers(keys: readonly SortKey[], sign: number, start: number): Float
       continue;
     }
     kind ??= typeof key;
-    // A number and a text are compared as texts, which their numbers cannot tell.
+    // A number and a text compare as text, which their ranks cannot express.
     if (kind !== typeof key) return numbers.fill(Number.NaN);
     numbers[place] =
       sign * (typeof key === 'number' ? key : typeof key === 'string' ? textNumber(key, start) : key.index);
@@ -321,7 +313,7 @@ const FIRST_LETTER = 32;
 const LAST_LETTER = 126;
 const PART_LENGTH = 8;
 
-/** The place of each plain letter in the collator's order, from 1. */
+/** The 1-based collation rank of each plain letter. */
 const letterRanks = rankLetters();
 
 function rankLetters(): Uint8Array {

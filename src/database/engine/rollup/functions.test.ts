@@ -50,7 +50,7 @@ describe('rollup functions', () => {
     expect(executeRollupFunction('percent_checked', values, options).value).toBe(50);
   });
 
-  it('knows the catalogue and nothing else, and takes long lists', () => {
+  it('knows the catalog and nothing else, and takes long lists', () => {
     expect(Object.keys(ROLLUP_FUNCTIONS).every(isRollupFunction)).toBe(true);
     expect(() => executeRollupFunction('constructor', [])).toThrow('Unknown rollup function: constructor');
     expect(

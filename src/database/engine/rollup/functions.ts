@@ -2,7 +2,7 @@ import type { DatabaseRow, JsonRecord, PropertyValue, RollupFunctionId } from '.
 import { isRecord, lookupTable } from '../../../shared/objects';
 import { MS_PER_DAY } from '../dates/calendar';
 import { readStart, toStartDate } from '../dates/dates';
-import { compileAccessor, toNumberValue } from '../values/values';
+import { compileAccessor, propertyStub, toNumberValue } from '../values/values';
 
 export interface RollupOptions {
   /** The related rows in all, of which only some may have been read. */
@@ -32,7 +32,7 @@ function outcome(
   return includeDetails ? { value, details: details() } : { value };
 }
 
-/** Halves go up, also those that binary fractions leave a little short. */
+/** Rounds half up, allowing for floating-point error. */
 function round(number: number, decimals = 0): number {
   const factor = 10 ** decimals;
   return Math.round(Number((number * factor).toPrecision(15))) / factor;
@@ -79,7 +79,7 @@ export const countUniqueValues: RollupStep = (values, options = {}) => {
   return outcome(texts.size, options, () => counts);
 };
 
-function countTicks(wanted: boolean): RollupStep {
+function countCheckboxes(wanted: boolean): RollupStep {
   return (values, options = {}) => {
     const checkedValues = values.filter((value) => value === true).length;
     const uncheckedValues = values.filter((value) => value === false).length;
@@ -92,8 +92,8 @@ function countTicks(wanted: boolean): RollupStep {
   };
 }
 
-export const countChecked = countTicks(true);
-export const countUnchecked = countTicks(false);
+export const countChecked = countCheckboxes(true);
+export const countUnchecked = countCheckboxes(false);
 
 function percentOf(matches: (value: PropertyValue) => boolean, countName: string): RollupStep {
   return (values, options = {}) => {
@@ -172,7 +172,7 @@ function extremes(numbers: readonly number[]): { min: number | null; max: number
 
 const DATE_TEXT = /^\s*\d{4}-\d{2}-\d{2}(?:\s*$|T)/;
 
-/** Dates have an earliest and a latest too, and their texts must not be read as the number of the year. */
+/** Min and max also apply to dates, whose text must not be parsed as the year number. */
 function holdsDates(values: readonly PropertyValue[]): boolean {
   const first = values.find((value) => !isEmpty(value));
   const start = readStart(first);
@@ -312,7 +312,7 @@ const ROW_FIELDS = ['created_time', 'last_edited_time', 'created_by', 'last_edit
 
 /** The values of one property on the related rows; rows that never had one are left out. */
 export function extractPropertyValues(rows: readonly DatabaseRow[], propertyId: string): PropertyValue[] {
-  const readField = ROW_FIELDS.includes(propertyId) ? compileAccessor({ property_type: propertyId }) : undefined;
+  const readField = ROW_FIELDS.includes(propertyId) ? compileAccessor(propertyStub(propertyId, propertyId)) : undefined;
   return rows.flatMap((row): PropertyValue[] => {
     if (isRecord(row.properties) && Object.hasOwn(row.properties, propertyId)) return [row.properties[propertyId]];
     return readField ? [readField(row)] : [];

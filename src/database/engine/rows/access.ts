@@ -6,7 +6,7 @@ import type {
 } from '../../../shared/databaseTypes';
 import { isOneOf, isRecord } from '../../../shared/objects';
 import { getPeopleProperties } from '../values/propertyLists';
-import { getRawPropertyValue } from '../values/values';
+import { getRawPropertyValue, propertyStub } from '../values/values';
 
 export { getPeopleProperties };
 
@@ -51,7 +51,7 @@ export function isRowVisibleToUser({
   if (access.access_level === 'public') return true;
   if (access.access_level === 'private') return Boolean(userId) && (!row.created_by || row.created_by === userId);
   if (!access.person_property_access_enabled) return access.access_level === 'workspace';
-  const people = getRawPropertyValue(row, { property_id: access.person_property_id ?? '' });
+  const people = getRawPropertyValue(row, propertyStub(access.person_property_id ?? ''));
   return Boolean(userId) && Array.isArray(people) && people.some((person) => personKey(person) === userId);
 }
 

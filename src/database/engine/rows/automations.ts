@@ -8,9 +8,8 @@ import type {
 } from '../../../shared/databaseTypes';
 import { randomSuffix } from '../../../shared/ids';
 import { isRecord, ownValue } from '../../../shared/objects';
-import { propertyTypeOf } from '../values/propertyLists';
 import { extractTextFromRichText } from '../values/text';
-import { getPropertyValue } from '../values/values';
+import { getPropertyValue, propertyStub } from '../values/values';
 
 export const AUTOMATION_TRIGGERS = {
   PAGE_ADDED: 'page_added',
@@ -26,7 +25,7 @@ export const AUTOMATION_ACTIONS = {
   OPEN_PAGE: 'open_page',
 } as const;
 
-/** What messages can hold, as it is offered to the user. */
+/** The placeholder tokens offered for messages. */
 export const AUTOMATION_TOKENS: readonly string[] = [
   '{{page.title}}',
   '{{page.id}}',
@@ -45,7 +44,7 @@ function newId(kind: string): string {
 }
 
 function defaultPropertyId(properties: readonly SchemaProperty[]): string | null {
-  const property = properties.find((candidate) => propertyTypeOf(candidate) !== 'title') ?? properties[0];
+  const property = properties.find((candidate) => candidate.property_type !== 'title') ?? properties[0];
   return property?.property_id ?? null;
 }
 
@@ -101,13 +100,13 @@ export function fillAutomationTokens<Value>(
 }
 
 function titleOf(row: DatabaseRow | null | undefined, properties: readonly SchemaProperty[]): string {
-  const property = properties.find((candidate) => propertyTypeOf(candidate) === 'title');
-  return extractTextFromRichText(getPropertyValue(row, property ?? { property_id: 'title', property_type: 'title' }));
+  const property = properties.find((candidate) => candidate.property_type === 'title');
+  return extractTextFromRichText(getPropertyValue(row, property ?? propertyStub('title', 'title')));
 }
 
 function rowValue(row: DatabaseRow | null | undefined, properties: readonly SchemaProperty[], id: string): unknown {
   const property = properties.find((candidate) => candidate.property_id === id);
-  return getPropertyValue(row, property ?? { property_id: id });
+  return getPropertyValue(row, property ?? propertyStub(id));
 }
 
 function tokenText(value: unknown): string {
@@ -158,7 +157,7 @@ export interface AutomationCallbacks {
 
 export interface AutomationRun extends AutomationCallbacks {
   automation: Automation;
-  /** The row that the tokens speak of. */
+  /** The row whose values fill the tokens. */
   row?: DatabaseRow | null;
   /** The rows that the automation may edit. */
   rows?: readonly DatabaseRow[];

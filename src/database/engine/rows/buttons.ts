@@ -9,7 +9,7 @@ import type {
 import { isOneOf, isRecord } from '../../../shared/objects';
 import { compileValueReader } from '../values/formValues';
 import { OPTION_COLOR_NAMES } from '../values/presentation';
-import { getRawPropertyValue, toNumberValue } from '../values/values';
+import { getRawPropertyValue, propertyStub, toNumberValue } from '../values/values';
 import { type AutomationCallbacks, NO_EVENT, type RowOpenEvent, runAutomationActions } from './automations';
 
 export const BUTTON_COLORS: readonly ButtonColor[] = OPTION_COLOR_NAMES.filter((color) => color !== 'default');
@@ -44,7 +44,7 @@ function normalizeAction(value: unknown): ButtonConfig['action'] {
 
 /** What a button stores when it is clicked once more. */
 export function buildButtonClickValue(row: DatabaseRow, propertyId: string, now = new Date()): ButtonValue {
-  const stored = getRawPropertyValue(row, { property_id: propertyId });
+  const stored = getRawPropertyValue(row, propertyStub(propertyId));
   const previous = isRecord(stored) ? stored : {};
   return {
     ...previous,

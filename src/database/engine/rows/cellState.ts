@@ -1,7 +1,7 @@
 import type { DatabaseRow, PropertyValue, RowProperties, RowUiState } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 
-/** What the client notes about a row's cells; the two maps are always there and may be changed. */
+/** A mutable copy of a row's client-side cell state; both maps are always present. */
 type EditableUiState = RowUiState & Required<Pick<RowUiState, 'pendingCellUpdates' | 'failedCellUpdates'>>;
 
 /** Replaces one row by a changed copy; every other row stays the same object. */
@@ -44,7 +44,7 @@ export function markCellUpdatePending<Row extends DatabaseRow>(
   });
 }
 
-/** Takes over what the server saved. Values of other cells that are still being saved stay as they were typed. */
+/** Applies the server's saved values. Other cells with pending saves keep their typed values. */
 export function confirmCellUpdate<Row extends DatabaseRow>(
   rows: readonly Row[],
   rowId: string,
@@ -97,7 +97,7 @@ export function toIdentifierText(value: unknown): string {
   return '';
 }
 
-/** The comments on one cell hang off a block id of their own. */
+/** The synthetic block id that a cell's comments are attached to. */
 export function buildCellCommentBlockId({
   databaseId,
   rowId,

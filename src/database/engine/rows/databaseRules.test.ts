@@ -36,12 +36,12 @@ describe('relation settings', () => {
   });
 });
 
-describe('colour rules', () => {
+describe('color rules', () => {
   const schema = [property('price', 'number'), property('due', 'date')];
   const over = (limit: number) => ({ property: 'price', condition: 'greater_than', value: limit });
   const rule = (color: string, filter: unknown, more = {}) => ({ color, filter, ...more });
 
-  it('keeps the rules that can colour something', () => {
+  it('keeps the rules that can color something', () => {
     const stored = [
       rule('red', over(1)),
       rule('default', over(1)),

@@ -10,7 +10,6 @@ import type {
   PropertyValue,
   RowProperties,
   SchemaProperty,
-  SchemaPropertyInput,
   UniqueIdConfig,
   UniqueIdValue,
 } from '../../../shared/databaseTypes';
@@ -25,12 +24,12 @@ import {
   getPropertyOptions,
   getUniqueIdNumber,
   normalizePlaceValue,
-  normalizeSchemaProperty,
+  propertyStub,
   toNumberValue,
   toPositiveInteger,
 } from '../values/values';
 
-/** The client's own notes on a row are never stored. */
+/** Removes client-side state, which is never stored. */
 export function stripUiState(properties: RowProperties | null | undefined): RowProperties {
   const { _uiState, ...stored } = properties ?? {};
   return stored;
@@ -58,27 +57,25 @@ export function buildUniqueIdValue({ config, number }: { config?: unknown; numbe
 
 /** One more than the highest number among the rows, and never below what the property's settings say. */
 export function getNextUniqueIdNumber(rows: readonly DatabaseRow[], propertyId: string, config?: unknown): number {
-  return nextNumber(rows, { property_id: propertyId, property_config: isRecord(config) ? config : {} });
+  return nextNumber(rows, { ...propertyStub(propertyId), property_config: isRecord(config) ? config : {} });
 }
 
-function nextNumber(rows: readonly DatabaseRow[], property: SchemaPropertyInput): number {
+function nextNumber(rows: readonly DatabaseRow[], property: SchemaProperty): number {
   const read = compileRawAccessor(property);
-  const { next_number } = normalizeUniqueIdConfig(normalizeSchemaProperty(property).property_config);
+  const { next_number } = normalizeUniqueIdConfig(property.property_config);
   return rows.reduce((next, row) => Math.max(next, (getUniqueIdNumber(read(row)) ?? 0) + 1), next_number);
 }
 
-function uniqueIdProperties(schema: readonly SchemaPropertyInput[]): SchemaProperty[] {
-  return schema
-    .map((input) => normalizeSchemaProperty(input))
-    .filter((property) => property.property_type === 'unique_id' && property.property_id !== '');
+function uniqueIdProperties(schema: readonly SchemaProperty[]): SchemaProperty[] {
+  return schema.filter((property) => property.property_type === 'unique_id' && property.property_id !== '');
 }
 
-/** Gives each row's properties the unique ids they lack. */
+/** Returns each row's properties the unique ids they lack. */
 export type UniqueIdNumbering = (properties: RowProperties) => RowProperties;
 
 /** Looks through the rows once and counts on from there: keep it while making many rows. */
 export function createUniqueIdNumbering(
-  schema: readonly SchemaPropertyInput[],
+  schema: readonly SchemaProperty[],
   rows: readonly DatabaseRow[],
 ): UniqueIdNumbering {
   const counters = uniqueIdProperties(schema).map((property) => ({ property, next: nextNumber(rows, property) }));
@@ -97,13 +94,13 @@ export function createUniqueIdNumbering(
 
 export function assignUniqueIds(
   properties: RowProperties,
-  schema: readonly SchemaPropertyInput[],
+  schema: readonly SchemaProperty[],
   rows: readonly DatabaseRow[],
 ): RowProperties {
   return createUniqueIdNumbering(schema, rows)(properties);
 }
 
-function withoutUniqueIds(properties: RowProperties, schema: readonly SchemaPropertyInput[]): RowProperties {
+function withoutUniqueIds(properties: RowProperties, schema: readonly SchemaProperty[]): RowProperties {
   const ids = new Set(uniqueIdProperties(schema).map((property) => property.property_id));
   return Object.fromEntries(Object.entries(properties).filter(([key]) => !ids.has(key)));
 }
@@ -118,7 +115,7 @@ export function buildNewRowProperties({
 }: {
   templateProperties?: RowProperties | null;
   initialProps?: RowProperties | null;
-  schema?: readonly SchemaPropertyInput[];
+  schema?: readonly SchemaProperty[];
   rows?: readonly DatabaseRow[];
   /** Instead of `rows`, when many rows are made one after the other. */
   numbering?: UniqueIdNumbering;
@@ -167,7 +164,7 @@ export function buildDuplicateRow({
   rowId: string;
   userId?: string | null;
   now?: string;
-  schema?: readonly SchemaPropertyInput[];
+  schema?: readonly SchemaProperty[];
   rows?: readonly DatabaseRow[];
 }): DatabaseRow {
   const { content } = sourceRow;
@@ -179,7 +176,7 @@ export function buildDuplicateRow({
 }
 
 /** The id under which an option is stored, from any form in which it may be named. */
-export function resolveOptionId(property: SchemaPropertyInput, value: unknown): unknown {
+export function resolveOptionId(property: SchemaProperty, value: unknown): unknown {
   const key = isRecord(value) ? value.id || value.value || value.name || value : value;
   const option = findOption(getPropertyOptions(property), key);
   return option ? option.id || option.value || option.name : key;
@@ -193,10 +190,10 @@ export interface DefaultValue {
 /** The value that makes a new row meet a rule; null when the rule leaves it open. */
 export function filterToDefaultValue(
   rule: FilterRule | null | undefined,
-  property: SchemaPropertyInput | null | undefined,
+  property: SchemaProperty | null | undefined,
 ): DefaultValue | null {
   if (!rule?.property || !property || rule.value === null || rule.value === undefined || rule.value === '') return null;
-  const { property_id, property_type } = normalizeSchemaProperty(property);
+  const { property_id, property_type } = property;
   const value = defaultValue(property_type, rule.condition || 'equals', rule.value, property);
   return value === undefined ? null : { propertyId: property_id, value };
 }
@@ -205,7 +202,7 @@ function defaultValue(
   type: PropertyType,
   condition: FilterRule['condition'],
   value: unknown,
-  property: SchemaPropertyInput,
+  property: SchemaProperty,
 ): PropertyValue {
   if (type === 'multi_select' || type === 'people') {
     const elements = (Array.isArray(value) ? value : [value]).filter(Boolean);
@@ -240,8 +237,7 @@ function defaultValue(
 }
 
 /** The values with which a new row passes a filter. Where rules contradict each other the property is left open. */
-export function getDefaultsFromFilter(filter: unknown, schema: readonly SchemaPropertyInput[]): RowProperties {
-  const properties = schema.map((input) => normalizeSchemaProperty(input));
+export function getDefaultsFromFilter(filter: unknown, schema: readonly SchemaProperty[]): RowProperties {
   const found = new Map<string, { value: PropertyValue; text: string; contradicted: boolean }>();
   const visit = (node: FilterNode): void => {
     if ('filters' in node) {
@@ -249,7 +245,7 @@ export function getDefaultsFromFilter(filter: unknown, schema: readonly SchemaPr
       return;
     }
     if (!isCompleteFilterRule(node)) return;
-    const property = properties.find((candidate) => candidate.property_id === node.property);
+    const property = schema.find((candidate) => candidate.property_id === node.property);
     const result = filterToDefaultValue(node, property);
     if (!result) return;
     const text = JSON.stringify(result.value);
@@ -293,18 +289,14 @@ export const SYSTEM_PROPERTY_TYPES: ReadonlySet<PropertyType> = new Set(
   SYSTEM_PROPERTIES.map((property) => property.property_type),
 );
 
-export function isSystemProperty(property: SchemaPropertyInput | null | undefined): boolean {
+export function isSystemProperty(property: SchemaProperty | null | undefined): boolean {
   if (!property) return false;
-  const { property_id, property_type } = normalizeSchemaProperty(property);
+  const { property_id, property_type } = property;
   return SYSTEM_PROPERTY_TYPES.has(property_id) || SYSTEM_PROPERTY_TYPES.has(property_type);
 }
 
-export function buildMissingSystemProperties(
-  databaseId: string,
-  schema: readonly SchemaPropertyInput[],
-): SchemaProperty[] {
-  const properties = schema.map((input) => normalizeSchemaProperty(input));
-  const held = new Set(properties.flatMap((property) => [property.property_id, property.property_type]));
+export function buildMissingSystemProperties(databaseId: string, schema: readonly SchemaProperty[]): SchemaProperty[] {
+  const held = new Set(schema.flatMap((property) => [property.property_id, property.property_type]));
   const highest = schema.reduce((position: number, input, index) => Math.max(position, positionOf(input, index)), -1);
   return SYSTEM_PROPERTIES.filter((property) => !held.has(property.property_id)).map((property, index) => ({
     ...property,
@@ -319,7 +311,7 @@ export function buildMissingSystemProperties(
   }));
 }
 
-function positionOf({ property_position, position }: SchemaPropertyInput, index: number): number {
+function positionOf({ property_position, position }: SchemaProperty, index: number): number {
   if (typeof property_position === 'number') return property_position;
   return typeof position === 'number' ? position : index;
 }

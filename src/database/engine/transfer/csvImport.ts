@@ -1,10 +1,8 @@
 import type { PropertyType, RowProperties, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
 import { memoizeByText } from '../../../shared/objects';
 import { compileValueReader, getWritableProperties } from '../values/formValues';
-import { getPropertyOptions, normalizeSchemaProperty } from '../values/values';
+import { getPropertyOptions } from '../values/values';
 import type { CsvRecord } from './csvText';
-
-export { type CsvContent, type CsvRecord, parseCsvText } from './csvText';
 
 export interface CsvImportMapping {
   /** The name in the first line of the file. */
@@ -20,12 +18,7 @@ export function buildCsvImportMapping(
   headers: readonly string[],
   schema: readonly SchemaProperty[],
 ): CsvImportMapping[] {
-  const byName = new Map(
-    schema.map((property) => {
-      const normalized = normalizeSchemaProperty(property);
-      return [(normalized.property_name || normalized.property_id).trim().toLowerCase(), normalized];
-    }),
-  );
+  const byName = new Map(schema.map((property) => [property.property_name.trim().toLowerCase(), property]));
   return headers.map((source) => {
     const target = byName.get(source.trim().toLowerCase());
     return {
@@ -51,11 +44,11 @@ export function mapCsvRecords(
     return source === undefined ? [] : { id, source, read: compileFieldReader(property, time) };
   });
   const values: unknown[] = [];
-  const create = compileRecordMaker(columns.map((column) => column.id));
+  const create = compileRecordFactory(columns.map((column) => column.id));
   return records.map((record) => {
     for (let place = 0; place < columns.length; place += 1) {
       const column = columns[place];
-      // A record without the name may still have a built-in member of it, which is no text.
+      // A missing key can resolve to an inherited member such as "constructor".
       const text: unknown = column && record[column.source];
       if (column) values[place] = column.read(typeof text === 'string' ? text : '');
     }
@@ -67,7 +60,7 @@ export function mapCsvRecords(
  * Makes records of the values that are there. Lines mostly lack the same values as an earlier one, and a copy of that
  * line's record is made several times faster than one that grows key by key.
  */
-function compileRecordMaker(ids: readonly string[]): (values: readonly unknown[]) => RowProperties {
+function compileRecordFactory(ids: readonly string[]): (values: readonly unknown[]) => RowProperties {
   const firstRecords = new Map<string, RowProperties>();
   return (values) => {
     let missing = '';
@@ -89,7 +82,7 @@ function compileRecordMaker(ids: readonly string[]): (values: readonly unknown[]
 
 function compileFieldReader(property: SchemaProperty, time?: TimeContext): (text: string) => unknown {
   const read = compileValueReader(property, time);
-  switch (normalizeSchemaProperty(property).property_type) {
+  switch (property.property_type) {
     case 'multi_select': {
       const split = compileSplitter(getPropertyOptions(property).map((option) => String(option.name)));
       return memoizeByText((text) => read(split(text)));

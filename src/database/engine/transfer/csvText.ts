@@ -1,6 +1,6 @@
-import { memoizeByText } from '../../../shared/objects';
+import Papa from 'papaparse';
 
-/** One line of a file: its texts by the names in the first line. */
+/** One data line of a file, keyed by header. */
 export type CsvRecord = Record<string, string>;
 
 export interface CsvContent {
@@ -8,102 +8,56 @@ export interface CsvContent {
   records: CsvRecord[];
 }
 
-/**
- * Reads a CSV file with the names of its columns in the first line. Long files are read twice as fast as with a general
- * parser, because each line becomes a record at once. Empty lines are left out; a file that is damaged is refused.
- */
+/** A malformed file. The message names the line and is meant for the user. */
+export class CsvError extends Error {}
+
+/** In order of preference on a tie: a comma is the most likely to be part of a heading. */
+const DELIMITERS = ['\t', ';', ',', '|'];
+const SAMPLE_LINES = 20;
+
+/** Parses a CSV file whose first line holds the headers. Empty lines are skipped; of two equal headers the later wins. */
 export function parseCsvText(text: string): CsvContent {
+  const { data, errors } = Papa.parse<string[]>(text, { delimiter: detectDelimiter(text) });
+  const [error] = errors;
+  if (error) {
+    const line = lineNumberOf(data, error.row ?? 0);
+    throw new CsvError(
+      error.code === 'MissingQuotes' ? `A quoted text in line ${line} has no end` : `Misplaced quote in line ${line}`,
+    );
+  }
+  const headerIndex = data.findIndex((fields) => !isEmptyLine(fields));
+  const headers = data[headerIndex] ?? [];
+  // Copying a template is faster than growing each record, and keeps "__proto__" an ordinary key.
+  const template: CsvRecord = Object.fromEntries(headers.map((header) => [header, '']));
   const records: CsvRecord[] = [];
-  let headers: string[] | undefined;
-  let create: (() => CsvRecord) | undefined;
-  let share: Array<(text: string) => string> = [];
-  readLines(text, findDelimiter(text), (fields, row) => {
-    if (!headers || !create) {
-      headers = [...fields];
-      create = createRecordMaker(headers);
-      // Columns such as a status repeat a few texts: one copy of each is kept instead of one for every line.
-      share = headers.map(() => memoizeByText((text) => text));
-      return;
-    }
+  data.forEach((fields, index) => {
+    if (index <= headerIndex || isEmptyLine(fields)) return;
     if (fields.length !== headers.length) {
       const fault = fields.length < headers.length ? 'Too few fields' : 'Too many fields';
-      throw new Error(`${fault} in row ${row}: expected ${headers.length} fields but parsed ${fields.length}`);
+      const line = lineNumberOf(data, index);
+      throw new CsvError(`${fault} in line ${line}: expected ${headers.length} fields but parsed ${fields.length}`);
     }
-    const record = create();
-    for (let place = 0; place < fields.length; place += 1) {
-      const text = fields[place] ?? '';
-      record[headers[place] ?? ''] = share[place]?.(text) ?? text;
-    }
+    const record = { ...template };
+    for (let column = 0; column < fields.length; column += 1) record[headers[column] ?? ''] = fields[column] ?? '';
     records.push(record);
   });
-  return { headers: headers ?? [], records };
+  return { headers, records };
 }
 
-/**
- * Makes records that already hold all names. Copies of one record are built several times faster than records that grow,
- * and a name such as "__proto__" is a plain key in them.
- */
-function createRecordMaker(names: readonly string[]): () => CsvRecord {
-  const first: CsvRecord = Object.fromEntries(names.map((name) => [name, '']));
-  return () => ({ ...first });
+const isEmptyLine = (fields: readonly string[]) => fields.length === 1 && fields[0] === '';
+
+/** The line of the file on which a record starts: quoted fields can span several lines. */
+function lineNumberOf(data: readonly string[][], index: number): number {
+  const breaks = data.slice(0, index).reduce((sum, fields) => sum + fields.join('').split('\n').length, 0);
+  return breaks + 1;
 }
 
-const QUOTE = 34;
-const LINE_FEED = 10;
-const CARRIAGE_RETURN = 13;
-const BLANK = 32;
-
-const DELIMITERS = [',', ';', '\t', '|'];
-
-/** The delimiter of the first line. Texts further down may hold more of another. */
-function findDelimiter(text: string): string {
-  const found = new Set<string>();
-  let isQuoted = false;
-  for (const character of text) {
-    if (character === '"') isQuoted = !isQuoted;
-    else if (isQuoted) continue;
-    else if (character === '\n' || character === '\r') break;
-    else found.add(character);
-  }
-  return DELIMITERS.find((delimiter) => found.has(delimiter)) ?? ',';
-}
-
-/** Calls back with the fields of each line that is not empty. The list of fields is used again for the next line. */
-function readLines(text: string, delimiter: string, onLine: (fields: string[], row: number) => void): void {
-  const separator = delimiter.charCodeAt(0);
-  const isEnd = (code: number) => code === separator || code === LINE_FEED || code === CARRIAGE_RETURN;
-  const fields: string[] = [];
-  let row = 1;
-  let at = text.startsWith('\ufeff') ? 1 : 0;
-  while (at < text.length) {
-    if (text.charCodeAt(at) === QUOTE) {
-      const end = findClosingQuote(text, at, row);
-      const content = text.slice(at + 1, end);
-      fields.push(content.includes('"') ? content.replaceAll('""', '"') : content);
-      at = end + 1;
-      while (text.charCodeAt(at) === BLANK) at += 1;
-      if (at < text.length && !isEnd(text.charCodeAt(at))) throw new Error(`Misplaced quote in row ${row}`);
-    } else {
-      const start = at;
-      while (at < text.length && !isEnd(text.charCodeAt(at))) at += 1;
-      fields.push(text.slice(start, at));
-    }
-    if (text.charCodeAt(at) === separator) {
-      at += 1;
-      // A delimiter at the very end is followed by one more field, an empty one.
-      if (at < text.length) continue;
-      fields.push('');
-    }
-    if (fields.length > 1 || fields[0] !== '') onLine(fields, row);
-    fields.length = 0;
-    row += 1;
-    at += text.charCodeAt(at) === CARRIAGE_RETURN && text.charCodeAt(at + 1) === LINE_FEED ? 2 : 1;
-  }
-}
-
-function findClosingQuote(text: string, opening: number, row: number): number {
-  let end = text.indexOf('"', opening + 1);
-  while (end >= 0 && text.charCodeAt(end + 1) === QUOTE) end = text.indexOf('"', end + 2);
-  if (end < 0) throw new Error(`A quoted text in row ${row} has no end`);
-  return end;
+/** The delimiter that splits the most sample lines like the header, then the one that gives the most columns. */
+function detectDelimiter(text: string): string {
+  const candidates = DELIMITERS.map((delimiter) => {
+    const lines = Papa.parse<string[]>(text, { delimiter, preview: SAMPLE_LINES, fastMode: false }).data;
+    const widths = lines.filter((fields) => !isEmptyLine(fields)).map((fields) => fields.length);
+    return { delimiter, columns: widths[0] ?? 0, matches: widths.filter((width) => width === widths[0]).length };
+  }).filter(({ columns }) => columns > 1);
+  return candidates.sort((a, b) => b.matches - a.matches || b.columns - a.columns)[0]?.delimiter ?? ',';
 }

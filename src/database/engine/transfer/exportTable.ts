@@ -39,7 +39,7 @@ export function buildExportTable(rows: readonly DatabaseRow[], properties: reado
   return [header, ...rows.map((row) => readers.map((read) => getExportCellText(read(row))))];
 }
 
-/** Quotes also what a reader might take for its delimiter or trim away. */
+/** Also quotes fields that a parser might split on another delimiter or trim. */
 const NEEDS_QUOTES = /[",;\t|\r\n]|^\s|\s$/;
 
 function toCsvField(text: string): string {
@@ -99,7 +99,7 @@ export function buildHtmlExport(
 
 const DEFAULT_NAME = 'database-export';
 
-/** A name that every file system takes, without its ending. */
+/** A file name that is valid on every file system, without an extension. */
 export function sanitizeExportFileName(name: string | null | undefined): string {
   const stem = (name || DEFAULT_NAME)
     .trim()
@@ -130,7 +130,7 @@ export function buildDatabaseExport({
         content: buildMarkdownExport(rows, properties),
       };
     case 'pdf':
-      // A page to print: every browser makes the PDF itself.
+      // PDF export is a printable page; the browser creates the PDF.
       return {
         filename: `${stem}.html`,
         mimeType: 'text/html;charset=utf-8',

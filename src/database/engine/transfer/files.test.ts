@@ -10,7 +10,8 @@ import {
   parseFormBoolean,
 } from '../values/formValues';
 import { getPropertyValue } from '../values/values';
-import { buildCsvImportMapping, mapCsvRecords, parseCsvText } from './csvImport';
+import { buildCsvImportMapping, mapCsvRecords } from './csvImport';
+import { parseCsvText } from './csvText';
 import {
   buildCsvExport,
   buildDatabaseExport,
@@ -85,15 +86,19 @@ describe('reading CSV files', () => {
     ['a byte order mark, semicolons and old line ends', '\ufeffA;B\r"x;y" ;2\r', [{ A: 'x;y', B: '2' }]],
     ['an empty last field', 'A,B\n1,', [{ A: '1', B: '' }]],
     ['nothing', '', []],
+    ['semicolons with a comma in a heading', 'Price, net;Qty\n3;2', [{ 'Price, net': '3', Qty: '2' }]],
+    ['tabs with commas in every line', 'Last, First\tAge\nDoe, Jo\t3', [{ 'Last, First': 'Doe, Jo', Age: '3' }]],
+    ['an empty first line', '\nA;B\n1;2', [{ A: '1', B: '2' }]],
+    ['the later of two equal headers', 'A,A\n1,2', [{ A: '2' }]],
   ])('takes %s', (_, text, records) => {
     expect(parseCsvText(text).records).toEqual(records);
   });
 
   it.each([
-    ['A,B\n1,2,3', 'Too many fields in row 2: expected 2 fields but parsed 3'],
-    ['A,B\n1', 'Too few fields in row 2'],
-    ['A\n"open', 'A quoted text in row 2 has no end'],
-    ['A\n"x"y', 'Misplaced quote in row 2'],
+    ['A,B\n1,2,3', 'Too many fields in line 2: expected 2 fields but parsed 3'],
+    ['A,B\n"two\nlines",2\n\n1', 'Too few fields in line 5'],
+    ['A\n"open', 'A quoted text in line 2 has no end'],
+    ['A\n"x"y', 'Misplaced quote in line 2'],
   ])('refuses the damaged file %j', (text, message) => {
     expect(() => parseCsvText(text)).toThrow(message);
   });

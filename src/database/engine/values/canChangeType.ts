@@ -1,7 +1,7 @@
 import type { SchemaProperty } from '../../../shared/databaseTypes';
-import { normalizePropertyType, PROPERTY_TYPE_CONFIGS } from './propertyTypes';
+import { PROPERTY_TYPE_CONFIGS } from './propertyTypes';
 
-/** Names and values that the system makes stay what they are. */
+/** The title and computed types cannot be converted. */
 export function canChangeType({ property_type: type }: SchemaProperty): boolean {
-  return type !== 'title' && !PROPERTY_TYPE_CONFIGS[normalizePropertyType(type)]?.isComputed;
+  return type !== 'title' && !PROPERTY_TYPE_CONFIGS[type]?.isComputed;
 }

@@ -9,9 +9,8 @@ import type {
 import { isRecord, memoizeByText, ownValue } from '../../../shared/objects';
 import { readInstant } from '../dates/calendar';
 import { fromDateInputValue } from './format';
-import { propertyTypeOf } from './propertyLists';
 import { extractTextFromRichText, toRichText } from './text';
-import { normalizePlaceValue, normalizeSchemaProperty } from './values';
+import { normalizePlaceValue } from './values';
 
 /** Neither a form nor an import writes values of these types. */
 export const NON_WRITABLE_PROPERTY_TYPES: readonly KnownPropertyType[] = [
@@ -28,7 +27,7 @@ export const NON_WRITABLE_PROPERTY_TYPES: readonly KnownPropertyType[] = [
 
 export function getWritableProperties(schema: readonly SchemaProperty[]): SchemaProperty[] {
   return schema.filter((property) => {
-    const type = propertyTypeOf(property);
+    const type = property.property_type;
     return Boolean(property.property_id) && !NON_WRITABLE_PROPERTY_TYPES.some((name) => name === type);
   });
 }
@@ -43,8 +42,7 @@ export function parseFormBoolean(value: unknown): boolean {
 }
 
 /** Turns what was typed into or read for one property into the value to store; undefined when it means none. */
-export function compileValueReader(input: SchemaProperty, time?: TimeContext): (value: unknown) => PropertyValue {
-  const property = normalizeSchemaProperty(input);
+export function compileValueReader(property: SchemaProperty, time?: TimeContext): (value: unknown) => PropertyValue {
   const read = valueReader(property, time);
   const isCheckbox = property.property_type === 'checkbox';
   return (value) => (isMissing(value) && !isCheckbox ? undefined : read(value));

@@ -35,7 +35,7 @@ export function normalizeNumberConfig(config: unknown): NumberConfig {
   };
 }
 
-/** Formatters cost a hundred times more to make than to use. */
+/** Intl formatters are cached because they are expensive to create. */
 const numberFormatters = new Map<string, Intl.NumberFormat>();
 
 function numberFormatter(precision: number, useGrouping: boolean): Intl.NumberFormat {

@@ -117,7 +117,7 @@ export function normalizeMediaItem(value: unknown, index = 0): MediaItem {
   const name = storedName || linkName || `File ${index + 1}`;
   const storedType = firstText(record, 'media_type', 'mediaType');
   const type = MEDIA_TYPES.find((known) => known === storedType) ?? detectMediaType(value, url);
-  // A frame runs what it loads, so that it takes pages only.
+  // An iframe executes what it loads, so only web URLs are allowed.
   const embedUrl =
     [record.embed_url, record.embedUrl].map(usableLink).find((link) => link && !/^data:/i.test(link)) ??
     getVideoEmbedUrl(url);

@@ -13,7 +13,7 @@ import {
 describe('select options', () => {
   const stored = [{ name: ' High ' }, { name: '' }, { id: 'x', name: 'Low', color: 'red', note: 1 }];
 
-  it('gives each named option an id and a colour and keeps the rest', () => {
+  it('gives each named option an id and a color and keeps the rest', () => {
     expect(normalizeSelectOptions(stored)).toEqual([
       { id: 'option_high', name: 'High', color: 'default' },
       { id: 'x', name: 'Low', color: 'red', note: 1 },
@@ -45,7 +45,7 @@ describe('select options', () => {
     expect(validateSelectOptions([{ name: 'A' }, { name: 'a ' }])).toEqual(['Duplicate option: a']);
   });
 
-  it('knows the strong colours and lets others through', () => {
+  it('knows the strong colors and lets others through', () => {
     expect(['blue', '#123456', ''].map(getOptionTextColor)).toEqual(['#337ea9', '#123456', null]);
   });
 });

@@ -94,7 +94,7 @@ export function validateSelectOptions(options: unknown): string[] {
   return messages;
 }
 
-/** The strong colour of an option; a colour that is not one of ours stands for itself. */
+/** The strong color of an option; a color that is not one of ours stands for itself. */
 export function getOptionTextColor(color: string | null | undefined): string | null {
   return color ? (OPTION_TEXT_COLORS[color] ?? color) : null;
 }

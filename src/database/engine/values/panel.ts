@@ -5,7 +5,6 @@ import type {
   PropertyType,
   PropertyValue,
   SchemaProperty,
-  SchemaPropertyInput,
 } from '../../../shared/databaseTypes';
 import { isOneOf, isRecord } from '../../../shared/objects';
 import { RESERVED_ROW_KEYS } from '../../../shared/records';
@@ -59,14 +58,14 @@ export function mergeRowMetadata<Row extends DatabaseRow>(row: Row): Row {
 
 const DATE_TIME = /^\d{4}-\d{2}-\d{2}T/;
 
-function tickText(isTicked: unknown): string {
-  return isTicked ? 'Checked' : 'Unchecked';
+function checkedText(isChecked: unknown): string {
+  return isChecked ? 'Checked' : 'Unchecked';
 }
 
 /** A stored value of unknown type as text; null when there is none. */
 export function formatPanelValue(value: unknown): string | null {
   if (value === null || value === undefined || value === '') return null;
-  if (typeof value === 'boolean') return tickText(value);
+  if (typeof value === 'boolean') return checkedText(value);
   if (typeof value === 'string') {
     return (DATE_TIME.test(value.trim()) && formatDateTimeForDisplay(value.trim())) || value;
   }
@@ -88,7 +87,7 @@ function formatPanelRecord(record: JsonRecord): string | null {
   if (runs) return runsText(runs);
   const nested = [record.multi_select, record.select, record.status].find(Boolean);
   if (nested) return formatPanelValue(nested);
-  if ('checkbox' in record) return tickText(record.checkbox);
+  if ('checkbox' in record) return checkedText(record.checkbox);
   if ('number' in record) return formatPanelValue(record.number);
   return formatPanelValue(record.url || record.email || record.phone_number);
 }
@@ -120,15 +119,14 @@ function displayText(type: PropertyType, value: PropertyValue, config: JsonRecor
 }
 
 /** One line of the panel; null for the title, which the page shows above it. */
-export function buildPropertyPanelItem(row: DatabaseRow, input: SchemaPropertyInput): PropertyPanelItem | null {
-  const property = normalizeSchemaProperty(input);
+export function buildPropertyPanelItem(row: DatabaseRow, property: SchemaProperty): PropertyPanelItem | null {
   const { property_id: id, property_type: type, property_config: config } = property;
   if (!id || type === 'title') return null;
   const typed = getPropertyValue(row, property);
   const rawValue = getRawPropertyValue(row, property) ?? typed;
   const option = readOption(typed);
   const options = getPropertyOptions(property);
-  const ticked = type === 'checkbox' ? typed === true : readTick(property.row_local_fallback ? rawValue : typed);
+  const ticked = type === 'checkbox' ? typed === true : readChecked(property.row_local_fallback ? rawValue : typed);
   const item: PropertyPanelItem = {
     id,
     label: property.property_name || id,
@@ -152,8 +150,8 @@ function kindOf(type: PropertyType, isTick: boolean): PropertyPanelItem['kind'] 
   return type === 'multi_select' ? 'multi_select' : 'text';
 }
 
-/** Whether a value is ticked; null for one that is no checkbox value. */
-function readTick(value: PropertyValue): boolean | null {
+/** Whether a value is checked; null for one that is no checkbox value. */
+function readChecked(value: PropertyValue): boolean | null {
   if (typeof value === 'boolean') return value;
   return isRecord(value) && 'checkbox' in value ? Boolean(value.checkbox) : null;
 }
@@ -231,7 +229,7 @@ export function resolveRowOpenMode({
   return isOneOf(ROW_OPEN_MODES, requestedOpenMode) ? requestedOpenMode : 'side_peek';
 }
 
-/** A row takes the whole screen only when a person asked for it, not when code did. */
+/** A row opens as a full page only on a user action, never programmatically. */
 export function canOpenFullPage({
   openMode = 'side_peek',
   event,

@@ -174,7 +174,7 @@ export interface OptionColor {
   color: string;
 }
 
-/** The colours that an option can carry, in the order of the picker. */
+/** The colors that an option can carry, in the order of the picker. */
 export const OPTION_COLORS: readonly OptionColor[] = [
   { name: 'Default', value: 'default', color: 'var(--color-default, #e9e8e5)' },
   { name: 'Gray', value: 'gray', color: 'var(--color-gray, #e3e2e0)' },
@@ -190,7 +190,7 @@ export const OPTION_COLORS: readonly OptionColor[] = [
 
 export const OPTION_COLOR_NAMES: readonly OptionColorName[] = OPTION_COLORS.map((color) => color.value);
 
-/** The strong form of each colour, for text and dots. */
+/** The strong form of each color, for text and dots. */
 export const OPTION_TEXT_COLORS = lookupTable<OptionColorName, string>({
   default: '#9b9a97',
   gray: '#9b9a97',
@@ -211,13 +211,13 @@ export const DEFAULT_STATUS_OPTIONS: readonly SelectOption[] = [
   { id: 'status_done', name: 'Done', color: 'green' },
 ];
 
-/** The fill of a stored colour name; a name that is none of them is taken as a colour itself. */
+/** The fill of a stored color name; a name that is none of them is taken as a color itself. */
 export function getOptionColor(name = 'default'): string {
   const color = OPTION_COLORS.find((entry) => entry.value === (name || 'default'));
   return color ? color.color : name;
 }
 
-/** What two option names have in common when they count as the same. */
+/** The key by which option names are compared. */
 export function normalizeOptionName(name = ''): string {
   return name.trim().toLowerCase();
 }

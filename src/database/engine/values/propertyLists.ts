@@ -1,17 +1,12 @@
 import type { PropertyType, SchemaProperty } from '../../../shared/databaseTypes';
-import { normalizePropertyType } from './propertyTypes';
-
-export function propertyTypeOf(property: SchemaProperty): PropertyType {
-  return normalizePropertyType(property.property_type || property.type || 'text');
-}
 
 /** The properties of a schema whose type is one of the given, in schema order. */
 function ofTypes(...types: PropertyType[]) {
   return (schema: readonly SchemaProperty[]): SchemaProperty[] =>
-    schema.filter((property) => types.includes(propertyTypeOf(property)));
+    schema.filter((property) => types.includes(property.property_type));
 }
 
-/** The types that a chart can group by, the most telling first. */
+/** The types that a chart can group by, in order of preference. */
 export const CHART_GROUP_TYPES: readonly PropertyType[] = [
   'status',
   'select',
@@ -35,13 +30,13 @@ export const getBoardGroupProperties = ofTypes('status', 'select');
 export const getChartGroupProperties = ofTypes(...CHART_GROUP_TYPES);
 
 export function getNonTitleProperties(schema: readonly SchemaProperty[]): SchemaProperty[] {
-  return schema.filter((property) => propertyTypeOf(property) !== 'title');
+  return schema.filter((property) => property.property_type !== 'title');
 }
 
 /** The property whose type comes first in a list of types; the earlier in the schema among equals. */
 export function firstOfTypes(schema: readonly SchemaProperty[], types: readonly PropertyType[]): SchemaProperty | null {
   for (const type of types) {
-    const property = schema.find((candidate) => propertyTypeOf(candidate) === type);
+    const property = schema.find((candidate) => candidate.property_type === type);
     if (property) return property;
   }
   return null;

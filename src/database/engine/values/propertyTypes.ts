@@ -54,7 +54,7 @@ function entry(name: string, icon: string, flags = '', defaults: JsonRecord = {}
 
 const choice = () => ({ options: [], defaultColor: 'var(--property-default-color, #e1e5e9)' });
 
-/** Each type's name, icon, behaviour and the settings that a new property of it starts with. */
+/** Each type's name, icon, behavior and the settings that a new property of it starts with. */
 export const PROPERTY_TYPE_CONFIGS = lookupTable<KnownPropertyType, PropertyTypeConfig>({
   title: entry('Title', 'Aa'),
   text: entry('Text', 'Aa'),

@@ -79,7 +79,7 @@ describe('getPropertyValue', () => {
   });
 });
 
-it('normalises a schema property from either set of names and keeps its other keys', () => {
+it('normalizes a schema property from either set of names and keeps its other keys', () => {
   const stored = { id: 'a', name: 'A', type: 'link', config: { x: 1 }, position: 3, later: true };
   expect(normalizeSchemaProperty(stored)).toMatchObject({
     property_id: 'a',

@@ -13,7 +13,10 @@ import { RESERVED_ROW_KEYS } from '../../../shared/records';
 import { normalizePropertyType } from './propertyTypes';
 import { extractTextFromRichText } from './text';
 
-/** Fills the five canonical keys from whatever names a stored property uses; every other key stays. */
+/**
+ * Fills the five canonical keys from whatever names a stored property uses; every other key stays. Called where a schema
+ * is loaded, so the rest of the code can rely on `SchemaProperty`.
+ */
 export function normalizeSchemaProperty(input: SchemaPropertyInput, fallbackId = ''): SchemaProperty {
   const stored: JsonRecord = { ...input };
   const id = firstText(stored.property_id, stored.id, fallbackId);
@@ -25,6 +28,11 @@ export function normalizeSchemaProperty(input: SchemaPropertyInput, fallbackId =
     property_config: isRecord(config) ? config : {},
     property_position: Number(stored.property_position ?? stored.position ?? 0) || 0,
   });
+}
+
+/** A stand-in for reading a value by id when its property is not in the schema. */
+export function propertyStub(id: string, type: PropertyType = 'text'): SchemaProperty {
+  return { property_id: id, property_name: id, property_type: type, property_config: {}, property_position: 0 };
 }
 
 function firstText(...candidates: unknown[]): string {
@@ -39,8 +47,7 @@ function firstText(...candidates: unknown[]): string {
 export type Accessor = (row: DatabaseRow) => PropertyValue;
 
 /** The stored value: under the property's id, else under its name in any letter case; `properties` before `metadata`. */
-export function compileRawAccessor(input: SchemaPropertyInput): Accessor {
-  const property = normalizeSchemaProperty(input);
+export function compileRawAccessor(property: SchemaProperty): Accessor {
   const id = property.property_id;
   const names = [property.property_name, property.name ?? ''].filter(
     (name, index, all) => name !== '' && name !== id && all.indexOf(name) === index && !RESERVED_ROW_KEYS.has(name),
@@ -64,7 +71,7 @@ export function compileRawAccessor(input: SchemaPropertyInput): Accessor {
       if (properties && Object.hasOwn(properties, name)) return properties[name];
       if (metadata && Object.hasOwn(metadata, name)) return metadata[name];
     }
-    // A key that both hold stands where `metadata` has it, with the value of `properties`.
+    // Keys are searched in `metadata` order, but the value in `properties` wins.
     for (const key in metadata) {
       if (isWanted(key) && Object.hasOwn(metadata, key)) {
         return properties && Object.hasOwn(properties, key) ? properties[key] : metadata[key];
@@ -77,17 +84,16 @@ export function compileRawAccessor(input: SchemaPropertyInput): Accessor {
 
 export function getRawPropertyValue(
   row: DatabaseRow | null | undefined,
-  property: SchemaPropertyInput | null | undefined,
+  property: SchemaProperty | null | undefined,
 ): PropertyValue {
   return row && property ? compileRawAccessor(property)(row) : undefined;
 }
 
 /** The typed value: see `typedReader` for what each type gives. */
-export function compileAccessor(input: SchemaPropertyInput): Accessor {
-  const property = normalizeSchemaProperty(input);
+export function compileAccessor(property: SchemaProperty): Accessor {
   const ownField = rowFieldReader(property.property_type);
   if (ownField) return ownField;
-  const raw = compileRawAccessor(input);
+  const raw = compileRawAccessor(property);
   const read = typedReader(property);
   return (row) => {
     const value = raw(row);
@@ -97,7 +103,7 @@ export function compileAccessor(input: SchemaPropertyInput): Accessor {
 
 export function getPropertyValue(
   row: DatabaseRow | null | undefined,
-  property: SchemaPropertyInput | null | undefined,
+  property: SchemaProperty | null | undefined,
 ): PropertyValue {
   return row && property ? compileAccessor(property)(row) : '';
 }
@@ -169,8 +175,8 @@ function readDateRecord(value: unknown): PropertyValue {
 }
 
 /** The options of a select, multi-select or status property as they are stored. */
-export function getPropertyOptions(property: SchemaPropertyInput): JsonRecord[] {
-  const { options } = normalizeSchemaProperty(property).property_config;
+export function getPropertyOptions(property: SchemaProperty): JsonRecord[] {
+  const { options } = property.property_config;
   return Array.isArray(options) ? options.filter(isRecord) : [];
 }
 
@@ -181,7 +187,7 @@ export function findOption(options: readonly JsonRecord[], key: unknown): JsonRe
 }
 
 /** `findOption` for many keys. */
-export function compileOptionLookup(property: SchemaPropertyInput): (key: unknown) => JsonRecord | undefined {
+export function compileOptionLookup(property: SchemaProperty): (key: unknown) => JsonRecord | undefined {
   let index: Map<unknown, JsonRecord> | undefined;
   return (key) => {
     if (!index) {

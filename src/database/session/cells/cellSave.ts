@@ -3,7 +3,7 @@ import type { DatabaseOperations } from '../../../data/databases/databaseOperati
 import type { PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
 import { extractTextFromRichText, toRichText } from '../../engine/values/text';
-import { getRawPropertyValue } from '../../engine/values/values';
+import { getRawPropertyValue, propertyStub } from '../../engine/values/values';
 import { failureMessage } from '../networkFailure';
 import type { NewRows } from '../rows/newRows';
 import type { RowStore } from '../stores/rowStore';
@@ -76,7 +76,7 @@ export function createCellSaves({
       if (dequal(known.value, value)) return known.result;
     } else if (
       !newRows.isWaiting(rowId) &&
-      isSameCellValue(getRawPropertyValue(row, property ?? { property_id: propertyId }), given)
+      isSameCellValue(getRawPropertyValue(row, property ?? propertyStub(propertyId)), given)
     ) {
       // Typing the stored value again also settles an edit that failed.
       rows.setEdit(rowId, propertyId, null);
