@@ -17,16 +17,14 @@ declare global {
 window.savedPages = [];
 
 const services: PageServices = {
-  openQueue: (pageId) => {
-    const queue = new AutosaveQueue(pageId, {
+  openQueue: (pageId) =>
+    new AutosaveQueue(pageId, {
       write: async () => {},
       remove: async () => {},
       savePage: async (_pageId, patch) => {
         window.savedPages.push(patch);
       },
-    });
-    return Object.assign(queue, { hold: () => () => void queue.flushQueue(), markTextSynced: () => {} });
-  },
+    }),
   databases: { moveToTrash: async () => {}, restoreFromTrash: async () => {} },
   getDatabaseSchema: async () => [],
 };

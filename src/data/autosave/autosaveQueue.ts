@@ -107,8 +107,8 @@ export class AutosaveQueue {
   #blocks = new Map<string, BlockEntry>();
   #page: PageEntry | null = null;
   /** What the running commit has written or is writing; it returns to the queue when the commit fails. */
-  #takenBlocks = new Map<string, BlockEntry>();
-  #takenPage: PageEntry | null = null;
+  #inFlightBlocks = new Map<string, BlockEntry>();
+  #inFlightPage: PageEntry | null = null;
 
   #lastCommit: Promise<boolean> = Promise.resolve(true);
   #nextCommit: Promise<boolean> | null = null;
@@ -195,9 +195,9 @@ export class AutosaveQueue {
   unsavedEdits(): UnsavedEdits | null {
     if (this.#state.pendingCount === 0) return null;
     this.freeze();
-    const pagePayloads = [...(this.#takenPage?.payloads ?? []), ...(this.#page?.payloads ?? [])];
+    const pagePayloads = [...(this.#inFlightPage?.payloads ?? []), ...(this.#page?.payloads ?? [])];
     return {
-      blocks: [...this.#joined().values()].flatMap((entry) => {
+      blocks: [...this.#mergedEntries().values()].flatMap((entry) => {
         const payload = entry.operation === 'delete' ? {} : resolveBlock(entry);
         return payload ? [{ blockId: entry.blockId, operation: entry.operation, payload }] : [];
       }),
@@ -207,7 +207,7 @@ export class AutosaveQueue {
 
   #enqueueBlock(next: BlockEntry): void {
     const { blockId } = next;
-    const entry = foldBlockEntries(this.#blocks.get(blockId), next, this.#takenBlocks.has(blockId));
+    const entry = foldBlockEntries(this.#blocks.get(blockId), next, this.#inFlightBlocks.has(blockId));
     if (entry) this.#blocks.set(blockId, entry);
     else this.#blocks.delete(blockId);
     this.#changed();
@@ -236,7 +236,7 @@ export class AutosaveQueue {
     this.#isSaving = true;
     this.#publish();
     const reported = withPage ? [...blockIds, PAGE_META] : blockIds;
-    this.#tell(({ onStart }) => onStart?.({ queueSize: reported.length, blockIds: reported }));
+    this.#report(({ onStart }) => onStart?.({ queueSize: reported.length, blockIds: reported }));
     let notStored: string | null = null;
     try {
       await this.#services.authorize?.();
@@ -245,18 +245,18 @@ export class AutosaveQueue {
       if (withPage) notStored = await this.#writePage();
     } catch (error) {
       logger.error('useAutosaveQueue flush error', error);
-      this.#putBack();
+      this.#requeueInFlight();
       this.#end(messageOf(error));
       this.#saveAfterFailure();
       return false;
     }
-    this.#takenBlocks.clear();
-    this.#takenPage = null;
+    this.#inFlightBlocks.clear();
+    this.#inFlightPage = null;
     this.#repeatMs = FIRST_REPEAT_MS;
     this.#end(notStored);
     if (notStored) return false;
     const durationMs = this.#clock.now() - startedAt;
-    this.#tell(({ onSuccess }) => onSuccess?.({ durationMs, blockIds: reported }));
+    this.#report(({ onSuccess }) => onSuccess?.({ durationMs, blockIds: reported }));
     return true;
   }
 
@@ -276,7 +276,7 @@ export class AutosaveQueue {
     this.#publish();
   }
 
-  /** Nobody may type again or come back to the window: the queue tries by itself, ever less often. */
+  /** Retries with exponential backoff, since no further edit may come to start a save. */
   #saveAfterFailure(): void {
     if (this.#cancelTimer) return;
     this.#saveAfter(this.#repeatMs);
@@ -288,12 +288,12 @@ export class AutosaveQueue {
     const taken: { entry: BlockEntry; payload: JsonRecord }[] = [];
     for (const blockId of blockIds) {
       const queued = this.#blocks.get(blockId);
-      if (!queued || this.#takenBlocks.has(blockId) || (queued.operation === 'delete') !== isDeletion) continue;
+      if (!queued || this.#inFlightBlocks.has(blockId) || (queued.operation === 'delete') !== isDeletion) continue;
       const payload = isDeletion ? {} : resolveBlock(queued);
       this.#blocks.delete(blockId);
       if (!payload) continue;
       const entry = { ...queued, payloads: [payload] };
-      this.#takenBlocks.set(blockId, entry);
+      this.#inFlightBlocks.set(blockId, entry);
       taken.push({ entry, payload });
     }
     const [first] = taken;
@@ -318,7 +318,7 @@ export class AutosaveQueue {
     if (!this.#page) return null;
     const payload = resolvePage(this.#page.payloads, this.pageId);
     const taken: PageEntry = { payloads: [payload], retryCount: this.#page.retryCount };
-    this.#takenPage = taken;
+    this.#inFlightPage = taken;
     this.#page = null;
     let sent = payload;
     await this.#attempt([taken], PAGE_META, async () => {
@@ -351,10 +351,10 @@ export class AutosaveQueue {
       } catch (error) {
         count(retryCount + 1);
         if (retryCount >= maxRetries) {
-          this.#tell(({ onFailure }) => onFailure?.({ blockId, error: messageOf(error) }));
+          this.#report(({ onFailure }) => onFailure?.({ blockId, error: messageOf(error) }));
           throw error;
         }
-        this.#tell(({ onRetry }) => onRetry?.({ blockId, retryCount, error: messageOf(error) }));
+        this.#report(({ onRetry }) => onRetry?.({ blockId, retryCount, error: messageOf(error) }));
         await this.#wait(Math.min(2000 * retryCount, 5000));
       }
     }
@@ -372,25 +372,25 @@ export class AutosaveQueue {
     });
   }
 
-  /** Taken and queued changes as one list, older ones first. */
-  #joined(): Map<string, BlockEntry> {
+  /** In-flight and queued changes as one list, older ones first. */
+  #mergedEntries(): Map<string, BlockEntry> {
     const joined = new Map<string, BlockEntry>();
-    for (const [blockId, taken] of this.#takenBlocks) {
+    for (const [blockId, taken] of this.#inFlightBlocks) {
       const newer = this.#blocks.get(blockId);
       // Whether the failed write took effect is unknown.
       const older = { ...taken, mayExist: taken.operation === 'create' };
       const entry = newer ? foldBlockEntries(older, newer, true) : older;
       if (entry) joined.set(blockId, entry);
     }
-    for (const [blockId, entry] of this.#blocks) if (!this.#takenBlocks.has(blockId)) joined.set(blockId, entry);
+    for (const [blockId, entry] of this.#blocks) if (!this.#inFlightBlocks.has(blockId)) joined.set(blockId, entry);
     return joined;
   }
 
-  #putBack(): void {
-    this.#blocks = this.#joined();
-    this.#takenBlocks.clear();
-    if (this.#takenPage) this.#requeuePage(this.#takenPage);
-    this.#takenPage = null;
+  #requeueInFlight(): void {
+    this.#blocks = this.#mergedEntries();
+    this.#inFlightBlocks.clear();
+    if (this.#inFlightPage) this.#requeuePage(this.#inFlightPage);
+    this.#inFlightPage = null;
   }
 
   #requeuePage({ payloads, retryCount }: PageEntry): void {
@@ -399,9 +399,9 @@ export class AutosaveQueue {
 
   #publish(): void {
     let blockCount = this.#blocks.size;
-    for (const blockId of this.#takenBlocks.keys()) if (!this.#blocks.has(blockId)) blockCount += 1;
+    for (const blockId of this.#inFlightBlocks.keys()) if (!this.#blocks.has(blockId)) blockCount += 1;
     const next: AutosaveState = {
-      pendingCount: blockCount + (this.#page || this.#takenPage ? 1 : 0),
+      pendingCount: blockCount + (this.#page || this.#inFlightPage ? 1 : 0),
       isSaving: this.#isSaving,
       lastError: this.#lastError,
     };
@@ -411,7 +411,7 @@ export class AutosaveQueue {
     for (const listener of this.#listeners) listener();
   }
 
-  #tell(report: (telemetry: AutosaveTelemetry) => void): void {
+  #report(report: (telemetry: AutosaveTelemetry) => void): void {
     try {
       report(this.#options.telemetry ?? {});
     } catch (error) {

@@ -46,7 +46,7 @@ export function openAutosaveQueue(pageId: string, userId = '', clock?: AutosaveC
   const text = new PageText(pageId);
   const queue = new AutosaveQueue(pageId, servicesFor(userId, text), clock);
   texts.set(queue, text);
-  queue.subscribe(() => settle(queue));
+  queue.subscribe(() => updateRegistry(queue));
   return queue;
 }
 
@@ -64,7 +64,7 @@ export function holdAutosaveQueue(queue: AutosaveQueue, userId = '', text?: Open
   registerPageSave(queue.pageId, queue);
   watchWindow();
   const close = text && texts.get(queue)?.open(text, queue.getState().pendingCount > 0);
-  settle(queue);
+  updateRegistry(queue);
   return () => {
     close?.();
     holding.holders -= 1;
@@ -72,12 +72,12 @@ export function holdAutosaveQueue(queue: AutosaveQueue, userId = '', text?: Open
       queue.freeze();
       void queue.flushQueue();
     }
-    settle(queue);
+    updateRegistry(queue);
   };
 }
 
-/** Drops a queue that was left and has saved everything, and tells who lists the others. */
-function settle(queue: AutosaveQueue): void {
+/** Drops a closed queue once it is empty, and publishes the list of closed pages that failed to save. */
+function updateRegistry(queue: AutosaveQueue): void {
   const { pendingCount, isSaving } = queue.getState();
   if (queues.get(queue)?.holders === 0 && pendingCount === 0 && !isSaving) {
     queues.delete(queue);
@@ -118,7 +118,7 @@ function watchWindow(): void {
   window.addEventListener('online', retryUnsavedPages);
   window.addEventListener('focus', retryUnsavedPages);
   document.addEventListener('visibilitychange', () => {
-    // A phone may end a hidden app without a word.
+    // A phone may kill a hidden app without any further event.
     if (document.visibilityState !== 'hidden') return;
     for (const queue of queues.keys()) if (queue.getState().pendingCount > 0) void queue.flushQueue();
   });

@@ -17,7 +17,7 @@ export type PayloadSource = JsonRecord | ((id: string) => JsonRecord | null);
 export interface BlockEntry {
   blockId: string;
   operation: 'create' | 'update' | 'delete';
-  /** In the order in which they came; each is laid over the ones before. */
+  /** In the order in which they came; each is merged over the ones before. */
   payloads: readonly PayloadSource[];
   /** Failed attempts since the last write that succeeded. */
   retryCount: number;

@@ -22,7 +22,7 @@ export interface BlockWriter {
   remove(blockIds: readonly string[]): Promise<void>;
 }
 
-/** Rows with a life of their own: only the changed columns of them are written. */
+/** Block types that are also edited on their own screen: only their changed columns are written. */
 const OWN_SCREEN = new Set(['page', 'database', 'database_row']);
 
 function toInput({ blockId, payload }: BlockChange, pageId: string) {
@@ -39,7 +39,7 @@ async function create(changes: readonly BlockChange[], pageId: string): Promise<
   if (changes.length > 0) await BlockService.createBlocks(changes.map((change) => toInput(change, pageId)));
 }
 
-/** The stored block with the change laid over it; null when nothing differs. */
+/** The stored block with the change applied; null when nothing differs. */
 function changedBlock(stored: StoredBlock, { payload }: BlockChange): StoredBlock | null {
   const { type, properties, parent_id: parentId, database_id: databaseId } = stored;
   const patch = diffBlockCreatePayload(
@@ -54,8 +54,8 @@ function changedBlock(stored: StoredBlock, { payload }: BlockChange): StoredBloc
   return Object.keys(patch).length > 0 ? { ...stored, ...patch } : null;
 }
 
-/** Another window deleted the block that this one still shows. It comes back, or the page alone keeps its text. */
-function canReturn({ blockId, payload }: BlockChange): boolean {
+/** Another window deleted the block that this one still shows. It is created again where possible; the page's content keeps its text either way. */
+function canRecreate({ blockId, payload }: BlockChange): boolean {
   if (typeof payload.type === 'string' && payload.type !== 'database') return true;
   logger.warn('[useAutosaveQueue] The block is gone; only the page keeps its text:', blockId);
   return false;
@@ -73,7 +73,7 @@ async function upsertBlocks(changes: readonly BlockChange[], pageId: string): Pr
       const properties = { ...block?.properties, ...asRecord(payload.properties) };
       await BlockService.updateBlock(blockId, operation === 'create' ? { properties } : payload);
     } else if (!block) {
-      if (operation === 'create' || canReturn(change)) missing.push(change);
+      if (operation === 'create' || canRecreate(change)) missing.push(change);
     } else {
       const next = changedBlock(block, change);
       if (next) changed.push(next);
@@ -83,7 +83,7 @@ async function upsertBlocks(changes: readonly BlockChange[], pageId: string): Pr
   if (changed.length > 0) await BlockService.replaceBlocks(changed);
 }
 
-async function followCopies(changes: readonly BlockChange[]): Promise<void> {
+async function propagateToSyncedCopies(changes: readonly BlockChange[]): Promise<void> {
   try {
     const sources = await SyncedBlockService.findSources(changes.map(({ blockId }) => blockId));
     for (const { blockId, payload } of changes) {
@@ -105,7 +105,7 @@ async function write(changes: readonly BlockChange[], pageId: string): Promise<v
   }
   if (rest.length === 0) return;
   await upsertBlocks(rest, pageId);
-  await followCopies(rest.filter(({ operation }) => operation === 'update'));
+  await propagateToSyncedCopies(rest.filter(({ operation }) => operation === 'update'));
 }
 
 export const blockWriter: BlockWriter = { write, remove: BlockService.deleteBlocks };

@@ -7,7 +7,7 @@ export interface PageSave {
   unsavedEdits(): UnsavedEdits | null;
 }
 
-/** Loading a page waits no longer than this for its edits; those that are unsaved then are laid over the loaded page. */
+/** Loading a page waits no longer than this for its edits; those that are unsaved then are applied to the loaded page. */
 const LONGEST_WAIT_MS = 5000;
 
 const saves = new Map<string, PageSave>();
@@ -25,10 +25,10 @@ export async function finishPageSave(pageId: string): Promise<void> {
   const save = saves.get(pageId);
   if (!save || save.getState().pendingCount === 0) return;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const longEnough = new Promise<void>((resolve) => {
+  const timeout = new Promise<void>((resolve) => {
     timer = setTimeout(resolve, LONGEST_WAIT_MS);
   });
-  await Promise.race([save.flushQueue(), longEnough]);
+  await Promise.race([save.flushQueue(), timeout]);
   clearTimeout(timer);
 }
 

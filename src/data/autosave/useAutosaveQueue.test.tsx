@@ -5,7 +5,13 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { logger } from '../../shared/logger';
 import { updatePage } from '../pages/pageWrites';
 import { findUnsavedEdits } from './openSaves';
-import { retryUnsavedPages, useAutosaveQueue, useBeforeUnloadGuard, useUnsavedPages } from './useAutosaveQueue';
+import {
+  retryUnsavedPages,
+  useAutosaveQueue,
+  useAutosaveState,
+  useBeforeUnloadGuard,
+  useUnsavedPages,
+} from './useAutosaveQueue';
 
 let signedIn = 'u1';
 
@@ -25,7 +31,14 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-const open = (pageId: string) => renderHook(() => useAutosaveQueue({ pageId, userId: 'u1' }), { wrapper: StrictMode });
+const open = (pageId: string) =>
+  renderHook(
+    () => {
+      const queue = useAutosaveQueue({ pageId, userId: 'u1' });
+      return { ...queue, ...useAutosaveState(queue) };
+    },
+    { wrapper: StrictMode },
+  );
 const pass = (milliseconds: number) => act(() => vi.advanceTimersByTimeAsync(milliseconds));
 
 it('saves after a pause, with operations that never change', async () => {

@@ -1,4 +1,5 @@
-import { useEffect, useMemo, useSyncExternalStore } from 'react';
+import { useEffect, useEffectEvent, useMemo, useSyncExternalStore } from 'react';
+import type { OpenText } from '../pages/pageText';
 import type { AutosaveOptions, AutosaveQueue, AutosaveState } from './autosaveQueue';
 import {
   askBeforeUnload,
@@ -15,35 +16,31 @@ export interface UseAutosaveQueueOptions extends AutosaveOptions {
   /** Empty while there is no page: nothing is saved then. */
   pageId: string;
   userId?: string;
+  /** The text being edited, so that saves merge with what other windows write. Called once the screen is mounted. */
+  text?: () => OpenText | undefined;
+  openQueue?: typeof openAutosaveQueue;
 }
-
-export type AutosaveQueueHandle = AutosaveState &
-  Pick<
-    AutosaveQueue,
-    'enqueueBlockCreation' | 'enqueueBlockUpdate' | 'enqueueBlockDeletion' | 'enqueuePageMetaUpdate' | 'flushQueue'
-  >;
 
 /**
- * Saves the edits of the open page. The operations never change while the page stays the same. An editor that is gone
- * leaves its unsaved edits behind: they go on being saved, and are there when the page is opened again.
+ * The queue that saves the open page. It stays the same object for the page, so the editor is not rendered again for
+ * each save; `useAutosaveState` follows its progress. Edits that are unsaved when the screen closes go on being saved.
  */
-export function useAutosaveQueue({ pageId, userId = '', ...options }: UseAutosaveQueueOptions): AutosaveQueueHandle {
-  const queue = useMemo(() => openAutosaveQueue(pageId, userId), [pageId, userId]);
+export function useAutosaveQueue({
+  pageId,
+  userId = '',
+  text,
+  openQueue = openAutosaveQueue,
+  ...options
+}: UseAutosaveQueueOptions): AutosaveQueue {
+  const queue = useMemo(() => openQueue(pageId, userId), [openQueue, pageId, userId]);
+  const getText = useEffectEvent(() => text?.());
   useEffect(() => queue.configure(options));
-  useEffect(() => holdAutosaveQueue(queue, userId), [queue, userId]);
-  const state = useSyncExternalStore(queue.subscribe, queue.getState, queue.getState);
-  return useMemo(() => {
-    const { enqueueBlockCreation, enqueueBlockUpdate, enqueueBlockDeletion, enqueuePageMetaUpdate, flushQueue } = queue;
-    return {
-      enqueueBlockCreation,
-      enqueueBlockUpdate,
-      enqueueBlockDeletion,
-      enqueuePageMetaUpdate,
-      flushQueue,
-      ...state,
-    };
-  }, [queue, state]);
+  useEffect(() => holdAutosaveQueue(queue, userId, getText()), [queue, userId]);
+  return queue;
 }
+
+export const useAutosaveState = (queue: Pick<AutosaveQueue, 'subscribe' | 'getState'>): AutosaveState =>
+  useSyncExternalStore(queue.subscribe, queue.getState, queue.getState);
 
 /** While the flag is set, the browser asks before the window closes. */
 export function useBeforeUnloadGuard(hasUnsavedEdits: boolean): void {

@@ -20,6 +20,7 @@ import { logger } from '../../shared/logger';
 import type { JsonRecord } from '../../shared/records';
 import { DatabaseService, type SchemaInput } from './DatabaseService';
 import { loadProperties, storeProperties } from './databaseProperties';
+import { withoutNetworkError } from './networkFailure';
 
 export interface RowContext {
   schema?: readonly SchemaProperty[];
@@ -98,7 +99,7 @@ export function createDatabaseOperations(
       return result;
     } catch (error) {
       logger.error(log, error);
-      showNotification({ message: failure(error), type: 'error' });
+      showNotification({ message: withoutNetworkError(failure(error)), type: 'error' });
       throw error;
     }
   }

@@ -103,7 +103,7 @@ export interface ScreenActions {
   closePanels(): void;
 }
 
-/** Dates of one row, or of a row and all that follow from it. A failure is told, undone and passed on. */
+/** Dates of one row, or of a row and all that follow from it. A failure is shown, rolled back and rethrown. */
 export interface ScheduleActions {
   updateScheduledRowDates(rowId: string, updates: RowProperties): Promise<void>;
   shiftDependentRows(shifts: ReadonlyArray<{ rowId: string; propertyUpdates: RowProperties }>): Promise<void>;

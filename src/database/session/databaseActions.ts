@@ -24,7 +24,7 @@ export function createDatabaseActions({
   updateDatabaseBlock: (id: string, changes: DatabaseBlockUpdate) => Promise<unknown>;
   notify: Notifications['showNotification'];
 }): DatabaseInfoActions {
-  /** Shows the changed keys at once and lays them over what is stored. */
+  /** Shows the changed keys at once and merges them into the stored block. */
   async function save(changes: JsonRecord, failure: string): Promise<boolean> {
     const { data, saved: before } = host.getState();
     host.setState({ saved: { ...before, ...changes } });

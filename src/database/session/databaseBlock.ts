@@ -21,7 +21,7 @@ export const databaseNameOf = (host: HostState): string =>
 export const databaseDescriptionOf = (host: HostState): string =>
   extractTextFromRichText(propertiesOf(host).description).trim();
 
-/** The places that may hold a setting of the database, the surest first. */
+/** The places that may hold a setting of the database, in order of precedence. */
 function settingRecords(host: HostState): JsonRecord[] {
   const properties = propertiesOf(host);
   return [

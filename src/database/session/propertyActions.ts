@@ -22,14 +22,14 @@ import {
 import { isSystemProperty } from '../engine/rows/rows';
 import { getDefaultOptions } from '../engine/values/options';
 import type { PropertyActions } from './actions';
-import { inGroups } from './inGroups';
+import { runConcurrently } from './runConcurrently';
 import type { PanelStore } from './stores/panelStore';
 import type { RowStore } from './stores/rowStore';
 import type { SchemaStore } from './stores/schemaStore';
 import { currentViewOf, type ViewStore } from './stores/viewStore';
 import type { ViewPatches } from './views/viewPatches';
 
-/** A property under both sets of names that are read. */
+/** Applies a draft under both spellings of each field, as readers use either. */
 const withDraft = (property: SchemaProperty, { name, type, config }: PropertyDraft): SchemaProperty => ({
   ...property,
   name,
@@ -90,7 +90,7 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
       await showProperty(created.property_id);
       return schema.getState().byId.get(created.property_id) ?? created;
     } catch (error) {
-      // The operation has told the user.
+      // The operation has shown the error.
       logger.warn('[NotionDatabase] No property was added:', error);
       return undefined;
     }
@@ -158,7 +158,7 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
           ...row,
           properties: { ...row.properties, [id]: values.get(row.id) },
         }));
-        await inGroups([...values], ([rowId, value]) =>
+        await runConcurrently([...values], ([rowId, value]) =>
           service.updateRowProperties(rowId, {
             properties: { [id]: value },
             userId: context.userId(),
@@ -225,7 +225,7 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
       try {
         await operations().updatePropertyPositions(moved.map((property) => ({ ...property, database_id: databaseId })));
       } catch {
-        // The operation has told the user.
+        // The operation has shown the error.
         schema.setProperties(before);
       }
     },

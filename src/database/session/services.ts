@@ -2,7 +2,6 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { CommentService } from '../../data/comments/CommentService';
 import { DatabaseService } from '../../data/databases/DatabaseService';
 import { DatabaseViewService } from '../../data/databases/DatabaseViewService';
-import { createDatabaseOperations } from '../../data/databases/databaseOperations';
 
 async function databaseExists(databaseId: string): Promise<boolean> {
   const query = BackendClient.from('blocks').select('id,type').eq('id', databaseId).eq('type', 'database');
@@ -15,7 +14,6 @@ async function databaseExists(databaseId: string): Promise<boolean> {
 export const databaseServices = {
   rows: DatabaseService,
   views: DatabaseViewService,
-  createOperations: createDatabaseOperations,
   databaseExists,
   getPageComments: CommentService.getPageComments,
 };

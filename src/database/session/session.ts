@@ -13,12 +13,7 @@ import type { SelectionStore } from './stores/selectionStore';
 import type { ViewStore } from './stores/viewStore';
 import type { ViewList } from './views/viewList';
 
-/**
- * One mounted database. The record never changes while it is mounted, so the context wakes nobody up: a component reads
- * the slice that it draws with `useStore(session.rows, (state) => ...)`, and changes anything through `actions`.
- */
-export interface DatabaseSession {
-  databaseId: string;
+export interface SessionStores {
   host: HostStore;
   rows: RowStore;
   paging: PagingStore;
@@ -29,9 +24,17 @@ export interface DatabaseSession {
   selection: SelectionStore;
   comments: CommentStore;
   panels: PanelStore;
+}
+
+/**
+ * One mounted database. The record never changes while it is mounted, so the context never causes a render: a component reads
+ * the slice that it draws with `useStore(session.rows, (state) => ...)`, and changes anything through `actions`.
+ */
+export interface DatabaseSession extends SessionStores {
+  databaseId: string;
   viewList: ViewList;
   actions: DatabaseActions;
-  /** Told of every change in any of the stores that a row or a cell is drawn from. */
+  /** The listener is called on every change in any of the stores that a row or a cell is drawn from. */
   subscribe: (listener: () => void) => () => void;
   /** The input of the cell being edited. */
   editInputRef: CellInputRef;

@@ -11,8 +11,10 @@ import {
 } from 'react';
 import { SettingsContext } from '../../core/settings/SettingsProvider';
 import { useTheme } from '../../core/theme/ThemeProvider';
-import { useBeforeUnloadGuard } from '../../data/autosave/useAutosaveQueue';
+import { pageTextOf } from '../../data/autosave/autosaveQueues';
+import { useAutosaveQueue, useBeforeUnloadGuard } from '../../data/autosave/useAutosaveQueue';
 import { isPageLocked, isSmallTextPage } from '../../data/pages/pageFlags';
+import type { OpenText } from '../../data/pages/pageText';
 import { getTitlePropertyId, resolveRowOpenMode } from '../../database/engine/values/panel';
 import { toRichText } from '../../database/engine/values/text';
 import { cx } from '../../kit/cx';
@@ -45,7 +47,7 @@ import type { NotionPageProps, PageChrome } from './notionPageProps';
 import { OpenPage } from './openPage';
 import { pickEditorPageCopy } from './pageCopies';
 import { pageIconOf, pageWidthMode, rowDatabaseId } from './pageFlags';
-import { pageServices } from './pageServices';
+import { pageServices, saveTelemetry } from './pageServices';
 import { storedRowsOf } from './storedRows';
 import { useDatabaseRowSync } from './useDatabaseRowSync';
 import { PageQueueContext, useSaveState } from './useSaveState';
@@ -72,7 +74,13 @@ function OpenNotionPage(props: OpenNotionPageProps) {
     latest.current = { ...props, userId, isLocked, page };
   });
 
-  const queue = useMemo(() => services.openQueue(page.id, userId), [services, page.id, userId]);
+  const queue = useAutosaveQueue({
+    pageId: page.id,
+    userId,
+    text: (): OpenText | undefined => (page.type === 'database' ? undefined : open.page.text),
+    telemetry: saveTelemetry,
+    openQueue: services.openQueue,
+  });
   const queueRef = useRef(queue);
   queueRef.current = queue;
 
@@ -89,7 +97,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
         const { pendingCount, isSaving } = queueRef.current.getState();
         return pendingCount > 0 || isSaving;
       },
-      onTextLoaded: () => queueRef.current.markTextSynced(),
+      onTextLoaded: () => pageTextOf(queueRef.current)?.markSynced(),
       isLocked: () => latest.current.isLocked,
       notify,
       onPageChanged: (changed) => latest.current.onSaveSuccess?.(changed),
@@ -124,8 +132,6 @@ function OpenNotionPage(props: OpenNotionPageProps) {
     return { page: opened, context, lockGuard: createLockGuard(notify) };
   });
   const { editor, saving, operations, navigate } = open.page;
-  const isDatabase = page.type === 'database';
-  useEffect(() => queue.hold(isDatabase ? undefined : open.page.text), [queue, open, isDatabase]);
 
   // Title and icon as they are typed and chosen here; newer ones from outside replace them.
   const [title, setTitle] = useState(() => extractTitle(page));

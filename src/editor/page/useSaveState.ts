@@ -1,14 +1,13 @@
-import { createContext, use, useSyncExternalStore } from 'react';
-import type { AutosaveState } from '../../data/autosave/autosaveQueue';
-import type { PageQueue } from './pageServices';
+import { createContext, use } from 'react';
+import type { AutosaveQueue, AutosaveState } from '../../data/autosave/autosaveQueue';
+import { useAutosaveState } from '../../data/autosave/useAutosaveQueue';
 
-export const PageQueueContext = createContext<PageQueue | null>(null);
+export const PageQueueContext = createContext<AutosaveQueue | null>(null);
 
 const IDLE: AutosaveState = { pendingCount: 0, isSaving: false, lastError: null };
 const noQueue = { subscribe: () => () => {}, getState: () => IDLE };
 
 /** How the saving of the open page stands; for the line that says so, and nothing that holds the page's text. */
 export function useSaveState(): AutosaveState {
-  const queue = use(PageQueueContext) ?? noQueue;
-  return useSyncExternalStore(queue.subscribe, queue.getState);
+  return useAutosaveState(use(PageQueueContext) ?? noQueue);
 }

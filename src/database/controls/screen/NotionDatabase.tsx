@@ -3,6 +3,7 @@ import { useLocation, useNavigate, useParams } from 'react-router';
 import { useStore } from 'zustand';
 import { useAuth } from '../../../core/auth/useAuth';
 import { useNotification } from '../../../core/notices/NotificationProvider';
+import { useDatabaseOperations } from '../../../data/databases/useDatabaseOperations';
 import { getViewIdFromSearch, setViewInSearch } from '../../engine/layouts/links';
 import { createSession } from '../../session/createSession';
 import { databaseIdOf } from '../../session/databaseBlock';
@@ -42,7 +43,8 @@ function OpenDatabase(props: DatabaseProps) {
   const { user } = useAuth();
   const userId = props.userId || user?.id || null;
   const databaseId = databaseIdOf(props.data);
-  const [{ session, start, stop }] = useState(() => createSession({ ...props, userId }, notify));
+  const operations = useDatabaseOperations(userId, notify);
+  const [{ session, start, stop }] = useState(() => createSession({ ...props, userId, operations }, notify));
   const setup = useSyncExternalStore(
     (listener) => subscribeToSetup(databaseId, listener),
     () => setupState(databaseId),
@@ -51,8 +53,8 @@ function OpenDatabase(props: DatabaseProps) {
 
   useEffect(() => {
     const { data, onChange, onRowClick, parentPageTitle } = props;
-    session.host.setState({ data, onChange, onRowClick, parentPageTitle, userId, database });
-  }, [session, props, userId, database]);
+    session.host.setState({ data, onChange, onRowClick, parentPageTitle, userId, operations, database });
+  }, [session, props, userId, operations, database]);
 
   useEffect(() => {
     const isReferenced = databaseId !== session.host.getState().data.id;

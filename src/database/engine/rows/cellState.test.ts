@@ -3,24 +3,11 @@ import { getRowPageSize, getRowPaginationState, paginateRows } from '../query/pa
 import { row } from '../testing';
 import {
   buildCellCommentBlockId,
-  confirmCellUpdate,
   getCellCommentLabel,
   markCellUpdateFailed,
   markCellUpdatePending,
   toIdentifierText,
 } from './cellState';
-
-it('keeps what is typed in one cell while another cell of the row is confirmed', () => {
-  const rows = [row('1', { a: 'old a', b: 'old b' }), row('2')];
-  let edited = markCellUpdatePending(rows, '1', 'a', 'new a');
-  edited = markCellUpdatePending(edited, '1', 'b', 'new b');
-  // The server had only the first cell when it answered.
-  edited = confirmCellUpdate(edited, '1', 'a', { a: 'new a', b: 'old b', content: 'body' });
-  expect(edited[0]?.properties).toMatchObject({ a: 'new a', b: 'new b', content: 'body' });
-  edited = confirmCellUpdate(edited, '1', 'b', { a: 'new a', b: 'new b', content: 'body' });
-  expect(edited[0]?.properties._uiState).toEqual({ pendingCellUpdates: {}, failedCellUpdates: {} });
-  expect(edited[1]).toBe(rows[1]);
-});
 
 it('puts the old value back when saving fails, until a later edit succeeds', () => {
   const rows = [row('1', { _uiState: { isNew: true } })];

@@ -44,21 +44,6 @@ export function markCellUpdatePending<Row extends DatabaseRow>(
   });
 }
 
-/** Applies the server's saved values. Other cells with pending saves keep their typed values. */
-export function confirmCellUpdate<Row extends DatabaseRow>(
-  rows: readonly Row[],
-  rowId: string,
-  propertyId: string,
-  savedProperties: RowProperties,
-): Row[] {
-  return changeRow(rows, rowId, (_, uiState) => {
-    delete uiState.pendingCellUpdates[propertyId];
-    delete uiState.failedCellUpdates[propertyId];
-    const pending = Object.entries(uiState.pendingCellUpdates).map(([id, update]) => [id, update.attemptedValue]);
-    return { ...savedProperties, ...Object.fromEntries(pending) };
-  });
-}
-
 /** Puts the old value back and keeps the attempted one beside the message. */
 export function markCellUpdateFailed<Row extends DatabaseRow>(
   rows: readonly Row[],

@@ -2,7 +2,7 @@ import type { PageComments } from '../../../data/comments/CommentService';
 import { logger } from '../../../shared/logger';
 import { getVisiblePropertyIds } from '../../engine/layouts/visibility';
 import { buildCellCommentBlockId, countUnresolvedBlockComments } from '../../engine/rows/cellState';
-import { inGroups } from '../inGroups';
+import { runConcurrently } from '../runConcurrently';
 import type { CommentStore } from '../stores/commentStore';
 import type { DisplayStore } from '../stores/displayStore';
 import type { SchemaStore } from '../stores/schemaStore';
@@ -10,7 +10,7 @@ import { currentViewOf, type ViewStore } from '../stores/viewStore';
 
 /** Each row is a request of its own. */
 const COMMENT_COUNT_ROW_LIMIT = 25;
-/** They come after the rows, which people wait for. */
+/** Delayed so that the requests do not compete with loading the rows. */
 const DELAY_MS = 400;
 
 /** Counts the open comments of the first rows, and again whenever other rows or columns are shown. */
@@ -29,13 +29,13 @@ export function watchCellComments({
   comments: CommentStore;
   getPageComments: (pageId: string) => Promise<PageComments>;
 }): () => void {
-  let asked = '';
+  let latestKey = '';
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  async function load(question: string, rowIds: readonly string[], propertyIds: readonly string[]): Promise<void> {
+  async function load(requestKey: string, rowIds: readonly string[], propertyIds: readonly string[]): Promise<void> {
     const counts: Record<string, number> = {};
-    await inGroups(rowIds, async (rowId) => {
-      if (question !== asked) return;
+    await runConcurrently(rowIds, async (rowId) => {
+      if (requestKey !== latestKey) return;
       try {
         const found = await getPageComments(rowId);
         for (const propertyId of propertyIds) {
@@ -46,7 +46,7 @@ export function watchCellComments({
         logger.warn('[NotionDatabase] Failed to load database cell comment counts:', error);
       }
     });
-    if (question !== asked) return;
+    if (requestKey !== latestKey) return;
     const before = comments.getState().counts;
     if (Object.entries(counts).some(([id, count]) => (before?.[id] ?? 0) !== count)) {
       comments.setState({ counts: { ...before, ...counts } });
@@ -63,19 +63,19 @@ export function watchCellComments({
       if (rowIds.length === COMMENT_COUNT_ROW_LIMIT) break;
       if (entry.kind === 'row') rowIds.push(entry.id);
     }
-    const question = JSON.stringify([rowIds, propertyIds]);
-    if (question === asked) return;
-    asked = question;
+    const requestKey = JSON.stringify([rowIds, propertyIds]);
+    if (requestKey === latestKey) return;
+    latestKey = requestKey;
     clearTimeout(timer);
     if (rowIds.length > 0 && propertyIds.length > 0) {
-      timer = setTimeout(() => void load(question, rowIds, propertyIds), DELAY_MS);
+      timer = setTimeout(() => void load(requestKey, rowIds, propertyIds), DELAY_MS);
     }
   };
 
   update();
   const stops = [display, schema, views].map((source) => source.subscribe(update));
   return () => {
-    asked = '';
+    latestKey = '';
     clearTimeout(timer);
     for (const stop of stops) stop();
   };

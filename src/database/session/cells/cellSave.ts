@@ -1,10 +1,10 @@
 import { dequal } from 'dequal';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
+import { failureMessage } from '../../../data/databases/networkFailure';
 import type { PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
 import { extractTextFromRichText, toRichText } from '../../engine/values/text';
 import { getRawPropertyValue, propertyStub } from '../../engine/values/values';
-import { failureMessage } from '../networkFailure';
 import type { NewRows } from '../rows/newRows';
 import type { RowStore } from '../stores/rowStore';
 import type { SchemaStore } from '../stores/schemaStore';
@@ -16,12 +16,12 @@ export interface CellSaves {
   retryCell(rowId: string, propertyId: string): Promise<boolean>;
 }
 
-const isNothing = (value: PropertyValue) =>
+const isEmpty = (value: PropertyValue) =>
   value === undefined || value === null || value === '' || (Array.isArray(value) && value.length === 0);
 
 /** Whether a stored value already says what would be saved: an untouched text must not lose its formatting. */
 function isSameCellValue(stored: PropertyValue, value: PropertyValue): boolean {
-  if (isNothing(stored) && isNothing(value)) return true;
+  if (isEmpty(stored) && isEmpty(value)) return true;
   if (typeof value === 'string' && typeof stored === 'object') return extractTextFromRichText(stored) === value;
   return dequal(stored, value);
 }
@@ -47,18 +47,18 @@ export function createCellSaves({
     const edit = { state: 'pending', value } as const;
     rows.setEdit(rowId, propertyId, edit);
     /** Whether the cell was changed again meanwhile; then the later save decides what it shows. */
-    const isOvertaken = () => rows.getState().edits.get(rowId)?.[propertyId] !== edit;
+    const isSuperseded = () => rows.getState().edits.get(rowId)?.[propertyId] !== edit;
     try {
       if (newRows.isWaiting(rowId)) await newRows.stored(rowId);
       const row = rows.getState().rows.get(rowId);
       const { properties } = schema.getState();
       const stored = row && (await operations().updateCell(rowId, propertyId, value, [row], properties));
       if (!stored) throw new Error('Unable to save change');
-      rows.confirm(rowId, isOvertaken() ? [] : [propertyId], stored);
+      rows.confirmCellUpdate(rowId, isSuperseded() ? [] : [propertyId], stored);
       return true;
     } catch (error) {
       logger.warn('[NotionDatabase] A cell could not be saved:', error);
-      if (!isOvertaken()) {
+      if (!isSuperseded()) {
         rows.setEdit(rowId, propertyId, { state: 'failed', value, message: failureMessage(error) });
       }
       return false;

@@ -67,7 +67,7 @@ export function createScheduleActions({
 
       logger.error('Failed to update dependent scheduled rows:', failed.reason);
       for (const { rowId, before } of wanted) put(rowId, before);
-      // Those that were stored go back as well, so that the plan is whole again.
+      // Roll back the rows that were stored too, so that the schedule stays consistent.
       const stored = wanted.filter((_, index) => results[index]?.status === 'fulfilled');
       await Promise.allSettled(stored.map(({ rowId, before }) => store(rowId, before)));
       notify({ message: 'Failed to shift dependent tasks', type: 'error' });

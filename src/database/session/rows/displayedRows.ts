@@ -24,7 +24,7 @@ function toEntries(rows: DatabaseRow[], groups: readonly GroupEntry[], schema: P
   });
 }
 
-/** The earlier entries wherever they say the same, and the earlier list when all of it does. */
+/** Structural sharing: reuses the old entries that are equal, and the old list when nothing changed. */
 function keepEntries(before: readonly DisplayedEntry[], after: DisplayedEntry[]): readonly DisplayedEntry[] {
   const known = new Map(before.map((entry) => [entry.id, entry]));
   const kept = after.map((entry) => {
@@ -99,7 +99,7 @@ export function createDisplay({
   update();
   return {
     display: store,
-    /** Keeps up with all that decides it until the returned function is called. */
+    /** Recomputes on every change of its inputs until the returned function is called. */
     follow() {
       update();
       const stops = [rows, schema, views, host].map((source) => source.subscribe(update));

@@ -5,7 +5,7 @@ import type { RowStore } from '../stores/rowStore';
 export interface NewRows {
   /** Shows a row; `stored` sends it. */
   add(row: DatabaseRow, store: () => Promise<DatabaseRow>): void;
-  /** Resolves when the server has a row, as it has all but the new ones; sends it again if that failed before. */
+  /** Resolves once the row is stored (at once for a row that is not new); retries an insert that failed. */
   stored(rowId: string): Promise<void>;
   isWaiting(rowId: string): boolean;
   /** Gives up a row that could not be stored. */
@@ -29,7 +29,7 @@ export function createNewRows(rows: RowStore): NewRows {
   async function send(rowId: string, row: WaitingRow): Promise<void> {
     try {
       const stored = await row.store();
-      // The mark of a new row is the screen's.
+      // `_uiState` exists only on the client, so the response lacks it.
       rows.change([rowId], ({ properties: { _uiState } }) => ({
         ...stored,
         properties: { ...stored.properties, _uiState },

@@ -1,6 +1,7 @@
 import type { Notifications } from '../../../core/notices/NotificationProvider';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import type { DuplicateRowOptions } from '../../../data/databases/databaseRows';
+import { failureMessage } from '../../../data/databases/networkFailure';
 import type { RowPosition } from '../../../data/databases/rowPositions';
 import { copyTextToClipboard } from '../../../platform/clipboard';
 import type { DatabaseRow, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
@@ -12,7 +13,6 @@ import { getDefaultsFromFilter } from '../../engine/rows/rows';
 import { extractTextFromRichText } from '../../engine/values/text';
 import { getPropertyOptions } from '../../engine/values/values';
 import type { RowActions, SelectionActions } from '../actions';
-import { failureMessage } from '../networkFailure';
 import type { DisplayStore } from '../stores/displayStore';
 import type { EditStore } from '../stores/editStore';
 import type { PanelStore } from '../stores/panelStore';
@@ -61,7 +61,7 @@ export function createRowActions(context: RowActionContext): Actions {
   const { databaseId, rows, newRows, schema, views, selection, panels, display, operations, service, notify } = context;
   const properties = () => schema.getState().properties;
   const titleId = () => titlePropertyOf(properties())?.property_id ?? 'title';
-  /** What others need to know to make a row. */
+  /** The schema and the loaded rows, from which a new row gets its position and unique id. */
   const known = () => ({ schema: [...properties()], rows: rows.getRows() });
 
   /** What a new row holds so that the view shows it; a status starts with its first option. */
@@ -91,7 +91,7 @@ export function createRowActions(context: RowActionContext): Actions {
     if (cell && rowIds.includes(cell.rowId)) context.edit.setState({ cell: null, draft: null });
   }
 
-  /** A new row that could not be stored goes again, unless somebody has written in it: that can be sent later. */
+  /** Removes a new row that could not be stored, unless the user has typed in it: then it stays, to be retried. */
   function keepWrittenRow(rowId: string, error: unknown): void {
     const { edits } = rows.getState();
     if (edits.has(rowId)) return;
@@ -154,7 +154,7 @@ export function createRowActions(context: RowActionContext): Actions {
         showNewRow(await operations().duplicateRow(row, databaseId, known()));
         panels.setState({ rowMenu: null });
       } catch (error) {
-        // The operation, or the row that could not be stored, has told the user.
+        // The operation, or the row that could not be stored, has shown the error.
         logger.warn('[NotionDatabase] No row was duplicated:', error);
       }
     },
@@ -165,7 +165,7 @@ export function createRowActions(context: RowActionContext): Actions {
         removeRows([rowId]);
         panels.setState({ rowMenu: null });
       } catch {
-        // The operation has told the user.
+        // The operation has shown the error.
       }
     },
 

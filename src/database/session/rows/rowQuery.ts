@@ -15,7 +15,7 @@ import { currentViewOf, type ViewStore } from '../stores/viewStore';
 
 const QUERY_DELAY_MS = 150;
 
-interface RowQueries {
+export interface RowQueries {
   /** From now on the rows follow the view: its filter, sorts and groups, and the search. */
   start(): void;
   stop(): void;
@@ -26,7 +26,7 @@ interface RowQueries {
   loadAllRows(): Promise<void>;
 }
 
-type Question = Omit<DatabaseQuery, 'cursor' | 'timezoneOffsetMinutes'>;
+type ViewQuery = Omit<DatabaseQuery, 'cursor' | 'timezoneOffsetMinutes'>;
 
 function mergedFilter(host: HostStore, views: ViewStore): FilterTree {
   return normalizeFilterTree(
@@ -37,12 +37,12 @@ function mergedFilter(host: HostStore, views: ViewStore): FilterTree {
   );
 }
 
-/** Keeps what a database last showed, each key by itself. */
+/** Merges changes into the cached snapshot of a database. */
 export function keepSnapshot(databaseId: string, changes: DatabaseSnapshot): void {
   databaseSnapshotCache.set(databaseId, { ...databaseSnapshotCache.get(databaseId), ...changes });
 }
 
-/** Asks the server for the rows of a view. Answers may come in any order: only the newest question counts. */
+/** Asks the server for the rows of a view. Responses may come in any order: only the newest request counts. */
 export function createRowQueries({
   databaseId,
   limit,
@@ -65,11 +65,11 @@ export function createRowQueries({
   notify: Notifications['showNotification'];
 }): RowQueries {
   let requests = 0;
-  let asked: Question | null = null;
+  let lastQuery: ViewQuery | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let stopListening: (() => void) | null = null;
 
-  function question(): Question {
+  function currentQuery(): ViewQuery {
     const { query } = currentViewOf(views.getState()) ?? {};
     return {
       scope: isHomeDatabase(host.getState()) ? 'workspace' : 'database',
@@ -94,8 +94,8 @@ export function createRowQueries({
     requests += 1;
     const request = requests;
     const askedAt = rows.now();
-    const wanted = question();
-    asked = wanted;
+    const wanted = currentQuery();
+    lastQuery = wanted;
     const gathered: DatabaseRow[] = [];
     let next = cursor;
     let answer: DatabaseQueryResult;
@@ -126,12 +126,12 @@ export function createRowQueries({
     }
   }
 
-  /** The first question goes out at once; after that, one when the view has been left alone for a moment. */
+  /** The first query is sent at once; later ones are debounced. */
   function follow(): void {
     if (views.getState().isLoading && views.getState().views.length === 0) return;
-    if (asked && dequal(asked, question())) return;
-    const isFirst = asked === null;
-    asked = question();
+    if (lastQuery && dequal(lastQuery, currentQuery())) return;
+    const isFirst = lastQuery === null;
+    lastQuery = currentQuery();
     clearTimeout(timer);
     if (isFirst) void queryNow();
     else timer = setTimeout(() => void queryNow(), QUERY_DELAY_MS);
@@ -150,7 +150,7 @@ export function createRowQueries({
       stopListening?.();
       stopListening = null;
       requests += 1;
-      asked = null;
+      lastQuery = null;
     },
 
     async loadMoreRows() {

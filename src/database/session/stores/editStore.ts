@@ -9,7 +9,7 @@ export interface CellId {
 interface EditState {
   /** The cell being edited. */
   cell: CellId | null;
-  /** The cell was come to by keys, which pass through many on their way. */
+  /** The cell was reached by keyboard navigation, so popup editors stay closed until asked for. */
   isPassing: boolean;
   /** What was typed into a cell and is not saved yet; it never enters the rows. */
   draft: (CellId & { value: PropertyValue }) | null;

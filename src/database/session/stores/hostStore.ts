@@ -1,4 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import type { DatabaseRow } from '../../../shared/databaseTypes';
 import type { EditorBlock, JsonRecord } from '../../../shared/records';
 import type { DatabaseRecord } from '../databaseSetup';
@@ -22,7 +23,11 @@ export interface DatabaseProps {
   parentPageTitle?: string;
 }
 
-export interface HostState extends DatabaseProps {
+export interface SessionProps extends DatabaseProps {
+  operations: DatabaseOperations;
+}
+
+export interface HostState extends SessionProps {
   /** As it was found or set up; null until then. */
   database: DatabaseRecord | null;
   /** Keys of the block's properties that were saved here: the page's copy of the block may be older. */
@@ -31,5 +36,5 @@ export interface HostState extends DatabaseProps {
 
 export type HostStore = StoreApi<HostState>;
 
-export const createHostStore = (props: DatabaseProps): HostStore =>
+export const createHostStore = (props: SessionProps): HostStore =>
   createStore<HostState>(() => ({ ...props, database: null, saved: {} }));

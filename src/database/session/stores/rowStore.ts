@@ -17,23 +17,23 @@ interface RowState {
   order: readonly string[];
   /** By row, then by property. */
   edits: ReadonlyMap<string, RowEdits>;
-  /** Raised for a property when a value of it changes in any row. */
+  /** A version per property, incremented when its value changes in any row. */
   columns: Readonly<Record<string, number>>;
 }
 
 /**
- * The loaded rows of a database. What a person typed lies over the server's rows and never in them, so a refresh cannot
- * take it away; rows and values that did not change keep their objects, so nothing is drawn for them.
+ * The loaded rows of a database. Unsaved values are kept apart from the server's rows, so a refresh cannot
+ * overwrite them. Unchanged rows and values keep their identity, so they are not rendered again.
  */
 export interface RowStore extends StoreApi<RowState> {
   /** A row as it is shown: with its unsaved values, and their marks in `properties._uiState`. */
   getRow(rowId: string): DatabaseRow | undefined;
   getRows(): readonly DatabaseRow[];
-  /** A moment to hand to `receive`: taken before the server is asked. */
+  /** A logical timestamp for `receive`, to be read before the request is sent. */
   now(): number;
   /**
-   * Takes an answer of the server. What was saved, added or removed here after it was asked for stays that way, and so
-   * does the row to keep, in which somebody is writing.
+   * Merges a response of the server. Local saves, additions and removals made after `askedAt` win over it, and the row
+   * `keepId`, which is being edited, stays even when the response lacks it.
    */
   receive(answer: readonly DatabaseRow[], options: { askedAt: number; append?: boolean; keepId?: string }): void;
   /** Changes held rows here; each must keep its id. */
@@ -46,11 +46,11 @@ export interface RowStore extends StoreApi<RowState> {
   reorder(order: readonly string[]): void;
   /** Marks a cell, or takes its mark away. */
   setEdit(rowId: string, propertyId: string, edit: CellEdit | null): void;
-  /** Takes over what the server stored for a row and clears the mark of the cells that were saved. */
-  confirm(rowId: string, propertyIds: readonly string[], stored: RowProperties): void;
+  /** Applies the stored values of a row and clears the marks of the saved cells; other unsaved cells stay as typed. */
+  confirmCellUpdate(rowId: string, propertyIds: readonly string[], stored: RowProperties): void;
 }
 
-/** The newer row with the earlier objects wherever a value is the same; the earlier row when all of it is. */
+/** Structural sharing: reuses the old value objects that are equal, and the old row when nothing changed. */
 function keepValues(before: DatabaseRow | undefined, after: DatabaseRow): DatabaseRow {
   if (!before || before === after) return after;
   const isStamped = after.updated_at !== undefined && after.updated_at !== null;
@@ -99,7 +99,7 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
     for (const id of rowIds) touchedAt.set(id, clock);
   };
 
-  function raise(columns: RowState['columns'], ids: Iterable<string>): RowState['columns'] {
+  function bumpVersions(columns: RowState['columns'], ids: Iterable<string>): RowState['columns'] {
     const raised = { ...columns };
     for (const id of ids) raised[id] = (raised[id] ?? 0) + 1;
     return raised;
@@ -116,7 +116,7 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
       if (before.has(id)) for (const column of changedColumns(before.get(id), row)) changed.add(column);
     }
     if (isSame) return;
-    setState({ rows: next, order: keptOrder, columns: changed.size > 0 ? raise(columns, changed) : columns });
+    setState({ rows: next, order: keptOrder, columns: changed.size > 0 ? bumpVersions(columns, changed) : columns });
   }
 
   function getRow(rowId: string): DatabaseRow | undefined {
@@ -224,10 +224,10 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
       const own = edit ? { ...others, [propertyId]: edit } : others;
       if (Object.keys(own).length > 0) next.set(rowId, own);
       else next.delete(rowId);
-      setState({ edits: next, columns: raise(columns, [propertyId]) });
+      setState({ edits: next, columns: bumpVersions(columns, [propertyId]) });
     },
 
-    confirm(rowId, propertyIds, stored) {
+    confirmCellUpdate(rowId, propertyIds, stored) {
       const { rows: held, edits, columns } = getState();
       const row = held.get(rowId);
       const own = Object.entries(edits.get(rowId) ?? {}).filter(([id]) => !propertyIds.includes(id));
@@ -243,7 +243,7 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
       const properties = { ...stored, ...(_uiState !== undefined && { _uiState }) };
       const next = keepValues(row, { ...row, properties });
       const changed = new Set([...changedColumns(row, next), ...propertyIds]);
-      setState({ rows: new Map(held).set(rowId, next), edits: nextEdits, columns: raise(columns, changed) });
+      setState({ rows: new Map(held).set(rowId, next), edits: nextEdits, columns: bumpVersions(columns, changed) });
     },
   };
 }

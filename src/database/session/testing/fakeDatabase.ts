@@ -1,6 +1,6 @@
 import type { RowUpdate } from '../../../data/databases/DatabaseService';
 import type { ViewPatch, ViewRecord } from '../../../data/databases/DatabaseViewService';
-import type { RowContext } from '../../../data/databases/databaseOperations';
+import { createDatabaseOperations, type RowContext } from '../../../data/databases/databaseOperations';
 import type { DatabaseQuery, DatabaseQueryResult } from '../../../data/databases/databaseRows';
 import type { DatabaseRow, PropertyType, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
 import { filterRows } from '../../engine/query/filter';
@@ -113,26 +113,26 @@ export class FakeServer {
           this.answer(() => this.write(rowId, properties)),
         updateRowPositions: () => this.answer(() => undefined),
       },
-      createOperations: (...args: Parameters<typeof databaseServices.createOperations>) => ({
-        ...databaseServices.createOperations(...args),
-        addNewRow: (_id: string, _title: string | undefined, values: RowProperties = {}, context: RowContext = {}) =>
-          this.answer(() => {
-            const row = { id: context.rowId ?? '', database_id: 'db', properties: values };
-            this.rows = [...this.rows, row];
-            return row;
-          }),
-        loadProperties: () => this.answer(() => this.schema),
-        updateCell: (rowId: string, propertyId: string, value: unknown) =>
-          this.answer((): RowProperties => {
-            this.saves.push({ rowId, propertyId, value });
-            return this.write(rowId, { [propertyId]: value });
-          }),
-      }),
     };
     const notify = (notice: object) => {
       if ('message' in notice) this.notices.push(String(notice.message));
     };
+    const operations = {
+      ...createDatabaseOperations('ann', notify),
+      addNewRow: (_id: string, _title: string | undefined, values: RowProperties = {}, context: RowContext = {}) =>
+        this.answer(() => {
+          const row = { id: context.rowId ?? '', database_id: 'db', properties: values };
+          this.rows = [...this.rows, row];
+          return row;
+        }),
+      loadProperties: () => this.answer(() => this.schema),
+      updateCell: (rowId: string, propertyId: string, value: unknown) =>
+        this.answer((): RowProperties => {
+          this.saves.push({ rowId, propertyId, value });
+          return this.write(rowId, { [propertyId]: value });
+        }),
+    };
     const block = { id: 'db', type: 'database', properties: {} };
-    return createSession({ data: block, userId: 'ann' }, notify, services);
+    return createSession({ data: block, userId: 'ann', operations }, notify, services);
   }
 }

@@ -6,7 +6,7 @@ import { buildViewPath, buildViewUrl } from '../../engine/layouts/links';
 import type { LinkActions } from '../actions';
 import type { ViewStore } from '../stores/viewStore';
 
-/** The address of a view, to hand on or to open. */
+/** The address of a view, to copy or to open. */
 export function createLinkActions({
   databaseId,
   views,

@@ -34,7 +34,7 @@ interface ViewService {
 export interface ViewList {
   /** Loads the views and chooses the current one; also the retry after a failure. */
   load(): Promise<void>;
-  /** Takes over what other windows changed, without a word. */
+  /** Silently loads what other windows changed. */
   refresh(): Promise<void>;
   /** Follows the view that the page's address names, unless the user has just chosen another one. */
   follow(requestedViewId: string | null): void;
@@ -59,10 +59,11 @@ export const lastShownViews = (databaseId: string) => lastShown.get(databaseId);
 const LOAD_FAILURE = 'Your database views could not be loaded. Check your connection and retry.';
 
 /** An answer without the settings, which may have been changed here since. */
-const besideSettings = ({ format: _format, query: _query, config: _config, ...others }: ViewPatch): ViewPatch => others;
+const withoutSettings = ({ format: _format, query: _query, config: _config, ...others }: ViewPatch): ViewPatch =>
+  others;
 
 /** A view made on this device has no counterpart on the server. */
-const isOnlyHere = (view: ViewRecord) => view.is_local_only === true && /^local-(default|view)-/.test(view.id);
+const isLocalOnly = (view: ViewRecord) => view.is_local_only === true && /^local-(default|view)-/.test(view.id);
 
 export function createViewList({
   databaseId,
@@ -100,8 +101,8 @@ export function createViewList({
     return view;
   }
 
-  /** Runs a change; a failure is logged, told and answered with the fallback. */
-  async function told<Result, Fallback>(
+  /** Runs a change; a failure is logged, shown as a notice, and returns the fallback. */
+  async function withErrorNotice<Result, Fallback>(
     work: () => Promise<Result>,
     failure: { log: string; message: string; result: Fallback },
   ): Promise<Result | Fallback> {
@@ -115,7 +116,7 @@ export function createViewList({
   }
 
   const send = async (view: ViewRecord, patch: ViewPatch): Promise<ViewPatch> =>
-    isOnlyHere(view) ? patch : service.updateView(view.id, patch);
+    isLocalOnly(view) ? patch : service.updateView(view.id, patch);
 
   function select(viewId: string): void {
     selections += 1;
@@ -157,25 +158,25 @@ export function createViewList({
       handledRequest = null;
       pendingChoice = null;
       store.setState({ isLoading: true, error: null });
-      const isOvertaken = () => load !== loads;
+      const isSuperseded = () => load !== loads;
       try {
         const [exists, answer] = await Promise.all([databaseExists(), service.getDatabaseViews(databaseId)]);
         if (!exists) throw new Error('Database is not available');
         let loaded = answer;
-        if (isOvertaken() || selection !== selections) return;
+        if (isSuperseded() || selection !== selections) return;
         if (loaded.length === 0) loaded = await createFirst();
-        if (isOvertaken() || selection !== selections) return;
+        if (isSuperseded() || selection !== selections) return;
         const currentViewId = resolveActiveViewId(loaded, requestedId ?? store.getState().currentViewId);
-        const next = patches.layOver(sortViewsByOrder(loaded));
+        const next = patches.applyPending(sortViewsByOrder(loaded));
         store.setState({ views: next, currentViewId });
         lastShown.set(databaseId, { views: next, currentViewId });
       } catch (error) {
-        if (isOvertaken()) return;
+        if (isSuperseded()) return;
         logger.error('Error loading database views:', error);
         store.setState({ error: LOAD_FAILURE });
         notify({ message: 'Error loading database views', type: 'error' });
       } finally {
-        if (!isOvertaken()) store.setState({ isLoading: false });
+        if (!isSuperseded()) store.setState({ isLoading: false });
       }
     },
 
@@ -184,7 +185,7 @@ export function createViewList({
       try {
         const loaded = await service.getDatabaseViews(databaseId);
         if (loaded.length === 0 || !dequal(before, [loads, selections])) return;
-        const next = patches.layOver(sortViewsByOrder(loaded));
+        const next = patches.applyPending(sortViewsByOrder(loaded));
         if (dequal(next, views())) return;
         store.setState({ views: next, currentViewId: resolveActiveViewId(next, store.getState().currentViewId) });
       } catch (error) {
@@ -228,7 +229,7 @@ export function createViewList({
     },
 
     duplicate: (viewId, layout = null) =>
-      told(
+      withErrorNotice(
         async () => {
           const source = find(viewId);
           const target = layout ?? source.view_type;
@@ -239,20 +240,20 @@ export function createViewList({
         { log: 'Error duplicating view:', message: 'Error duplicating view', result: null },
       ),
 
-    setDefault: (viewId, { notify: isTold = true } = {}) =>
-      told(
+    setDefault: (viewId, { notify: shouldNotify = true } = {}) =>
+      withErrorNotice(
         async () => {
           const view = find(viewId);
           if (view.is_default) return true;
-          setViews(markDefaultView(views(), viewId, besideSettings(await send(view, { is_default: true }))));
-          if (isTold) notify({ message: `${view.name} is now the default view`, type: 'success' });
+          setViews(markDefaultView(views(), viewId, withoutSettings(await send(view, { is_default: true }))));
+          if (shouldNotify) notify({ message: `${view.name} is now the default view`, type: 'success' });
           return true;
         },
         { log: 'Error setting default view:', message: 'Error setting default view', result: false },
       ),
 
     remove: (viewId) =>
-      told(
+      withErrorNotice(
         async () => {
           const view = find(viewId);
           const others = views().filter(({ id }) => id !== viewId);
@@ -262,7 +263,7 @@ export function createViewList({
             return false;
           }
           if (view.is_default) await list.setDefault(next.id, { notify: false });
-          if (!isOnlyHere(view)) await service.deleteView(viewId);
+          if (!isLocalOnly(view)) await service.deleteView(viewId);
           setViews(views().filter(({ id }) => id !== viewId));
           if (store.getState().currentViewId === viewId) select(next.id);
           notify({ message: `${view.name} view deleted`, type: 'success' });
@@ -272,7 +273,7 @@ export function createViewList({
       ),
 
     changeLayout: (viewId, layout) =>
-      told(
+      withErrorNotice(
         async () => {
           const view = find(viewId);
           const patch: ViewPatch = { view_type: layout, format: getDefaultViewFormat(layout, schema()) };
@@ -289,7 +290,7 @@ export function createViewList({
       const moved = moveViewInOrder(before, sourceId, targetId);
       if (moved.every((view, index) => view.id === before[index]?.id)) return moved;
       setViews(moved);
-      return told(
+      return withErrorNotice(
         async () => {
           await Promise.all(moved.map((view) => send(view, { config: view.config })));
           return moved;
@@ -309,10 +310,10 @@ export function createViewList({
       };
       if (!wanted) return refuse('View name cannot be empty');
       if (isViewNameTaken(wanted, views(), viewId)) return refuse('A view with this name already exists');
-      return told(
+      return withErrorNotice(
         async () => {
           const answer = await send(find(viewId), { name: wanted });
-          setViews(changeView(views(), viewId, (view) => ({ ...view, ...besideSettings(answer), name: wanted })));
+          setViews(changeView(views(), viewId, (view) => ({ ...view, ...withoutSettings(answer), name: wanted })));
           notify({ message: 'View renamed successfully', type: 'success' });
           return true;
         },
@@ -321,14 +322,14 @@ export function createViewList({
     },
 
     changeIcon: (viewId, icon) =>
-      told(
+      withErrorNotice(
         async () => {
           const view = find(viewId);
           const answer = await send(view, { config: { ...view.config, icon } });
           setViews(
             changeView(views(), viewId, (held) => ({
               ...held,
-              ...besideSettings(answer),
+              ...withoutSettings(answer),
               config: { ...held.config, icon },
             })),
           );

@@ -28,8 +28,8 @@ interface SettingsQueue {
 export interface ViewPatches {
   /** Shows the change at once and saves it after the changes before it; gives the stored view, or nothing on failure. */
   change(viewId: string, settings: ViewSettings): Promise<ViewRecord | undefined>;
-  /** Lays the changes that are still being saved over views that the server just sent. */
-  layOver(views: readonly ViewRecord[]): ViewRecord[];
+  /** Applies the changes that are still being saved to views that the server just sent. */
+  applyPending(views: readonly ViewRecord[]): ViewRecord[];
 }
 
 const join = (one: ViewSettings | null, other: ViewSettings): ViewSettings => ({
@@ -136,7 +136,7 @@ export function createViewPatches({
       return result;
     },
 
-    layOver: (views) =>
+    applyPending: (views) =>
       views.map((view) => {
         const queue = queues.get(view.id);
         if (!queue) return view;

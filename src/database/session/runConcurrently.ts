@@ -1,8 +1,11 @@
 /** How many requests of one action run at a time. */
-const AT_ONCE = 8;
+const MAX_CONCURRENCY = 8;
 
 /** Does the work for every item, a few at a time; rejects with the first failure after all were tried. */
-export async function inGroups<Item>(items: readonly Item[], work: (item: Item) => Promise<unknown>): Promise<void> {
+export async function runConcurrently<Item>(
+  items: readonly Item[],
+  work: (item: Item) => Promise<unknown>,
+): Promise<void> {
   const queue = items.values();
   const failures: unknown[] = [];
   const worker = async () => {
@@ -14,6 +17,6 @@ export async function inGroups<Item>(items: readonly Item[], work: (item: Item) 
       }
     }
   };
-  await Promise.all(Array.from({ length: AT_ONCE }, worker));
+  await Promise.all(Array.from({ length: MAX_CONCURRENCY }, worker));
   if (failures.length > 0) throw failures[0];
 }

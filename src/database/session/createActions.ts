@@ -1,0 +1,71 @@
+import type { Notifications } from '../../core/notices/NotificationProvider';
+import { saveExport } from '../../core/saveExportFile';
+import type { DatabaseActions } from './actions';
+import { createCellSaves } from './cells/cellSave';
+import { createEditActions } from './cells/editActions';
+import { createScheduleActions } from './cells/scheduleSave';
+import { createDatabaseActions } from './databaseActions';
+import { createPropertyActions } from './propertyActions';
+import type { NewRows } from './rows/newRows';
+import { createRowActions } from './rows/rowActions';
+import { createRowOpener } from './rows/rowOpener';
+import type { RowQueries } from './rows/rowQuery';
+import type { SchemaLoader } from './schemaLoader';
+import { createScreenActions } from './screenActions';
+import type { DatabaseServices } from './services';
+import type { SessionStores } from './session';
+import { createTransferActions } from './transfer';
+import { createViewActions } from './views/viewActions';
+import { createLinkActions } from './views/viewLinks';
+import type { ViewList } from './views/viewList';
+import type { ViewPatches } from './views/viewPatches';
+
+interface ActionParts extends SessionStores, SchemaLoader {
+  databaseId: string;
+  newRows: NewRows;
+  queries: RowQueries;
+  patches: ViewPatches;
+  viewList: ViewList;
+  services: DatabaseServices;
+  notify: Notifications['showNotification'];
+}
+
+/** Joins the actions of all subjects. Each subject takes the parts that it needs. */
+export function createActions(parts: ActionParts): DatabaseActions {
+  const { host, views, display, comments, queries, services } = parts;
+  const context = {
+    ...parts,
+    service: services.rows,
+    userId: () => host.getState().userId ?? null,
+    operations: () => host.getState().operations,
+    loadAllRows: queries.loadAllRows,
+    refreshRows: queries.refreshLoadedRows,
+  };
+  const cellSaves = createCellSaves(context);
+  const editActions = createEditActions({ ...context, ...cellSaves });
+
+  function focusRow(rowId: string, propertyId: string): void {
+    const { accessibleIds, paging } = display.getState();
+    const index = accessibleIds.indexOf(rowId);
+    if (paging.enabled && index >= 0) views.setState({ pageIndex: Math.floor(index / paging.pageSize) });
+    editActions.moveTo({ rowId, propertyId });
+  }
+
+  const rowActions = createRowActions({ ...context, focusRow });
+  return {
+    ...cellSaves,
+    ...editActions,
+    ...rowActions,
+    ...createScheduleActions({ ...context, updateRowProperties: services.rows.updateRowProperties }),
+    ...createTransferActions({ ...context, addRow: rowActions.addDatabaseRow, saveFile: saveExport }),
+    ...createLinkActions(context),
+    ...createPropertyActions(context),
+    ...createViewActions({ ...context, list: parts.viewList }),
+    ...createDatabaseActions({ ...context, updateDatabaseBlock: services.rows.updateDatabaseBlock }),
+    ...createScreenActions(context),
+    openRow: createRowOpener(context),
+    openCellComments: (open) => comments.setState({ open }),
+    setCellCommentCount: (blockId, count) =>
+      comments.setState(({ counts }) => ({ counts: { ...counts, [blockId]: count } })),
+  };
+}

@@ -1,0 +1,35 @@
+import { navigateInApp } from '../../../core/links/openLink';
+import { buildPagePath } from '../../engine/layouts/links';
+import { getRowOpenMode } from '../../engine/layouts/viewFormats';
+import type { OpenRow } from '../cells/cellProps';
+import type { HostStore } from '../stores/hostStore';
+import { currentViewOf, type ViewStore } from '../stores/viewStore';
+import type { NewRows } from './newRows';
+
+/** A click on one of these belongs to the control, and does not open the row. */
+const ROW_CONTROLS = '.notion-row-checkbox, input[type="checkbox"], .notion-cell-content, .notion-cell-input';
+
+export function createRowOpener({
+  host,
+  views,
+  newRows,
+}: {
+  host: HostStore;
+  views: ViewStore;
+  newRows: NewRows;
+}): OpenRow {
+  return (event, row) => {
+    const target = event && 'target' in event ? event.target : null;
+    if (target instanceof Element && target.closest(ROW_CONTROLS)) return;
+    if (event && 'stopPropagation' in event && typeof event.stopPropagation === 'function') event.stopPropagation();
+    const view = currentViewOf(views.getState());
+    const { onRowClick } = host.getState();
+    const open = () => {
+      if (onRowClick) onRowClick(event, row, { openMode: getRowOpenMode(view?.format), viewId: view?.id });
+      else navigateInApp(buildPagePath(row.id));
+    };
+    // A new row has no page until it is stored. If storing fails, the row already shows that.
+    if (newRows.isWaiting(row.id)) newRows.stored(row.id).then(open, () => {});
+    else open();
+  };
+}

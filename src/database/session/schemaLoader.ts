@@ -1,0 +1,52 @@
+import { dequal } from 'dequal';
+import type { DatabaseOperations } from '../../data/databases/databaseOperations';
+import type { SchemaProperty } from '../../shared/databaseTypes';
+import { logger } from '../../shared/logger';
+import { keepSnapshot } from './rows/rowQuery';
+import type { SchemaStore } from './stores/schemaStore';
+
+export interface SchemaLoader {
+  /** Loads the properties into the store; gives nothing when that fails. */
+  reloadProperties(): Promise<readonly SchemaProperty[] | undefined>;
+  /** The properties, once the first load has ended. */
+  loadedSchema(): Promise<readonly SchemaProperty[]>;
+}
+
+export function createSchemaLoader({
+  databaseId,
+  schema,
+  operations,
+}: {
+  databaseId: string;
+  schema: SchemaStore;
+  operations: () => Pick<DatabaseOperations, 'loadProperties'>;
+}): SchemaLoader {
+  let firstLoad: Promise<unknown> | undefined;
+
+  async function load(): Promise<readonly SchemaProperty[] | undefined> {
+    const before = schema.getState().properties;
+    try {
+      const loaded = await operations().loadProperties(databaseId);
+      // A local edit made during the request is newer than the response.
+      if (schema.getState().properties !== before) return schema.getState().properties;
+      if (!dequal(before, loaded)) schema.setProperties(loaded);
+      keepSnapshot(databaseId, { properties: loaded });
+      return loaded;
+    } catch (error) {
+      logger.error('Error loading properties:', error);
+      return undefined;
+    }
+  }
+
+  return {
+    reloadProperties() {
+      const loading = load();
+      firstLoad ??= loading;
+      return loading;
+    },
+    async loadedSchema() {
+      await firstLoad;
+      return schema.getState().properties;
+    },
+  };
+}

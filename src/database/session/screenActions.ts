@@ -1,0 +1,24 @@
+import { toggleToolbarPanel } from '../engine/layouts/visibility';
+import type { ScreenActions } from './actions';
+import type { RowQueries } from './rows/rowQuery';
+import type { PanelStore } from './stores/panelStore';
+import type { ViewStore } from './stores/viewStore';
+
+export const createScreenActions = ({
+  views,
+  panels,
+  queries,
+}: {
+  views: ViewStore;
+  panels: PanelStore;
+  queries: RowQueries;
+}): ScreenActions => ({
+  search: (text) => views.setState({ search: text }),
+  showPage: (pageIndex) => views.setState({ pageIndex }),
+  loadMoreRows: queries.loadMoreRows,
+  loadAllRows: queries.loadAllRows,
+  refreshLoadedRows: queries.refreshLoadedRows,
+  togglePanel: (panel) =>
+    panels.setState(({ toolbarPanel }) => ({ toolbarPanel: toggleToolbarPanel(toolbarPanel, panel) })),
+  closePanels: () => panels.setState({ toolbarPanel: null }),
+});

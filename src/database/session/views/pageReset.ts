@@ -1,0 +1,12 @@
+import { currentViewOf, type ViewStore } from '../stores/viewStore';
+
+/** Goes back to the first page of rows whenever the view, its query or the search changes. */
+export function resetPageOnQueryChange(views: ViewStore): () => void {
+  let shownQuery = '';
+  return views.subscribe((state) => {
+    const query = JSON.stringify([state.search, state.currentViewId, currentViewOf(state)?.query]);
+    if (query === shownQuery) return;
+    shownQuery = query;
+    if (state.pageIndex !== 0) views.setState({ pageIndex: 0 });
+  });
+}
