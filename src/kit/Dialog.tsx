@@ -1,34 +1,55 @@
 import { Dialog as Primitive } from '@base-ui/react/dialog';
 import { X } from 'lucide-react';
-import type { ComponentProps } from 'react';
+import type { ComponentProps, SyntheticEvent } from 'react';
 import { cx } from './cx';
 import styles from './Dialog.module.css';
-import { dress, withLook } from './dress';
+import { containPresses } from './keys';
+import { mergeClassName, styled } from './styled';
 import { VisuallyHidden } from './VisuallyHidden';
 
 export const Dialog = Primitive.Root;
 export const DialogTrigger = Primitive.Trigger;
 export const DialogClose = Primitive.Close;
-export const DialogOverlay = dress(Primitive.Backdrop, styles.overlay);
-export const DialogTitle = dress(Primitive.Title, styles.title);
-export const DialogDescription = dress(Primitive.Description, styles.description);
+export const DialogOverlay = styled(Primitive.Backdrop, styles.overlay);
+export const DialogTitle = styled(Primitive.Title, styles.title);
+export const DialogDescription = styled(Primitive.Description, styles.description);
 
 interface DialogContentProps extends ComponentProps<typeof Primitive.Popup> {
   /** The name of the button in the corner. */
   closeLabel?: string;
+  /** False for a dialog that brings its own way to close. */
+  showClose?: boolean;
+  /** 400, 512, 720 or 1,040 pixels wide where the window allows it, or the whole window. */
+  size?: 'sm' | 'md' | 'lg' | 'xl' | 'full';
+  /** Keeps presses and keys from the cell or block that renders the dialog. */
+  isolated?: boolean;
 }
 
-export function DialogContent({ className, children, closeLabel = 'Close', ...props }: DialogContentProps) {
+const CONTAINED = { ...containPresses, onKeyDown: (event: SyntheticEvent) => event.stopPropagation() };
+
+export function DialogContent({
+  className,
+  children,
+  closeLabel = 'Close',
+  showClose = true,
+  size = 'md',
+  isolated = false,
+  ...props
+}: DialogContentProps) {
   return (
     <Primitive.Portal>
-      <DialogOverlay />
-      <Primitive.Popup className={withLook(styles.content, className)} {...props}>
-        {children}
-        <Primitive.Close className={styles.close}>
-          <X aria-hidden />
-          <VisuallyHidden>{closeLabel}</VisuallyHidden>
-        </Primitive.Close>
-      </Primitive.Popup>
+      <div {...(isolated && CONTAINED)}>
+        <DialogOverlay />
+        <Primitive.Popup className={mergeClassName(cx(styles.content, styles[size]), className)} {...props}>
+          {children}
+          {showClose && (
+            <Primitive.Close className={styles.close}>
+              <X aria-hidden />
+              <VisuallyHidden>{closeLabel}</VisuallyHidden>
+            </Primitive.Close>
+          )}
+        </Primitive.Popup>
+      </div>
     </Primitive.Portal>
   );
 }

@@ -1,11 +1,13 @@
 import { Menu } from '@base-ui/react/menu';
-import { Check, ChevronRight } from 'lucide-react';
-import type { ComponentProps } from 'react';
+import { Check, ChevronRight, Search } from 'lucide-react';
+import type { ComponentProps, ReactNode } from 'react';
 import { cx } from './cx';
-import { dress, withLook } from './dress';
 import styles from './popup.module.css';
+import { mergeClassName, styled } from './styled';
 
 type Inset = { /** Lines the text up with items that carry a mark. */ inset?: boolean };
+
+export const ENABLED_MENU_ITEMS = '[role^="menuitem"]:not([data-disabled])';
 
 export const DropdownMenu = Menu.Root;
 /** A plain button; `render={<Button variant="ghost" />}` gives it the look of another one. */
@@ -13,7 +15,7 @@ export const DropdownMenuTrigger = Menu.Trigger;
 export const DropdownMenuGroup = Menu.Group;
 export const DropdownMenuSub = Menu.SubmenuRoot;
 export const DropdownMenuRadioGroup = Menu.RadioGroup;
-export const DropdownMenuSeparator = dress(Menu.Separator, styles.separator);
+export const DropdownMenuSeparator = styled(Menu.Separator, styles.separator);
 
 type Place = Pick<
   ComponentProps<typeof Menu.Positioner>,
@@ -37,7 +39,7 @@ export function DropdownMenuContent({
         className={styles.positioner}
         {...{ align, alignOffset, anchor, collisionPadding, side, sideOffset }}
       >
-        <Menu.Popup className={withLook(cx(styles.popup, styles.list), className)} {...props} />
+        <Menu.Popup className={mergeClassName(cx(styles.popup, styles.list), className)} {...props} />
       </Menu.Positioner>
     </Menu.Portal>
   );
@@ -54,20 +56,69 @@ export function DropdownMenuSubTrigger({
   ...props
 }: ComponentProps<typeof Menu.SubmenuTrigger> & Inset) {
   return (
-    <Menu.SubmenuTrigger className={withLook(cx(styles.item, inset && styles.inset), className)} {...props}>
+    <Menu.SubmenuTrigger className={mergeClassName(cx(styles.item, inset && styles.inset), className)} {...props}>
       {children}
       <ChevronRight className={styles.end} aria-hidden />
     </Menu.SubmenuTrigger>
   );
 }
 
-export function DropdownMenuItem({ inset, className, ...props }: ComponentProps<typeof Menu.Item> & Inset) {
-  return <Menu.Item className={withLook(cx(styles.item, inset && styles.inset), className)} {...props} />;
+export interface DropdownMenuItemProps extends ComponentProps<typeof Menu.Item>, Inset {
+  icon?: ReactNode;
+  /** Deletes or discards something. */
+  destructive?: boolean;
+}
+
+export function DropdownMenuItem({ inset, icon, destructive, className, children, ...props }: DropdownMenuItemProps) {
+  const classes = cx(styles.item, inset && styles.inset, destructive && styles.destructive);
+  return (
+    <Menu.Item className={mergeClassName(classes, className)} {...props}>
+      {icon && (
+        <span className={styles.icon} aria-hidden>
+          {icon}
+        </span>
+      )}
+      {children}
+    </Menu.Item>
+  );
+}
+
+interface DropdownMenuSearchProps {
+  value: string;
+  onValueChange: (value: string) => void;
+  /** Also its name for screen readers. */
+  placeholder: string;
+}
+
+const MENU_KEYS = ['Escape', 'Tab', 'ArrowDown', 'ArrowUp'];
+
+/** A field above the items, which its owner filters. The arrow keys lead into them, and Enter chooses the first. */
+export function DropdownMenuSearch({ value, onValueChange, placeholder }: DropdownMenuSearchProps) {
+  return (
+    <label className={styles.search}>
+      <Search aria-hidden />
+      <input
+        type="text"
+        data-menu-search
+        aria-label={placeholder}
+        placeholder={placeholder}
+        value={value}
+        onChange={(event) => onValueChange(event.target.value)}
+        onKeyDown={(event) => {
+          // The menu would take a letter as a jump to the item that begins with it.
+          if (!MENU_KEYS.includes(event.key)) event.stopPropagation();
+          if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+          event.preventDefault();
+          event.currentTarget.closest('[role="menu"]')?.querySelector<HTMLElement>(ENABLED_MENU_ITEMS)?.click();
+        }}
+      />
+    </label>
+  );
 }
 
 export function DropdownMenuCheckboxItem({ className, children, ...props }: ComponentProps<typeof Menu.CheckboxItem>) {
   return (
-    <Menu.CheckboxItem className={withLook(cx(styles.item, styles.marked), className)} {...props}>
+    <Menu.CheckboxItem className={mergeClassName(cx(styles.item, styles.marked), className)} {...props}>
       <Menu.CheckboxItemIndicator className={styles.mark}>
         <Check aria-hidden />
       </Menu.CheckboxItemIndicator>
@@ -78,7 +129,7 @@ export function DropdownMenuCheckboxItem({ className, children, ...props }: Comp
 
 export function DropdownMenuRadioItem({ className, children, ...props }: ComponentProps<typeof Menu.RadioItem>) {
   return (
-    <Menu.RadioItem className={withLook(cx(styles.item, styles.marked), className)} {...props}>
+    <Menu.RadioItem className={mergeClassName(cx(styles.item, styles.marked), className)} {...props}>
       <Menu.RadioItemIndicator className={styles.mark}>
         <span className={styles.dot} />
       </Menu.RadioItemIndicator>

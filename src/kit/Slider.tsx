@@ -1,7 +1,7 @@
 import { Slider as Primitive } from '@base-ui/react/slider';
 import type { ComponentProps } from 'react';
-import { withLook } from './dress';
 import styles from './Slider.module.css';
+import { mergeClassName } from './styled';
 
 type RootProps = ComponentProps<typeof Primitive.Root<number[]>>;
 export type SliderProps = Omit<RootProps, 'children'>;
@@ -10,7 +10,7 @@ export type SliderProps = Omit<RootProps, 'children'>;
 export function Slider({ className, 'aria-label': label, ...props }: SliderProps) {
   const thumbs = props.value ?? props.defaultValue ?? [props.min ?? 0];
   return (
-    <Primitive.Root className={withLook(styles.slider, className)} {...props}>
+    <Primitive.Root className={mergeClassName(styles.slider, className)} {...props}>
       <Primitive.Control className={styles.control}>
         <Primitive.Track className={styles.track}>
           <Primitive.Indicator className={styles.filled} />

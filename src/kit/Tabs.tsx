@@ -1,8 +1,8 @@
 import { Tabs as Primitive } from '@base-ui/react/tabs';
-import { dress } from './dress';
+import { styled } from './styled';
 import styles from './Tabs.module.css';
 
 export const Tabs = Primitive.Root;
-export const TabsList = dress(Primitive.List, styles.list);
-export const TabsTab = dress(Primitive.Tab, styles.tab);
-export const TabsPanel = dress(Primitive.Panel, styles.panel);
+export const TabsList = styled(Primitive.List, styles.list);
+export const TabsTab = styled(Primitive.Tab, styles.tab);
+export const TabsPanel = styled(Primitive.Panel, styles.panel);

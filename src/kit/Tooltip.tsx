@@ -1,6 +1,6 @@
 import { Tooltip as Primitive } from '@base-ui/react/tooltip';
 import type { ComponentProps } from 'react';
-import { withLook } from './dress';
+import { mergeClassName } from './styled';
 import styles from './Tooltip.module.css';
 
 export const TooltipProvider = Primitive.Provider;
@@ -20,7 +20,7 @@ export function TooltipContent({
   return (
     <Primitive.Portal>
       <Primitive.Positioner className={styles.positioner} {...{ align, side, sideOffset }}>
-        <Primitive.Popup className={withLook(styles.tooltip, className)} {...props} />
+        <Primitive.Popup className={mergeClassName(styles.tooltip, className)} {...props} />
       </Primitive.Positioner>
     </Primitive.Portal>
   );

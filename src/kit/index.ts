@@ -1,3 +1,4 @@
+export * from './AnchoredMenu';
 export * from './Avatar';
 export * from './Button';
 export * from './Checkbox';
@@ -7,6 +8,7 @@ export { cx } from './cx';
 export * from './Dialog';
 export * from './DropdownMenu';
 export * from './EmojiPicker';
+export * from './Floating';
 export * from './Input';
 export * from './keys';
 export * from './LoadingSpinner';

@@ -1,4 +1,9 @@
-import type { KeyboardEvent } from 'react';
+import type { KeyboardEvent, SyntheticEvent } from 'react';
+
+const stop = (event: SyntheticEvent) => event.stopPropagation();
+
+/** React passes events from a portal on to the cell or block that renders it; these handlers keep presses from it. */
+export const containPresses = { onClick: stop, onDoubleClick: stop, onPointerDown: stop, onMouseDown: stop };
 
 /** A key that writes a character, so that it can begin an entry. */
 export function isTypedKey({

@@ -5,11 +5,25 @@ import { type AnchorBox, type Placement, type PlacementOptions, placePopover } f
 export type Anchor =
   Element | AnchorBox | { readonly current: Element | null } | (() => Element | AnchorBox | null) | null;
 
-function boxOf(anchor: Anchor): AnchorBox | null {
+/** A point of the window, such as where a context menu was asked for. */
+export function pointAnchor(x: number, y: number): AnchorBox {
+  return { left: x, right: x, top: y, bottom: y };
+}
+
+function resolveAnchor(anchor: Anchor): Element | AnchorBox | null {
   const found = typeof anchor === 'function' ? anchor() : anchor;
-  if (found === null) return null;
-  if ('current' in found) return found.current?.getBoundingClientRect() ?? null;
-  return 'getBoundingClientRect' in found ? found.getBoundingClientRect() : found;
+  return found && 'current' in found ? found.current : found;
+}
+
+/** The element behind an anchor; null for a box or a point. */
+export function anchorElement(anchor: Anchor): HTMLElement | null {
+  const found = resolveAnchor(anchor);
+  return found instanceof HTMLElement ? found : null;
+}
+
+export function anchorBox(anchor: Anchor): AnchorBox | null {
+  const found = resolveAnchor(anchor);
+  return found && 'getBoundingClientRect' in found ? found.getBoundingClientRect() : found;
 }
 
 const HIDDEN: CSSProperties = { position: 'fixed', top: 0, left: 0, visibility: 'hidden' };
@@ -27,7 +41,7 @@ export function useAnchoredPlacement(open: boolean, anchor: Anchor, options: Pla
   });
 
   const place = useCallback(() => {
-    const box = boxOf(latest.current.anchor);
+    const box = anchorBox(latest.current.anchor);
     if (!floating || !box) return;
     // scrollHeight is the full height of the content, whatever limit the last placement set.
     const borders = floating.offsetHeight - floating.clientHeight;
@@ -36,6 +50,12 @@ export function useAnchoredPlacement(open: boolean, anchor: Anchor, options: Pla
     const next = placePopover(box, size, viewport, latest.current.options);
     setPlacement((now) => (now && samePlacement(now, next) ? now : next));
   }, [floating]);
+
+  // A box is a value, so no scroll or resize tells that it has moved.
+  const movedTo = anchor && 'top' in anchor ? `${anchor.top} ${anchor.bottom} ${anchor.left} ${anchor.right}` : null;
+  useLayoutEffect(() => {
+    if (open && movedTo) place();
+  }, [open, movedTo, place]);
 
   useLayoutEffect(() => {
     if (!open || !floating) return;

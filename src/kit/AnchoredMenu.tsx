@@ -1,0 +1,108 @@
+import { Menu } from '@base-ui/react/menu';
+import { type KeyboardEvent, type ReactNode, useCallback, useId, useState } from 'react';
+import { DropdownMenuContent, ENABLED_MENU_ITEMS } from './DropdownMenu';
+import { containPresses, isTouchFirst } from './keys';
+import { Backdrop } from './Popover';
+import type { PlacementOptions } from './placePopover';
+import { type Anchor, anchorBox, anchorElement } from './useAnchoredPlacement';
+
+export interface AnchoredMenuProps {
+  label: string;
+  anchor: Anchor;
+  /** The button that opened it, when that is not the anchor: a press on it is left to it, and it gets the focus back. */
+  opener?: Anchor;
+  placement?: Pick<PlacementOptions, 'side' | 'align' | 'gap' | 'margin' | 'maxHeight'>;
+  width?: number | string;
+  className?: string;
+  /** Covers the window with a button of this name, which closes the menu. */
+  backdrop?: string;
+  onClose: () => void;
+  children: ReactNode;
+}
+
+function virtualElement(anchor: Anchor) {
+  return {
+    getBoundingClientRect() {
+      const { left = 0, top = 0, right = 0, bottom = 0 } = anchorBox(anchor) ?? {};
+      return { x: left, y: top, left, top, right, bottom, width: right - left, height: bottom - top };
+    },
+    contextElement: anchorElement(anchor) ?? undefined,
+  };
+}
+
+function focusFirstItem(menu: HTMLElement): void {
+  const search = isTouchFirst() ? null : menu.querySelector<HTMLElement>('[data-menu-search]');
+  const chosen = menu.querySelector<HTMLElement>('[role="menuitemradio"][aria-checked="true"]');
+  (search ?? chosen ?? menu.querySelector<HTMLElement>(ENABLED_MENU_ITEMS))?.focus({ preventScroll: true });
+}
+
+/** A `DropdownMenu` without a button of its own, open for as long as it is rendered. */
+export function AnchoredMenu({
+  label,
+  anchor,
+  opener = anchor,
+  placement: { side, align, gap, margin, maxHeight } = {},
+  width,
+  className,
+  backdrop,
+  onClose,
+  children,
+}: AnchoredMenuProps) {
+  const triggerId = useId();
+  const [focusedBefore] = useState(() => document.activeElement);
+  const onMount = useCallback((menu: HTMLDivElement | null) => {
+    // The items get their place in the menu's order only after this commit.
+    if (menu) queueMicrotask(() => focusFirstItem(menu));
+  }, []);
+
+  const returnFocus = () => {
+    const target = anchorElement(opener) ?? focusedBefore;
+    if (target instanceof HTMLElement) target.focus({ preventScroll: true });
+  };
+
+  const onOpenChange: Menu.Root.Props['onOpenChange'] = (isOpen, { reason, event }) => {
+    // It closes by a choice, a key or a press elsewhere, not because an item has moved the focus.
+    if (isOpen || reason === 'focus-out') return;
+    if (reason === 'outside-press') {
+      if (event.target instanceof Node && anchorElement(opener)?.contains(event.target)) return;
+    } else if (document.activeElement?.closest('[role="menu"]')) {
+      returnFocus();
+    }
+    onClose();
+  };
+
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    event.stopPropagation();
+    const isOnItem = event.target instanceof Element && event.target.matches('[role^="menu"], [data-menu-search]');
+    if (event.key !== 'Tab' || !isOnItem) return;
+    event.preventDefault();
+    returnFocus();
+    onClose();
+  };
+
+  return (
+    <Menu.Root open modal={false} triggerId={triggerId} onOpenChange={onOpenChange}>
+      {/* Submenus find their parent through its trigger. */}
+      <Menu.Trigger id={triggerId} hidden style={{ display: 'none' }} />
+      {backdrop && <Backdrop label={backdrop} onClick={onClose} />}
+      <DropdownMenuContent
+        ref={onMount}
+        aria-label={label}
+        aria-labelledby={undefined}
+        anchor={() => virtualElement(anchor)}
+        side={side === 'above' ? 'top' : 'bottom'}
+        align={align}
+        sideOffset={gap}
+        collisionPadding={margin}
+        finalFocus={false}
+        className={className}
+        style={{ width, maxHeight: maxHeight && `min(${maxHeight}px, var(--available-height))` }}
+        {...containPresses}
+        onKeyDown={onKeyDown}
+        onContextMenu={(event) => event.preventDefault()}
+      >
+        {children}
+      </DropdownMenuContent>
+    </Menu.Root>
+  );
+}
