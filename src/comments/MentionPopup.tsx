@@ -1,8 +1,7 @@
 import { Calendar, FileText, UserRound } from 'lucide-react';
 import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
-import { createPortal } from 'react-dom';
 import { type MentionKind, MentionService, type MentionTarget } from '../data/comments/MentionService';
-import { cx, useOutsidePress } from '../kit';
+import { cx, Portal, useOutsidePress } from '../kit';
 import popupStyles from '../kit/popup.module.css';
 import { IconOrImage } from './IconOrImage';
 import styles from './MentionPopup.module.css';
@@ -100,65 +99,66 @@ export function MentionPopup({ query, position, onSelect, onClose }: MentionPopu
     setLeft(Math.max(EDGE, Math.min(position.left, document.documentElement.clientWidth - width - EDGE)));
   }, [position.left]);
 
-  return createPortal(
-    <div
-      ref={popup}
-      className={cx('mention-popup', popupStyles.surface, styles.popup)}
-      style={{ top: position.top, left }}
-    >
-      <div role="tablist" aria-label="What to mention" className={styles.tabs}>
-        {KINDS.map((entry, index) => (
-          <button
-            key={entry.kind}
-            type="button"
-            role="tab"
-            tabIndex={-1}
-            aria-selected={index === kindIndex}
-            className={styles.tab}
-            // The text must keep the focus.
-            onMouseDown={(event) => event.preventDefault()}
-            onClick={() => setKindIndex(index)}
-          >
-            {entry.label}
-          </button>
-        ))}
+  return (
+    <Portal>
+      <div
+        ref={popup}
+        className={cx('mention-popup', popupStyles.surface, styles.popup)}
+        style={{ top: position.top, left }}
+      >
+        <div role="tablist" aria-label="What to mention" className={styles.tabs}>
+          {KINDS.map((entry, index) => (
+            <button
+              key={entry.kind}
+              type="button"
+              role="tab"
+              tabIndex={-1}
+              aria-selected={index === kindIndex}
+              className={styles.tab}
+              // The text must keep the focus.
+              onMouseDown={(event) => event.preventDefault()}
+              onClick={() => setKindIndex(index)}
+            >
+              {entry.label}
+            </button>
+          ))}
+        </div>
+        <p className={styles.query}>{query || `Search ${kind}s...`}</p>
+        <div role="listbox" id={listId} aria-label={`${kind}s`} className={styles.results}>
+          {results.map((target, index) => (
+            <button
+              key={target.id}
+              type="button"
+              ref={index === selected ? scrollIntoList : undefined}
+              role="option"
+              tabIndex={-1}
+              aria-selected={index === selected}
+              className={styles.result}
+              onPointerMove={() => index !== selected && select(index)}
+              onMouseDown={(event) => event.preventDefault()}
+              onClick={() => choose(target)}
+            >
+              <IconOrImage icon={target.icon} fallback={icon} />
+              <span className={styles.title}>{target.title}</span>
+              {target.subtitle && <span className={styles.subtitle}>{target.subtitle}</span>}
+            </button>
+          ))}
+        </div>
+        {results.length === 0 && (
+          <p className={styles.status} role="status">
+            {result ? `No ${kind}s found` : 'Searching...'}
+          </p>
+        )}
+        <footer className={styles.footer}>
+          <span>
+            <kbd>Tab</kbd> to switch type
+          </span>
+          <span>
+            <kbd>Enter</kbd> to select
+          </span>
+        </footer>
       </div>
-      <p className={styles.query}>{query || `Search ${kind}s...`}</p>
-      <div role="listbox" id={listId} aria-label={`${kind}s`} className={styles.results}>
-        {results.map((target, index) => (
-          <button
-            key={target.id}
-            type="button"
-            ref={index === selected ? scrollIntoList : undefined}
-            role="option"
-            tabIndex={-1}
-            aria-selected={index === selected}
-            className={styles.result}
-            onPointerMove={() => index !== selected && select(index)}
-            onMouseDown={(event) => event.preventDefault()}
-            onClick={() => choose(target)}
-          >
-            <IconOrImage icon={target.icon} fallback={icon} />
-            <span className={styles.title}>{target.title}</span>
-            {target.subtitle && <span className={styles.subtitle}>{target.subtitle}</span>}
-          </button>
-        ))}
-      </div>
-      {results.length === 0 && (
-        <p className={styles.status} role="status">
-          {result ? `No ${kind}s found` : 'Searching...'}
-        </p>
-      )}
-      <footer className={styles.footer}>
-        <span>
-          <kbd>Tab</kbd> to switch type
-        </span>
-        <span>
-          <kbd>Enter</kbd> to select
-        </span>
-      </footer>
-    </div>,
-    document.body,
+    </Portal>
   );
 }
 

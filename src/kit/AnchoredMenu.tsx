@@ -1,5 +1,5 @@
 import { Menu } from '@base-ui/react/menu';
-import { type KeyboardEvent, type ReactNode, useCallback, useId, useState } from 'react';
+import { type ReactNode, useCallback, useId, useState } from 'react';
 import { DropdownMenuContent, ENABLED_MENU_ITEMS } from './DropdownMenu';
 import { containPresses, isTouchFirst } from './keys';
 import { Backdrop } from './Popover';
@@ -71,17 +71,20 @@ export function AnchoredMenu({
     onClose();
   };
 
-  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+  const onKeyDown: Menu.Popup.Props['onKeyDown'] = (event) => {
     event.stopPropagation();
     const isOnItem = event.target instanceof Element && event.target.matches('[role^="menu"], [data-menu-search]');
+    // Fields and buttons among the items keep their keys.
+    if (!isOnItem && event.key !== 'Escape') event.preventBaseUIHandler();
     if (event.key !== 'Tab' || !isOnItem) return;
     event.preventDefault();
     returnFocus();
     onClose();
   };
 
+  // Hovering moves no focus, so that typing in a field of the menu can go on.
   return (
-    <Menu.Root open modal={false} triggerId={triggerId} onOpenChange={onOpenChange}>
+    <Menu.Root open modal={false} highlightItemOnHover={false} triggerId={triggerId} onOpenChange={onOpenChange}>
       {/* Submenus find their parent through its trigger. */}
       <Menu.Trigger id={triggerId} hidden style={{ display: 'none' }} />
       {backdrop && <Backdrop label={backdrop} onClick={onClose} />}

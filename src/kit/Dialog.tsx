@@ -25,7 +25,11 @@ interface DialogContentProps extends ComponentProps<typeof Primitive.Popup> {
   isolated?: boolean;
 }
 
-const CONTAINED = { ...containPresses, onKeyDown: (event: SyntheticEvent) => event.stopPropagation() };
+const CONTAINED = {
+  'data-isolated-dialog': '',
+  ...containPresses,
+  onKeyDown: (event: SyntheticEvent) => event.stopPropagation(),
+};
 
 export function DialogContent({
   className,

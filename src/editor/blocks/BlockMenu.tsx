@@ -1,13 +1,14 @@
 import { ArrowDown, ArrowUp, Copy, CopyPlus, Link, Palette, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
+import { AnchoredMenu } from '../../kit/AnchoredMenu';
 import type { EditorBlock } from '../../shared/records';
 import { BLOCK_COLORS, type BlockAppearance, isColorableBlock, setBlockAppearanceColor } from '../colors/colors';
 import { EditorColorPanel } from '../colors/EditorColorPanel';
 import { turnIntoItems } from '../model/slashCommands';
 import { canTurnInto } from '../page/blockOperations';
 import { useEditor } from '../page/EditorContext';
+import { BlockMenuItem } from './BlockMenuItem';
 import { CommandIcon } from './commandIcons';
-import { MenuItem, MenuPopup } from './MenuPopup';
 
 const Divider = () => <hr className="block-handle-menu-divider" />;
 const Label = ({ children }: { children: string }) => <div className="block-handle-menu-label">{children}</div>;
@@ -28,21 +29,21 @@ export function BlockMenu({ block, isNested, appearance, backgroundHex, handle, 
   const index = editor.blocks.findIndex(({ id }) => id === block.id);
 
   const item = (name: string, icon: React.ReactNode, work: () => void, extra: { disabled?: boolean } = {}) => (
-    <MenuItem
+    <BlockMenuItem
       icon={icon}
-      isDanger={name === 'Delete block'}
+      destructive={name === 'Delete block'}
       {...extra}
-      onSelect={() => {
+      onClick={() => {
         onClose();
         work();
       }}
     >
       {name}
-    </MenuItem>
+    </BlockMenuItem>
   );
 
   return (
-    <MenuPopup label="Block actions" className="block-handle-menu" anchor={handle} opener={handle} onClose={onClose}>
+    <AnchoredMenu label="Block actions" className="editor-menu block-handle-menu" anchor={handle} onClose={onClose}>
       <Label>Insert</Label>
       {item('Insert above', <Plus size={16} />, () => operations.addBlock('paragraph', block, { placement: 'above' }))}
       {item('Add block below', <Plus size={16} />, () => operations.addBlock('paragraph', block))}
@@ -56,9 +57,13 @@ export function BlockMenu({ block, isNested, appearance, backgroundHex, handle, 
       {isColorableBlock(block) && (
         <>
           <Divider />
-          <MenuItem icon={<Palette size={16} />} expanded={isColorOpen} onSelect={() => setColorOpen((open) => !open)}>
+          <BlockMenuItem
+            icon={<Palette size={16} />}
+            aria-expanded={isColorOpen}
+            onClick={() => setColorOpen((open) => !open)}
+          >
             Color
-          </MenuItem>
+          </BlockMenuItem>
           {isColorOpen && (
             // biome-ignore lint/a11y/useSemanticElements: a fieldset may not stand in a menu
             <div className="block-handle-color-controls" role="group" aria-label="Block color">
@@ -96,20 +101,20 @@ export function BlockMenu({ block, isNested, appearance, backgroundHex, handle, 
           <Divider />
           <Label>Turn into</Label>
           {turnIntoItems.map(({ id, name, type }) => (
-            <MenuItem
+            <BlockMenuItem
               key={id}
               icon={<CommandIcon id={id} size={16} />}
-              label={`Turn into ${name}`}
-              onSelect={() => {
+              aria-label={`Turn into ${name}`}
+              onClick={() => {
                 onClose();
                 operations.turnInto(block, type);
               }}
             >
               {name}
-            </MenuItem>
+            </BlockMenuItem>
           ))}
         </>
       )}
-    </MenuPopup>
+    </AnchoredMenu>
   );
 }

@@ -1,9 +1,10 @@
 import { ArrowLeftToLine, ArrowRightToLine, Ellipsis, Trash2 } from 'lucide-react';
 import { type ReactNode, useRef, useState } from 'react';
+import { AnchoredMenu } from '../../kit/AnchoredMenu';
 import type { EditorBlock } from '../../shared/records';
 import { getNestedBlocks } from '../model/blocks';
+import { BlockMenuItem } from './BlockMenuItem';
 import type { BlockComponentProps } from './blockProps';
-import { MenuItem, MenuPopup } from './MenuPopup';
 
 interface WithNestedBlocks {
   renderNestedBlocks: (blocks: readonly EditorBlock[]) => ReactNode;
@@ -65,17 +66,17 @@ function ColumnMenu({ onAdd, onDelete }: ColumnMenuProps) {
         <Ellipsis aria-hidden size={14} />
       </button>
       {isOpen && (
-        <MenuPopup label="Column actions" className="block-handle-menu" anchor={button} opener={button} onClose={close}>
-          <MenuItem icon={<ArrowLeftToLine size={16} />} onSelect={choose(() => onAdd('above'))}>
+        <AnchoredMenu label="Column actions" className="editor-menu block-handle-menu" anchor={button} onClose={close}>
+          <BlockMenuItem icon={<ArrowLeftToLine size={16} />} onClick={choose(() => onAdd('above'))}>
             Add column before
-          </MenuItem>
-          <MenuItem icon={<ArrowRightToLine size={16} />} onSelect={choose(() => onAdd('below'))}>
+          </BlockMenuItem>
+          <BlockMenuItem icon={<ArrowRightToLine size={16} />} onClick={choose(() => onAdd('below'))}>
             Add column after
-          </MenuItem>
-          <MenuItem icon={<Trash2 size={16} />} isDanger onSelect={choose(onDelete)}>
+          </BlockMenuItem>
+          <BlockMenuItem icon={<Trash2 size={16} />} destructive onClick={choose(onDelete)}>
             Delete column
-          </MenuItem>
-        </MenuPopup>
+          </BlockMenuItem>
+        </AnchoredMenu>
       )}
     </div>
   );

@@ -1,8 +1,9 @@
 import { ArrowDown, ArrowUp, Copy, CopyPlus, Palette, Trash2, X } from 'lucide-react';
 import { type ReactNode, use, useRef, useState } from 'react';
+import { AnchoredMenu } from '../../kit/AnchoredMenu';
 import { useOutsidePress } from '../../kit/useOutsidePress';
+import { BlockMenuItem } from '../blocks/BlockMenuItem';
 import { PAGE_HEX } from '../blocks/blockLook';
-import { MenuItem, MenuPopup } from '../blocks/MenuPopup';
 import { BLOCK_COLORS, getSelectionColorState, resolveColorTokenHex } from '../colors/colors';
 import { EditorColorPanel } from '../colors/EditorColorPanel';
 import { PageLookContext, useEditor, useEditorState } from './EditorContext';
@@ -108,39 +109,39 @@ function OpenSelectionToolbar({ count, menuPosition, onCloseMenu }: SelectionToo
         </div>
       </div>
       {menuPosition && (
-        <MenuPopup
+        <AnchoredMenu
           label="Selected block actions"
-          className="block-selection-context-menu"
+          className="editor-menu block-selection-context-menu"
           anchor={{ ...menuPosition, bottom: menuPosition.top, right: menuPosition.left }}
           onClose={onCloseMenu}
         >
           <div className="block-handle-menu-label">{countText}</div>
           {[...actions, ['Clear', 'Clear selection', <X key="" size={16} />, operations.clearSelection] as const].map(
             ([short, long, icon, work]) => (
-              <MenuItem
+              <BlockMenuItem
                 key={short}
                 icon={icon}
-                onSelect={() => {
+                onClick={() => {
                   onCloseMenu();
                   work();
                 }}
               >
                 {long}
-              </MenuItem>
+              </BlockMenuItem>
             ),
           )}
           <hr className="block-handle-menu-divider" />
-          <MenuItem
+          <BlockMenuItem
             icon={<Trash2 size={16} />}
-            isDanger
-            onSelect={() => {
+            destructive
+            onClick={() => {
               onCloseMenu();
               operations.deleteSelection();
             }}
           >
             Delete selected blocks
-          </MenuItem>
-        </MenuPopup>
+          </BlockMenuItem>
+        </AnchoredMenu>
       )}
     </>
   );

@@ -1,9 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
-import { createPortal } from 'react-dom';
 import { cx } from '../../kit/cx';
+import { Floating } from '../../kit/Floating';
 import popup from '../../kit/popup.module.css';
-import { useAnchoredPlacement } from '../../kit/useAnchoredPlacement';
-import { useOutsidePress } from '../../kit/useOutsidePress';
 import { CommandIcon } from '../blocks/commandIcons';
 import { filterSlashCommands, type SlashCommandItem } from '../model/slashCommands';
 import type { PopupPosition } from './editorStore';
@@ -18,6 +16,8 @@ interface SlashMenuProps {
   registerChoice: (choose: () => boolean) => void;
 }
 
+const PLACE = { gap: 4, maxHeight: 380 };
+
 /** The menu of blocks that "/" opens; typing goes on in the text and filters it. */
 export function SlashMenu({ items, query, position, onSelect, onClose, registerChoice }: SlashMenuProps) {
   const matches = filterSlashCommands(items, query);
@@ -30,7 +30,6 @@ export function SlashMenu({ items, query, position, onSelect, onClose, registerC
 
   const { top, left } = position;
   const line = { top: top - 28, bottom: top - 4, left, right: left };
-  const { ref, style } = useAnchoredPlacement(true, line, { gap: 4, maxHeight: 380 });
 
   const choose = (item: SlashCommandItem | undefined): boolean => {
     if (!item || isDone.current) return item !== undefined;
@@ -39,9 +38,6 @@ export function SlashMenu({ items, query, position, onSelect, onClose, registerC
     onClose();
     return true;
   };
-  useOutsidePress(menu, () => {
-    if (!isDone.current) onClose();
-  });
 
   const latest = useRef({ choose, onClose, matches, index, shown });
   useEffect(() => {
@@ -77,14 +73,13 @@ export function SlashMenu({ items, query, position, onSelect, onClose, registerC
     menu.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' });
   }, [index, shown]);
 
-  return createPortal(
-    <div
-      ref={(element) => {
-        menu.current = element;
-        ref(element);
-      }}
+  return (
+    <Floating
+      ref={menu}
+      anchor={line}
+      placement={PLACE}
+      onOutsidePress={() => !isDone.current && onClose()}
       className={cx(popup.surface, 'slash-command-menu')}
-      style={style}
       role="listbox"
       aria-label="Slash commands"
     >
@@ -121,7 +116,6 @@ export function SlashMenu({ items, query, position, onSelect, onClose, registerC
           </span>
         </button>
       ))}
-    </div>,
-    document.body,
+    </Floating>
   );
 }

@@ -1,9 +1,9 @@
 import { Bold, ChevronDown, Code, Italic, Strikethrough, Underline } from 'lucide-react';
 import { type MouseEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { createPortal } from 'react-dom';
 import { Range, Transforms } from 'slate';
 import { ReactEditor, useFocused, useSlateSelector, useSlateStatic } from 'slate-react';
 import { cx } from '../../kit/cx';
+import { Portal } from '../../kit/Floating';
 import type { AnchorBox } from '../../kit/placePopover';
 import { useAnchoredPlacement } from '../../kit/useAnchoredPlacement';
 import { useOutsidePress } from '../../kit/useOutsidePress';
@@ -109,8 +109,8 @@ function OpenFormattingToolbar({ surface, readOnly, backgroundHex }: FormattingT
   };
 
   if (!isShown) return null;
-  return createPortal(
-    <>
+  return (
+    <Portal>
       <div
         ref={toolbar.ref}
         className={cx('rich-text-color-toolbar', isOpen && 'is-picker-open')}
@@ -160,7 +160,6 @@ function OpenFormattingToolbar({ surface, readOnly, backgroundHex }: FormattingT
           </div>
         </div>
       )}
-    </>,
-    document.body,
+    </Portal>
   );
 }

@@ -6,12 +6,10 @@ import {
   useCallback,
   useEffect,
   useId,
-  useLayoutEffect,
   useRef,
   useState,
 } from 'react';
-import { createPortal } from 'react-dom';
-import { cx, isTouchFirst, tabStopsOf, useAnchoredPlacement } from '../../../kit';
+import { cx, Floating, isTouchFirst, tabStopsOf } from '../../../kit';
 import type { DateValue } from '../../../shared/databaseTypes';
 import { toDateInputValue } from '../../engine/values/format';
 import { DatePanel } from './DatePanel';
@@ -74,9 +72,7 @@ export function DatabaseDateEditor({
   const [isOpen, setOpen] = useState(focusOnMount);
   const root = useRef<HTMLDivElement>(null);
   const trigger = useRef<HTMLButtonElement>(null);
-  const panel = useRef<HTMLDivElement | null>(null);
   const field = useRef<HTMLInputElement | null>(null);
-  const placement = useAnchoredPlacement(isOpen && !isInline, anchorRef ?? root, PLACE);
 
   const latest = useRef({ onFocus, onBlur, onKeyDown });
   useEffect(() => {
@@ -106,16 +102,14 @@ export function DatabaseDateEditor({
     if (focusOnMount) latest.current.onFocus?.();
   }, [focusOnMount]);
 
-  const isPlaced = isOpen && placement.style.visibility !== 'hidden';
-  useLayoutEffect(() => {
-    if (!isPlaced) return;
+  const takeFocus = (panel: HTMLElement) => {
     if (isTouchFirst()) {
-      panel.current?.focus({ preventScroll: true });
+      panel.focus({ preventScroll: true });
     } else {
       field.current?.focus({ preventScroll: true });
       field.current?.select();
     }
-  }, [isPlaced]);
+  };
 
   const closeByEscape = useCallback((event: KeyboardEvent<HTMLElement> | globalThis.KeyboardEvent) => {
     setOpen(false);
@@ -216,22 +210,18 @@ export function DatabaseDateEditor({
       >
         {toDateInputValue(draft.start, config) || 'Select date'}
       </button>
-      {isOpen &&
-        createPortal(
-          <div
-            ref={(element) => {
-              panel.current = element;
-              placement.ref(element);
-            }}
-            tabIndex={-1}
-            className={styles.popover}
-            style={placement.style}
-            {...panelProps}
-          >
-            {content}
-          </div>,
-          document.body,
-        )}
+      {isOpen && (
+        <Floating
+          anchor={anchorRef ?? root}
+          placement={PLACE}
+          onPlaced={takeFocus}
+          tabIndex={-1}
+          className={styles.popover}
+          {...panelProps}
+        >
+          {content}
+        </Floating>
+      )}
     </div>
   );
 }

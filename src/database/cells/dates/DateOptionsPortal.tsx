@@ -1,6 +1,5 @@
-import { type KeyboardEvent, type ReactNode, type RefObject, useLayoutEffect, useState } from 'react';
-import { createPortal } from 'react-dom';
-import { cx, focusNeighbour, useAnchoredPlacement } from '../../../kit';
+import type { KeyboardEvent, ReactNode, RefObject } from 'react';
+import { cx, Floating, focusNeighbour } from '../../../kit';
 import popup from '../../../kit/popup.module.css';
 import { datePopoverProps } from './datePopover';
 import styles from './dates.module.css';
@@ -19,14 +18,6 @@ const PLACE = { margin: 8, gap: 4, enough: 176, minHeight: 140, maxHeight: 280 }
 
 /** The list under one of the date editor's menus, as wide as what opened it. */
 export function DateOptionsPortal({ isOpen, triggerRef, children, label, onClose }: DateOptionsPortalProps) {
-  const { ref, style } = useAnchoredPlacement(isOpen, triggerRef, PLACE);
-  const [list, setList] = useState<HTMLElement | null>(null);
-  const isPlaced = style.visibility !== 'hidden';
-  useLayoutEffect(() => {
-    if (!isPlaced) return;
-    const options = list?.querySelector<HTMLElement>('[aria-selected="true"], [role="option"]');
-    options?.focus({ preventScroll: true });
-  }, [isPlaced, list]);
   if (!isOpen) return null;
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
@@ -42,23 +33,23 @@ export function DateOptionsPortal({ isOpen, triggerRef, children, label, onClose
     }
   };
 
-  return createPortal(
-    <div
-      ref={(element) => {
-        ref(element);
-        setList(element);
-      }}
+  return (
+    <Floating
+      anchor={triggerRef}
+      placement={PLACE}
+      onPlaced={(list) =>
+        list.querySelector<HTMLElement>('[aria-selected="true"], [role="option"]')?.focus({ preventScroll: true })
+      }
       role="listbox"
       tabIndex={-1}
       aria-label={label}
       className={cx('database-date-reminder-options', popup.surface, styles.optionList)}
-      style={{ ...style, width: triggerRef.current?.offsetWidth }}
+      style={{ width: triggerRef.current?.offsetWidth }}
       onKeyDown={onKeyDown}
       onMouseDown={(event) => event.preventDefault()}
       {...datePopoverProps}
     >
       {children}
-    </div>,
-    document.body,
+    </Floating>
   );
 }

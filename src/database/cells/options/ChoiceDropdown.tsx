@@ -9,8 +9,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { createPortal } from 'react-dom';
-import { cx, focusNeighbour, isTouchFirst, leavesByTab, useAnchoredPlacement, useOutsidePress } from '../../../kit';
+import { containPresses, cx, Floating, focusNeighbour, isTouchFirst, leavesByTab } from '../../../kit';
 import popup from '../../../kit/popup.module.css';
 import { optionDropdownPlacement, optionDropdownWidth } from './optionPlacement';
 import styles from './options.module.css';
@@ -50,18 +49,14 @@ export function ChoiceDropdown({
   onClose,
   children,
 }: ChoiceDropdownProps) {
-  const surface = useRef<HTMLDivElement | null>(null);
   const searchField = useRef<HTMLInputElement>(null);
   const width = optionDropdownWidth(useWidthOf(anchor));
-  const placement = useAnchoredPlacement(true, anchor, optionDropdownPlacement(window.innerHeight));
-  useOutsidePress([anchor, surface], () => onClose(false));
 
-  // A popup that is not positioned yet is hidden and cannot take the focus.
-  const isPlaced = placement.style.visibility !== 'hidden';
-  useLayoutEffect(() => {
-    const target = focusSearch || !isTouchFirst() ? searchField.current : surface.current;
-    if (isPlaced) target?.focus({ preventScroll: true });
-  }, [isPlaced, focusSearch]);
+  const takeFocus = (surface: HTMLElement) =>
+    (focusSearch || !isTouchFirst() ? searchField.current : surface)?.focus({ preventScroll: true });
+  const onOutsidePress = ({ target }: PointerEvent) => {
+    if (!(target instanceof Node && anchor.current?.contains(target))) onClose(false);
+  };
 
   const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
     event.stopPropagation();
@@ -77,20 +72,17 @@ export function ChoiceDropdown({
     else focusNeighbour(choices, event.key === 'ArrowDown' ? 1 : -1);
   };
 
-  return createPortal(
-    // biome-ignore lint/a11y/noStaticElementInteractions: only keeps presses and keys away from its anchor
-    <div
-      ref={(element) => {
-        surface.current = element;
-        placement.ref(element);
-      }}
+  return (
+    <Floating
+      anchor={anchor}
+      placement={optionDropdownPlacement(window.innerHeight)}
+      onPlaced={takeFocus}
+      onOutsidePress={onOutsidePress}
       className={cx('notion-property-dropdown', popup.surface, styles.dropdown)}
-      style={{ ...placement.style, width }}
+      style={{ width }}
       tabIndex={-1}
       onKeyDown={onKeyDown}
-      onClick={(event) => event.stopPropagation()}
-      onPointerDown={(event) => event.stopPropagation()}
-      onMouseDown={(event) => event.stopPropagation()}
+      {...containPresses}
     >
       <label className={styles.search}>
         <Search aria-hidden />
@@ -103,7 +95,6 @@ export function ChoiceDropdown({
         />
       </label>
       {children}
-    </div>,
-    document.body,
+    </Floating>
   );
 }

@@ -1,6 +1,5 @@
 import { type FormEvent, type RefObject, useState } from 'react';
-import { Button, cx } from '../../../kit';
-import { ModalDialog } from '../../../kit/ModalDialog';
+import { Button, cx, Dialog, DialogContent } from '../../../kit';
 import type { PlaceValue } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
 import { formatPlaceValue, normalizePlaceValue } from '../../engine/values/values';
@@ -68,25 +67,27 @@ export function PlaceCellEditor({ value, config, label = 'Place', onSave, focusR
         <span className={styles.text}>{text || 'Empty'}</span>
       </button>
       {draft !== null && (
-        <ModalDialog label={`Edit ${label}`} className={styles.dialog} onCancel={close}>
-          <form className={styles.form} onSubmit={save}>
-            <h2 className={styles.title}>{label}</h2>
-            <PlaceFields value={draft} config={config} onChange={setDraft} disabled={isSaving} />
-            {error && (
-              <p role="alert" className={styles.error}>
-                {error}
-              </p>
-            )}
-            <div className={styles.buttons}>
-              <Button variant="outline" size="sm" disabled={isSaving} onClick={close}>
-                Cancel
-              </Button>
-              <Button type="submit" size="sm" disabled={isSaving}>
-                {isSaving ? 'Saving…' : 'Save place'}
-              </Button>
-            </div>
-          </form>
-        </ModalDialog>
+        <Dialog open onOpenChange={close} disablePointerDismissal>
+          <DialogContent isolated showClose={false} aria-label={`Edit ${label}`} className={styles.dialog}>
+            <form className={styles.form} onSubmit={save}>
+              <h2 className={styles.title}>{label}</h2>
+              <PlaceFields value={draft} config={config} onChange={setDraft} disabled={isSaving} />
+              {error && (
+                <p role="alert" className={styles.error}>
+                  {error}
+                </p>
+              )}
+              <div className={styles.buttons}>
+                <Button variant="outline" size="sm" disabled={isSaving} onClick={close}>
+                  Cancel
+                </Button>
+                <Button type="submit" size="sm" disabled={isSaving}>
+                  {isSaving ? 'Saving…' : 'Save place'}
+                </Button>
+              </div>
+            </form>
+          </DialogContent>
+        </Dialog>
       )}
     </>
   );

@@ -50,7 +50,7 @@ function OpenValue({ onLeave, children }: { onLeave: () => void; children: React
   const isInside = (element: Element | null) =>
     box.current?.contains(element) ||
     isInDatePopover(element) ||
-    Boolean(element?.closest('.notion-property-dropdown, dialog'));
+    Boolean(element?.closest('.notion-property-dropdown, [data-isolated-dialog]'));
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only watches where the focus goes
     <div

@@ -2,8 +2,7 @@ import { ArrowDown, ArrowUp, Download, Plus, Trash2, X } from 'lucide-react';
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { useNotification } from '../../../core/notices/NotificationProvider';
 import { getFileErrorMessage, uploadEditorFile } from '../../../data/blocks/mediaStorage';
-import { cx, Spinner } from '../../../kit';
-import { ModalDialog } from '../../../kit/ModalDialog';
+import { cx, Dialog, DialogContent, Spinner } from '../../../kit';
 import type { MediaItem, PropertyValue } from '../../../shared/databaseTypes';
 import { generateUuid } from '../../../shared/ids';
 import { logger } from '../../../shared/logger';
@@ -130,24 +129,26 @@ export function MediaCards({ name, value, onUpdate, isSmall = false, focusRef }:
         </>
       )}
       {open && (
-        <ModalDialog label={`${open.name} media preview`} className={styles.full} onCancel={() => setOpenId(null)}>
-          <div className={styles.fullHead}>
-            <span className={styles.name}>{open.name}</span>
-            {/* A table has no room for them beside its small pictures. */}
-            {isSmall && actionsOf(open)}
-            <button
-              type="button"
-              className={styles.close}
-              aria-label="Close media preview"
-              onClick={() => setOpenId(null)}
-            >
-              <X size={18} aria-hidden />
-            </button>
-          </div>
-          <div className={styles.stage}>
-            <MediaPreview item={open} isFull />
-          </div>
-        </ModalDialog>
+        <Dialog open onOpenChange={() => setOpenId(null)}>
+          <DialogContent isolated size="full" showClose={false} aria-label={`${open.name} media preview`}>
+            <div className={styles.fullHead}>
+              <span className={styles.name}>{open.name}</span>
+              {/* A table has no room for them beside its small pictures. */}
+              {isSmall && actionsOf(open)}
+              <button
+                type="button"
+                className={styles.close}
+                aria-label="Close media preview"
+                onClick={() => setOpenId(null)}
+              >
+                <X size={18} aria-hidden />
+              </button>
+            </div>
+            <div className={styles.stage}>
+              <MediaPreview item={open} isFull />
+            </div>
+          </DialogContent>
+        </Dialog>
       )}
     </div>
   );

@@ -2,11 +2,10 @@ import { DragDropProvider, type DragEndEvent } from '@dnd-kit/react';
 import { isSortable } from '@dnd-kit/react/sortable';
 import { Plus, Search, X } from 'lucide-react';
 import { useState } from 'react';
+import { Popover, PopoverSeparator } from '../../../kit';
 import popup from '../../../kit/popup.module.css';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { filterPropertiesByQuery, getTitleOrFirstPropertyId } from '../../engine/layouts/visibility';
-import { FloatingMenu } from '../../views/columnMenus/FloatingMenu';
-import { MenuDivider } from '../../views/columnMenus/MenuItem';
 import styles from '../../views/columnMenus/menus.module.css';
 import { SortablePropertyRow } from './SortablePropertyRow';
 
@@ -67,19 +66,18 @@ function OpenPanel({
   };
 
   return (
-    <FloatingMenu
-      role="dialog"
+    <Popover
       label="Properties"
       anchor={anchor}
       placement={PLACE}
       width="min(320px, 100vw - 20px)"
       className="notion-db-property-menu-dropdown"
-      focusFirst="input"
+      initialFocus="input"
       backdrop="Close properties menu"
       onClose={onClose}
     >
       <div className={styles.heading}>Properties</div>
-      <div className={styles.search}>
+      <div className={popup.search}>
         <Search aria-hidden />
         <input
           type="text"
@@ -118,7 +116,7 @@ function OpenPanel({
           Hide all
         </button>
       </fieldset>
-      <MenuDivider />
+      <PopoverSeparator />
       <DragDropProvider onDragEnd={onDragEnd}>
         {shown.map((property, index) => {
           const id = property.property_id;
@@ -138,6 +136,6 @@ function OpenPanel({
         })}
       </DragDropProvider>
       {shown.length === 0 && <p className={styles.nothing}>No matching properties</p>}
-    </FloatingMenu>
+    </Popover>
   );
 }

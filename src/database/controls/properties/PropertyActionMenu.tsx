@@ -1,7 +1,6 @@
+import { AnchoredMenu, DropdownMenuItem, DropdownMenuSeparator } from '../../../kit';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { isSystemProperty } from '../../engine/rows/rows';
-import { FloatingMenu } from '../../views/columnMenus/FloatingMenu';
-import { MenuDivider, MenuItem } from '../../views/columnMenus/MenuItem';
 import type { PropertyListActions } from './PropertiesPanel';
 
 interface PropertyActionMenuProps extends PropertyListActions {
@@ -23,7 +22,7 @@ export function PropertyActionMenu(props: PropertyActionMenuProps) {
   const name = property.property_name;
   const id = property.property_id;
   return (
-    <FloatingMenu
+    <AnchoredMenu
       label={`Property actions for ${name}`}
       anchor={anchor}
       placement={PLACE}
@@ -32,59 +31,61 @@ export function PropertyActionMenu(props: PropertyActionMenuProps) {
       onClose={onClose}
     >
       {props.onStartRename && (
-        <MenuItem aria-label={`Rename ${name} property`} onClick={props.onStartRename}>
+        <DropdownMenuItem closeOnClick={false} aria-label={`Rename ${name} property`} onClick={props.onStartRename}>
           Rename
-        </MenuItem>
+        </DropdownMenuItem>
       )}
       {props.onEditProperty && (
-        <MenuItem
+        <DropdownMenuItem
+          closeOnClick={false}
           aria-label={`Edit ${name} property type and options`}
           onClick={() => props.onEditProperty?.(property)}
         >
           Edit type and options
-        </MenuItem>
+        </DropdownMenuItem>
       )}
-      <MenuItem
+      <DropdownMenuItem
+        closeOnClick={false}
         aria-label={`Duplicate ${name} property`}
         disabled={isTitle}
         onClick={() => props.onDuplicateProperty?.(property)}
       >
         Duplicate
-      </MenuItem>
-      <MenuDivider />
-      <MenuItem
+      </DropdownMenuItem>
+      <DropdownMenuSeparator />
+      <DropdownMenuItem
+        closeOnClick={false}
         aria-label={`Move ${name} property up`}
         disabled={isTitle || props.isFirst}
         onClick={() => props.onMoveProperty?.(id, 'up')}
       >
         Move up
-      </MenuItem>
-      <MenuItem
+      </DropdownMenuItem>
+      <DropdownMenuItem
+        closeOnClick={false}
         aria-label={`Move ${name} property down`}
         disabled={isTitle || props.isLast}
         onClick={() => props.onMoveProperty?.(id, 'down')}
       >
         Move down
-      </MenuItem>
-      <MenuItem
+      </DropdownMenuItem>
+      <DropdownMenuItem
+        closeOnClick={false}
         aria-label={`${isVisible ? 'Hide' : 'Show'} ${name} property in this view`}
         disabled={isTitle}
         onClick={() => props.onToggleProperty(id)}
       >
         {isVisible ? 'Hide in view' : 'Show in view'}
-      </MenuItem>
-      <MenuDivider />
-      <MenuItem
-        isDangerous
+      </DropdownMenuItem>
+      <DropdownMenuSeparator />
+      <DropdownMenuItem
+        destructive
         aria-label={`Delete ${name} property`}
         disabled={isTitle || isSystemProperty(property)}
-        onClick={() => {
-          onClose();
-          void props.onDeleteProperty?.(property);
-        }}
+        onClick={() => void props.onDeleteProperty?.(property)}
       >
         Delete
-      </MenuItem>
-    </FloatingMenu>
+      </DropdownMenuItem>
+    </AnchoredMenu>
   );
 }

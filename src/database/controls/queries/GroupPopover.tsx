@@ -1,12 +1,11 @@
 import { ChevronDown, Rows3 } from 'lucide-react';
 import { useRef, useState } from 'react';
+import { AnchoredMenu, DropdownMenuItem } from '../../../kit';
 import type { GroupEntry, SchemaProperty } from '../../../shared/databaseTypes';
 import { generateUuid } from '../../../shared/ids';
 import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
 import { useOrderedList } from '../../cells/useOrderedList';
 import { isDescending } from '../../engine/query/sort';
-import { FloatingMenu } from '../../views/columnMenus/FloatingMenu';
-import { MenuItem } from '../../views/columnMenus/MenuItem';
 import { EntryTools, QueryPanel } from './QueryPanel';
 import styles from './queries.module.css';
 import { propertiesFor } from './queryEntries';
@@ -59,31 +58,26 @@ function GroupProperty({ property, name, choices, onChoose }: GroupPropertyProps
         <ChevronDown size={14} aria-hidden />
       </button>
       {isOpen && (
-        <FloatingMenu
+        <AnchoredMenu
           label={`Properties to group by instead of ${name}`}
           anchor={() => opener.current}
           placement={CHOICES_PLACE}
           width={220}
-          focusFirst='[aria-checked="true"], [data-choice]'
           onClose={() => setOpen(false)}
         >
           {choices.map((choice) => (
-            <MenuItem
+            <DropdownMenuItem
               key={choice.property_id}
               role="menuitemradio"
               icon={<PropertyTypeIcon type={choice.property_type} />}
               aria-label={`Group by ${choice.property_name}`}
               aria-checked={choice === property}
-              onClick={() => {
-                setOpen(false);
-                opener.current?.focus({ preventScroll: true });
-                onChoose(choice);
-              }}
+              onClick={() => onChoose(choice)}
             >
               {choice.property_name}
-            </MenuItem>
+            </DropdownMenuItem>
           ))}
-        </FloatingMenu>
+        </AnchoredMenu>
       )}
     </>
   );

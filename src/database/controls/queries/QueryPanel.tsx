@@ -1,7 +1,7 @@
 import { ArrowDown, ArrowUp, Plus, X } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { Popover } from '../../../kit';
 import type { useOrderedList } from '../../cells/useOrderedList';
-import { FloatingMenu } from '../../views/columnMenus/FloatingMenu';
 import styles from './queries.module.css';
 
 interface QueryPanelProps {
@@ -40,13 +40,12 @@ export function QueryPanel({
     anchor()?.focus({ preventScroll: true });
   };
   return (
-    <FloatingMenu
-      role="dialog"
+    <Popover
       label={title}
       anchor={anchor}
       placement={PLACE}
       width="min(380px, 100vw - 20px)"
-      focusFirst="[data-entry] :is(select, button), [data-choice]:enabled"
+      initialFocus="[data-entry] :is(select, button), [data-choice]:enabled"
       onClose={onClose}
     >
       <div className={styles.head}>
@@ -76,7 +75,7 @@ export function QueryPanel({
         </button>
         {note && <span role="status">{note}</span>}
       </div>
-    </FloatingMenu>
+    </Popover>
   );
 }
 

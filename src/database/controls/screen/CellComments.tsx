@@ -1,8 +1,7 @@
 import { useLayoutEffect, useRef } from 'react';
-import { createPortal } from 'react-dom';
 import { useStore } from 'zustand';
 import { CommentThread } from '../../../comments/CommentThread';
-import { isTouchFirst } from '../../../kit';
+import { isTouchFirst, Portal } from '../../../kit';
 import type { CellCommentsRequest } from '../../session/cells/cellProps';
 import { useDatabaseSession } from '../../session/session';
 import styles from './screen.module.css';
@@ -11,7 +10,13 @@ import styles from './screen.module.css';
 export function CellComments() {
   const { comments } = useDatabaseSession();
   const open = useStore(comments, (state) => state.open);
-  return open && createPortal(<OpenComments key={open.blockId} {...open} />, document.body);
+  return (
+    open && (
+      <Portal>
+        <OpenComments key={open.blockId} {...open} />
+      </Portal>
+    )
+  );
 }
 
 function OpenComments({ blockId, pageId, label }: CellCommentsRequest) {

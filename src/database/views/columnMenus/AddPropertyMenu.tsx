@@ -1,9 +1,8 @@
 import type { RefObject } from 'react';
+import { Popover, PopoverItem } from '../../../kit';
 import type { PropertyType } from '../../../shared/databaseTypes';
 import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
 import { SUGGESTED_PROPERTIES } from '../../engine/values/presentation';
-import { FloatingMenu } from './FloatingMenu';
-import { MenuItem } from './MenuItem';
 import styles from './menus.module.css';
 import { TypeItems } from './TypeItems';
 
@@ -23,8 +22,7 @@ const PLACE = { margin: 10, gap: 4, align: 'end', maxHeight: 400 } as const;
 export function AddPropertyMenu({ showPropertyMenu, addProperty, groups, onClose, anchorRef }: AddPropertyMenuProps) {
   if (!showPropertyMenu) return null;
   return (
-    <FloatingMenu
-      role="dialog"
+    <Popover
       label="Add database property"
       anchor={() => anchorRef.current}
       placement={PLACE}
@@ -33,19 +31,26 @@ export function AddPropertyMenu({ showPropertyMenu, addProperty, groups, onClose
       onClose={onClose}
     >
       <div className={styles.heading}>Property Types</div>
-      <TypeItems role="button" groups={groups} endsWithDivider onChoose={({ type }) => addProperty(type)} />
+      <TypeItems
+        groups={groups}
+        endsWithDivider
+        renderItem={({ type, label }, icon) => (
+          <PopoverItem icon={icon} onClick={() => addProperty(type)}>
+            {label}
+          </PopoverItem>
+        )}
+      />
       <div className={styles.heading}>Popular Properties</div>
       {SUGGESTED_PROPERTIES.map(({ name, type }) => (
-        <MenuItem
+        <PopoverItem
           key={name}
-          role="button"
           icon={<PropertyTypeIcon type={type} />}
           title={`Add ${name} (${type})`}
           onClick={() => addProperty(type, name)}
         >
           {name}
-        </MenuItem>
+        </PopoverItem>
       ))}
-    </FloatingMenu>
+    </Popover>
   );
 }

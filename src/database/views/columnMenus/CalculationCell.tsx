@@ -1,10 +1,8 @@
 import { Check } from 'lucide-react';
 import { useRef } from 'react';
-import { cx } from '../../../kit';
+import { AnchoredMenu, cx, DropdownMenuItem } from '../../../kit';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { type ColumnCalculationResult, getCalculationOptions } from '../../engine/query/calculations';
-import { FloatingMenu } from './FloatingMenu';
-import { MenuItem } from './MenuItem';
 import styles from './menus.module.css';
 
 interface CalculationCellProps {
@@ -16,7 +14,7 @@ interface CalculationCellProps {
   onSelect: (propertyId: string, calculationId: string) => unknown;
 }
 
-const PLACE = { margin: 8, gap: 4, side: 'above', enough: 280, maxHeight: 280 } as const;
+const PLACE = { margin: 8, gap: 4, side: 'above', maxHeight: 280 } as const;
 
 /** What stands below a column: the result of a calculation over it, and the menu that picks the calculation. */
 export function CalculationCell({
@@ -52,21 +50,21 @@ export function CalculationCell({
         )}
       </button>
       {isOpen && (
-        <FloatingMenu
+        <AnchoredMenu
           label={`Calculation options for ${name}`}
           anchor={() => trigger.current}
           placement={PLACE}
           width="min(210px, 100vw - 16px)"
           className="notion-db-property-menu-dropdown"
-          focusFirst='[aria-checked="true"]'
           onClose={() => onToggle(id)}
         >
           {getCalculationOptions(property).map((option) => {
             const isChosen = option.id === selectedCalculation;
             return (
-              <MenuItem
+              <DropdownMenuItem
                 key={option.id}
                 role="menuitemradio"
+                closeOnClick={false}
                 aria-checked={isChosen}
                 aria-label={`${option.label} ${name}`}
                 onClick={() => {
@@ -76,10 +74,10 @@ export function CalculationCell({
               >
                 {option.label}
                 {isChosen && <Check className={styles.check} aria-hidden />}
-              </MenuItem>
+              </DropdownMenuItem>
             );
           })}
-        </FloatingMenu>
+        </AnchoredMenu>
       )}
     </>
   );

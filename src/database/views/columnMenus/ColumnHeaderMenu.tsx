@@ -1,12 +1,11 @@
 import { ArrowDown, ArrowLeft, ArrowRight, ArrowUp, Copy, EyeOff, PenLine, Settings2, Trash2 } from 'lucide-react';
 import { useRef, useState } from 'react';
+import { AnchoredMenu, DropdownMenuItem, DropdownMenuSeparator } from '../../../kit';
 import { InlineRename } from '../../../kit/InlineRename';
 import type { PropertyType, SchemaProperty, SortDirection } from '../../../shared/databaseTypes';
 import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
 import { isSystemProperty } from '../../engine/rows/rows';
 import { canChangeType } from '../../engine/values/canChangeType';
-import { FloatingMenu } from './FloatingMenu';
-import { MenuDivider, MenuItem } from './MenuItem';
 import styles from './menus.module.css';
 import { TypeItems } from './TypeItems';
 
@@ -40,10 +39,7 @@ export function ColumnHeaderMenu(props: ColumnHeaderMenuProps) {
   const name = property.property_name || property.name || 'Property';
   const isTitle = property.property_type === 'title';
   const icon = <PropertyTypeIcon type={property.property_type} />;
-  const run = (action: ((property: SchemaProperty) => unknown) | undefined) => () => {
-    void action?.(property);
-    onClose();
-  };
+  const run = (action: ((property: SchemaProperty) => unknown) | undefined) => () => void action?.(property);
   const opener = () =>
     marker.current?.closest('th')?.querySelector<HTMLElement>('[aria-haspopup="menu"]') ??
     marker.current?.parentElement ??
@@ -52,25 +48,28 @@ export function ColumnHeaderMenu(props: ColumnHeaderMenuProps) {
   return (
     <>
       <span ref={marker} hidden />
-      <FloatingMenu
+      <AnchoredMenu
         key={isChoosingType ? 'types' : 'actions'}
         label={isChoosingType ? `Type of ${name}` : `Column actions for ${name}`}
         anchor={opener}
         placement={PLACE}
         width={220}
         className="notion-db-property-menu-dropdown"
-        focusFirst={isChoosingType ? '[aria-checked="true"], [data-choice]' : undefined}
         onClose={onClose}
       >
         {isChoosingType ? (
           <TypeItems
-            role="menuitemradio"
             groups={['basic', 'select', 'people-files']}
-            selected={property.property_type}
-            onChoose={({ type }) => {
-              if (type !== property.property_type) void props.onChangeType?.(property, type);
-              onClose();
-            }}
+            renderItem={({ type, label }, typeIcon) => (
+              <DropdownMenuItem
+                role="menuitemradio"
+                aria-checked={type === property.property_type}
+                icon={typeIcon}
+                onClick={() => type !== property.property_type && void props.onChangeType?.(property, type)}
+              >
+                {label}
+              </DropdownMenuItem>
+            )}
           />
         ) : (
           <>
@@ -91,49 +90,51 @@ export function ColumnHeaderMenu(props: ColumnHeaderMenuProps) {
               )}
             </div>
             {props.onRenameProperty && (
-              <MenuItem
+              <DropdownMenuItem
                 icon={<PenLine size={14} />}
                 aria-label={`Rename ${name} property`}
+                closeOnClick={false}
                 onClick={() => setRenaming(true)}
               >
                 Rename
-              </MenuItem>
+              </DropdownMenuItem>
             )}
             {props.onChangeType && (
-              <MenuItem
+              <DropdownMenuItem
                 icon={icon}
                 aria-label={`Change type of ${name} property`}
                 disabled={!canChangeType(property)}
+                closeOnClick={false}
                 onClick={() => setChoosingType(true)}
               >
                 Change type
-              </MenuItem>
+              </DropdownMenuItem>
             )}
             {props.onEditProperty && (
-              <MenuItem
+              <DropdownMenuItem
                 icon={<Settings2 size={14} />}
                 aria-label={`Edit ${name} property`}
                 onClick={run(props.onEditProperty)}
               >
                 Edit property
-              </MenuItem>
+              </DropdownMenuItem>
             )}
-            {(props.onRenameProperty || props.onChangeType) && <MenuDivider />}
-            <MenuItem
+            {(props.onRenameProperty || props.onChangeType) && <DropdownMenuSeparator />}
+            <DropdownMenuItem
               icon={<ArrowUp size={14} />}
               aria-label={`Sort ${name} ascending`}
               onClick={run((sorted) => props.onSort(sorted, 'asc'))}
             >
               Sort ascending
-            </MenuItem>
-            <MenuItem
+            </DropdownMenuItem>
+            <DropdownMenuItem
               icon={<ArrowDown size={14} />}
               aria-label={`Sort ${name} descending`}
               onClick={run((sorted) => props.onSort(sorted, 'desc'))}
             >
               Sort descending
-            </MenuItem>
-            <MenuDivider />
+            </DropdownMenuItem>
+            <DropdownMenuSeparator />
             {props.onMoveProperty &&
               (
                 [
@@ -141,7 +142,7 @@ export function ColumnHeaderMenu(props: ColumnHeaderMenuProps) {
                   ['right', <ArrowRight key="right" size={14} />, props.rightId],
                 ] as const
               ).map(([side, arrow, targetId]) => (
-                <MenuItem
+                <DropdownMenuItem
                   key={side}
                   icon={arrow}
                   aria-label={`Move ${name} property ${side}`}
@@ -149,36 +150,36 @@ export function ColumnHeaderMenu(props: ColumnHeaderMenuProps) {
                   onClick={run(({ property_id }) => targetId && props.onMoveProperty?.(property_id, targetId))}
                 >
                   Move {side}
-                </MenuItem>
+                </DropdownMenuItem>
               ))}
-            <MenuItem
+            <DropdownMenuItem
               icon={<EyeOff size={14} />}
               aria-label={`Hide ${name} property in this view`}
               onClick={run(props.onHideProperty)}
             >
               Hide in view
-            </MenuItem>
-            <MenuItem
+            </DropdownMenuItem>
+            <DropdownMenuItem
               icon={<Copy size={14} />}
               aria-label={`Duplicate ${name} property`}
               disabled={isTitle}
               onClick={run(props.onDuplicateProperty)}
             >
               Duplicate property
-            </MenuItem>
-            <MenuDivider />
-            <MenuItem
+            </DropdownMenuItem>
+            <DropdownMenuSeparator />
+            <DropdownMenuItem
               icon={<Trash2 size={14} />}
-              isDangerous
+              destructive
               aria-label={`Delete ${name} property`}
               disabled={isTitle || isSystemProperty(property)}
               onClick={run(props.onDeleteProperty)}
             >
               Delete property
-            </MenuItem>
+            </DropdownMenuItem>
           </>
         )}
-      </FloatingMenu>
+      </AnchoredMenu>
     </>
   );
 }

@@ -1,5 +1,5 @@
+import { AnchoredMenu, DropdownMenuItem } from '../../../kit';
 import type { PropertyType } from '../../../shared/databaseTypes';
-import { FloatingMenu } from './FloatingMenu';
 import styles from './menus.module.css';
 import { TypeItems } from './TypeItems';
 
@@ -22,7 +22,7 @@ export function PropertyTypeMenu({
 }: PropertyTypeMenuProps) {
   if (!isOpen) return null;
   return (
-    <FloatingMenu
+    <AnchoredMenu
       label="Property type"
       anchor={() => document.querySelector<HTMLElement>(anchorSelector)}
       placement={PLACE}
@@ -31,7 +31,13 @@ export function PropertyTypeMenu({
       onClose={onClose}
     >
       <div className={styles.heading}>Property type</div>
-      <TypeItems onChoose={({ type }) => onAddProperty(type)} />
-    </FloatingMenu>
+      <TypeItems
+        renderItem={({ type, label }, icon) => (
+          <DropdownMenuItem icon={icon} closeOnClick={false} onClick={() => onAddProperty(type)}>
+            {label}
+          </DropdownMenuItem>
+        )}
+      />
+    </AnchoredMenu>
   );
 }
