@@ -35,18 +35,14 @@ export function Floating({ anchor, placement, onOutsidePress, onPlaced, ref, sty
   const pressInside = useRef<Event | null>(null);
   useEffect(() => {
     const onPress = (event: PointerEvent) => {
-      if (pressInside.current !== event) latest.current.onOutsidePress?.(event);
+      // By the time the press reaches its target, React has run its capture handlers.
+      const atTarget = (arrived: Event) => {
+        if (arrived === event && pressInside.current !== event) latest.current.onOutsidePress?.(event);
+      };
+      event.target?.addEventListener('pointerdown', atTarget, { once: true });
     };
-    const onPressBesideBody = (event: PointerEvent) => {
-      if (!event.composedPath().includes(document.body)) onPress(event);
-    };
-    // React's listener for portals is on the body too and was added earlier, so it has seen the press by then.
-    document.body.addEventListener('pointerdown', onPress, true);
-    document.addEventListener('pointerdown', onPressBesideBody, true);
-    return () => {
-      document.body.removeEventListener('pointerdown', onPress, true);
-      document.removeEventListener('pointerdown', onPressBesideBody, true);
-    };
+    document.addEventListener('pointerdown', onPress, true);
+    return () => document.removeEventListener('pointerdown', onPress, true);
   }, []);
 
   const setPositionRef = position.ref;

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { cleanup, render, screen, within } from '@testing-library/react';
+import { cleanup, render, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { useRef, useState } from 'react';
 import { afterEach, describe, expect, it, vi } from 'vitest';
@@ -73,7 +73,7 @@ describe('a column', () => {
     open();
     await userEvent.click(item('Sort Price descending'));
     expect(calls.onSort).toHaveBeenCalledWith(PRICE, 'desc');
-    expect(item('Move Price property right')).toHaveProperty('disabled', true);
+    expect(item('Move Price property right').getAttribute('aria-disabled')).toBe('true');
     await userEvent.click(item('Move Price property left'));
     expect(calls.onMoveProperty).toHaveBeenCalledWith('Price', 'Name');
     await userEvent.click(item('Change type of Price property'));
@@ -83,8 +83,8 @@ describe('a column', () => {
 
   it('is never deleted or retyped when the system fills it', () => {
     open(property('created_time', 'created_time'));
-    expect(item('Delete created_time property')).toHaveProperty('disabled', true);
-    expect(item('Change type of created_time property')).toHaveProperty('disabled', true);
+    expect(item('Delete created_time property').getAttribute('aria-disabled')).toBe('true');
+    expect(item('Change type of created_time property').getAttribute('aria-disabled')).toBe('true');
   });
 });
 
@@ -133,7 +133,7 @@ describe('the properties panel', () => {
     expect(screen.getByRole('button', { name: /^Show all/ })).toHaveProperty('disabled', false);
     await press('Property actions for Name');
     const menu = within(screen.getByRole('menu'));
-    const enabled = menu.getAllByRole('menuitem').filter((entry) => !entry.hasAttribute('disabled'));
+    const enabled = menu.getAllByRole('menuitem').filter((entry) => !entry.hasAttribute('aria-disabled'));
     expect(enabled.map((entry) => entry.textContent)).toEqual(['Rename']);
   });
 
@@ -161,7 +161,7 @@ it('picks what stands below a column with the arrow keys, going round at the end
     'Unchecked',
     'Percent checked',
   ]);
-  expect(document.activeElement?.textContent).toBe('None');
+  await waitFor(() => expect(document.activeElement?.textContent).toBe('None'));
   await userEvent.keyboard('{ArrowUp}{Enter}');
   expect(onSelect).toHaveBeenCalledWith('Done', 'percent_checked');
 });

@@ -27,6 +27,7 @@ export function AddPropertyMenu({ showPropertyMenu, addProperty, groups, onClose
       anchor={() => anchorRef.current}
       placement={PLACE}
       width={220}
+      initialFocus="[data-choice]"
       className="notion-db-property-menu-dropdown"
       onClose={onClose}
     >
