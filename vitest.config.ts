@@ -6,6 +6,7 @@ export default defineConfig({
   plugins: [react()],
   test: {
     include: ['{src,server,scripts}/**/*.test.{ts,tsx}'],
+    globalSetup: 'scripts/beforeUnitTests.mjs',
     environment: 'node',
     restoreMocks: true,
     testTimeout: 20_000,

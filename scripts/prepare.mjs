@@ -53,10 +53,13 @@ export async function installPackages() {
   });
 }
 
+/** The server, and beside it one bundle for each `*.worker.ts`, which a thread of its own loads. */
 export async function buildServer() {
   await whenStale('dist/server/.built', ['server', 'src', 'package-lock.json'], () =>
     run(tool('esbuild'), [
       'server/main.ts',
+      'server/**/*.worker.ts',
+      '--entry-names=[name]',
       '--bundle',
       '--platform=node',
       '--format=esm',

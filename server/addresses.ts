@@ -6,7 +6,7 @@ const SHELLS = new Set(['localhost', 'tauri.localhost']);
 const SHELL_SCHEMES = new Set(['talvomindra:', 'com.orrinwell.talvomindra:']);
 
 export interface Addresses {
-  /** The address that the start-up line prints and that letters lead to by default. */
+  /** The address that the start-up line prints and that emails lead to by default. */
   readonly own: string;
   /** The origin that a request was sent to, when it is one of this server's; the main one otherwise. */
   originOf(requestUrl: string): string;

@@ -4,12 +4,13 @@ import { createApi } from './api';
 import { authRoutes } from './backend/auth/routes';
 import { functionRoutes } from './backend/functions/routes';
 import { storageRoutes } from './backend/storage/routes';
-import type { Catalogue } from './backend/tables/catalogue';
+import type { Catalog } from './backend/tables/catalog';
 import { tableRoutes } from './backend/tables/routes';
 import type { ServerContext } from './context';
+import { limitBodies } from './http/body';
 
 /** Everything that answers at the server's one address. */
-export function createApp(context: ServerContext, catalogue: Catalogue, client: Hono): Hono {
+export function createApp(context: ServerContext, catalog: Catalog, client: Hono): Hono {
   const app = new Hono();
   app.use(
     cors({
@@ -26,9 +27,10 @@ export function createApp(context: ServerContext, catalogue: Catalogue, client: 
       maxAge: 600,
     }),
   );
+  app.use(limitBodies);
   app.get('/health', (c) => c.json({ status: 'ok' }));
   app.route('/auth/v1', authRoutes(context));
-  app.route('/rest/v1', tableRoutes(context, catalogue));
+  app.route('/rest/v1', tableRoutes(context, catalog));
   app.route('/storage/v1', storageRoutes(context));
   app.route('/functions/v1', functionRoutes(context));
   const api = createApi(context);

@@ -3,6 +3,7 @@ import type { ChangeFeed } from './database/changeFeed';
 import type { Database } from './database/database';
 import type { Log } from './log';
 import type { Mail } from './mail';
+import type { Secrets } from './secrets';
 import type { Sessions } from './sessions';
 import type { Tokens } from './tokens';
 
@@ -16,6 +17,7 @@ export interface ServerContext {
   dataDir: string;
   addresses: Addresses;
   tokens: Tokens;
+  secrets: Secrets;
   sessions: Sessions;
   mail: Mail;
   log: Log;

@@ -125,7 +125,7 @@ test.each<[string, () => Promise<unknown>, unknown]>([
   ],
   [
     'a signed file address in place of a token',
-    () => statusOf(read(server.context.tokens.sign({ purpose: 'file', sub: ada.id }, 60))),
+    async () => statusOf(read(await server.context.tokens.sign({ purpose: 'file', sub: ada.id }, 60))),
     401,
   ],
   [

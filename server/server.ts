@@ -7,7 +7,7 @@ import { createAddresses } from './addresses';
 import { createApp } from './app';
 import { serveRealtime } from './backend/realtime/socket';
 import { removeLostFiles } from './backend/storage/objects';
-import { readCatalogue } from './backend/tables/catalogue';
+import { readCatalog } from './backend/tables/catalog';
 import { OPEN_SCHEMAS } from './backend/tables/routes';
 import { clientFiles } from './clientFiles';
 import type { ServerContext } from './context';
@@ -15,8 +15,11 @@ import { createChangeFeed } from './database/changeFeed';
 import { type Database, openDatabase } from './database/database';
 import { ensureDatabaseFolder } from './database/databaseFolder';
 import { lockFolder } from './database/folderLock';
+import { JOBS } from './jobs';
+import { type JobRunner, startJobs } from './jobs/runner';
 import { consoleLog, type Log } from './log';
 import { createMailFolder } from './mail';
+import { createSecrets } from './secrets';
 import { createSessions } from './sessions';
 import { createTokens } from './tokens';
 
@@ -37,6 +40,7 @@ export interface ServerOptions {
 export interface RunningServer {
   address: string;
   context: ServerContext;
+  jobs: JobRunner;
   close(): Promise<void>;
 }
 
@@ -72,7 +76,9 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   };
   try {
     const context = await open(options, (one) => opened.push(one));
-    return { address: context.addresses.own, context, close };
+    const jobs = await startJobs(context, JOBS);
+    opened.push(jobs.close);
+    return { address: context.addresses.own, context, jobs, close };
   } catch (error) {
     await close();
     throw error;
@@ -109,8 +115,8 @@ async function open(options: ServerOptions, opened: (close: () => unknown) => vo
     onBackgroundError: (error) => log.error('The database could not finish its background work', error),
   });
 
-  const tokens = createTokens(await readSecret(dataDir), now);
-  const sessions = await database.asService((sql) => sql.query<{ id: string }>('select id from auth.sessions'));
+  const secret = await readSecret(dataDir);
+  const tokens = createTokens(secret, now);
   const context: ServerContext = {
     database,
     changes: await createChangeFeed(database, log),
@@ -123,19 +129,17 @@ async function open(options: ServerOptions, opened: (close: () => unknown) => vo
       desktopCallback: settings.BACKEND_DESKTOP_CALLBACK_URL,
     }),
     tokens,
-    sessions: createSessions(
-      tokens,
-      sessions.map((session) => session.id),
-    ),
+    secrets: createSecrets(secret),
+    sessions: createSessions(tokens, database),
     mail: createMailFolder(dataDir, log, now),
     log,
     now,
   };
-  const catalogue = await database.asService((sql) => readCatalogue(sql, OPEN_SCHEMAS));
+  const catalog = await database.asService((sql) => readCatalog(sql, OPEN_SCHEMAS));
   opened(serveRealtime(server, context));
   const client = await clientFiles(options.clientDir);
   // Before the first request, while no upload can be half-way.
   await removeLostFiles(context);
-  listener = getRequestListener(createApp(context, catalogue, client).fetch);
+  listener = getRequestListener(createApp(context, catalog, client).fetch);
   return context;
 }

@@ -1,9 +1,15 @@
 import { Hono } from 'hono';
 import type { ServerContext } from '../context';
+import type { RowChange } from '../database/database';
 import { type ApiEnv, ApiFailure } from './frame';
 
 const PING_MS = 20_000;
 const TABLES = new Set(['blocks', 'teamspaces', 'database_schemas', 'database_views', 'synced_blocks']);
+
+function toEvent({ schema, table, type, record, old, commitTimestamp }: RowChange): string {
+  const data = { eventType: type, schema, table, new: record ?? {}, old: old ?? {}, commit_timestamp: commitTimestamp };
+  return `event: postgres_changes\ndata: ${JSON.stringify(data)}\n\n`;
+}
 
 /** The changes of the caller's own workspace as an event stream. */
 export function changeStream(context: ServerContext): Hono<ApiEnv> {
@@ -19,20 +25,16 @@ export function changeStream(context: ServerContext): Hono<ApiEnv> {
     let stop = () => {};
     const body = new ReadableStream<Uint8Array>({
       start(controller) {
-        const send = (text: string) => {
+        const send = async (text: string) => {
+          const isSignedIn = await context.sessions.callerOf(caller.accessToken ?? '').catch(() => null);
           if (!open) return;
-          if (context.sessions.callerOf(caller.accessToken ?? '')) return controller.enqueue(encoder.encode(text));
+          if (isSignedIn) return controller.enqueue(encoder.encode(text));
           stop();
           controller.close();
         };
-        const unfollow = context.changes.follow(caller, (changes) => {
-          for (const { schema, table, type, record, old, commitTimestamp } of changes) {
-            if (!TABLES.has(table)) continue;
-            const data = { eventType: type, schema, table, new: record ?? {}, old: old ?? {} };
-            send(
-              `event: postgres_changes\ndata: ${JSON.stringify({ ...data, commit_timestamp: commitTimestamp })}\n\n`,
-            );
-          }
+        const unfollow = context.changes.follow(caller, async (changes) => {
+          const events = changes.filter(({ table }) => TABLES.has(table)).map(toEvent);
+          if (events.length > 0) await send(events.join(''));
         });
         const timer = setInterval(() => send(': ping\n\n'), PING_MS);
         stop = () => {
@@ -40,7 +42,7 @@ export function changeStream(context: ServerContext): Hono<ApiEnv> {
           clearInterval(timer);
           unfollow();
         };
-        send(': ready\n\n');
+        controller.enqueue(encoder.encode(': ready\n\n'));
       },
       cancel: () => stop(),
     });

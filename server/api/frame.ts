@@ -1,7 +1,9 @@
-import { type Context, Hono } from 'hono';
+import { Hono } from 'hono';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import type { ServerContext } from '../context';
-import { type Caller, DatabaseBusyError, databaseFault } from '../database/database';
+import { type Caller, databaseFault } from '../database/database';
+import { bearerToken, setBodyLimit, USER_LIMIT } from '../http/body';
+import { refusalFor } from '../http/refusal';
 
 /** A refusal that the person in front of the screen may read. */
 export class ApiFailure extends Error {
@@ -18,35 +20,20 @@ export class ApiFailure extends Error {
 /** In a handler, `c.get('caller')` is whoever sent the request. */
 export type ApiEnv = { Variables: { caller: Caller } };
 
-export const bearerToken = (c: Context) => c.req.header('Authorization')?.match(/^Bearer (\S+)$/i)?.[1] ?? null;
-
-/** The body of a request as a record; an absent one counts as empty. */
-export async function readBody(c: Context): Promise<Record<string, unknown>> {
-  const text = await c.req.text();
-  if (text.trim() === '') return {};
-  let body: unknown;
-  try {
-    body = JSON.parse(text);
-  } catch {
-    throw new ApiFailure(400, 'The request is not valid JSON.', 'invalid_json');
-  }
-  if (typeof body !== 'object' || body === null || Array.isArray(body)) {
-    throw new ApiFailure(400, 'The request must be a JSON record.', 'invalid_json');
-  }
-  return { ...body };
-}
+export { readBody } from '../http/body';
 
 /** Refusals of the database that are the request's own fault; everything else is the server's. */
 function failureFor(error: unknown): ApiFailure | null {
   if (error instanceof ApiFailure) return error;
-  if (error instanceof DatabaseBusyError) return new ApiFailure(503, error.message, 'busy');
+  const refusal = refusalFor(error);
+  if (refusal) return new ApiFailure(refusal.status, refusal.message, refusal.code);
   const fault = databaseFault(error);
   if (!fault) return null;
   if (fault.code === '42501') return new ApiFailure(403, 'permission denied', fault.code);
   if (fault.code === '23505') return new ApiFailure(409, 'This already exists.', fault.code);
   if (fault.code === '23503') return new ApiFailure(409, 'This belongs to something that does not exist.', fault.code);
   if (fault.code === 'P0001') return new ApiFailure(400, fault.message, fault.code);
-  if (fault.code.startsWith('22') || fault.code.startsWith('23')) {
+  if (fault.code.startsWith('23')) {
     return new ApiFailure(400, 'The request holds a value that cannot be stored.', fault.code);
   }
   return null;
@@ -58,9 +45,10 @@ export function createFrame(context: ServerContext): Hono<ApiEnv> {
 
   api.use(async (c, next) => {
     const token = bearerToken(c);
-    const caller = token ? context.sessions.callerOf(token) : null;
+    const caller = token ? await context.sessions.callerOf(token) : null;
     if (!caller) throw new ApiFailure(401, 'Please sign in again.', 'unauthorized');
     c.set('caller', caller);
+    setBodyLimit(c, USER_LIMIT);
     await next();
   });
 

@@ -1,10 +1,12 @@
-import { nameOf, quote } from '../backend/tables/catalogue';
+import { nameOf, quote } from '../backend/tables/catalog';
 import type { Log } from '../log';
 import type { Caller, Database, RowChange, Sql } from './database';
 
+type Listener = (changes: RowChange[]) => void | Promise<void>;
+
 export interface ChangeFeed {
   /** The committed changes of rows that the caller may read, in order, from now on. */
-  follow(caller: Caller, listener: (changes: RowChange[]) => void): () => void;
+  follow(caller: Caller, listener: Listener): () => void;
 }
 
 /** Which rows a signed-in user may read, as a condition on a row; absent for tables without access rules. */
@@ -69,14 +71,14 @@ async function readableChanges(sql: Sql, rules: ReadRules, changes: RowChange[])
 
 export async function createChangeFeed(database: Database, log: Log): Promise<ChangeFeed> {
   const rules = await database.asService(readRules);
-  const followers = new Map<string, { caller: Caller; listeners: Set<(changes: RowChange[]) => void> }>();
+  const followers = new Map<string, { caller: Caller; listeners: Set<Listener> }>();
   let turn = Promise.resolve();
 
   async function tell(changes: RowChange[]): Promise<void> {
     for (const { caller, listeners } of [...followers.values()]) {
       try {
         const readable = await database.asUser(caller, (sql) => readableChanges(sql, rules, changes));
-        if (readable.length > 0) for (const listener of listeners) passOn(listener, readable);
+        if (readable.length > 0) for (const listener of listeners) await passOn(listener, readable);
       } catch (error) {
         log.error('A change could not be judged', error);
       }
@@ -84,9 +86,9 @@ export async function createChangeFeed(database: Database, log: Log): Promise<Ch
   }
 
   /** One broken connection must not keep the news from the others. */
-  function passOn(listener: (changes: RowChange[]) => void, changes: RowChange[]): void {
+  async function passOn(listener: Listener, changes: RowChange[]): Promise<void> {
     try {
-      listener(changes);
+      await listener(changes);
     } catch (error) {
       log.error('A change was not passed on', error);
     }

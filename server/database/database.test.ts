@@ -5,9 +5,9 @@ import { inspect } from 'node:util';
 import { PGlite } from '@electric-sql/pglite';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { preparedDatabase } from '../testing';
-import { upkeep } from '../upkeep';
 import { type Database, DatabaseBusyError, databaseFault, openDatabase, type RowChange } from './database';
 import { ensureDatabaseFolder } from './databaseFolder';
+import { runMaintenance } from './maintenance';
 
 const ada = { userId: '00000000-0000-4000-8000-00000000000a', email: null };
 const bob = { userId: '00000000-0000-4000-8000-00000000000b', email: null };
@@ -118,10 +118,10 @@ test('upkeep shortens the log and reuses the space of old rows', async () => {
   const size = async () =>
     (await engine.query<{ size: number }>("select pg_relation_size('notes') as size")).rows[0]?.size;
   await engine.exec('select pg_stat_force_next_flush()');
-  expect(await upkeep(engine)).toBe(true);
+  expect(await runMaintenance(engine)).toBe(true);
   const before = await size();
   await engine.exec('update notes set n = n + 1');
   expect(await size()).toBe(before);
-  expect(await upkeep(engine)).toBe(false);
+  expect(await runMaintenance(engine)).toBe(false);
   await engine.close();
 });

@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { PGlite } from '@electric-sql/pglite';
-import { upkeep } from '../upkeep';
 import { DurableFolder, durableStart } from './durableFolder';
+import { runMaintenance } from './maintenance';
 import { migrate } from './migrations';
 
 export interface Sql {
@@ -25,6 +25,8 @@ export interface RowChange {
 }
 
 export interface Database {
+  /** Whether the database runs inside this process, which is then its only user. */
+  readonly isEmbedded: boolean;
   /** One transaction as the role `authenticated` with the caller's id: row-level security decides. */
   asUser<T>(caller: Caller, work: (sql: Sql) => Promise<T>): Promise<T>;
   /** One transaction as the role `anon`, which sees what anyone on the network may see. */
@@ -36,6 +38,11 @@ export interface Database {
   /** The same, with all changes of one transaction at once. */
   onCommit(listener: (changes: RowChange[]) => void): () => void;
   close(): Promise<void>;
+}
+
+/** Waits until no other transaction, in any process, holds the lock of this name, and holds it until this one ends. */
+export async function lock(sql: Sql, name: string): Promise<void> {
+  await sql.query('select pg_advisory_xact_lock(hashtextextended($1, 0))', [name]);
 }
 
 /** What PostgreSQL said about a statement that it refused. */
@@ -100,6 +107,7 @@ export async function openDatabase(folder: string, options: DatabaseOptions = {}
 }
 
 class PgliteDatabase implements Database {
+  readonly isEmbedded = true;
   readonly #engine: PGlite;
   readonly #timeoutMs: number;
   readonly #onBackgroundError: (error: unknown) => void;
@@ -119,15 +127,15 @@ class PgliteDatabase implements Database {
 
   asUser<T>(caller: Caller, work: (sql: Sql) => Promise<T>): Promise<T> {
     const claims = { sub: caller.userId, email: caller.email, role: 'authenticated' };
-    return this.#inTurn(work, ['authenticated', JSON.stringify(claims)]);
+    return this.#enqueue(work, ['authenticated', JSON.stringify(claims)]);
   }
 
   asVisitor<T>(work: (sql: Sql) => Promise<T>): Promise<T> {
-    return this.#inTurn(work, ['anon', JSON.stringify({ role: 'anon' })]);
+    return this.#enqueue(work, ['anon', JSON.stringify({ role: 'anon' })]);
   }
 
   asService<T>(work: (sql: Sql) => Promise<T>): Promise<T> {
-    return this.#inTurn(work, null);
+    return this.#enqueue(work, null);
   }
 
   onCommit(listener: (changes: RowChange[]) => void): () => void {
@@ -147,7 +155,7 @@ class PgliteDatabase implements Database {
     await this.#engine.close();
   }
 
-  #inTurn<T>(work: (sql: Sql) => Promise<T>, identity: [role: string, claims: string] | null): Promise<T> {
+  #enqueue<T>(work: (sql: Sql) => Promise<T>, identity: [role: string, claims: string] | null): Promise<T> {
     if (this.#closed) return Promise.reject(new DatabaseBusyError('The workspace is shutting down.'));
     if (this.#inside.getStore()?.open) {
       return Promise.reject(new Error('A transaction cannot wait for another one inside itself: pass `sql` on.'));
@@ -172,7 +180,7 @@ class PgliteDatabase implements Database {
 
   async #keepUp(): Promise<void> {
     try {
-      await this.#next(() => upkeep(this.#engine));
+      await this.#next(() => runMaintenance(this.#engine));
     } catch (error) {
       this.#onBackgroundError(error);
     }
@@ -215,7 +223,7 @@ class PgliteDatabase implements Database {
       state.open = false;
       await Promise.allSettled(running);
       const [announced] = await engine.exec('select notices.pending() as changes; commit');
-      this.#tell(announced?.rows[0]?.changes);
+      this.#notify(announced?.rows[0]?.changes);
       return value;
     } catch (error) {
       state.open = false;
@@ -227,7 +235,7 @@ class PgliteDatabase implements Database {
     }
   }
 
-  #tell(announced: unknown): void {
+  #notify(announced: unknown): void {
     if (typeof announced !== 'string' || announced === '' || this.#listeners.size === 0) return;
     const commitTimestamp = new Date().toISOString();
     const changes = announced

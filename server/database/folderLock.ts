@@ -26,7 +26,7 @@ function beginningOf(pid: number): string | null {
 
 /**
  * Keeps a second server away from a data folder: two on one database would destroy it. The lock of a server that was
- * killed is recognised and taken over.
+ * killed is recognized and taken over.
  */
 export function lockFolder(folder: string): () => void {
   const file = join(folder, 'server.lock');

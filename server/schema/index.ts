@@ -13,6 +13,7 @@ import capture from './055-capture.sql?raw';
 import administration from './056-administration.sql?raw';
 import procedures from './057-procedures.sql?raw';
 import workspaceNotices from './058-change-notices.sql?raw';
+import jobs from './060-jobs.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -36,4 +37,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '056-administration', sql: administration },
   { name: '057-procedures', sql: procedures },
   { name: '058-change-notices', sql: workspaceNotices },
+  { name: '060-jobs', sql: jobs },
 ];

@@ -7,10 +7,10 @@ export type JsonRecord = Record<string, unknown>;
 export type OpenText<Known extends string> = Known | (string & Record<never, never>);
 
 /**
- * Whose calendar decides: the device's, UTC's, or that of a fixed distance from UTC in minutes as
- * `Date.getTimezoneOffset` gives it (positive west of UTC), which is all a server knows of its caller.
+ * Whose calendar decides: the device's, UTC's, that of a fixed distance from UTC in minutes as
+ * `Date.getTimezoneOffset` gives it (positive west of UTC), or a zone by its name, such as "Europe/Berlin".
  */
-export type Zone = 'local' | 'UTC' | number;
+export type Zone = 'local' | 'UTC' | number | { name: string };
 
 /** The moment and the calendar that a result depends on; the device's own when left out. */
 export interface TimeContext {

@@ -13,8 +13,8 @@ import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { BELOW_TRASH, PAGE_COLUMNS, toPage } from '../pages/blockRecords';
 import { wholeNumber } from '../pages/pages';
 import { listProperties } from './databaseSchemas';
-import { BegunAnswers, compileQuestion, orderRows, readCursor, readQuestion, writeCursor } from './rowQuery';
-import { holdsText } from './rowSearch';
+import { compileRowFilter, orderRows, parseRowQuery, ResultCache, readCursor, writeCursor } from './rowQuery';
+import { containsText } from './rowSearch';
 import { createRowStore } from './rowStore';
 
 const MAX_LIMIT = 1000;
@@ -28,7 +28,7 @@ export function databaseQuery(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
   const { database } = context;
   const store = createRowStore(database);
-  const answers = new BegunAnswers();
+  const results = new ResultCache();
 
   api.post('/v1/database-query', async (c) => {
     const body = await readBody(c);
@@ -39,8 +39,8 @@ export function databaseQuery(context: ServerContext): Hono<ApiEnv> {
     if (body.scope !== 'workspace') throw new ApiFailure(400, 'The query names no database.', 'no_database');
     const search = String(body.search ?? '').trim();
     const rows = search ? await database.asUser(c.get('caller'), (sql) => searchWorkspace(sql, search, limit)) : [];
-    const answer: RowPage = { rows, pageInfo: { hasMore: false, endCursor: null, totalCount: rows.length, limit } };
-    return c.json(answer);
+    const result: RowPage = { rows, pageInfo: { hasMore: false, endCursor: null, totalCount: rows.length, limit } };
+    return c.json(result);
   });
 
   async function queryRows(caller: Caller, databaseId: string, body: JsonRecord, limit: number): Promise<RowPage> {
@@ -48,25 +48,25 @@ export function databaseQuery(context: ServerContext): Hono<ApiEnv> {
       ...(await readDatabase(sql, databaseId)),
       rows: await store.rowsOf(sql, caller, databaseId),
     }));
-    const question = readQuestion(body, context.now());
-    const passes = compileQuestion(question, { schema, access, userId: caller.userId });
+    const query = parseRowQuery(body, context.now());
+    const passes = compileRowFilter(query, { schema, access, userId: caller.userId });
 
-    const { time: _now, ...lasting } = question;
-    const asked = { databaseId, userId: caller.userId, ...lasting };
+    const { time: _now, ...stable } = query;
+    const cacheKey = { databaseId, userId: caller.userId, ...stable };
     const cursor = readCursor(body.cursor);
-    let answer = cursor?.answer ?? '';
+    let result = cursor?.result ?? '';
     let place = cursor?.read ?? 0;
-    let order = cursor && answers.find(cursor.answer, asked);
+    let order = cursor && results.find(cursor.result, cacheKey);
     if (!order) {
-      order = orderRows(rows.inOrder.filter(passes), question, schema).map((row) => row.id);
-      answer = answers.keep({ question: asked, rowIds: order });
-      // An answer that is no longer known goes on behind the row that the client got last.
+      order = orderRows(rows.inOrder.filter(passes), query, schema).map((row) => row.id);
+      result = results.keep({ query: cacheKey, rowIds: order });
+      // An result that is no longer known goes on behind the row that the client got last.
       if (cursor) place = order.indexOf(cursor.last) + 1 || place;
     }
 
     const page: DatabaseRow[] = [];
     for (; place < order.length; place++) {
-      // Rows that went away or no longer match since the answer was begun are left out.
+      // Rows that went away or no longer match since the result was begun are left out.
       const row = rows.find(order[place] ?? '');
       if (!row || !passes(row)) continue;
       if (page.length === limit) break;
@@ -78,7 +78,7 @@ export function databaseQuery(context: ServerContext): Hono<ApiEnv> {
       rows: page,
       pageInfo: {
         hasMore,
-        endCursor: hasMore ? writeCursor({ answer, read: place, last }) : null,
+        endCursor: hasMore ? writeCursor({ result, read: place, last }) : null,
         totalCount: order.length,
         limit,
       },
@@ -111,7 +111,7 @@ async function readDatabase(sql: Sql, id: string): Promise<{ schema: SchemaPrope
 const UNSEARCHED_KEYS = [...RESERVED_ROW_KEYS, 'audioFilePath', 'mimeType', 'recordedAt'];
 
 /** How many pages are looked into for a search: words of the storage format, such as "text", stand in all of them. */
-const MOST_CANDIDATES = 2000;
+const MAX_CANDIDATES = 2000;
 const CANDIDATES_AT_ONCE = 200;
 
 /** Pages, databases and rows that hold the text, those with it in their title first. */
@@ -128,7 +128,7 @@ async function searchWorkspace(sql: Sql, search: string, limit: number): Promise
      )
      select id, in_title from pages where in_title or in_properties or content ilike $2
      order by in_title desc, in_properties desc, updated_at desc limit $3`,
-    [pattern(search), pattern(inJson), MOST_CANDIDATES, UNSEARCHED_KEYS],
+    [pattern(search), pattern(inJson), MAX_CANDIDATES, UNSEARCHED_KEYS],
   );
   const wanted = search.toLowerCase();
   const found: RowPage['rows'] = [];
@@ -139,11 +139,11 @@ async function searchWorkspace(sql: Sql, search: string, limit: number): Promise
     );
     for (const [index, row] of rows.entries()) {
       const values = Object.entries(row.properties).filter(([key]) => !UNSEARCHED_KEYS.includes(key));
-      if (chunk[index]?.in_title || holdsText(Object.fromEntries(values), wanted)) found.push(toListedPage(row));
+      if (chunk[index]?.in_title || containsText(Object.fromEntries(values), wanted)) found.push(toListedPage(row));
       else {
         // The text of a page travels along only where it is what was found.
         const page = toPage(row);
-        if (holdsText(parse(page.content ?? ''), wanted)) found.push(page);
+        if (containsText(parse(page.content ?? ''), wanted)) found.push(page);
       }
       if (found.length === limit) return found;
     }

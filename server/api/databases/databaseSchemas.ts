@@ -8,11 +8,11 @@ import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import {
   changeRelationLinks,
   deleteRelationProperty,
-  followRelationProperty,
   newPropertyId,
   PROPERTY_COLUMNS,
   readPairs,
   type StoredProperty,
+  syncRelationProperty,
 } from './relationProperties';
 
 export function databaseSchemas(context: ServerContext): Hono<ApiEnv> {
@@ -110,7 +110,7 @@ async function createProperty(sql: Sql, body: JsonRecord) {
       typeof body.property_position === 'number' ? body.property_position : null,
     ],
   );
-  if (created) return { schema: created, related_database_ids: await followRelationProperty(sql, created) };
+  if (created) return { schema: created, related_database_ids: await syncRelationProperty(sql, created) };
   // Several windows add the same system properties at once: the first one counts.
   const [schema] = await sql.query<StoredProperty>(
     `select ${PROPERTY_COLUMNS} from talvo_mindra.database_schemas where database_id = $1 and property_id = $2`,
@@ -134,7 +134,7 @@ async function updateProperty(sql: Sql, databaseId: string, propertyId: string, 
     ],
   );
   if (!schema) throw new ApiFailure(404, 'This property does not exist.', 'not_found');
-  return { schema, related_database_ids: await followRelationProperty(sql, schema) };
+  return { schema, related_database_ids: await syncRelationProperty(sql, schema) };
 }
 
 /** Stores a whole schema as given; properties that it does not name stay as they are. */
@@ -155,7 +155,7 @@ async function storeProperties(sql: Sql, databaseId: string, properties: JsonRec
   );
   const related = new Set<string>();
   for (const property of stored.filter((entry) => entry.property_type === 'relation')) {
-    for (const id of await followRelationProperty(sql, property)) related.add(id);
+    for (const id of await syncRelationProperty(sql, property)) related.add(id);
   }
   return [...related];
 }

@@ -214,7 +214,7 @@ it('keeps automations, with whatever else a newer client stores in them', async 
     name: 'Tidy up',
     status: 'active',
     triggers: [{ id: 't', type: 'page_added', config: {} }],
-    colour: 'red',
+    color: 'red',
   };
   const created = (await send('POST', `/database-automations/${tasks}`, draft)).automation as Answer;
   expect(created).toMatchObject({ ...draft, database_id: tasks, trigger_match: 'any', execution_enabled: false });

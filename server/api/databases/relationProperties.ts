@@ -31,7 +31,7 @@ export const newPropertyId = () => `prop_${Date.now()}_${randomBytes(3).toString
  * Makes the stored relations agree with a property that was just saved: one record for the relation, and for a two-way
  * one the reverse property in the related database. Gives the other databases whose properties changed.
  */
-export async function followRelationProperty(sql: Sql, property: StoredProperty): Promise<string[]> {
+export async function syncRelationProperty(sql: Sql, property: StoredProperty): Promise<string[]> {
   // A property that is no relation any more keeps its links, in case it becomes one again.
   if (property.property_type !== 'relation') {
     return releaseReverse(

@@ -10,8 +10,8 @@ import { compileRowSearch } from './rowSearch';
 
 type RowTest = (row: DatabaseRow) => boolean;
 
-/** What a client asks of a database, apart from which part of the answer it wants now. */
-export interface RowQuestion {
+/** What a client asks of a database, apart from which part of the result it wants now. */
+export interface RowQuery {
   search: string;
   filters: unknown;
   sorts: unknown;
@@ -19,14 +19,14 @@ export interface RowQuestion {
   time: TimeContext;
 }
 
-export interface AskedDatabase {
+export interface QueriedDatabase {
   schema: SchemaProperty[];
   /** The database's own settings of who may see which row. */
   access: unknown;
   userId: string;
 }
 
-export function readQuestion(body: JsonRecord, now: Date): RowQuestion {
+export function parseRowQuery(body: JsonRecord, now: Date): RowQuery {
   const offset = Number(body.timezoneOffsetMinutes);
   return {
     search: nonEmptyText(body.search) ?? '',
@@ -39,10 +39,10 @@ export function readQuestion(body: JsonRecord, now: Date): RowQuestion {
   };
 }
 
-/** The test that a row must pass to be part of the answer. */
-export function compileQuestion(
-  { search, filters, time }: RowQuestion,
-  { schema, access, userId }: AskedDatabase,
+/** The test that a row must pass to be part of the result. */
+export function compileRowFilter(
+  { search, filters, time }: RowQuery,
+  { schema, access, userId }: QueriedDatabase,
 ): RowTest {
   const tests = [
     compileAccess(access, schema, userId),
@@ -60,15 +60,15 @@ function compileAccess(access: unknown, schema: SchemaProperty[], userId: string
 }
 
 /** Rows in the order in which a view shows them. */
-export function orderRows(rows: DatabaseRow[], { sorts, groups, time }: RowQuestion, schema: SchemaProperty[]) {
+export function orderRows(rows: DatabaseRow[], { sorts, groups, time }: RowQuery, schema: SchemaProperty[]) {
   const sorted = sortRows(rows, sorts, schema, time);
   if (groups.length === 0) return sorted;
   return groupRows(sorted, groups, schema, time).filter((entry) => !entry.isGroupHeader);
 }
 
-/** A place in an answer that was begun: which answer, how far it was read, and the last row that was given. */
+/** A place in an result that was begun: which result, how far it was read, and the last row that was given. */
 export interface Cursor {
-  answer: string;
+  result: string;
   read: number;
   last: string;
 }
@@ -78,46 +78,46 @@ export const writeCursor = (cursor: Cursor) => Buffer.from(JSON.stringify(cursor
 export function readCursor(text: unknown): Cursor | null {
   if (typeof text !== 'string' || text === '') return null;
   try {
-    const { answer, read, last } = asRecord(JSON.parse(Buffer.from(text, 'base64url').toString()));
-    return typeof answer === 'string' && typeof last === 'string' && Number.isInteger(read)
-      ? { answer, read: Number(read), last }
+    const { result, read, last } = asRecord(JSON.parse(Buffer.from(text, 'base64url').toString()));
+    return typeof result === 'string' && typeof last === 'string' && Number.isInteger(read)
+      ? { result, read: Number(read), last }
       : null;
   } catch {
     return null;
   }
 }
 
-interface BegunAnswer {
-  /** Who asked what. */
-  question: unknown;
+interface CachedResult {
+  /** Who cacheKey what. */
+  query: unknown;
   rowIds: string[];
 }
 
-const ANSWERS_KEPT = 50;
-const ROWS_KEPT = 1_000_000;
+const MAX_RESULTS = 50;
+const MAX_ROW_IDS = 1_000_000;
 
 /**
- * Remembers the order of the answers that clients are reading page by page, so that rows which are added, changed or
+ * Remembers the order of the results that clients are reading page by page, so that rows which are added, changed or
  * deleted meanwhile make no other row appear twice or never.
  */
-export class BegunAnswers {
-  readonly #answers = new Map<string, BegunAnswer>();
+export class ResultCache {
+  readonly #results = new Map<string, CachedResult>();
   #next = 0;
 
-  keep(answer: BegunAnswer): string {
+  keep(result: CachedResult): string {
     const id = `${Date.now().toString(36)}-${(this.#next++).toString(36)}`;
-    this.#answers.set(id, answer);
-    let rows = [...this.#answers.values()].reduce((sum, { rowIds }) => sum + rowIds.length, 0);
-    for (const [oldest, { rowIds }] of this.#answers) {
-      if (oldest === id || (this.#answers.size <= ANSWERS_KEPT && rows <= ROWS_KEPT)) break;
-      this.#answers.delete(oldest);
+    this.#results.set(id, result);
+    let rows = [...this.#results.values()].reduce((sum, { rowIds }) => sum + rowIds.length, 0);
+    for (const [oldest, { rowIds }] of this.#results) {
+      if (oldest === id || (this.#results.size <= MAX_RESULTS && rows <= MAX_ROW_IDS)) break;
+      this.#results.delete(oldest);
       rows -= rowIds.length;
     }
     return id;
   }
 
-  find(id: string, question: unknown): string[] | null {
-    const answer = this.#answers.get(id);
-    return answer && isDeepStrictEqual(answer.question, question) ? answer.rowIds : null;
+  find(id: string, query: unknown): string[] | null {
+    const result = this.#results.get(id);
+    return result && isDeepStrictEqual(result.query, query) ? result.rowIds : null;
   }
 }

@@ -43,11 +43,11 @@ export function compileRowSearch(
 }
 
 /** Whether any text below a JSON value holds the searched one; keys, ids and type names do not count. */
-export function holdsText(value: unknown, lowerCaseText: string): boolean {
+export function containsText(value: unknown, lowerCaseText: string): boolean {
   if (typeof value === 'string') return value.toLowerCase().includes(lowerCaseText);
   if (typeof value === 'number') return String(value).includes(lowerCaseText);
   if (typeof value !== 'object' || value === null) return false;
   return Object.entries(value).some(
-    ([key, entry]) => key !== 'id' && key !== 'type' && holdsText(entry, lowerCaseText),
+    ([key, entry]) => key !== 'id' && key !== 'type' && containsText(entry, lowerCaseText),
   );
 }

@@ -33,7 +33,7 @@ function unpackRow(databaseId: string, { id, packed }: { id: string; packed: str
 /** "2026-01-31 09:30:00.5+00" as every other reply writes it. */
 const isoTime = (text: string) => `${text.replace(' ', 'T')}:00`;
 
-interface HeldDatabase {
+interface CachedDatabase {
   rows: Map<string, DatabaseRow>;
   /** Made anew after a change. */
   inOrder: DatabaseRow[] | null;
@@ -58,7 +58,7 @@ export interface RowStore {
  */
 export function createRowStore(database: Database): RowStore {
   /** By database and then by user; the databases asked last stand at the end. */
-  const held = new Map<string, Map<string, HeldDatabase>>();
+  const held = new Map<string, Map<string, CachedDatabase>>();
 
   const mark = (databaseId: unknown, rowId: unknown) => {
     if (typeof databaseId !== 'string' || typeof rowId !== 'string') return;
@@ -81,7 +81,7 @@ export function createRowStore(database: Database): RowStore {
 
   return {
     async rowsOf(sql, caller, databaseId) {
-      const byUser = held.get(databaseId) ?? new Map<string, HeldDatabase>();
+      const byUser = held.get(databaseId) ?? new Map<string, CachedDatabase>();
       let known = byUser.get(caller.userId);
       if (!known) {
         known = { rows: await read(sql, databaseId), inOrder: null, changed: new Set() };
@@ -99,7 +99,7 @@ export function createRowStore(database: Database): RowStore {
       }
       held.delete(databaseId);
       held.set(databaseId, byUser);
-      forgetOldest(held);
+      evictOldest(held);
       known.inOrder ??= [...known.rows.values()].sort(compareUnsorted);
       const { rows } = known;
       return { inOrder: known.inOrder, find: (id) => rows.get(id) };
@@ -116,8 +116,8 @@ function compareUnsorted(one: DatabaseRow, other: DatabaseRow): number {
 
 const compareText = (one: string, other: string) => (one < other ? -1 : Number(one > other));
 
-function forgetOldest(held: Map<string, Map<string, HeldDatabase>>): void {
-  const count = (byUser: Map<string, HeldDatabase>) =>
+function evictOldest(held: Map<string, Map<string, CachedDatabase>>): void {
+  const count = (byUser: Map<string, CachedDatabase>) =>
     [...byUser.values()].reduce((total, { rows }) => total + rows.size, 0);
   let total = [...held.values()].reduce((sum, byUser) => sum + count(byUser), 0);
   for (const [databaseId, byUser] of held) {

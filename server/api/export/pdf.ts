@@ -11,7 +11,7 @@ const SIZE = 10.5;
 const HEADING_SIZES = { 1: 17, 2: 14.5, 3: 12.5 };
 const INDENT = 16;
 const TABLE_PIECE = 25;
-const GREY = '#59636e';
+const GRAY = '#59636e';
 const LINE = '#d0d7de';
 const LINK = '#0550ae';
 
@@ -171,7 +171,7 @@ function writePicture(
     pdf
       .font('text')
       .fontSize(SIZE - 1.5)
-      .fillColor(GREY)
+      .fillColor(GRAY)
       .text(text, { width });
   pdf.moveDown(0.6);
 }

@@ -17,7 +17,7 @@ export async function readBlocks(sql: Sql, page: BlockRecord): Promise<EditorBlo
 }
 
 /** Marks that belong to one page and not to what is made from it. */
-const OWN_MARKS = [
+const UNCOPIED_METADATA = [
   'is_talvodocs_home',
   'is_favorite',
   'last_opened_at',
@@ -28,7 +28,7 @@ const OWN_MARKS = [
 
 export function copiedProperties(properties: JsonRecord): JsonRecord {
   const { is_favorite: _favorite, metadata, ...rest } = properties;
-  const kept = Object.entries(asRecord(metadata)).filter(([key]) => !OWN_MARKS.includes(key));
+  const kept = Object.entries(asRecord(metadata)).filter(([key]) => !UNCOPIED_METADATA.includes(key));
   return { ...rest, metadata: Object.fromEntries(kept) };
 }
 

@@ -1,11 +1,11 @@
 import { Hono } from 'hono';
-import { bodyLimit } from 'hono/body-limit';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import { toListedPage } from '../../../src/shared/pageRecords';
 import type { BlockRecord, JsonRecord } from '../../../src/shared/records';
 import { storableText, storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import type { Caller, Sql } from '../../database/database';
+import { bodyLimit } from '../../http/body';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { BELOW_TRASH, BLOCK_COLUMNS, LISTED_COLUMNS, PAGE_COLUMNS, SUMMARY_COLUMNS, toPage } from './blockRecords';
 import { createOnce } from './createOnce';
@@ -20,7 +20,7 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
   const { database } = context;
 
   // A body of 16 MB grows when its quotation marks are escaped in a request.
-  api.use('/v1/pages/*', bodyLimit({ maxSize: 3 * MAX_BODY_BYTES, onError: () => refuseLongPage() }));
+  api.use('/v1/pages/*', bodyLimit(3 * MAX_BODY_BYTES));
 
   api.get('/v1/pages', async (c) => {
     const { text, values, limit, asRows } = listQuery(c.req.query());
@@ -185,7 +185,7 @@ function readPlace(body: JsonRecord): { parent?: string | null; teamspace?: stri
   return { parent: read('parent_id', 'parentId'), teamspace: read('teamspace_id', 'teamspaceId') };
 }
 
-/** The room that is left between two neighbours. */
+/** The room that is left between two neighbors. */
 const POSITION_STEP = 1000;
 
 export async function createPage(sql: Sql, body: JsonRecord, caller: Caller, now: Date): Promise<BlockRecord> {

@@ -43,7 +43,7 @@ export function templates(context: ServerContext): Hono<ApiEnv> {
   api.post('/v1/templates/:id/instantiate', async (c) => {
     const { parentId } = await readBody(c);
     const page = await database.asUser(c.get('caller'), async (sql) =>
-      createFromPattern(sql, await readPattern(sql, c.req.param('id')), nonEmptyText(parentId)),
+      createFromTemplate(sql, await readTemplateSource(sql, c.req.param('id')), nonEmptyText(parentId)),
     );
     return c.json(toPage(page), 201);
   });
@@ -51,20 +51,16 @@ export function templates(context: ServerContext): Hono<ApiEnv> {
   api.post('/v1/templates/:id/apply/:pageId', async (c) => {
     const { id, pageId } = c.req.param();
     const page = await database.asUser(c.get('caller'), async (sql) =>
-      applyPattern(sql, await readPattern(sql, id), await findPage(sql, pageId)),
+      applyTemplate(sql, await readTemplateSource(sql, id), await findPage(sql, pageId)),
     );
     return c.json(toPage(page));
   });
 
   api.post('/v1/templates/:id/create-template', async (c) => {
     const template = await database.asUser(c.get('caller'), async (sql) => {
-      const pattern = await readPattern(sql, c.req.param('id'));
-      const metadata = { ...asRecord(pattern.properties.metadata), is_template: true };
-      return createFromPattern(
-        sql,
-        { ...pattern, properties: { ...pattern.properties, metadata } },
-        pattern.databaseId,
-      );
+      const source = await readTemplateSource(sql, c.req.param('id'));
+      const metadata = { ...asRecord(source.properties.metadata), is_template: true };
+      return createFromTemplate(sql, { ...source, properties: { ...source.properties, metadata } }, source.databaseId);
     });
     return c.json(toPage(template), 201);
   });
@@ -131,7 +127,7 @@ async function createTemplate(sql: Sql, body: JsonRecord): Promise<BlockRecord> 
       .filter((key) => body[key] !== undefined)
       .map((key) => [key, body[key]]),
   );
-  return createFromPattern(
+  return createFromTemplate(
     sql,
     {
       type,
@@ -149,7 +145,7 @@ async function createTemplate(sql: Sql, body: JsonRecord): Promise<BlockRecord> 
 }
 
 /** What a page, row or database gives to one that is made from it. */
-interface Pattern {
+interface TemplateSource {
   type: string;
   databaseId: string | null;
   properties: JsonRecord;
@@ -158,7 +154,7 @@ interface Pattern {
   setupOf?: string;
 }
 
-async function readPattern(sql: Sql, id: string): Promise<Pattern> {
+async function readTemplateSource(sql: Sql, id: string): Promise<TemplateSource> {
   const builtIn = BUILT_IN_TEMPLATES.find((template) => template.id === id);
   if (builtIn) {
     const { title, icon } = builtIn;
@@ -174,24 +170,24 @@ async function readPattern(sql: Sql, id: string): Promise<Pattern> {
   };
 }
 
-async function createFromPattern(sql: Sql, pattern: Pattern, parentId: string | null): Promise<BlockRecord> {
-  const isRow = pattern.type === 'database_row';
-  const databaseId = isRow ? (parentId ?? pattern.databaseId) : null;
+async function createFromTemplate(sql: Sql, source: TemplateSource, parentId: string | null): Promise<BlockRecord> {
+  const isRow = source.type === 'database_row';
+  const databaseId = isRow ? (parentId ?? source.databaseId) : null;
   const renamed = new Map<string, string>();
   const [page] = await sql.query<BlockRecord>(
     `insert into talvo_mindra.blocks (type, database_id, parent_id, teamspace_id, properties, content)
      values ($1, $2, $3, (select teamspace_id from talvo_mindra.blocks where id = $3), $4::jsonb, $5)
      returning ${PAGE_COLUMNS}`,
     [
-      pattern.type,
+      source.type,
       databaseId,
       databaseId ?? parentId,
-      storedJson(databaseId ? await withoutUniqueIds(sql, databaseId, pattern.properties) : pattern.properties),
-      storedJson(withNewIds(pattern.blocks, renamed)),
+      storedJson(databaseId ? await withoutUniqueIds(sql, databaseId, source.properties) : source.properties),
+      storedJson(withNewIds(source.blocks, renamed)),
     ],
   );
   if (!page) throw new Error('The page was not stored.');
-  if (pattern.setupOf) await copyDatabaseSetup(sql, pattern.setupOf, page.id);
+  if (source.setupOf) await copyDatabaseSetup(sql, source.setupOf, page.id);
   await copyInlineDatabases(sql, renamed, page.id);
   return page;
 }
@@ -200,13 +196,13 @@ const hasText = (value: unknown): boolean =>
   Array.isArray(value) && value.some((part) => asRecord(part).text || hasText(asRecord(part).children));
 
 /** Fills an empty page; on a page that says something already, the template follows below. */
-async function applyPattern(sql: Sql, pattern: Pattern, page: BlockRecord): Promise<BlockRecord> {
+async function applyTemplate(sql: Sql, source: TemplateSource, page: BlockRecord): Promise<BlockRecord> {
   const present = await readBlocks(sql, page);
   const kept = present.filter((block) => block.type !== 'paragraph' || hasText(block.children));
   const dropped = present.filter((block) => !kept.includes(block)).map((block) => block.id);
   await sql.query('delete from talvo_mindra.blocks where parent_id = $1 and id = any($2::text[])', [page.id, dropped]);
 
-  const { title, metadata, ...values } = pattern.properties;
+  const { title, metadata, ...values } = source.properties;
   const isUntitled = [UNTITLED, 'New Page'].includes(extractTitleFromProperties(page.properties));
   const renamed = new Map<string, string>();
   const [applied] = await sql.query<BlockRecord>(
@@ -220,7 +216,7 @@ async function applyPattern(sql: Sql, pattern: Pattern, page: BlockRecord): Prom
         ...(isUntitled && title ? { title } : {}),
         metadata: { ...asRecord(metadata), ...asRecord(page.properties.metadata) },
       }),
-      storedJson([...kept, ...withNewIds(pattern.blocks, renamed)]),
+      storedJson([...kept, ...withNewIds(source.blocks, renamed)]),
     ],
   );
   await copyInlineDatabases(sql, renamed, page.id);

@@ -23,6 +23,12 @@ it.each([
     ['03-28 09:00', '03-29 09:00', '03-30 09:00'],
   ],
   [
+    'moves an hour that the clocks skip behind the gap, for that day only',
+    { preset: 'daily' },
+    '2026-03-27T01:30:00Z',
+    ['03-28 02:30', '03-29 03:30', '03-30 02:30'],
+  ],
+  [
     'leaves the weekend out',
     { preset: 'weekdays' },
     '2026-03-05T08:00:00Z',
@@ -74,4 +80,10 @@ it('skips what was missed and counts it', () => {
   const next = nextOccurrence(rule, new Date('2026-03-02T08:00:00Z'), 'UTC', new Date('2026-03-07T12:00:00Z'));
   expect(next?.due.toISOString()).toBe('2026-03-08T08:00:00.000Z');
   expect(JSON.parse(next?.rule ?? '')).toMatchObject({ occurrence_count: 6 });
+});
+
+it('takes the first of an hour that the clocks show twice, as the client does', () => {
+  const due = new Date('2026-10-24T00:30:00Z');
+  const next = nextOccurrence('{"preset": "daily"}', due, 'Europe/Berlin', due);
+  expect(next?.due.toISOString()).toBe('2026-10-25T00:30:00.000Z');
 });

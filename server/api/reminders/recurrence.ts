@@ -1,53 +1,10 @@
+import { fromWallTime, MS_PER_DAY, toWallTime, zoneNamed } from '../../../src/database/engine/dates/calendar';
 import { normalizeDaysOfMonth, normalizeDaysOfWeek } from '../../../src/database/engine/dates/dates';
+import type { Zone } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
 
-const DAY = 86_400_000;
 /** Nothing repeats more rarely than this. */
 const LONGEST_SEARCH_DAYS = 200 * 366;
-
-const clocks = new Map<string, Intl.DateTimeFormat>();
-
-function clockOf(zone: string): Intl.DateTimeFormat {
-  let clock = clocks.get(zone);
-  if (!clock) {
-    const numeric = 'numeric';
-    const options: Intl.DateTimeFormatOptions = {
-      year: numeric,
-      month: numeric,
-      day: numeric,
-      hour: numeric,
-      minute: numeric,
-      second: numeric,
-      hourCycle: 'h23',
-      ...(zone === 'local' ? {} : { timeZone: zone }),
-    };
-    try {
-      clock = new Intl.DateTimeFormat('en-US', options);
-    } catch {
-      clock = new Intl.DateTimeFormat('en-US', { ...options, timeZone: 'UTC' });
-    }
-    clocks.set(zone, clock);
-  }
-  return clock;
-}
-
-/** What the clocks of a zone show at an instant, as if they showed UTC. */
-function wallTime(instant: number, zone: string): number {
-  const parts = new Map(
-    clockOf(zone)
-      .formatToParts(instant)
-      .map(({ type, value }) => [type, Number(value)]),
-  );
-  const read = (type: Intl.DateTimeFormatPartTypes) => parts.get(type) ?? 0;
-  return Date.UTC(read('year'), read('month') - 1, read('day'), read('hour'), read('minute'), read('second'));
-}
-
-/** The instant at which the clocks of a zone show this; an hour that the clocks skip moves behind the gap. */
-function instantOf(wall: number, zone: string): number {
-  const first = wall - (wallTime(wall, zone) - wall);
-  const second = wall - (wallTime(first, zone) - first);
-  return wallTime(second, zone) === wall ? second : Math.max(first, second);
-}
 
 interface Day {
   /** Days since 1970. */
@@ -62,7 +19,7 @@ function dayOf(wall: number): Day {
   const date = new Date(wall);
   const month = date.getUTCFullYear() * 12 + date.getUTCMonth();
   return {
-    number: Math.floor(wall / DAY),
+    number: Math.floor(wall / MS_PER_DAY),
     weekday: date.getUTCDay(),
     month,
     date: date.getUTCDate(),
@@ -112,10 +69,10 @@ function compileSeries(rule: Record<string, unknown>, anchor: Day): DayTest | nu
 }
 
 /** The last day of a series; a midnight in UTC names the day itself. */
-function lastDayOf(rule: Record<string, unknown>, zone: string): number {
+function lastDayOf(rule: Record<string, unknown>, zone: Zone): number {
   const end = rule.end_type === 'on_date' ? Date.parse(String(rule.end_date)) : Number.NaN;
   if (Number.isNaN(end)) return Number.POSITIVE_INFINITY;
-  return Math.floor((end % DAY === 0 ? end : wallTime(end, zone)) / DAY);
+  return Math.floor((end % MS_PER_DAY === 0 ? end : toWallTime(end, zone)) / MS_PER_DAY);
 }
 
 export interface Occurrence {
@@ -128,26 +85,27 @@ export interface Occurrence {
  * The first occurrence of a repeating event behind `due` that is still to come, on the clocks of the event's zone.
  * null when the series has ended or the rule is none.
  */
-export function nextOccurrence(ruleText: string | null, due: Date, zone: string, now: Date): Occurrence | null {
+export function nextOccurrence(ruleText: string | null, due: Date, zoneName: string, now: Date): Occurrence | null {
   let rule: Record<string, unknown>;
   try {
     rule = asRecord(JSON.parse(ruleText ?? 'null'));
   } catch {
     return null;
   }
+  const zone = zoneNamed(zoneName);
   const anchorAt = Date.parse(String(rule.anchor_at));
-  const anchorWall = wallTime(Number.isNaN(anchorAt) ? due.getTime() : anchorAt, zone);
+  const anchorWall = toWallTime(Number.isNaN(anchorAt) ? due.getTime() : anchorAt, zone);
   const isInSeries = compileSeries(rule, dayOf(anchorWall));
   if (!isInSeries) return null;
 
-  const timeOfDay = anchorWall - Math.floor(anchorWall / DAY) * DAY;
+  const timeOfDay = anchorWall - Math.floor(anchorWall / MS_PER_DAY) * MS_PER_DAY;
   const lastDay = lastDayOf(rule, zone);
   const most = rule.end_type === 'after_count' ? Math.max(1, Number(rule.end_count) || 1) : Number.POSITIVE_INFINITY;
-  const dueDay = Math.floor(wallTime(due.getTime(), zone) / DAY);
+  const dueDay = Math.floor(toWallTime(due.getTime(), zone) / MS_PER_DAY);
   let count = (Number(rule.occurrence_count) || 0) + 1;
   for (let day = dueDay + 1; day <= Math.min(lastDay, dueDay + LONGEST_SEARCH_DAYS) && count < most; day++) {
-    if (!isInSeries(dayOf(day * DAY))) continue;
-    const instant = instantOf(day * DAY + timeOfDay, zone);
+    if (!isInSeries(dayOf(day * MS_PER_DAY))) continue;
+    const instant = fromWallTime(day * MS_PER_DAY + timeOfDay, zone);
     if (instant > now.getTime())
       return { due: new Date(instant), rule: JSON.stringify({ ...rule, occurrence_count: count }) };
     count += 1;

@@ -20,7 +20,7 @@ interface Reminder {
   status: string;
 }
 /** The clock of these tests jumps over the end of any session. */
-function freshToken({ accessToken }: TestUser): string {
+function freshToken({ accessToken }: TestUser): Promise<string> {
   const claims = JSON.parse(Buffer.from(accessToken.split('.')[1] ?? '', 'base64url').toString());
   return server.context.tokens.sign(claims, 3600);
 }
@@ -30,7 +30,7 @@ async function send(
   path: string,
   body?: object,
 ): Promise<{ reminder: Reminder; reminders: Reminder[] }> {
-  const headers = { Authorization: `Bearer ${freshToken(anna)}` };
+  const headers = { Authorization: `Bearer ${await freshToken(anna)}` };
   const reply = await anna.api(`/v1/reminders${path}`, { method, body, headers });
   const answer = await reply.json();
   expect(reply.status, JSON.stringify(answer)).toBeLessThan(300);

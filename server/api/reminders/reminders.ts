@@ -46,7 +46,7 @@ export function reminders(context: ServerContext): Hono<ApiEnv> {
     const before = Date.parse(c.req.query('before') ?? '');
     const due = new Date(Number.isNaN(before) ? now().getTime() : before);
     const withRecent = c.req.query('include_recently_sent') === '1';
-    const listed = await database.asUser(c.get('caller'), (sql) => handOut(sql, due, withRecent, now()));
+    const listed = await database.asUser(c.get('caller'), (sql) => takeDueReminders(sql, due, withRecent, now()));
     return c.json({ reminders: listed });
   });
 
@@ -67,7 +67,7 @@ export function reminders(context: ServerContext): Hono<ApiEnv> {
     const reminder = await database.asUser(c.get('caller'), async (sql) => {
       const current = await findReminder(sql, c.req.param('id'));
       const isSeries = scope === undefined || scope === 'series';
-      return isSeries ? endReminder(sql, current.id, 'dismissed') : moveOn(sql, current, 'dismissed', now());
+      return isSeries ? endReminder(sql, current.id, 'dismissed') : advanceReminder(sql, current, 'dismissed', now());
     });
     return c.json({ reminder });
   });
@@ -97,7 +97,7 @@ async function endReminder(sql: Sql, id: string, status: string): Promise<Remind
 }
 
 /** The next occurrence of a repeating reminder takes its place; any other has had its time. */
-async function moveOn(sql: Sql, reminder: Reminder, ended: string, now: Date): Promise<Reminder | undefined> {
+async function advanceReminder(sql: Sql, reminder: Reminder, ended: string, now: Date): Promise<Reminder | undefined> {
   const due = new Date(reminder.due_at);
   const next = nextOccurrence(reminder.recurrence_rule, due, reminder.timezone, now);
   if (!next) return endReminder(sql, reminder.id, ended);
@@ -111,13 +111,13 @@ async function moveOn(sql: Sql, reminder: Reminder, ended: string, now: Date): P
 }
 
 /** Gives the reminders whose time has come; first, those that were handed out before move on. */
-async function handOut(sql: Sql, due: Date, withRecent: boolean, now: Date): Promise<Reminder[]> {
+async function takeDueReminders(sql: Sql, due: Date, withRecent: boolean, now: Date): Promise<Reminder[]> {
   const handedOut = new Date(now.getTime() - HAND_OUT_MS).toISOString();
   const done = await sql.query<Reminder>(
     `select ${COLUMNS} from talvo_mindra.reminders where status = 'scheduled' and sent_at <= $1`,
     [handedOut],
   );
-  for (const reminder of done) await moveOn(sql, reminder, 'sent', now);
+  for (const reminder of done) await advanceReminder(sql, reminder, 'sent', now);
 
   return sql.query<Reminder>(
     `with due as (

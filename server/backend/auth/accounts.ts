@@ -35,14 +35,14 @@ const SELECT = `
   ) as identities
   from auth.users account`;
 
-export const normalEmail = (email: string) => email.trim().toLowerCase();
+export const normalizeEmail = (email: string) => email.trim().toLowerCase();
 
 export async function accountById(sql: Sql, id: string): Promise<Account | null> {
   return (await sql.query<Account>(`${SELECT} where id = $1`, [id]))[0] ?? null;
 }
 
 export async function accountByEmail(sql: Sql, email: string): Promise<Account | null> {
-  return (await sql.query<Account>(`${SELECT} where email = $1`, [normalEmail(email)]))[0] ?? null;
+  return (await sql.query<Account>(`${SELECT} where email = $1`, [normalizeEmail(email)]))[0] ?? null;
 }
 
 async function addIdentity(sql: Sql, userId: string, { provider, providerId, email, data }: ProviderProfile) {
@@ -68,13 +68,13 @@ export async function createAccount(
   const [created] = await sql.query<{ id: string }>(
     `insert into auth.users (email, encrypted_password, raw_user_meta_data) values ($1, $2, $3)
      on conflict (email) do nothing returning id`,
-    [normalEmail(email), passwordHash, metadata],
+    [normalizeEmail(email), passwordHash, metadata],
   );
   if (!created) return null;
   await addIdentity(sql, created.id, {
     provider: 'email',
     providerId: created.id,
-    email: normalEmail(email),
+    email: normalizeEmail(email),
     data: {},
   });
   return accountById(sql, created.id);
@@ -101,25 +101,25 @@ async function dropUnprovenPassword(sql: Sql, userId: string): Promise<boolean> 
 export async function accountOfProvider(
   sql: Sql,
   profile: ProviderProfile,
-): Promise<{ userId: string; isTakenBack: boolean }> {
+): Promise<{ userId: string; isReclaimed: boolean }> {
   const [known] = await sql.query<{ user_id: string }>(
     'select user_id from auth.identities where provider = $1 and provider_id = $2',
     [profile.provider, profile.providerId],
   );
   if (known) {
     await addIdentity(sql, known.user_id, profile);
-    return { userId: known.user_id, isTakenBack: false };
+    return { userId: known.user_id, isReclaimed: false };
   }
   const [account] = await sql.query<{ id: string }>(
     `insert into auth.users (email, raw_user_meta_data) values ($1, $2)
      on conflict (email) do update set raw_user_meta_data = excluded.raw_user_meta_data || auth.users.raw_user_meta_data
      returning id`,
-    [normalEmail(profile.email), profile.data],
+    [normalizeEmail(profile.email), profile.data],
   );
   if (!account) throw new Error('The account was not stored.');
-  const isTakenBack = await dropUnprovenPassword(sql, account.id);
+  const isReclaimed = await dropUnprovenPassword(sql, account.id);
   await addIdentity(sql, account.id, profile);
-  return { userId: account.id, isTakenBack };
+  return { userId: account.id, isReclaimed };
 }
 
 /** The account as its owner's client sees it. */

@@ -29,8 +29,8 @@ function refreshToken({ tokens }: ServerContext, session: StoredSession): string
   return `${text}.${tokens.fingerprint('refresh', text)}`;
 }
 
-function sessionReply(context: ServerContext, session: StoredSession, account: Account) {
-  const accessToken = context.tokens.sign(
+async function sessionReply(context: ServerContext, session: StoredSession, account: Account) {
+  const accessToken = await context.tokens.sign(
     {
       sub: account.id,
       aud: 'authenticated',
@@ -53,7 +53,7 @@ function sessionReply(context: ServerContext, session: StoredSession, account: A
   };
 }
 
-export type SessionReply = ReturnType<typeof sessionReply>;
+export type SessionReply = Awaited<ReturnType<typeof sessionReply>>;
 
 export async function openSession(context: ServerContext, userId: string, beganWith: string): Promise<SessionReply> {
   const { session, account } = await context.database.asService(async (sql) => {
@@ -68,7 +68,6 @@ export async function openSession(context: ServerContext, userId: string, beganW
     await sql.query('select shared.ensure_membership($1)', [userId]);
     return { session, account };
   });
-  context.sessions.opened(session.id);
   return sessionReply(context, session, account);
 }
 
@@ -79,7 +78,7 @@ export async function refreshSession(context: ServerContext, token: string): Pro
   }
   const given = Number(number);
   const result = await context.database.asService(async (sql) => {
-    const [session] = await sql.query<StoredSession>('select * from auth.sessions where id = $1', [id]);
+    const [session] = await sql.query<StoredSession>('select * from auth.sessions where id = $1 for update', [id]);
     const account = session && (await accountById(sql, session.user_id));
     if (!session || !account) return null;
     if (given === session.refresh_number) {

@@ -5,7 +5,7 @@ const COST = { N: 2 ** 15, r: 8, p: 1, maxmem: 64 * 2 ** 20 };
 const LENGTH = 32;
 
 /** Why a password cannot be used; null when it can. */
-export function passwordFault(password: string): string | null {
+export function passwordProblem(password: string): string | null {
   return [...password].length < MIN_PASSWORD_LENGTH
     ? `Password must be at least ${MIN_PASSWORD_LENGTH} characters.`
     : null;

@@ -67,7 +67,7 @@ export function providerRoutes(context: ServerContext, { returnAddress, challeng
     }),
   );
 
-  routes.get('/authorize', (c) => {
+  routes.get('/authorize', async (c) => {
     const redirectTo = returnAddress(c);
     const provider = c.req.query('provider') === 'google' ? googleProvider(context) : null;
     const clientState = c.req.query('state') || randomUUID();
@@ -82,7 +82,10 @@ export function providerRoutes(context: ServerContext, { returnAddress, challeng
     }
     const codeChallenge = challengeOf(c.req.query('code_challenge') ?? '', c.req.query('code_challenge_method') ?? '');
     const nonce = randomUUID();
-    const state = tokens.sign({ purpose: 'provider', codeChallenge, redirectTo, clientState, nonce }, STATE_SECONDS);
+    const state = await tokens.sign(
+      { purpose: 'provider', codeChallenge, redirectTo, clientState, nonce },
+      STATE_SECONDS,
+    );
     const { prompt, login_hint: loginHint } = c.req.query();
     return c.redirect(
       withQuery(provider.authorize, {
@@ -99,7 +102,7 @@ export function providerRoutes(context: ServerContext, { returnAddress, challeng
   });
 
   routes.get('/callback', async (c) => {
-    const flow = tokens.verify(c.req.query('state') ?? '');
+    const flow = await tokens.verify(c.req.query('state') ?? '');
     if (flow?.purpose !== 'provider') {
       throw new AuthFailure(400, 'bad_oauth_state', 'This sign-in has ended. Please start it again.');
     }
@@ -112,13 +115,13 @@ export function providerRoutes(context: ServerContext, { returnAddress, challeng
     }
     try {
       const profile = await profileOf(c.req.query('code') ?? '', callbackOf(c), String(flow.nonce));
-      const { userId, isTakenBack, code } = await context.database.asService(async (sql) => {
+      const { userId, isReclaimed, code } = await context.database.asService(async (sql) => {
         const account = await accountOfProvider(sql, profile);
         const codeChallenge = String(flow.codeChallenge);
         const code = await issueCode(sql, { ...account, beganWith: 'google', codeChallenge, now: context.now() });
         return { ...account, code };
       });
-      if (isTakenBack) await closeSessions(context, userId, null);
+      if (isReclaimed) await closeSessions(context, userId, null);
       return c.redirect(withQuery(redirectTo, { code, state }));
     } catch (error) {
       context.log.error('Google sign-in failed', error);

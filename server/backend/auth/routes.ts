@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { type Context, Hono } from 'hono';
 import type { ServerContext } from '../../context';
-import { type Caller, DatabaseBusyError, isUnstorable } from '../../database/database';
-import { accountByEmail, accountById, createAccount, describeAccount, normalEmail } from './accounts';
+import type { Caller } from '../../database/database';
+import { bearerToken, readBody } from '../../http/body';
+import { refusalFor } from '../../http/refusal';
+import { accountByEmail, accountById, createAccount, describeAccount, normalizeEmail } from './accounts';
 import { AuthFailure } from './failure';
 import { closeSessions, exchangeCode, issueCode, openSession, refreshSession, sha256 } from './openSessions';
-import { hashPassword, isPassword, passwordFault } from './passwords';
+import { hashPassword, isPassword, passwordProblem } from './passwords';
 import { providerRoutes } from './providers';
 
 const RECOVERY_SECONDS = 3600;
@@ -18,16 +20,8 @@ const textOf = (body: Body, key: string) => {
 const recordOf = (value: unknown): Body =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? { ...value } : {};
 
-async function bodyOf(c: Context): Promise<Body> {
-  try {
-    return recordOf(await c.req.json());
-  } catch {
-    throw new AuthFailure(400, 'bad_json', 'The request is not valid JSON.');
-  }
-}
-
 function checkPassword(password: string): void {
-  const fault = passwordFault(password);
+  const fault = passwordProblem(password);
   if (fault) throw new AuthFailure(422, 'weak_password', fault);
 }
 
@@ -52,11 +46,11 @@ export function authRoutes(context: ServerContext): Hono {
   const { database, tokens, sessions, addresses } = context;
   const routes = new Hono();
 
-  const callerOf = (c: Context): Caller & { sessionId: string } => {
-    const token = c.req.header('Authorization')?.match(/^Bearer (\S+)$/i)?.[1] ?? '';
-    const claims = tokens.verify(token);
+  const callerOf = async (c: Context): Promise<Caller & { sessionId: string }> => {
+    const token = bearerToken(c) ?? '';
+    const claims = await tokens.verify(token);
     if (!claims) throw new AuthFailure(403, 'bad_jwt', 'invalid JWT: unable to parse or verify signature');
-    const caller = sessions.callerOf(token);
+    const caller = await sessions.callerOf(token);
     if (!caller) throw new AuthFailure(403, 'session_not_found', 'Session from session_id claim in JWT does not exist');
     return { ...caller, sessionId: String(claims.session_id) };
   };
@@ -74,17 +68,15 @@ export function authRoutes(context: ServerContext): Hono {
       const weak = code === 'weak_password' ? { weak_password: { reasons: ['length'] } } : {};
       return c.json({ code, error_code: code, msg: message, ...weak }, status);
     }
-    if (error instanceof DatabaseBusyError) return c.json({ error_code: 'request_timeout', msg: error.message }, 503);
-    if (isUnstorable(error)) {
-      return c.json({ error_code: 'validation_failed', msg: 'The request holds a value that cannot be stored.' }, 400);
-    }
+    const refusal = refusalFor(error);
+    if (refusal) return c.json({ error_code: refusal.code, msg: refusal.message }, refusal.status);
     context.log.error(`${c.req.method} ${c.req.path} failed`, error);
     return c.json({ error_code: 'unexpected_failure', msg: 'Something went wrong on the server.' }, 500);
   });
 
   routes.post('/signup', async (c) => {
-    const body = await bodyOf(c);
-    const email = normalEmail(textOf(body, 'email'));
+    const body = await readBody(c);
+    const email = normalizeEmail(textOf(body, 'email'));
     checkEmail(email);
     checkPassword(textOf(body, 'password'));
     const passwordHash = await hashPassword(textOf(body, 'password'));
@@ -100,7 +92,7 @@ export function authRoutes(context: ServerContext): Hono {
   });
 
   routes.post('/token', async (c) => {
-    const body = await bodyOf(c);
+    const body = await readBody(c);
     switch (c.req.query('grant_type')) {
       case 'password': {
         const account = await database.asService((sql) => accountByEmail(sql, textOf(body, 'email')));
@@ -118,15 +110,15 @@ export function authRoutes(context: ServerContext): Hono {
   });
 
   routes.get('/user', async (c) => {
-    const { userId } = callerOf(c);
+    const { userId } = await callerOf(c);
     const account = await database.asService((sql) => accountById(sql, userId));
     if (!account) throw new AuthFailure(403, 'user_not_found', 'User from sub claim in JWT does not exist');
     return c.json(describeAccount(account));
   });
 
   routes.put('/user', async (c) => {
-    const { userId, sessionId } = callerOf(c);
-    const body = await bodyOf(c);
+    const { userId, sessionId } = await callerOf(c);
+    const body = await readBody(c);
     const password = textOf(body, 'password');
     const passwordHash = password ? await newPasswordHash(userId, sessionId, password, body) : null;
     const account = await database.asService(async (sql) => {
@@ -165,14 +157,14 @@ export function authRoutes(context: ServerContext): Hono {
   }
 
   routes.post('/recover', async (c) => {
-    const body = await bodyOf(c);
-    const email = normalEmail(textOf(body, 'email'));
+    const body = await readBody(c);
+    const email = normalizeEmail(textOf(body, 'email'));
     checkEmail(email);
     const codeChallenge = challengeOf(textOf(body, 'code_challenge'), textOf(body, 'code_challenge_method'));
     const redirectTo = returnAddress(c);
     const account = await database.asService((sql) => accountByEmail(sql, email));
     if (account) {
-      const token = tokens.sign(
+      const token = await tokens.sign(
         { purpose: 'recovery', sub: account.id, codeChallenge, redirectTo, password: passwordMark(account) },
         RECOVERY_SECONDS,
       );
@@ -191,7 +183,7 @@ export function authRoutes(context: ServerContext): Hono {
     tokens.fingerprint('recovery', account.encrypted_password ?? '');
 
   routes.get('/verify', async (c) => {
-    const claims = tokens.verify(c.req.query('token') ?? '');
+    const claims = await tokens.verify(c.req.query('token') ?? '');
     const target = new URL(typeof claims?.redirectTo === 'string' ? claims.redirectTo : `${addresses.own}/login`);
     const code = await database.asService(async (sql) => {
       if (claims?.purpose !== 'recovery' || !claims.sub || typeof claims.codeChallenge !== 'string') return null;
@@ -211,7 +203,7 @@ export function authRoutes(context: ServerContext): Hono {
   });
 
   routes.post('/logout', async (c) => {
-    const { userId, sessionId } = callerOf(c);
+    const { userId, sessionId } = await callerOf(c);
     // "local" ends nothing here: the client forgets its tokens, and a remembered account may come back with them.
     const scope = c.req.query('scope') ?? 'global';
     if (scope === 'global') await closeSessions(context, userId, null);

@@ -86,10 +86,10 @@ function serveClient(client: WebSocket, context: ServerContext): void {
   };
 
   /** Why the client may not join, if so. */
-  function join(message: Message): string | null {
+  async function join(message: Message): Promise<string | null> {
     const { topic, joinRef } = message;
     const accessToken = textOf(message.payload.access_token) ?? '';
-    const caller = context.sessions.callerOf(accessToken);
+    const caller = await context.sessions.callerOf(accessToken);
     if (!caller) return 'Unauthorized: please sign in again.';
     const owner = /^realtime:workspace:(.+)$/.exec(topic)?.[1];
     if (owner && owner !== caller.userId) return "Unauthorized: this is somebody else's channel.";
@@ -110,13 +110,13 @@ function serveClient(client: WebSocket, context: ServerContext): void {
     const channel: Channel = {
       joinRef,
       accessToken,
-      stop: context.changes.follow(caller, (changes) => {
-        if (context.sessions.callerOf(channel.accessToken)?.userId !== caller.userId) {
+      stop: context.changes.follow(caller, async (changes) => {
+        if ((await context.sessions.callerOf(channel.accessToken))?.userId !== caller.userId) {
           // The client joins again with the token that it has by then.
           leave(topic);
           return send(joinRef, null, topic, 'phx_error', { reason: 'The access token has ended.' });
         }
-        for (const change of changes) tell(channel, topic, subscriptions, change);
+        for (const change of changes) sendChange(channel, topic, subscriptions, change);
       }),
     };
     channels.set(topic, channel);
@@ -124,7 +124,7 @@ function serveClient(client: WebSocket, context: ServerContext): void {
     return null;
   }
 
-  function tell({ joinRef }: Channel, topic: string, subscriptions: Subscription[], change: RowChange): void {
+  function sendChange({ joinRef }: Channel, topic: string, subscriptions: Subscription[], change: RowChange): void {
     const ids = subscriptions.filter((subscription) => matches(subscription, change)).map(({ id }) => id);
     if (ids.length === 0) return;
     const { schema, table, type, commitTimestamp, record, old } = change;
@@ -141,21 +141,30 @@ function serveClient(client: WebSocket, context: ServerContext): void {
     if (channel && accessToken) channel.accessToken = accessToken;
   }
 
-  client.on('message', (data, isBinary) => {
-    const message = isBinary ? null : readMessage(data.toString());
-    if (!message) return;
-    if (message.event === 'heartbeat') reply(message, 'ok');
-    else if (message.event === 'phx_join') {
-      const refusal = join(message);
+  async function handle(message: Message): Promise<void> {
+    if (message.event === 'phx_join') {
+      const refusal = await join(message).catch((error) => {
+        context.log.error('A live channel could not be joined', error);
+        return 'The workspace is busy. Please try again.';
+      });
       if (refusal) reply(message, 'error', { reason: refusal });
     } else if (message.event === 'access_token') refresh(message);
     else if (message.event === 'phx_leave') {
       leave(message.topic);
       reply(message, 'ok');
     }
+  }
+
+  // Joining waits for the database, and what the client sends next must not overtake it.
+  let queue = Promise.resolve();
+  client.on('message', (data, isBinary) => {
+    const message = isBinary ? null : readMessage(data.toString());
+    if (message?.event === 'heartbeat') reply(message, 'ok');
+    else if (message) queue = queue.then(() => handle(message));
   });
   client.on('error', (error) => context.log.warn('A live connection broke', { reason: error.message }));
-  client.on('close', () => {
+  client.on('close', async () => {
+    await queue;
     for (const topic of [...channels.keys()]) leave(topic);
   });
 }

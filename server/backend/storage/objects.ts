@@ -1,22 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
-import { mkdir, open, readdir, rm } from 'node:fs/promises';
+import { copyFile, link, mkdir, open, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Readable } from 'node:stream';
+import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import type { ServerContext } from '../../context';
 import { type Caller, databaseFault } from '../../database/database';
+import { Refusal } from '../../http/refusal';
+import type { UploadedFile } from '../../http/uploads';
 
-export class StorageFailure extends Error {
+export class StorageFailure extends Refusal {
   override name = 'StorageFailure';
-  constructor(
-    readonly status: ContentfulStatusCode,
-    readonly code: string,
-    message: string,
-  ) {
-    super(message);
-  }
 }
 
 export const notFound = () => new StorageFailure(404, 'not_found', 'The resource was not found');
@@ -32,8 +26,9 @@ export interface StoredObject {
   last_accessed_at: string;
 }
 
-export interface Upload {
-  content: Readable;
+export interface NewObject {
+  /** An uploaded file stays where it is for the rest of its request; it is linked, not copied. */
+  content: Readable | UploadedFile;
   type: string;
   cacheControl: string;
   replace: boolean;
@@ -65,20 +60,22 @@ export async function saveObject(
   caller: Caller,
   bucket: string,
   path: string,
-  { content, type, cacheControl, replace }: Upload,
+  { content, type, cacheControl, replace }: NewObject,
 ): Promise<StoredObject> {
   checkPath(path);
   const version = randomUUID();
   const file = fileOf(context, { version });
   await mkdir(join(context.dataDir, 'files'), { recursive: true, mode: 0o700 });
   try {
-    await pipeline(content, createWriteStream(file, { flags: 'wx', mode: 0o600 }));
+    if (content instanceof Readable) await pipeline(content, createWriteStream(file, { flags: 'wx', mode: 0o600 }));
+    // Not every file system has hard links.
+    else await link(content.path, file).catch(() => copyFile(content.path, file));
     const written = await open(file, 'r+');
     const { size } = await written.stat().finally(() => written.sync().finally(() => written.close()));
     const metadata = { size, mimetype: type, cacheControl, eTag: `"${version}"` };
     const { stored, replaced } = await context.database.asUser(caller, async (sql) => {
       const [previous] = replace
-        ? await sql.query<StoredObject>('select * from storage.objects where bucket_id = $1 and name = $2', [
+        ? await sql.query<StoredObject>('select * from storage.objects where bucket_id = $1 and name = $2 for update', [
             bucket,
             path,
           ])
@@ -168,7 +165,7 @@ export async function findSignedObject(
   path: string,
   token: string,
 ): Promise<{ object: StoredObject; endsAt: number }> {
-  const claims = tokens.verify(token);
+  const claims = await tokens.verify(token);
   if (claims?.purpose !== 'file' || claims.url !== `${bucket}/${path}`) {
     throw new StorageFailure(400, 'InvalidJWT', 'This signed address is not valid or has ended.');
   }

@@ -1,6 +1,10 @@
 import { type Context, Hono } from 'hono';
 import type { ServerContext } from '../../context';
-import { type Caller, DatabaseBusyError, isUnstorable } from '../../database/database';
+import type { Caller } from '../../database/database';
+import { bearerToken, readBody } from '../../http/body';
+import { refusalFor } from '../../http/refusal';
+import { withUpload } from '../../http/uploads';
+import { uploadLimit } from './limits';
 import {
   findObject,
   findPublicObject,
@@ -12,32 +16,23 @@ import {
   saveObject,
   signObject,
 } from './objects';
-import { readUpload } from './readUpload';
 import { sendObject } from './sendObject';
 
 /** Files at `/storage/v1`: private ones for their owner or by a signed address, public ones for everybody. */
 export function storageRoutes(context: ServerContext): Hono {
   const routes = new Hono();
 
-  const failureFor = (error: unknown): StorageFailure | null => {
-    if (error instanceof StorageFailure) return error;
-    if (error instanceof DatabaseBusyError) return new StorageFailure(503, 'SlowDown', error.message);
-    return isUnstorable(error)
-      ? new StorageFailure(400, 'InvalidRequest', 'The request holds an invalid value.')
-      : null;
-  };
-
   routes.onError((error, c) => {
-    const failure = failureFor(error);
+    const failure = refusalFor(error);
     if (!failure) context.log.error(`${c.req.method} ${c.req.path} failed`, error);
     const { status, code, message } =
       failure ?? new StorageFailure(500, 'InternalError', 'Something went wrong on the server.');
     return c.json({ statusCode: String(status), error: code, message }, status);
   });
 
-  const callerOf = (c: Context): Caller => {
-    const token = c.req.header('Authorization')?.match(/^Bearer (\S+)$/i)?.[1];
-    const caller = token ? context.sessions.callerOf(token) : null;
+  const callerOf = async (c: Context): Promise<Caller> => {
+    const token = bearerToken(c);
+    const caller = token ? await context.sessions.callerOf(token) : null;
     if (!caller) throw new StorageFailure(401, 'Unauthorized', 'Please sign in again.');
     return caller;
   };
@@ -47,12 +42,14 @@ export function storageRoutes(context: ServerContext): Hono {
     `/object/sign/${bucket}/${path}?token=${await signObject(context, caller, bucket, path, seconds)}`;
 
   routes.get('/bucket', async (c) =>
-    c.json(await context.database.asUser(callerOf(c), (sql) => sql.query('select * from storage.buckets order by id'))),
+    c.json(
+      await context.database.asUser(await callerOf(c), (sql) => sql.query('select * from storage.buckets order by id')),
+    ),
   );
 
   routes.post('/object/list/:bucket', async (c) => {
-    const caller = callerOf(c);
-    const body = await recordOf(c);
+    const caller = await callerOf(c);
+    const body = await readBody(c);
     const sort = typeof body.sortBy === 'object' && body.sortBy !== null ? { ...body.sortBy } : {};
     const { column, order } = sort as { column?: unknown; order?: unknown };
     return c.json(
@@ -68,13 +65,13 @@ export function storageRoutes(context: ServerContext): Hono {
 
   routes.post('/object/sign/:bucket/:path{.+}', async (c) => {
     const { bucket, path } = c.req.param();
-    const seconds = Number((await recordOf(c)).expiresIn);
-    return c.json({ signedURL: await signedAddress(callerOf(c), bucket, path, seconds) });
+    const seconds = Number((await readBody(c)).expiresIn);
+    return c.json({ signedURL: await signedAddress(await callerOf(c), bucket, path, seconds) });
   });
 
   routes.post('/object/sign/:bucket', async (c) => {
-    const caller = callerOf(c);
-    const body = await recordOf(c);
+    const caller = await callerOf(c);
+    const body = await readBody(c);
     const paths = Array.isArray(body.paths) ? body.paths.map(String) : [];
     const signed = paths.map(async (path) => {
       try {
@@ -103,19 +100,28 @@ export function storageRoutes(context: ServerContext): Hono {
 
   routes.on('GET', ['/object/authenticated/:bucket/:path{.+}', '/object/:bucket/:path{.+}'], async (c) => {
     const { bucket, path } = c.req.param();
-    return sendObject(c, context, await findObject(context, callerOf(c), bucket, path), 'private, no-cache');
+    return sendObject(c, context, await findObject(context, await callerOf(c), bucket, path), 'private, no-cache');
   });
 
   routes.on(['POST', 'PUT'], '/object/:bucket/:path{.+}', async (c) => {
     const { bucket, path } = c.req.param();
-    const caller = callerOf(c);
-    const object = await saveObject(context, caller, bucket, path, await readUpload(c));
+    const caller = await callerOf(c);
+    const object = await withUpload(c, context, uploadLimit(bucket), ({ files: [file], fields }) => {
+      if (!file) throw new StorageFailure(400, 'InvalidRequest', 'The upload holds no file.');
+      const seconds = /^\d{1,9}$/.exec(fields.get('cacheControl') ?? '')?.[0];
+      return saveObject(context, caller, bucket, path, {
+        content: file,
+        type: file.type,
+        cacheControl: seconds ? `max-age=${seconds}` : (c.req.header('Cache-Control') ?? 'no-cache'),
+        replace: c.req.method === 'PUT' || c.req.header('x-upsert') === 'true',
+      });
+    });
     return c.json({ Id: object.id, Key: `${bucket}/${path}` });
   });
 
   routes.delete('/object/:bucket', async (c) => {
-    const caller = callerOf(c);
-    const { prefixes } = await recordOf(c);
+    const caller = await callerOf(c);
+    const { prefixes } = await readBody(c);
     const paths = Array.isArray(prefixes) ? prefixes.map(String) : [];
     return c.json(await removeObjects(context, caller, c.req.param('bucket'), paths));
   });
@@ -128,11 +134,3 @@ export function storageRoutes(context: ServerContext): Hono {
 
 const countOf = (value: unknown, otherwise: number) =>
   typeof value === 'number' && Number.isInteger(value) && value >= 0 ? value : otherwise;
-
-async function recordOf(c: Context): Promise<Record<string, unknown>> {
-  const body: unknown = await c.req.json().catch(() => null);
-  if (typeof body !== 'object' || body === null) {
-    throw new StorageFailure(400, 'InvalidRequest', 'The request is not valid JSON.');
-  }
-  return { ...body };
-}

@@ -1,5 +1,6 @@
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
-import { DatabaseBusyError, databaseFault } from '../../database/database';
+import { databaseFault } from '../../database/database';
+import { refusalFor } from '../../http/refusal';
 
 /** A refusal in the words and codes that clients of the table interface know. */
 export class TableFailure extends Error {
@@ -26,9 +27,11 @@ const STATUS_OF_CODE: Record<string, ContentfulStatusCode> = {
 
 export function tableFailure(error: unknown, signedIn: boolean): TableFailure | null {
   if (error instanceof TableFailure) return error;
-  if (error instanceof DatabaseBusyError) return new TableFailure(503, '57014', error.message);
   const fault = databaseFault(error);
-  if (!fault) return null;
+  if (!fault) {
+    const refusal = refusalFor(error);
+    return refusal && new TableFailure(refusal.status, refusal.code, refusal.message);
+  }
   const { code, message, detail, hint } = fault;
   if (code === '42501') return new TableFailure(signedIn ? 403 : 401, code, message, detail, hint);
   const status = STATUS_OF_CODE[code] ?? (/^(22|23|42|P0)/.test(code) ? 400 : 500);

@@ -1,7 +1,8 @@
 import { type Context, Hono } from 'hono';
 import type { ServerContext } from '../../context';
 import type { Caller, Sql } from '../../database/database';
-import type { Catalogue, Table } from './catalogue';
+import { bearerToken, MEGABYTE, readJson, setBodyLimit } from '../../http/body';
+import type { Catalog, Table } from './catalog';
 import { TableFailure, tableFailure } from './failure';
 import {
   callStatement,
@@ -15,13 +16,15 @@ import {
 import { readRequest } from './syntax';
 
 export const OPEN_SCHEMAS = ['talvo_mindra', 'shared'] as const;
+/** Room for the longest page, with its quotation marks escaped. */
+const MAX_BODY_BYTES = 48 * MEGABYTE;
 const ONE_ROW = 'application/vnd.pgrst.object+json';
 
 type Env = { Variables: { caller: Caller | null; schema: string } };
 type Outcome = { body: string | null; found: number; total?: number };
 
 /** Tables and procedures at `/rest/v1`, each request with exactly the rights of whoever sends it. */
-export function tableRoutes(context: ServerContext, catalogue: Catalogue): Hono<Env> {
+export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env> {
   const { database, sessions, log } = context;
   const routes = new Hono<Env>();
 
@@ -34,12 +37,13 @@ export function tableRoutes(context: ServerContext, catalogue: Catalogue): Hono<
   });
 
   routes.use(async (c, next) => {
-    const token = c.req.header('Authorization')?.match(/^Bearer (\S+)$/i)?.[1];
+    const token = bearerToken(c);
     // Signed out, the client sends the public key of the application in place of a token.
     const visitor = !token || token === c.req.header('apikey');
-    const caller = visitor ? null : sessions.callerOf(token);
+    const caller = visitor ? null : await sessions.callerOf(token);
     c.set('caller', caller);
     if (!visitor && !caller) throw new TableFailure(401, 'PGRST301', 'JWT expired or invalid');
+    if (caller) setBodyLimit(c, MAX_BODY_BYTES);
     const reading = c.req.method === 'GET' || c.req.method === 'HEAD';
     const schema = c.req.header(reading ? 'Accept-Profile' : 'Content-Profile') ?? OPEN_SCHEMAS[0];
     if (!OPEN_SCHEMAS.some((open) => open === schema)) {
@@ -56,7 +60,7 @@ export function tableRoutes(context: ServerContext, catalogue: Catalogue): Hono<
 
   const tableOf = (c: Context<Env, '/:table'>): Table => {
     const name = c.req.param('table');
-    const table = catalogue.table(c.get('schema'), name);
+    const table = catalog.table(c.get('schema'), name);
     if (table) return table;
     throw new TableFailure(
       404,
@@ -102,9 +106,9 @@ export function tableRoutes(context: ServerContext, catalogue: Catalogue): Hono<
 
   routes.on(['GET', 'POST'], '/rpc/:name', async (c) => {
     const values =
-      c.req.method === 'GET' ? Object.fromEntries(new URL(c.req.url).searchParams) : recordOf(await bodyOf(c));
+      c.req.method === 'GET' ? Object.fromEntries(new URL(c.req.url).searchParams) : recordOf(await readJson(c));
     const name = c.req.param('name');
-    const procedure = findProcedure(catalogue.procedures(c.get('schema'), name), name, Object.keys(values));
+    const procedure = findProcedure(catalog.procedures(c.get('schema'), name), name, Object.keys(values));
     const { text, params } = callStatement(procedure, values);
     const [row] = await run(c, (sql) => sql.query<{ body: string | null }>(text, params));
     if (procedure.returnsNothing) return c.body(null, 204);
@@ -114,11 +118,11 @@ export function tableRoutes(context: ServerContext, catalogue: Catalogue): Hono<
   routes.get('/:table', async (c) => {
     const request = requestOf(c);
     const counted = prefers(c, 'count=exact');
-    return reply(c, await ask(c, readStatement(catalogue, tableOf(c), request, counted)), request.offset, 200);
+    return reply(c, await ask(c, readStatement(catalog, tableOf(c), request, counted)), request.offset, 200);
   });
 
   routes.post('/:table', async (c) => {
-    const body = await bodyOf(c);
+    const body = await readJson(c);
     const rows = (Array.isArray(body) ? body : [body]).map(recordOf);
     const returned = prefers(c, 'return=representation');
     const merge = prefers(c, 'resolution=merge-duplicates');
@@ -126,7 +130,7 @@ export function tableRoutes(context: ServerContext, catalogue: Catalogue): Hono<
       .query('on_conflict')
       ?.split(',')
       .map((name) => name.trim().replace(/^"(.*)"$/, '$1'));
-    const statement = insertStatement(catalogue, tableOf(c), requestOf(c), {
+    const statement = insertStatement(catalog, tableOf(c), requestOf(c), {
       rows,
       onConflict: merge || prefers(c, 'resolution=ignore-duplicates') ? { columns: columns ?? [], merge } : null,
       defaults: prefers(c, 'missing=default'),
@@ -137,30 +141,22 @@ export function tableRoutes(context: ServerContext, catalogue: Catalogue): Hono<
   });
 
   routes.patch('/:table', async (c) => {
-    const values = recordOf(await bodyOf(c));
+    const values = recordOf(await readJson(c));
     const request = requestOf(c);
     const returned = prefers(c, 'return=representation');
     if (request.conditions.length === 0) throw new TableFailure(400, '21000', 'UPDATE requires a WHERE clause');
     if (Object.keys(values).length === 0) return returned ? c.json([]) : c.body(null, 204);
-    return write(c, updateStatement(catalogue, tableOf(c), request, values, returned), returned, 200);
+    return write(c, updateStatement(catalog, tableOf(c), request, values, returned), returned, 200);
   });
 
   routes.delete('/:table', async (c) => {
     const request = requestOf(c);
     const returned = prefers(c, 'return=representation');
     if (request.conditions.length === 0) throw new TableFailure(400, '21000', 'DELETE requires a WHERE clause');
-    return write(c, deleteStatement(catalogue, tableOf(c), request, returned), returned, 200);
+    return write(c, deleteStatement(catalog, tableOf(c), request, returned), returned, 200);
   });
 
   return routes;
-}
-
-async function bodyOf(c: Context): Promise<unknown> {
-  try {
-    return await c.req.json();
-  } catch {
-    throw new TableFailure(400, 'PGRST102', 'Empty or invalid json');
-  }
 }
 
 function recordOf(value: unknown): Record<string, unknown> {

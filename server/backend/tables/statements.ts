@@ -1,4 +1,4 @@
-import { type Catalogue, type Link, nameOf, type Procedure, quote, type Table } from './catalogue';
+import { type Catalog, type Link, nameOf, type Procedure, quote, type Table } from './catalog';
 import { TableFailure } from './failure';
 import type { Condition, Field, Operator, Order, Path, Request } from './syntax';
 
@@ -34,12 +34,12 @@ interface Connection {
   table: Table;
 }
 
-/** Turns a request into one SQL statement: identifiers from the catalogue, everything else as a parameter. */
+/** Turns a request into one SQL statement: identifiers from the catalog, everything else as a parameter. */
 export class StatementWriter {
   readonly params: unknown[] = [];
   #aliases = 0;
 
-  constructor(readonly catalogue: Catalogue) {}
+  constructor(readonly catalog: Catalog) {}
 
   bind(value: unknown): string {
     this.params.push(value);
@@ -99,7 +99,7 @@ export class StatementWriter {
     const found: Connection[] = from.links
       .filter((link) => (link.table.name === name || link.column === name || link.name === name) && fits(link))
       .map((link) => ({ link, single: true, table: link.table }));
-    for (const table of this.catalogue.tables()) {
+    for (const table of this.catalog.tables()) {
       if (table.name !== name && !table.links.some((link) => link.name === name)) continue;
       for (const link of table.links) {
         const named = table.name === name || link.name === name;
@@ -218,8 +218,8 @@ function castType(name: string): string {
 // The asterisks keep a row apart from a column that the client gave the same name.
 const AS_LIST = "select coalesce(json_agg(page.*), '[]')::text as body, count(*)::int as found";
 
-export function readStatement(catalogue: Catalogue, table: Table, request: Request, counted: boolean): Statement {
-  const writer = new StatementWriter(catalogue);
+export function readStatement(catalog: Catalog, table: Table, request: Request, counted: boolean): Statement {
+  const writer = new StatementWriter(catalog);
   const rows = writer.rows({ table, alias: writer.alias() }, request);
   let total = '';
   if (counted) {
@@ -260,12 +260,12 @@ export interface Insertion {
 }
 
 export function insertStatement(
-  catalogue: Catalogue,
+  catalog: Catalog,
   table: Table,
   request: Request,
   { rows, onConflict, defaults, returned }: Insertion,
 ): Statement {
-  const writer = new StatementWriter(catalogue);
+  const writer = new StatementWriter(catalog);
   const columns = knownColumns(table, new Set(rows.flatMap((row) => Object.keys(row))));
   const target = `insert into ${nameOf(table)}`;
   let write: string;
@@ -296,13 +296,13 @@ export function insertStatement(
 }
 
 export function updateStatement(
-  catalogue: Catalogue,
+  catalog: Catalog,
   table: Table,
   request: Request,
   values: Record<string, unknown>,
   returned: boolean,
 ): Statement {
-  const writer = new StatementWriter(catalogue);
+  const writer = new StatementWriter(catalog);
   const source: Source = { table, alias: writer.alias() };
   const changes = knownColumns(table, Object.keys(values)).map((column) => `${column} = given.${column}`);
   const record = `json_populate_record(null::${nameOf(table)}, ${writer.bind(JSON.stringify(values))}::json)`;
@@ -311,8 +311,8 @@ export function updateStatement(
   return returning(writer, table, request, returned ? `${write} returning ${source.alias}.*` : write, returned);
 }
 
-export function deleteStatement(catalogue: Catalogue, table: Table, request: Request, returned: boolean): Statement {
-  const writer = new StatementWriter(catalogue);
+export function deleteStatement(catalog: Catalog, table: Table, request: Request, returned: boolean): Statement {
+  const writer = new StatementWriter(catalog);
   const source: Source = { table, alias: writer.alias() };
   const write = `delete from ${nameOf(table)} ${source.alias} where ${writer.where(source, request)}`;
   return returning(writer, table, request, returned ? `${write} returning ${source.alias}.*` : write, returned);

@@ -122,7 +122,7 @@ test('failures carry the codes and names by which clients tell them apart', asyn
     'several rows for a single one': client.from('blocks').select().single(),
     'a taken id': client.from('blocks').insert({ id: 'home', type: 'page' }),
     'an unknown column written': client.from('blocks').update({ last_edited_time: 1 }).eq('id', 'home'),
-    'an unknown column read': client.from('blocks').select('colour'),
+    'an unknown column read': client.from('blocks').select('color'),
     'an unknown table': client.from('secrets').select(),
     'a schema that is closed': client
       .schema('auth' as 'talvo_mindra')
@@ -145,7 +145,7 @@ test('failures carry the codes and names by which clients tell them apart', asyn
       'PGRST204',
       expect.stringContaining("Could not find the 'last_edited_time' column"),
     ],
-    'an unknown column read': [400, '42703', 'column blocks.colour does not exist'],
+    'an unknown column read': [400, '42703', 'column blocks.color does not exist'],
     'an unknown table': [404, 'PGRST205', expect.any(String)],
     'a schema that is closed': [406, 'PGRST106', expect.any(String)],
     'a write without a filter': [400, 'PGRST100', expect.any(String)],

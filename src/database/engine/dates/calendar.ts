@@ -3,9 +3,37 @@ import type { Zone } from '../../../shared/databaseTypes';
 export const MS_PER_DAY = 86_400_000;
 const MS_PER_MINUTE = 60_000;
 
+const offsetFormats = new Map<string, Intl.DateTimeFormat>();
+
+/** The zone that a stored name means: "local" is the device's, and an unknown name counts as UTC. */
+export function zoneNamed(name: string): Zone {
+  if (name === 'local' || name === 'UTC') return name;
+  try {
+    offsetFormat(name);
+    return { name };
+  } catch {
+    return 'UTC';
+  }
+}
+
+function offsetFormat(timeZone: string): Intl.DateTimeFormat {
+  const key = timeZone.toLowerCase();
+  const format = offsetFormats.get(key) ?? new Intl.DateTimeFormat('en-US', { timeZone, timeZoneName: 'longOffset' });
+  offsetFormats.set(key, format);
+  return format;
+}
+
+/** How far the clocks of a named zone are ahead of UTC at an instant, in milliseconds. */
+function namedOffset(instant: number, name: string): number {
+  if (Number.isNaN(new Date(instant).getTime())) return Number.NaN;
+  const [, sign, hours = 0, minutes = 0] = /GMT([+-])(\d+):(\d+)/.exec(offsetFormat(name).format(instant)) ?? [];
+  return (sign === '-' ? -1 : 1) * (Number(hours) * 60 + Number(minutes)) * MS_PER_MINUTE;
+}
+
 /** What clock and calendar of the zone show at an instant, as the instant at which those of UTC show the same. */
 export function toWallTime(instant: number, zone: Zone): number {
   if (zone === 'UTC') return instant;
+  if (typeof zone === 'object') return instant + namedOffset(instant, zone.name);
   const offset = zone === 'local' ? new Date(instant).getTimezoneOffset() : zone;
   return instant - offset * MS_PER_MINUTE;
 }
@@ -13,6 +41,12 @@ export function toWallTime(instant: number, zone: Zone): number {
 /** The first instant at which the zone shows the wall time; a time that a clock change skips moves on by that change. */
 export function fromWallTime(wallTime: number, zone: Zone): number {
   if (zone === 'UTC') return wallTime;
+  if (typeof zone === 'object') {
+    // The offsets on both sides of a possible clock change; the earlier one wins unless only the later one fits.
+    const before = wallTime - namedOffset(wallTime - MS_PER_DAY, zone.name);
+    const after = wallTime - namedOffset(wallTime + MS_PER_DAY, zone.name);
+    return toWallTime(before, zone) !== wallTime && toWallTime(after, zone) === wallTime ? after : before;
+  }
   if (zone !== 'local') return wallTime + zone * MS_PER_MINUTE;
   const wall = new Date(wallTime);
   const local = new Date(2000, 0, 1);

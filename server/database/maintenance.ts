@@ -7,7 +7,7 @@ const LOG_BYTES = 32 * 2 ** 20;
  * What a PostgreSQL server does in the background and an embedded one leaves to us: shorten the log, reuse the space
  * of old row versions, and keep the planner's figures. Says whether the log was shortened.
  */
-export async function upkeep(engine: PGlite): Promise<boolean> {
+export async function runMaintenance(engine: PGlite): Promise<boolean> {
   const worn = await engine.query<{ name: string }>(
     `select relid::regclass::text as name from pg_stat_user_tables
      where n_dead_tup > 200 + 0.2 * n_live_tup or n_mod_since_analyze > 200 + 0.2 * n_live_tup`,

@@ -33,7 +33,7 @@ export interface Procedure {
 }
 
 /** The known tables and procedures: every identifier in a query comes from here. */
-export interface Catalogue {
+export interface Catalog {
   table(schema: string, name: string): Table | undefined;
   tables(): Iterable<Table>;
   procedures(schema: string, name: string): Procedure[];
@@ -42,7 +42,7 @@ export interface Catalogue {
 export const quote = (identifier: string) => `"${identifier.replaceAll('"', '""')}"`;
 export const nameOf = (of: { schema: string; name: string }) => `${quote(of.schema)}.${quote(of.name)}`;
 
-export async function readCatalogue(sql: Sql, schemas: readonly string[]): Promise<Catalogue> {
+export async function readCatalog(sql: Sql, schemas: readonly string[]): Promise<Catalog> {
   const tables = new Map<string, Table>();
   const key = (schema: string, name: string) => `${schema}.${name}`;
 

@@ -1,0 +1,118 @@
+import { Readable } from 'node:stream';
+import type { Context, MiddlewareHandler } from 'hono';
+import { Refusal } from './refusal';
+
+export const MEGABYTE = 2 ** 20;
+/** What anybody on the network may send. */
+const VISITOR_LIMIT = MEGABYTE;
+/** What a signed-in user may send to a route that names no limit of its own. */
+export const USER_LIMIT = 16 * MEGABYTE;
+/** Far more than nested blocks need, and far less than overflows a stack here or in the database. */
+const MAX_JSON_DEPTH = 200;
+
+const limits = new WeakMap<Context, number>();
+
+/** Sets how large this request's body may be. It counts when the body is read, so call it before that. */
+export function setBodyLimit(c: Context, bytes: number): void {
+  limits.set(c, bytes);
+}
+
+/** The same as middleware: `api.post('/v1/things', bodyLimit(50 * MEGABYTE), handler)`. */
+export const bodyLimit =
+  (bytes: number): MiddlewareHandler =>
+  (c, next) => {
+    setBodyLimit(c, bytes);
+    return next();
+  };
+
+async function* chunksOf(c: Context, body: Request['body']): AsyncGenerator<Uint8Array> {
+  const limit = limits.get(c) ?? VISITOR_LIMIT;
+  const tooLarge = () =>
+    new Refusal(413, 'too_large', `This is too large to send: the limit is ${Math.round(limit / MEGABYTE)} MB.`);
+  if (Number(c.req.header('Content-Length')) > limit) throw tooLarge();
+  // The reader is never canceled: the connection must outlive a refusal, or the sender does not hear of it.
+  const reader = body?.getReader();
+  for (let size = 0; reader; ) {
+    const { done, value } = await reader.read().catch(() => {
+      throw new Refusal(400, 'incomplete', 'The request was cut off.');
+    });
+    if (done) return;
+    size += value.length;
+    if (size > limit) throw tooLarge();
+    yield value;
+  }
+}
+
+const bodies = new WeakMap<Context, AsyncGenerator<Uint8Array>>();
+
+/** Puts every request's body behind its limit, however a handler reads it. */
+export const limitBodies: MiddlewareHandler = (c, next) => {
+  if (c.req.method === 'GET' || c.req.method === 'HEAD') return next();
+  const chunks = chunksOf(c, c.req.raw.body);
+  bodies.set(c, chunks);
+  const body = new ReadableStream<Uint8Array>(
+    {
+      async pull(controller) {
+        const chunk = await chunks.next();
+        if (chunk.done) controller.close();
+        else controller.enqueue(chunk.value);
+      },
+    },
+    { highWaterMark: 0 },
+  );
+  const { url, method, headers, signal } = c.req.raw;
+  const init = { method, headers, signal, body, duplex: 'half' };
+  c.req.raw = new Request(url, init);
+  return next();
+};
+
+/** The body as a stream that fails with a 413 refusal once it passes the limit. */
+export const bodyStream = (c: Context): Readable => Readable.from(bodies.get(c) ?? [], { objectMode: false });
+
+/** Whether JSON text nests deeper than a limit; brackets inside strings do not count. */
+function nestsDeeperThan(text: string, limit: number): boolean {
+  let depth = 0;
+  let inString = false;
+  for (let index = 0; index < text.length; index++) {
+    const code = text.charCodeAt(index);
+    if (inString) {
+      if (code === 0x5c) index++;
+      else if (code === 0x22) inString = false;
+    } else if (code === 0x22) inString = true;
+    else if (code === 0x5b || code === 0x7b) {
+      if (++depth > limit) return true;
+    } else if (code === 0x5d || code === 0x7d) depth--;
+  }
+  return false;
+}
+
+/** Refuses text that would overflow a stack if somebody parsed it as JSON. */
+export function checkJsonDepth(text: string): void {
+  if (nestsDeeperThan(text, MAX_JSON_DEPTH)) {
+    throw new Refusal(400, 'too_deep', `The request is nested more than ${MAX_JSON_DEPTH} levels deep.`);
+  }
+}
+
+/** The body as JSON; undefined when it is empty. */
+export async function readJson(c: Context): Promise<unknown> {
+  const text = await c.req.text();
+  if (text.trim() === '') return undefined;
+  checkJsonDepth(text);
+  try {
+    return JSON.parse(text);
+  } catch {
+    throw new Refusal(400, 'invalid_json', 'The request is not valid JSON.');
+  }
+}
+
+/** The body as a record; an absent one counts as empty. */
+export async function readBody(c: Context): Promise<Record<string, unknown>> {
+  const body = await readJson(c);
+  if (body === undefined) return {};
+  if (typeof body !== 'object' || body === null || Array.isArray(body)) {
+    throw new Refusal(400, 'invalid_json', 'The request must be a JSON record.');
+  }
+  return { ...body };
+}
+
+export const bearerToken = (c: Context) => c.req.header('Authorization')?.match(/^Bearer (\S+)$/i)?.[1] ?? null;

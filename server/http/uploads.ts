@@ -1,0 +1,86 @@
+import { createWriteStream } from 'node:fs';
+import { mkdir, mkdtemp, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import busboy from 'busboy';
+import type { Context } from 'hono';
+import type { ServerContext } from '../context';
+import { bodyStream, setBodyLimit } from './body';
+import { Refusal } from './refusal';
+
+const DEFAULT_TYPE = 'application/octet-stream';
+const MAX_PARTS = 1000;
+
+export interface UploadedFile {
+  /** The form field that held it; empty for a body that is the file itself. */
+  field: string;
+  /** The name that the sender gave it: text to show, never a path to use. */
+  name: string;
+  type: string;
+  size: number;
+  /** Where it lies until the work ends. */
+  path: string;
+}
+
+export interface Upload {
+  files: UploadedFile[];
+  fields: Map<string, string>;
+}
+
+/**
+ * Streams the files of a request (a multipart form, or a body that is the file itself) to the disk, runs `work`, and
+ * removes them again. To keep one, pass it to `saveObject`. Beyond `maxBytes` the request is refused with 413.
+ */
+export async function withUpload<T>(
+  c: Context,
+  context: ServerContext,
+  maxBytes: number,
+  work: (upload: Upload) => Promise<T>,
+): Promise<T> {
+  setBodyLimit(c, maxBytes);
+  const uploads = join(context.dataDir, 'uploads');
+  await mkdir(uploads, { recursive: true, mode: 0o700 });
+  const folder = await mkdtemp(join(uploads, 'upload-'));
+  let count = 0;
+  const write: WriteFile = async (content, file) => {
+    const path = join(folder, String(count++));
+    await pipeline(content, createWriteStream(path, { mode: 0o600 }));
+    return { ...file, path, size: (await stat(path)).size };
+  };
+  try {
+    const type = c.req.header('Content-Type') ?? DEFAULT_TYPE;
+    if (/^multipart\/form-data/i.test(type)) return await work(await readForm(bodyStream(c), type, write));
+    return await work({ files: [await write(bodyStream(c), { field: '', name: '', type })], fields: new Map() });
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+type WriteFile = (content: Readable, file: Omit<UploadedFile, 'path' | 'size'>) => Promise<UploadedFile>;
+
+async function readForm(body: Readable, type: string, write: WriteFile): Promise<Upload> {
+  const fields = new Map<string, string>();
+  const writes: Promise<UploadedFile>[] = [];
+  try {
+    const form = busboy({ headers: { 'content-type': type }, defParamCharset: 'utf8', limits: { parts: MAX_PARTS } });
+    const refuse = (message: string) => form.destroy(new Refusal(413, 'too_large', message));
+    form.on('partsLimit', () => refuse('The upload holds too many files.'));
+    form.on('field', (name, value, { valueTruncated }) => {
+      if (valueTruncated) refuse(`The field ${name} is too long.`);
+      else fields.set(name, value);
+    });
+    form.on('file', (field = '', content, { filename = '', mimeType }) => {
+      const written = write(content, { field, name: filename, type: mimeType || DEFAULT_TYPE });
+      written.catch((error) => form.destroy(error));
+      writes.push(written);
+    });
+    await pipeline(body, form);
+    return { files: await Promise.all(writes), fields };
+  } catch (error) {
+    await Promise.allSettled(writes);
+    // The parser's own errors are the only ones without a code.
+    if (error instanceof Error && 'code' in error) throw error;
+    throw new Refusal(400, 'invalid_upload', 'The upload is not a valid form.');
+  }
+}

@@ -1,0 +1,6 @@
+import type { Job } from './job';
+
+/** Every kind of background work, one line each. */
+export const JOBS: Job[] = [
+  // Keep one job on each line.
+];

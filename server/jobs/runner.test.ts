@@ -1,0 +1,83 @@
+import { once } from 'node:events';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { startTestServer, type TestServer } from '../testing';
+import { enqueueJob, type Job, type JobRequest, wakeJob } from './job';
+import { type JobRunner, startJobs } from './runner';
+
+let server: TestServer;
+let clockAhead = 0;
+const runners: JobRunner[] = [];
+
+beforeAll(async () => {
+  server = await startTestServer({ now: () => new Date(Date.now() + clockAhead) });
+});
+afterEach(() => Promise.all(runners.splice(0).map((runner) => runner.close())));
+afterAll(() => server.close());
+
+async function start(job: Job): Promise<JobRunner> {
+  const runner = await startJobs(server.context, [job]);
+  runners.push(runner);
+  return runner;
+}
+const enqueue = (name: string, request?: JobRequest) =>
+  server.context.database.asService((sql) => enqueueJob(sql, name, request));
+
+test('of two runners one does each run, woken by the commit; a rollback queues nothing', async () => {
+  const seen: unknown[] = [];
+  const job: Job = { name: 'count', run: async (_, { payload }) => void seen.push(payload.number) };
+  await start(job);
+  await start(job);
+  const user = { userId: crypto.randomUUID(), email: null };
+  const undone = server.context.database.asUser(user, async (sql) => {
+    await enqueueJob(sql, 'count', { payload: { number: 0 } });
+    throw new Error('undone');
+  });
+  await expect(undone).rejects.toThrow('undone');
+  await Promise.all([1, 2, 3, 4].map((number) => enqueue('count', { payload: { number } })));
+  await vi.waitFor(() => expect(seen.toSorted()).toEqual([1, 2, 3, 4]), 3000);
+});
+
+test('a failing run is tried again later, and reported after its last try', async () => {
+  const run = vi.fn(() => Promise.reject(new Error('no luck')));
+  const onFailure = vi.fn(async () => {});
+  const runner = await start({ name: 'fail', maxAttempts: 2, run, onFailure });
+  await enqueue('fail');
+  await runner.drain();
+  expect([run.mock.calls.length, onFailure.mock.calls.length]).toEqual([1, 0]);
+  clockAhead += 60_000;
+  await runner.drain();
+  expect([run.mock.calls.length, onFailure.mock.calls.length]).toEqual([2, 1]);
+});
+
+test('closing stops a run, and the next start takes it up without counting a try', async () => {
+  const attempts: number[] = [];
+  const first = await start({
+    name: 'long',
+    async run(_, { signal, attempt }) {
+      attempts.push(attempt);
+      await once(signal, 'abort');
+      signal.throwIfAborted();
+    },
+  });
+  await enqueue('long');
+  await vi.waitFor(() => expect(attempts).toEqual([1]), 3000);
+  await first.close();
+  await (await start({ name: 'long', run: async (_, { attempt }) => void attempts.push(attempt) })).drain();
+  expect(attempts).toEqual([1, 1]);
+});
+
+test('a recurring job runs at the start, after its interval, and once when woken twice', async () => {
+  const run = vi.fn(async () => {});
+  const runner = await start({ name: 'sweep', everyMs: 60_000, run });
+  await runner.drain();
+  expect(run).toHaveBeenCalledTimes(1);
+  clockAhead += 61_000;
+  await runner.drain();
+  expect(run).toHaveBeenCalledTimes(2);
+  await server.context.database.asService(async (sql) => {
+    await wakeJob(sql, 'sweep');
+    await wakeJob(sql, 'sweep');
+  });
+  await runner.drain();
+  expect(run).toHaveBeenCalledTimes(3);
+});

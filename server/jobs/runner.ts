@@ -1,0 +1,162 @@
+import { randomUUID } from 'node:crypto';
+import type { JsonRecord } from '../../src/shared/records';
+import type { ServerContext } from '../context';
+import { lock, type Sql } from '../database/database';
+import { type Job, wakeJob } from './job';
+
+/** A claim that is not renewed for this long belongs to a process that has died. */
+const CLAIM_SECONDS = 30;
+/** The longest sleep: claims are renewed, and those of dead processes found, at this pace. */
+const POLL_MS = 5000;
+const FIRST_RETRY_MS = 5000;
+
+export interface JobRunner {
+  /** Runs everything that is due and resolves when nothing runs here any more. */
+  drain(): Promise<void>;
+  close(): Promise<void>;
+}
+
+interface ClaimedRun {
+  id: number;
+  payload: JsonRecord;
+  attempts: number;
+}
+
+/** Runs the queued jobs. Any number of processes may do so: each run is claimed in the database by one of them. */
+export async function startJobs(context: ServerContext, jobs: readonly Job[]): Promise<JobRunner> {
+  const { database, log, now } = context;
+  const runnerId = randomUUID();
+  const closing = new AbortController();
+  const running = new Map<number, { job: Job; done: Promise<void> }>();
+  let polling = Promise.resolve();
+  let isPollQueued = false;
+  let timer: NodeJS.Timeout | undefined;
+
+  const freeSlots = (job: Job) =>
+    (job.concurrency ?? 1) - [...running.values()].filter((run) => run.job === job).length;
+
+  async function claim(sql: Sql, job: Job): Promise<ClaimedRun | undefined> {
+    const [run] = await sql.query<ClaimedRun>(
+      `update jobs.queue set claimed_by = $2, claimed_until = now() + make_interval(secs => $3), attempts = attempts + 1
+       where id = (
+         select id from jobs.queue run
+         where name = $1 and run_at <= $4 and (claimed_by is null or claimed_until < now())
+           and not exists (select from jobs.queue other
+             where other.name = run.name and other.key = run.key and other.claimed_until >= now())
+         order by run_at, id limit 1 for update skip locked)
+       returning id, payload, attempts`,
+      [job.name, runnerId, CLAIM_SECONDS, now()],
+    );
+    return run;
+  }
+
+  async function claimDueRuns(sql: Sql) {
+    await lock(sql, 'jobs');
+    if (running.size > 0) {
+      await sql.query(
+        `update jobs.queue set claimed_until = now() + make_interval(secs => $3)
+         where claimed_by = $1 and id = any($2::bigint[])`,
+        [runnerId, [...running.keys()], CLAIM_SECONDS],
+      );
+    }
+    const waiting = await sql.query<{ name: string; due: boolean; next: string | null }>(
+      `select name, bool_or(run_at <= $1) as due, min(run_at) filter (where run_at > $1) as next
+       from jobs.queue where claimed_by is null or claimed_until < now() group by name`,
+      [now()],
+    );
+    const claimed: [Job, ClaimedRun][] = [];
+    for (const job of jobs.filter(({ name }) => waiting.some((entry) => entry.due && entry.name === name))) {
+      for (let slots = freeSlots(job); slots > 0; slots--) {
+        const run = await claim(sql, job);
+        if (!run) break;
+        claimed.push([job, run]);
+      }
+    }
+    const waits = waiting.flatMap(({ next }) => (next ? Date.parse(next) - now().getTime() : []));
+    return { claimed, sleepMs: Math.max(10, Math.min(POLL_MS, ...waits)) };
+  }
+
+  function poll(): Promise<void> {
+    if (isPollQueued) return polling;
+    isPollQueued = true;
+    polling = polling.then(async () => {
+      isPollQueued = false;
+      if (closing.signal.aborted) return;
+      clearTimeout(timer);
+      const { claimed, sleepMs } = await database.asService(claimDueRuns).catch((error) => {
+        log.error('Background jobs could not be read', error);
+        return { claimed: [], sleepMs: POLL_MS };
+      });
+      for (const [job, run] of claimed) {
+        const done = execute(job, run)
+          .catch((error) => log.error(`The end of the job ${job.name} could not be stored`, error))
+          .finally(() => {
+            running.delete(run.id);
+            void poll();
+          });
+        running.set(run.id, { job, done });
+      }
+      timer = setTimeout(poll, sleepMs).unref();
+    });
+    return polling;
+  }
+
+  async function execute(job: Job, run: ClaimedRun): Promise<void> {
+    const { payload, attempts } = run;
+    const maxAttempts = job.maxAttempts ?? 3;
+    try {
+      if (attempts > maxAttempts) throw new Error('The server stopped while this was running.');
+      await job.run(context, { payload, attempt: attempts, signal: closing.signal });
+    } catch (error) {
+      // Being stopped is no failed try.
+      if (closing.signal.aborted) return release(run, attempts - 1, 0);
+      log.error(`The job ${job.name} failed (try ${attempts})`, error);
+      if (attempts < maxAttempts) return release(run, attempts, FIRST_RETRY_MS * 2 ** (attempts - 1));
+      await job
+        .onFailure?.(context, payload, error)
+        .catch((cause) => log.error(`${job.name}: onFailure failed`, cause));
+    }
+    await database.asService(async (sql) => {
+      await sql.query('delete from jobs.queue where id = $1 and claimed_by = $2', [run.id, runnerId]);
+      if (job.everyMs) await wakeJob(sql, job.name, new Date(now().getTime() + job.everyMs));
+    });
+  }
+
+  async function release({ id }: ClaimedRun, attempts: number, delayMs: number): Promise<void> {
+    await database.asService((sql) =>
+      sql.query(
+        `update jobs.queue set claimed_by = null, claimed_until = null, attempts = $3, run_at = $4
+         where id = $1 and claimed_by = $2`,
+        [id, runnerId, attempts, new Date(now().getTime() + delayMs)],
+      ),
+    );
+  }
+
+  const allDone = () => Promise.all([...running.values()].map((run) => run.done));
+
+  await database.asService(async (sql) => {
+    // The embedded database has one process, so every claim in it is left over from a crash.
+    if (database.isEmbedded) await sql.query('update jobs.queue set claimed_by = null, claimed_until = null');
+    for (const { name, everyMs } of jobs) if (everyMs) await wakeJob(sql, name);
+  });
+  const stopListening = database.onCommit((changes) => {
+    if (changes.some((change) => change.schema === 'jobs')) void poll();
+  });
+  void poll();
+
+  return {
+    async drain() {
+      do {
+        await allDone();
+        await poll();
+      } while (running.size > 0);
+    },
+    async close() {
+      closing.abort();
+      stopListening();
+      await polling;
+      clearTimeout(timer);
+      await allDone();
+    },
+  };
+}

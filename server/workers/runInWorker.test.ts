@@ -1,0 +1,19 @@
+import { expect, test, vi } from 'vitest';
+import { runInWorker, type WorkerOptions } from './runInWorker';
+import type sample from './testing/sample.worker';
+
+const run = (behavior: Parameters<typeof sample>[0], options: Partial<WorkerOptions> = {}) =>
+  runInWorker<typeof sample>('sample', [behavior], { timeoutMs: 15_000, ...options });
+
+test('progress, results and errors come back, also when more is asked than runs at once', async () => {
+  const onProgress = vi.fn();
+  expect(await Promise.all([1, 2, 3, 4, 5].map(() => run('answer', { onProgress })))).toEqual(Array(5).fill('done'));
+  expect(onProgress.mock.calls).toEqual(Array(5).fill([50]));
+  await expect(run('fail')).rejects.toMatchObject({ message: 'No such page.', code: 'missing' });
+});
+
+test('endless work is stopped by its deadline, its memory limit or its caller', async () => {
+  await expect(run('spin', { timeoutMs: 200 })).rejects.toThrow('took too long');
+  await expect(run('grow', { memoryMb: 32 })).rejects.toThrow('too much memory');
+  await expect(run('spin', { signal: AbortSignal.timeout(200) })).rejects.toMatchObject({ name: 'TimeoutError' });
+});

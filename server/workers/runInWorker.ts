@@ -1,0 +1,90 @@
+import { Worker } from 'node:worker_threads';
+
+/**
+ * Where the build puts a file `<name>.worker.ts`. The same path leads there from this source file, under test, and
+ * from a bundle in `dist/server` or `dist/bench`.
+ */
+export const workerFile = (name: string) => new URL(`../../dist/server/${name}.worker.js`, import.meta.url);
+
+/** The work passed its deadline or its memory limit, and its thread was ended. */
+export class WorkerLimitError extends Error {
+  override name = 'WorkerLimitError';
+}
+
+export interface WorkerOptions {
+  /** Counted from the start of the thread, not from the call. */
+  timeoutMs: number;
+  /** The most heap that the thread may use; 1 GB unless given. */
+  memoryMb?: number;
+  signal?: AbortSignal;
+  /** Gets what the function passes to `reportProgress`. */
+  onProgress?: (progress: unknown) => void;
+}
+
+export type WorkerMessage<Result> =
+  | { kind: 'progress'; progress: unknown }
+  | { kind: 'result'; result: Result }
+  | { kind: 'error'; error: { name: string; message: string; stack?: string; code?: unknown } };
+
+const MAX_THREADS = 3;
+let running = 0;
+const waiting: (() => void)[] = [];
+
+/**
+ * Runs the default export of `<name>.worker.ts` in a thread of its own, so that no request waits for it. Arguments and
+ * result are copied; of an error, `name`, `message` and `code` arrive.
+ *
+ *     import type readPdf from './readPdf.worker';
+ *     const text = await runInWorker<typeof readPdf>('readPdf', [path], { timeoutMs: 60_000 });
+ */
+export async function runInWorker<Task extends (...args: never[]) => unknown>(
+  name: string,
+  args: Parameters<Task>,
+  options: WorkerOptions,
+): Promise<Awaited<ReturnType<Task>>> {
+  if (running < MAX_THREADS) running += 1;
+  else await new Promise<void>((resolve) => waiting.push(resolve));
+  try {
+    options.signal?.throwIfAborted();
+    return await runThread(name, args, options);
+  } finally {
+    const next = waiting.shift();
+    if (next) next();
+    else running -= 1;
+  }
+}
+
+function runThread<Result>(name: string, args: unknown[], options: WorkerOptions): Promise<Result> {
+  const { timeoutMs, memoryMb = 1024, signal, onProgress } = options;
+  const worker = new Worker(workerFile('runTask'), {
+    workerData: { file: workerFile(name).href, args },
+    resourceLimits: { maxOldGenerationSizeMb: memoryMb },
+  });
+  const { promise, abort } = watch<Result>(worker, onProgress);
+  const timer = setTimeout(() => abort(new WorkerLimitError('This took too long and was stopped.')), timeoutMs);
+  const onAbort = () => abort(signal?.reason);
+  signal?.addEventListener('abort', onAbort);
+  return promise.finally(() => {
+    clearTimeout(timer);
+    signal?.removeEventListener('abort', onAbort);
+    return worker.terminate();
+  });
+}
+
+function watch<Result>(worker: Worker, onProgress: WorkerOptions['onProgress']) {
+  let abort: (reason: unknown) => void = () => {};
+  const promise = new Promise<Result>((resolve, reject) => {
+    abort = reject;
+    worker.on('message', (message: WorkerMessage<Result>) => {
+      if (message.kind === 'progress') onProgress?.(message.progress);
+      else if (message.kind === 'result') resolve(message.result);
+      else reject(Object.assign(new Error(), message.error));
+    });
+    worker.on('error', (error) => {
+      const outOfMemory = 'code' in error && error.code === 'ERR_WORKER_OUT_OF_MEMORY';
+      reject(outOfMemory ? new WorkerLimitError('This needs too much memory and was stopped.') : error);
+    });
+    worker.on('exit', () => reject(new Error('The worker thread ended without a result.')));
+  });
+  return { promise, abort };
+}
