@@ -1,0 +1,67 @@
+import { type ApiRequestOptions, apiRequest } from '../../core/backend/apiRequest';
+import type { JsonRecord, PageRecord } from '../../shared/records';
+import { logged } from '../logged';
+
+/** A page or row that the server keeps as a pattern. Its description, category and tags are in `properties.metadata`. */
+export interface TemplateRecord {
+  id: string;
+  type: string;
+  properties: JsonRecord;
+}
+
+/** `doing` names the operation in the log; `failure` is shown when the server gives no reason. */
+function request<Reply>(doing: string, failure: string, path: string[], options?: ApiRequestOptions): Promise<Reply> {
+  const address = ['/v1/templates', ...path.map(encodeURIComponent)].join('/');
+  return logged(`[TemplateService] Error ${doing}:`, () =>
+    apiRequest<Reply>(address, { errorKeys: ['error'], fallbackMessage: failure, ...options }),
+  );
+}
+
+/** Page templates, and the row templates of a database. Nothing is cached or retried. */
+export const TemplateService = {
+  getTemplates: (databaseId?: string | null) =>
+    request<TemplateRecord[]>('fetching templates', 'Failed to fetch templates', [], {
+      query: { databaseId: databaseId || undefined },
+    }),
+
+  getDatabaseTemplates: (databaseId: string) =>
+    request<TemplateRecord[]>('fetching database templates', 'Failed to fetch database templates', [], {
+      query: { databaseId, type: 'database_row' },
+    }),
+
+  /** Creates a page from a template, or a row when the parent is a database. */
+  instantiateTemplate: (templateId: string, parentId?: string | null) =>
+    request<PageRecord>('instantiating template', 'Failed to instantiate template', [templateId, 'instantiate'], {
+      method: 'POST',
+      body: { parentId: parentId || undefined },
+    }),
+
+  /** Fills an existing page with a template. */
+  applyTemplateToBlock: (templateId: string, blockId: string) =>
+    request<PageRecord>('applying template', 'Failed to apply template', [templateId, 'apply', blockId], {
+      method: 'POST',
+    }),
+
+  /** Saves a copy of a page or row as a template. */
+  createTemplateFromBlock: (blockId: string) =>
+    request<TemplateRecord>('creating template', 'Failed to create template', [blockId, 'create-template'], {
+      method: 'POST',
+    }),
+
+  createDatabaseTemplate: (databaseId: string, template: JsonRecord) =>
+    request<TemplateRecord>('creating database template', 'Failed to create database template', [], {
+      method: 'POST',
+      body: { ...template, template_type: 'database_row', database_id: databaseId },
+    }),
+
+  setDefaultTemplate: (databaseId: string, templateId: string) =>
+    request<unknown>('setting default template', 'Failed to set default template', [templateId, 'set-default'], {
+      method: 'POST',
+      body: { databaseId },
+    }),
+
+  async deleteTemplate(templateId: string): Promise<true> {
+    await request('deleting template', 'Failed to delete template', [templateId], { method: 'DELETE' });
+    return true;
+  },
+};

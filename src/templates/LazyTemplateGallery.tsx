@@ -1,0 +1,13 @@
+import { lazy, Suspense } from 'react';
+import type { TemplateGalleryProps } from './TemplateGallery';
+
+const Gallery = lazy(async () => ({ default: (await import('./TemplateGallery')).TemplateGallery }));
+
+/** The gallery, open while it is rendered. Its code loads on first use. */
+export function LazyTemplateGallery(props: TemplateGalleryProps) {
+  return (
+    <Suspense>
+      <Gallery {...props} />
+    </Suspense>
+  );
+}

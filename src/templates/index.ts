@@ -1,0 +1,2 @@
+export { LazyTemplateGallery as TemplateGallery } from './LazyTemplateGallery';
+export type { TemplateGalleryProps } from './TemplateGallery';
