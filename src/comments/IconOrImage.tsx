@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { toSafeHttpUrl } from '../core/links/safeUrl';
+import { useSignedUrl } from '../data/blocks/useMediaAddress';
 import { cx } from '../kit';
 import styles from './IconOrImage.module.css';
 
@@ -17,15 +18,14 @@ const EMOJI = /\p{Extended_Pictographic}|\p{Regional_Indicator}|\u20e3/u;
 export function IconOrImage({ icon, fallback, className }: IconOrImageProps) {
   const text = icon?.trim() ?? '';
   const address = toSafeHttpUrl(text);
+  const picture = useSignedUrl(address);
   return (
     <span className={cx(styles.icon, className)} aria-hidden>
-      {address ? (
-        <img src={address} alt="" referrerPolicy="no-referrer" />
-      ) : text !== '' && (text.length <= 2 || EMOJI.test(text)) ? (
-        text
-      ) : (
-        fallback
-      )}
+      {address
+        ? picture && <img src={picture} alt="" referrerPolicy="no-referrer" />
+        : text !== '' && (text.length <= 2 || EMOJI.test(text))
+          ? text
+          : fallback}
     </span>
   );
 }

@@ -8,6 +8,7 @@ export { cx } from './cx';
 export * from './Dialog';
 export * from './DropdownMenu';
 export * from './EmojiPicker';
+export * from './FileButton';
 export * from './Floating';
 export * from './Input';
 export * from './keys';

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { IconOrImage } from '../comments/IconOrImage';
-import { useMediaAddress } from '../data/blocks/useMediaAddress';
+import { useSignedUrl } from '../data/blocks/useMediaAddress';
 import { Button, cx } from '../kit';
 import { templateGradient, templateIcon } from './showcase';
 import styles from './TemplateCard.module.css';
@@ -28,8 +28,7 @@ function Labels({ texts, className }: { texts: string[]; className: string | und
 
 export function TemplateCard({ card, onUse, children }: TemplateCardProps) {
   const Icon = templateIcon(card.title);
-  const media = useMediaAddress(card.cover);
-  const cover = media?.state === 'ready' ? media.address : null;
+  const cover = useSignedUrl(card.cover);
   const backgroundImage = cover ? `${OVERLAY}, url(${JSON.stringify(cover)})` : templateGradient(card.title);
   return (
     <article className={styles.card} aria-label={card.title}>

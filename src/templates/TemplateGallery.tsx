@@ -1,6 +1,15 @@
 import { Briefcase, FileText, GraduationCap, Heart, Plus, Zap } from 'lucide-react';
 import { useState } from 'react';
-import { Button, ConfirmTrashDialog, Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle, Input } from '../kit';
+import {
+  Button,
+  ConfirmTrashDialog,
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogHeader,
+  DialogTitle,
+  Input,
+} from '../kit';
 import { NewTemplateForm } from './NewTemplateForm';
 import { TemplateCard } from './TemplateCard';
 import styles from './TemplateGallery.module.css';
@@ -120,7 +129,9 @@ export function TemplateGallery(props: TemplateGalleryProps) {
         <DialogHeader>
           <DialogTitle>{databaseId ? 'Row Templates' : 'Template Gallery'}</DialogTitle>
           <DialogDescription>
-            {databaseId ? 'Choose or set the default template for new rows' : 'Choose a template to get started quickly'}
+            {databaseId
+              ? 'Choose or set the default template for new rows'
+              : 'Choose a template to get started quickly'}
           </DialogDescription>
         </DialogHeader>
         <div className={styles.columns}>

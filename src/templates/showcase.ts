@@ -29,7 +29,11 @@ function picture(sky: string, ground: string, shapes: string): string {
   return `data:image/svg+xml;base64,${btoa(svg)}`;
 }
 
-const HILLS = picture('#5b7fd6', '#3b5bb0', '<path d="M0 120V84q70-44 150-6t170-28v70z"/><circle cx="264" cy="28" r="14"/>');
+const HILLS = picture(
+  '#5b7fd6',
+  '#3b5bb0',
+  '<path d="M0 120V84q70-44 150-6t170-28v70z"/><circle cx="264" cy="28" r="14"/>',
+);
 const STEPS = picture('#3f9c80', '#2b7a62', '<path d="M150 120V92h40V68h40V44h40V20h50v100z"/>');
 const RINGS = picture('#c98449', '#a96632', '<circle cx="270" cy="96" r="70"/><circle cx="170" cy="8" r="26"/>');
 

@@ -74,13 +74,12 @@ async function propagateChanges(sourceBlockId: string, content?: unknown, proper
   return data ?? 0;
 }
 
-const NO_ROW = 'PGRST116';
 const blocks = () => BackendClient.from<BlockRecord>('blocks');
 const links = () => BackendClient.from<SyncedBlockLink>('synced_blocks');
 
 async function getSyncInfo(blockId: string): Promise<SyncedBlockLink | null> {
-  const { data, error } = await links().select('*').eq('instance_block_id', blockId).single();
-  if (error && error.code !== NO_ROW) logger.error('[SyncedBlockService] Error getting sync info:', error);
+  const { data, error } = await links().select('*').eq('instance_block_id', blockId).maybeSingle();
+  if (error) logger.error('[SyncedBlockService] Error getting sync info:', error);
   return error ? null : data;
 }
 

@@ -64,10 +64,13 @@ export function resolveStoredMediaLocation(address: unknown): StoredMediaLocatio
   }
 }
 
-async function requestSignedStorageUrl({ bucketName, filePath }: StoredMediaLocation): Promise<string> {
+async function requestSignedStorageUrl(
+  { bucketName, filePath }: StoredMediaLocation,
+  expiresIn: number,
+): Promise<string> {
   const reply = await apiRequest<{ data?: unknown }>(`/platform/storage/${encodeURIComponent(bucketName)}/signed-url`, {
     method: 'POST',
-    body: { filePath, path: filePath, expiresIn: SIGNED_SECONDS },
+    body: { filePath, path: filePath, expiresIn },
     noSessionMessage: 'Your session has expired. Sign in again to load this file.',
   });
   const signedUrl = isPlainRecord(reply.data) ? reply.data.signedUrl : null;
@@ -75,22 +78,49 @@ async function requestSignedStorageUrl({ bucketName, filePath }: StoredMediaLoca
   return signedUrl;
 }
 
+/** A newly signed address of a stored file, from the storage or else from the REST API. */
+export async function signStoredMedia(location: StoredMediaLocation, seconds = SIGNED_SECONDS): Promise<string> {
+  const { data, error } = await BackendClient.storage
+    .from(location.bucketName)
+    .createSignedUrl(location.filePath, seconds);
+  if (data?.signedUrl) return data.signedUrl;
+  logger.warn('Failed to create a signed media address:', error);
+  return requestSignedStorageUrl(location, seconds);
+}
+
 const signedAddresses = createSharedRequest({
-  // Pages stay open for long: an address is signed anew well before it ends.
+  // Pages stay open for long: an address is signed again well before it expires.
   lifetime: (SIGNED_SECONDS / 2) * 1000,
-  async load(bucketName: string, filePath: string): Promise<string> {
-    const { data, error } = await BackendClient.storage.from(bucketName).createSignedUrl(filePath, SIGNED_SECONDS);
-    if (data?.signedUrl) return data.signedUrl;
-    logger.warn('Failed to create a signed media address:', error);
-    return requestSignedStorageUrl({ bucketName, filePath });
-  },
+  load: (location: StoredMediaLocation) => signStoredMedia(location),
 });
 
 /** An address that opens without signing in, for a day; addresses elsewhere stay as they are. */
-export async function getSignedMediaUrl(address: string): Promise<string> {
+export async function getSignedMediaUrl(address: string, { fresh = false } = {}): Promise<string> {
   const location = resolveStoredMediaLocation(address);
-  return location ? signedAddresses.get(location.bucketName, location.filePath) : address;
+  if (!location) return address;
+  return fresh ? signedAddresses.refresh(location) : signedAddresses.get(location);
 }
+
+/** What `getSignedMediaUrl` gives, where that is known without a request. */
+export function peekSignedMediaUrl(address: string): string | undefined {
+  const location = resolveStoredMediaLocation(address);
+  return location ? signedAddresses.peek(location) : address;
+}
+
+/** Uploads below the signed-in user's folder. The returned `url` is the one to store: it holds no signature. */
+export async function uploadToUserFolder(bucket: string, path: string, file: File, kind: 'File' | 'Image') {
+  const { data } = await BackendClient.auth.getSession({ refreshIfNeeded: true });
+  const userId = data.session?.user.id.trim();
+  if (!userId) throw new Error(`Your session is not ready. Sign in again before uploading ${kind.toLowerCase()}s.`);
+  const filePath = `${userId}/${path}`;
+  const contentType = file.type || 'application/octet-stream';
+  const { error } = await BackendClient.storage.from(bucket).upload(filePath, file, { contentType, upsert: false });
+  if (error) throw new Error(error.message || `${kind} upload failed`);
+  return { filePath, url: storedMediaAddress(bucket, filePath) };
+}
+
+export const storedMediaAddress = (bucket: string, filePath: string): string =>
+  buildApiUrl(`/platform/storage/${bucket}/view?path=${encodeURIComponent(filePath)}`);
 
 /** Stores a file in the signed-in user's folder. */
 export async function uploadEditorFile(file: File): Promise<UploadedFile> {
@@ -102,16 +132,12 @@ export async function uploadEditorFile(file: File): Promise<UploadedFile> {
     const advice = 'Choose a smaller file or compress it first.';
     throw new EditorFileValidationError(`${quoted} exceeds the 100 MB file limit. ${advice}`);
   }
-  const { data } = await BackendClient.auth.getSession({ refreshIfNeeded: true });
-  const userId = data.session?.user.id.trim();
-  if (!userId) throw new Error('Your session is not ready. Sign in again before uploading files.');
-
-  const mimeType = file.type || 'application/octet-stream';
-  const filePath = `${userId}/${generateUuid()}-${toSafeStorageFileName(file.name)}`;
-  const { error } = await BackendClient.storage
-    .from(FILE_BUCKET)
-    .upload(filePath, file, { contentType: mimeType, upsert: false });
-  if (error) throw new Error(error.message || 'File upload failed');
-  const url = buildApiUrl(`/platform/storage/${FILE_BUCKET}/view?path=${encodeURIComponent(filePath)}`);
-  return { filePath, url, name: file.name || 'Attached file', size: file.size, mimeType };
+  const path = `${generateUuid()}-${toSafeStorageFileName(file.name)}`;
+  const stored = await uploadToUserFolder(FILE_BUCKET, path, file, 'File');
+  return {
+    ...stored,
+    name: file.name || 'Attached file',
+    size: file.size,
+    mimeType: file.type || 'application/octet-stream',
+  };
 }

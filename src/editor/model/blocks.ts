@@ -29,7 +29,7 @@ export function createBlockOfType(requestedType: string): EditorBlock {
     case 'page_link':
       return { id, type, properties: { page_id: null, title: '' }, children: [] };
     case 'synced_block':
-      return { id, type, properties: { synced_from: null }, children: EMPTY_TEXT };
+      return { id, type, properties: { synced_from: null }, children: [createBlockOfType('paragraph')] };
     default:
       return { id, type, children: EMPTY_TEXT };
   }

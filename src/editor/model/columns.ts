@@ -8,9 +8,10 @@ export function columnAround(block: EditorBlock, id = generateBlockId()): Editor
   return { id, type: 'column', children: [block] };
 }
 
-/** Where the caret goes when a block is to be written in: of columns, the first or the last block in them. */
+/** Where the caret goes when a block is to be written in: of columns and synced blocks, the first or the last block in them. */
 export function blockForCaret(block: EditorBlock, atEnd: boolean): EditorBlock {
-  const inside = isColumnFrame(block) ? getNestedBlocks(block).at(atEnd ? -1 : 0) : undefined;
+  const inside =
+    isColumnFrame(block) || block.type === 'synced_block' ? getNestedBlocks(block).at(atEnd ? -1 : 0) : undefined;
   return inside ? blockForCaret(inside, atEnd) : block;
 }
 

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type PointerEvent, use, useRef } from 'react';
 import { cx } from '../../kit/cx';
+import { useImageTransfers } from '../media/useImageTransfers';
 import { findBlock } from '../model/blockTree';
 import { CaretNavigationContext } from '../text/editing';
 import { BlockList } from './BlockList';
@@ -23,6 +24,7 @@ function Blocks() {
   const navigate = use(CaretNavigationContext);
   const list = useRef<HTMLDivElement>(null);
   const { handlers, menuPosition, closeMenu } = useBlockSelection(list);
+  const imageTransfers = useImageTransfers();
   useHistoryKeys(list);
   const mode = useEditorState('selection', ({ selection: { isDragging, isSelecting } }) =>
     cx(isDragging && 'block-selection-active', isSelecting && 'is-selecting-blocks'),
@@ -50,7 +52,7 @@ function Blocks() {
   };
 
   return (
-    <div className="page-content-wrapper" {...handlers}>
+    <div className="page-content-wrapper" {...handlers} {...imageTransfers}>
       <PageMenus />
       <div className={cx('page-content', mode)}>
         <SelectionToolbar menuPosition={menuPosition} onCloseMenu={closeMenu} />

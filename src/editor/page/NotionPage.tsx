@@ -344,7 +344,9 @@ function focusElement(blockId: string): void {
   requestAnimationFrame(() => {
     const block = document.getElementById(`block-${blockId}`);
     if (!block || block.contains(document.activeElement)) return;
-    const field = block.querySelector<HTMLElement>('input, textarea, [contenteditable]:not([contenteditable="false"])');
+    const field = block.querySelector<HTMLElement>(
+      '[data-block-focus], input:not([type="range"]), textarea, [contenteditable]:not([contenteditable="false"])',
+    );
     if (!field) block.tabIndex = -1;
     (field ?? block).focus({ preventScroll: true });
     block.scrollIntoView({ block: 'nearest' });

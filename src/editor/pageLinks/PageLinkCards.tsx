@@ -2,12 +2,12 @@ import { ArrowUpRight, Database, ExternalLink, FileText, Link, type LucideIcon, 
 import type { ReactNode } from 'react';
 import { IconOrImage } from '../../comments/IconOrImage';
 import { navigateInApp, openExternalUrl } from '../../core/links/openLink';
+import { useSignedUrl } from '../../data/blocks/useMediaAddress';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { formatDateForDisplay } from '../../database/engine/values/format';
 import { cx } from '../../kit/cx';
 import type { JsonRecord } from '../../shared/records';
 import { extractTitleFromProperty, UNTITLED } from '../../shared/titles';
-import { useSignedUrl } from '../workspace/PageIconView';
 import styles from './PageLinkCards.module.css';
 import { characterIcon, getPageLinkIcon, type PageLinkPreview, PREVIEW_LENGTH } from './pageLinks';
 import { usePageLinkPreview } from './usePageLinkPreview';

@@ -81,7 +81,7 @@ export interface RichTextEditorProps {
 
 function renderPlaceholder({ attributes, children }: RenderPlaceholderProps) {
   return (
-    <span {...attributes} className="rich-text-placeholder">
+    <span {...attributes} className="rich-text-placeholder" style={{ ...attributes.style, opacity: 1 }}>
       {children}
     </span>
   );

@@ -1,8 +1,8 @@
 import { toSafeHttpUrl } from '../../core/links/safeUrl';
+import { useSignedUrl } from '../../data/blocks/useMediaAddress';
 import { asRecord } from '../../shared/json';
 import type { PageRecord } from '../../shared/records';
 import styles from './PageCover.module.css';
-import { useSignedUrl } from './PageIconView';
 
 const percent = (value: unknown, fallback: number) => `${typeof value === 'number' ? value : fallback}%`;
 

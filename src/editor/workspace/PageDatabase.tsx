@@ -1,27 +1,17 @@
 import { dequal } from 'dequal';
-import { memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import { memo, type ReactNode, useMemo } from 'react';
 import { NotionDatabase } from '../../database/controls';
 import { toRichText } from '../../database/engine/values/text';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
+import { useIsNear } from '../media/useIsNear';
 import { findBlock, replaceBlock } from '../model/blockTree';
 import { type DatabaseSlotProps, useEditor } from '../page/EditorContext';
 import styles from './PageDatabase.module.css';
 
-const NEAR = { rootMargin: '800px' };
-
 /** Renders its children once they are near the viewport. */
 function WhenNear({ children }: { children: ReactNode }) {
-  const place = useRef<HTMLDivElement>(null);
-  const [isNear, setNear] = useState(false);
-  useEffect(() => {
-    if (isNear || !place.current) return;
-    const observer = new IntersectionObserver((entries) => {
-      if (entries.some((entry) => entry.isIntersecting)) setNear(true);
-    }, NEAR);
-    observer.observe(place.current);
-    return () => observer.disconnect();
-  }, [isNear]);
+  const [isNear, place] = useIsNear();
   return isNear ? children : <div ref={place} className={styles.place} />;
 }
 

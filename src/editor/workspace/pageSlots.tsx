@@ -2,6 +2,7 @@ import { MentionPopup } from '../../comments/MentionPopup';
 import { navigateInApp } from '../../core/links/openLink';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { SyncedBlock } from '../blocks/SyncedBlock';
+import { MEDIA_BLOCKS } from '../media/mediaBlocks';
 import { createBlockOfType, isBlockLike } from '../model/blocks';
 import { replaceBlock } from '../model/blockTree';
 import type { EditorContextValue } from '../page/EditorContext';
@@ -26,6 +27,7 @@ const SLOTS: PageSlots = {
   renderDatabase: (props) => <PageDatabase {...props} />,
   renderMentionMenu: (props) => <MentionPopup {...props} />,
   renderBlock: {
+    ...MEDIA_BLOCKS,
     database_embed: LinkedDatabase,
     page_link: PageLinkBlock,
     bookmark: PageLinkBlock,

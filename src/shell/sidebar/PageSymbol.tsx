@@ -1,5 +1,6 @@
 import { Database, Mic } from 'lucide-react';
 import type { ReactElement } from 'react';
+import { useSignedUrl } from '../../data/blocks/useMediaAddress';
 import { asRecord } from '../../shared/json';
 import type { PageRecord } from '../../shared/records';
 import styles from './PageSymbol.module.css';
@@ -14,12 +15,17 @@ function readIcon(icon: unknown): { emoji?: string; picture?: string } {
   return typeof emoji === 'string' ? { emoji } : {};
 }
 
+function Picture({ address }: { address: string }) {
+  const url = useSignedUrl(address);
+  return url && <img src={url} alt="" />;
+}
+
 /** A page's own icon, else the symbol of its type. */
 export function PageSymbol({ page }: { page: Pick<PageRecord, 'icon' | 'type'> | null }) {
   const { emoji, picture } = readIcon(page?.icon);
   return (
     <span className={styles.symbol} aria-hidden>
-      {picture ? <img src={picture} alt="" /> : emoji || (TYPE_ICONS[page?.type ?? ''] ?? pageIcon)}
+      {picture ? <Picture address={picture} /> : emoji || (TYPE_ICONS[page?.type ?? ''] ?? pageIcon)}
     </span>
   );
 }

@@ -1,7 +1,8 @@
 import { useEffect, useState } from 'react';
+import { embedFrame } from '../../../core/links/embedFrame';
+import { useMediaAddress } from '../../../data/blocks/useMediaAddress';
 import type { MediaItem } from '../../../shared/databaseTypes';
 import styles from './media.module.css';
-import { embedFrame, useMediaAddress } from './mediaAddresses';
 
 interface MediaPreviewProps {
   item: MediaItem;

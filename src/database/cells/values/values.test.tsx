@@ -4,11 +4,11 @@ import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, type MockInstance, vi } from 'vitest';
 import { resetAccountCaches } from '../../../core/accountCaches';
 import { BackendClient } from '../../../core/backend/BackendClient';
+import { embedFrame } from '../../../core/links/embedFrame';
 import { NotificationProvider } from '../../../core/notices/NotificationProvider';
 import { resolveStoredMediaLocation, toSafeStorageFileName } from '../../../data/blocks/mediaStorage';
 import type { PropertyType, PropertyValue } from '../../../shared/databaseTypes';
 import { property } from '../../engine/testing';
-import { embedFrame } from './mediaAddresses';
 import { NotionPropertyRenderer, type NotionPropertyRendererProps } from './NotionPropertyRenderer';
 import { UserInfoService } from './UserInfoService';
 

@@ -1,0 +1,34 @@
+import { apiRequest } from '../../core/backend/apiRequest';
+import { toSafeHttpUrl } from '../../core/links/safeUrl';
+import { type ExportSaveResult, saveAttachment } from '../../core/saveExportFile';
+
+/** A name that every file system and both native shells accept. */
+export function toDownloadName(name: string, fallback: string): string {
+  const safe = name.replace(/[^\w.-]+/g, '-').replace(/^[^a-z0-9]+/i, '');
+  return safe.slice(0, 180) || fallback;
+}
+
+/** Saves an attached file on this device. The message of a failure is meant for the user. */
+export async function downloadAttachment(address: string, name: string): Promise<ExportSaveResult> {
+  if (!address.trim()) throw new Error('This attachment has no saved file. Share it again from the source app.');
+  const file = await apiRequest<Blob>('/v1/media/download', {
+    query: { url: address },
+    as: 'blob',
+    noSessionMessage: 'Sign in again to download this attachment.',
+    errorKeys: [],
+    fallbackMessage: (status) => `Could not download this attachment (${status}). Check your access and try again.`,
+  });
+  return saveAttachment(file, toDownloadName(name, 'attachment'));
+}
+
+/** Lets the browser download a file by itself, so that a large one never passes through the page's memory. */
+export function startBrowserDownload(address: string, fileName: string, isStored: boolean): void {
+  const url = new URL(toSafeHttpUrl(address));
+  if (isStored) url.searchParams.set('download', fileName);
+  Object.assign(document.createElement('a'), {
+    href: url.href,
+    download: fileName,
+    target: '_blank',
+    rel: 'noopener',
+  }).click();
+}

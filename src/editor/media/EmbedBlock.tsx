@@ -1,0 +1,79 @@
+import { Link2, X } from 'lucide-react';
+import { useState } from 'react';
+import { embedFrame } from '../../core/links/embedFrame';
+import { Button, Input } from '../../kit';
+import { type BlockSlotProps, useEditor } from '../page/EditorContext';
+import { embedPlayerOf } from './embeds';
+import styles from './media.module.css';
+
+function renderEmbedFrame(text: string) {
+  const { title, height, address, allow } = embedPlayerOf(text.trim());
+  const frame = /^https?:/i.test(text.trim()) ? embedFrame(address) : null;
+  if (!frame) return <p className={styles.unavailable}>Preview not available</p>;
+  return <iframe {...frame} title={title} width="100%" height={height} allow={allow} allowFullScreen loading="lazy" />;
+}
+
+export function EmbedBlock({ data, onChange, readOnly }: BlockSlotProps) {
+  const { editor, operations } = useEditor();
+  const url = data.url ?? '';
+  const [draft, setDraft] = useState<string | null>(null);
+
+  if (!readOnly && (draft !== null || url === '')) {
+    const text = draft ?? '';
+    const commit = () => {
+      setDraft(null);
+      onChange({ url: text.trim() });
+    };
+    return (
+      <div className={styles.empty}>
+        <Input
+          aria-label="Link to embed"
+          placeholder="Paste a link to embed..."
+          value={text}
+          onChange={(event) => setDraft(event.target.value)}
+          onKeyDown={(event) => {
+            if (event.key === 'Escape' && url) setDraft(null);
+            if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+            event.preventDefault();
+            if (!text.trim()) return;
+            commit();
+            operations.addBlock('paragraph', data);
+          }}
+        />
+        <Button size="sm" disabled={!text.trim()} onClick={commit}>
+          Embed
+        </Button>
+      </div>
+    );
+  }
+  if (!url) return null;
+
+  // The block's row keeps a copy of the address in `properties`, which would take the removed one's place.
+  const remove = () => {
+    const { url: _url, src: _src, ...properties } = data.properties ?? {};
+    onChange({ url: '', properties });
+  };
+  const edit = () => {
+    setDraft(url);
+    editor.focusBlock(data.id);
+  };
+  return (
+    <div className={styles.embed}>
+      <div className={styles.header}>
+        <Link2 aria-hidden />
+        <span className={styles.address}>{url}</span>
+        {!readOnly && (
+          <>
+            <Button variant="ghost" size="sm" onClick={edit}>
+              Edit
+            </Button>
+            <Button variant="ghost" size="sm" aria-label="Remove embed" onClick={remove}>
+              <X aria-hidden />
+            </Button>
+          </>
+        )}
+      </div>
+      {renderEmbedFrame(url)}
+    </div>
+  );
+}

@@ -1,0 +1,96 @@
+import { Download, FileIcon } from 'lucide-react';
+import { downloadAttachment } from '../../data/blocks/downloadAttachment';
+import { getFileErrorMessage, uploadEditorFile } from '../../data/blocks/mediaStorage';
+import { Button, FileButton, Spinner } from '../../kit';
+import { errorText } from '../../shared/errorText';
+import type { BlockSlotProps } from '../page/EditorContext';
+import {
+  formatFileSize,
+  getFileBlockDescription,
+  getFileBlockName,
+  getFileBlockSize,
+  getFileTypeLabel,
+  MAX_FILE_DESCRIPTION_LENGTH,
+} from './attachments';
+import { DropZone } from './DropZone';
+import styles from './media.module.css';
+import { useDownload } from './useDownload';
+import { useUpload } from './useUpload';
+
+const OUTCOMES: Readonly<Record<string, string>> = {
+  saved: 'File saved.',
+  cancelled: 'Save cancelled.',
+  'download-started': 'Download started.',
+};
+
+export function FileBlock(props: BlockSlotProps) {
+  if (props.data.url) return <FileCard {...props} />;
+  return props.readOnly ? <p className={styles.note}>No file attached.</p> : <EmptyFile {...props} />;
+}
+
+function FileCard({ data, onChange, onFocus, readOnly }: BlockSlotProps) {
+  const name = getFileBlockName(data);
+  const size = getFileBlockSize(data);
+  const details = [getFileTypeLabel(data, name), size !== null && formatFileSize(size)].filter(Boolean).join(' · ');
+  const description = getFileBlockDescription(data);
+  const [state, download] = useDownload(() => downloadAttachment(data.url ?? '', name));
+  const isDownloading = state.status === 'running';
+  return (
+    <div className={styles.block}>
+      <div className={styles.card}>
+        <div className={styles.header}>
+          <FileIcon aria-hidden />
+          <div className={styles.name}>
+            {name}
+            {details && <small>{details}</small>}
+          </div>
+          <Button variant="ghost" size="sm" aria-label={`Download ${name}`} disabled={isDownloading} onClick={download}>
+            {isDownloading ? <Spinner /> : <Download aria-hidden />} {isDownloading ? 'Downloading…' : 'Download'}
+          </Button>
+        </div>
+      </div>
+      {readOnly ? (
+        description.trim() && <p className={styles.caption}>{description}</p>
+      ) : (
+        <textarea
+          className={styles.caption}
+          rows={1}
+          aria-label={`Description for ${name}`}
+          placeholder="Add a description…"
+          maxLength={MAX_FILE_DESCRIPTION_LENGTH}
+          value={description}
+          onFocus={onFocus}
+          onChange={(event) => onChange({ description: event.target.value.slice(0, MAX_FILE_DESCRIPTION_LENGTH) })}
+        />
+      )}
+      <p role="status" className={styles.note}>
+        {OUTCOMES[state.status]}
+      </p>
+      {state.status === 'failed' && (
+        <p role="alert" className={styles.error}>
+          {errorText(state.error, 'Could not download this file. Please try again.')}
+        </p>
+      )}
+    </div>
+  );
+}
+
+function EmptyFile({ data, onChange }: BlockSlotProps) {
+  const { upload, isUploading, error } = useUpload(
+    async (file) => {
+      const { url, name, mimeType, size } = await uploadEditorFile(file);
+      onChange({ url, name, properties: { ...data.properties, sourceName: name, mimeType, size, source: 'upload' } });
+    },
+    (failure) => getFileErrorMessage(failure, 'Could not upload this file. Check your connection and try again.'),
+  );
+  return (
+    <DropZone onFile={upload} error={error}>
+      <p>
+        <FileIcon aria-hidden /> Drop any file here, such as a .zip, PDF or document, or choose one. Up to 100 MB.
+      </p>
+      <FileButton data-block-focus inputLabel="Choose a file to attach" disabled={isUploading} onFile={upload}>
+        {isUploading && <Spinner />} {isUploading ? 'Uploading…' : 'Choose file'}
+      </FileButton>
+    </DropZone>
+  );
+}

@@ -1,0 +1,116 @@
+import { ImageIcon } from 'lucide-react';
+import { useState } from 'react';
+import { getImageErrorMessage, uploadEditorImage } from '../../data/blocks/imageStorage';
+import { useMediaAddress } from '../../data/blocks/useMediaAddress';
+import { Button, FileButton, Input, Spinner } from '../../kit';
+import type { EditorBlock } from '../../shared/records';
+import { type BlockSlotProps, useEditor } from '../page/EditorContext';
+import { Caption } from './Caption';
+import { DropZone } from './DropZone';
+import { clampImageWidth, getImageAltText, getImageAspectRatio, getImageCaption, withAspectRatio } from './images';
+import styles from './media.module.css';
+import { ResizableBox } from './ResizableBox';
+import { useIsNear } from './useIsNear';
+import { useUpload } from './useUpload';
+
+export function ImageBlock(props: BlockSlotProps) {
+  const { data, onChange, readOnly } = props;
+  if (!data.url) return readOnly ? <p className={styles.note}>No image.</p> : <EmptyImage {...props} />;
+  return (
+    <div className={styles.block}>
+      <ResizableBox
+        width={clampImageWidth(data.width)}
+        onResize={readOnly ? undefined : (width) => onChange({ width })}
+      >
+        <Picture key={data.url} block={data} />
+        <Caption {...props} text={getImageCaption(data)} />
+      </ResizableBox>
+    </div>
+  );
+}
+
+/** Signed and loaded only near the viewport, in a frame that keeps its room until then. */
+function Picture({ block }: { block: EditorBlock }) {
+  const { editor } = useEditor();
+  const [isNear, frame] = useIsNear();
+  const [attempt, setAttempt] = useState(0);
+  const [load, setLoad] = useState<'loading' | 'loaded' | 'failed'>('loading');
+  const media = useMediaAddress(isNear ? (block.url ?? null) : null, attempt);
+  const aspectRatio = getImageAspectRatio(block) ?? (load === 'loaded' ? 'auto' : undefined);
+  const error =
+    media?.state === 'failed'
+      ? 'This image could not be loaded securely. Check your connection and retry.'
+      : load === 'failed' && 'This image could not be displayed. Check your connection and retry.';
+
+  const retry = () => {
+    setLoad('loading');
+    setAttempt(attempt + 1);
+  };
+  // With the focus on the block itself, Backspace deletes it and Enter writes below it.
+  const focusBlock = () => {
+    const element = document.getElementById(`block-${block.id}`);
+    if (!element) return;
+    editor.store.setActive(block.id);
+    element.tabIndex = -1;
+    element.focus({ preventScroll: true });
+  };
+  return (
+    <div ref={frame} className={styles.picture} data-state={error ? 'failed' : load} style={{ aspectRatio }}>
+      {error ? (
+        <>
+          <p role="alert">{error}</p>
+          <Button variant="outline" size="sm" onClick={retry}>
+            Retry image
+          </Button>
+        </>
+      ) : media?.state === 'ready' ? (
+        <img
+          src={media.address}
+          alt={getImageAltText(block)}
+          decoding="async"
+          referrerPolicy="no-referrer"
+          onLoad={() => setLoad('loaded')}
+          onError={() => setLoad('failed')}
+          onPointerUp={focusBlock}
+        />
+      ) : (
+        'Loading image...'
+      )}
+    </div>
+  );
+}
+
+function EmptyImage({ data, onChange }: BlockSlotProps) {
+  const [address, setAddress] = useState('');
+  const { upload, isUploading, error } = useUpload(
+    async (file) => {
+      const { url } = await uploadEditorImage(file);
+      onChange({ url, properties: (await withAspectRatio(data, file)).properties });
+    },
+    (failure) => getImageErrorMessage(failure, 'Image upload failed. Check your connection and try again.'),
+  );
+  const commit = (text: string) => text.trim() && onChange({ url: text.trim() });
+  return (
+    <DropZone onFile={upload} error={error}>
+      <p>
+        <ImageIcon aria-hidden /> Upload an image or paste a URL
+      </p>
+      <Input
+        aria-label="Image URL"
+        placeholder="Paste image URL..."
+        value={address}
+        onChange={(event) => setAddress(event.target.value)}
+        onPaste={(event) => {
+          const pasted = event.clipboardData.getData('text/plain');
+          if (address === '' && URL.canParse(pasted)) commit(pasted);
+        }}
+        onBlur={() => commit(address)}
+        onKeyDown={(event) => event.key === 'Enter' && commit(address)}
+      />
+      or
+      <FileButton accept="image/*" disabled={isUploading} onFile={upload}>
+        {isUploading && <Spinner />} {isUploading ? 'Uploading...' : 'Upload Image'}
+      </FileButton>
+    </DropZone>
+  );
+}

@@ -1,0 +1,84 @@
+import { getImageErrorMessage, uploadEditorImage } from '../../data/blocks/imageStorage';
+import { logger } from '../../shared/logger';
+import type { EditorBlock } from '../../shared/records';
+import { getCalloutMedia } from '../blocks/calloutLook';
+import { insertBlocks } from '../model/blockLists';
+import { editSiblings, findBlock, replaceBlock } from '../model/blockTree';
+import type { PageEditor } from '../page/pageEditor';
+import { createDroppedImageBlock, createPastedImageBlock, withAspectRatio } from './images';
+
+const counted = (count: number) => `${count} image${count === 1 ? '' : 's'}`;
+const subject = (count: number) => (count === 1 ? 'Image' : counted(count));
+
+/** How each way of bringing images makes its blocks and words its notices. */
+const WAYS = {
+  paste: {
+    toBlock: createPastedImageBlock,
+    running: (count: number) => (count === 1 ? 'Pasting image...' : `Pasting ${count} images...`),
+    done: (count: number) => `${subject(count)} pasted`,
+    verb: 'Pasted',
+    failure: 'Could not paste the image. Check your connection and try again.',
+  },
+  drop: {
+    toBlock: createDroppedImageBlock,
+    running: (count: number) => (count === 1 ? 'Adding image...' : `Adding ${count} images...`),
+    done: (count: number) => `${subject(count)} added`,
+    verb: 'Added',
+    failure: 'Could not add the image. Check your connection and try again.',
+  },
+  dropOnCallout: {
+    toBlock: createDroppedImageBlock,
+    running: (count: number) => (count === 1 ? 'Adding image to callout...' : `Adding ${count} images to callout...`),
+    done: (count: number) => `${subject(count)} added to callout`,
+    verb: 'Added',
+    failure: 'Could not add the image. Check your connection and try again.',
+  },
+};
+
+/** Puts images into the target if it is a callout, else below it; at the end of the page when it is gone. */
+export function placeImages(editor: PageEditor, images: EditorBlock[], targetId: string | null): void {
+  const target = targetId ? findBlock(editor.blocks, targetId) : null;
+  if (target?.type === 'callout') {
+    const properties = { ...target.properties, media: [...getCalloutMedia(target), ...images] };
+    editor.change(replaceBlock(editor.blocks, target.id, { ...target, properties }));
+    return;
+  }
+  const insert = (siblings: EditorBlock[]) => insertBlocks(siblings, images, target?.id);
+  editor.change(target ? editSiblings(editor.blocks, target.id, insert) : insert(editor.blocks));
+}
+
+/** Uploads image files one after another and places those that arrived. Edits made meanwhile are kept. */
+export async function insertImageFiles(
+  editor: PageEditor,
+  files: readonly File[],
+  targetId: string | null,
+  how: keyof typeof WAYS,
+): Promise<void> {
+  const way = WAYS[how];
+  editor.notify('info', way.running(files.length));
+  const focusBefore = editor.focusRevision;
+  const blocksBefore = editor.blocks;
+  const images: EditorBlock[] = [];
+  const failures: string[] = [];
+  for (const file of files) {
+    try {
+      images.push(await withAspectRatio(way.toBlock(file, (await uploadEditorImage(file)).url), file));
+    } catch (error) {
+      logger.error('Image upload failed:', error);
+      failures.push(getImageErrorMessage(error, way.failure));
+    }
+  }
+  const last = images.at(-1);
+  if (!last) return editor.notify('error', failures[0] ?? way.failure);
+  if (how === 'dropOnCallout' && findBlock(editor.blocks, targetId ?? '')?.type !== 'callout') {
+    return editor.notify('error', 'The callout is no longer available. Try the drop again.');
+  }
+  if (!editor.mayEdit()) return;
+
+  // Someone who went on writing during the upload keeps the caret.
+  const isUndisturbed = editor.focusRevision === focusBefore && editor.blocks === blocksBefore;
+  placeImages(editor, images, targetId);
+  if (isUndisturbed) editor.focusBlock(editor.store.hasBlock(last.id) ? last.id : (targetId ?? last.id), 'end');
+  if (failures.length === 0) editor.notify('success', way.done(images.length));
+  else editor.notify('info', `${way.verb} ${counted(images.length)}; ${failures.length} failed`);
+}

@@ -1,0 +1,91 @@
+import { type SyntheticEvent, useRef, useState } from 'react';
+import { logger } from '../../shared/logger';
+import { withTimeout } from '../../shared/withTimeout';
+import { effectiveDuration } from './playbackTime';
+import type { MediaAccess } from './useMediaAccess';
+
+export type PlaybackFailure = 'load' | 'decode' | 'format' | 'start';
+
+const START_TIMEOUT_MS = 15_000;
+const ABORTED = 1;
+const FAILURE_BY_CODE: Readonly<Record<number, PlaybackFailure>> = { 3: 'decode', 4: 'format' };
+
+/** The state and the commands of one audio or video element. Spread `events` on it and give it `ref`. */
+export function usePlayback<Media extends HTMLMediaElement>(access: MediaAccess, storedDuration: unknown) {
+  const ref = useRef<Media>(null);
+  const [isPlaying, setPlaying] = useState(false);
+  const [isStarting, setStarting] = useState(false);
+  const [time, setTime] = useState(0);
+  const [reported, setReported] = useState(0);
+  const [volume, setVolume] = useState(1);
+  const [failure, setFailure] = useState<PlaybackFailure | null>(null);
+  const hasRenewedAfterError = useRef(false);
+  const duration = effectiveDuration(time, reported, storedDuration);
+
+  /** Loading resets the element; `onLoadedMetadata` brings it back to where it was. */
+  async function reload(): Promise<void> {
+    await access.renew();
+    ref.current?.load();
+  }
+
+  type MediaEvent = SyntheticEvent<Media>;
+  const events = {
+    onPlay: () => setPlaying(true),
+    onPause: () => setPlaying(false),
+    onEmptied: () => setPlaying(false),
+    onTimeUpdate: ({ currentTarget }: MediaEvent) => currentTarget.readyState > 0 && setTime(currentTarget.currentTime),
+    onDurationChange: ({ currentTarget }: MediaEvent) => setReported(currentTarget.duration),
+    onLoadedMetadata: ({ currentTarget }: MediaEvent) => {
+      if (time > 0) currentTarget.currentTime = time;
+    },
+    onVolumeChange: ({ currentTarget }: MediaEvent) => setVolume(currentTarget.volume),
+    onCanPlay: () => setFailure(null),
+    onError: ({ currentTarget }: MediaEvent) => {
+      const code = currentTarget.error?.code ?? 0;
+      if (code === ABORTED) return;
+      setPlaying(false);
+      setFailure(FAILURE_BY_CODE[code] ?? 'load');
+      // Browsers report an expired address under several codes, so each of them gets one renewal.
+      if (!access.location || hasRenewedAfterError.current) return;
+      hasRenewedAfterError.current = true;
+      void reload();
+    },
+  };
+
+  async function toggle(): Promise<void> {
+    const media = ref.current;
+    if (!media || isStarting) return;
+    if (!media.paused) return media.pause();
+    setStarting(true);
+    setFailure(null);
+    try {
+      await withTimeout(media.play(), START_TIMEOUT_MS, 'Playback timed out');
+    } catch (error) {
+      const name = error instanceof Error ? error.name : '';
+      logger.error('Error playing media', name);
+      media.pause();
+      // An abort means that the element was paused or reloaded meanwhile.
+      if (name !== 'AbortError') setFailure((shown) => shown ?? (name === 'NotSupportedError' ? 'format' : 'start'));
+    }
+    setStarting(false);
+  }
+
+  function seek(seconds: number): void {
+    const target = Math.min(duration, Math.max(0, seconds));
+    if (ref.current) ref.current.currentTime = target;
+    setTime(target);
+  }
+
+  function changeVolume(level: number): void {
+    if (ref.current) ref.current.volume = level;
+  }
+
+  function retry(): void {
+    setFailure(null);
+    void reload();
+  }
+
+  return { ref, events, isPlaying, isStarting, time, duration, volume, failure, toggle, seek, changeVolume, retry };
+}
+
+export type Playback = Omit<ReturnType<typeof usePlayback>, 'ref' | 'events'>;
