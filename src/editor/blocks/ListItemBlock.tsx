@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import type { EditorBlock } from '../../shared/records';
-import { getIndent, getNestedBlocks } from '../model/blocks';
+import { getNestedBlocks } from '../model/blocks';
 import { TextSurface } from '../text/TextSurface';
-import { type BlockComponentProps, textPropsOf } from './blockProps';
+import { type BlockComponentProps, indentStyle, textPropsOf } from './blockProps';
 
 interface ListItemBlockProps extends BlockComponentProps {
   listType: 'bulleted-list' | 'numbered-list';
@@ -13,13 +13,12 @@ interface ListItemBlockProps extends BlockComponentProps {
 export function ListItemBlock({ listType, listIndex, renderNestedBlocks, ...props }: ListItemBlockProps) {
   const { data, onChange, onAddBlock, onDeleteBlock } = props;
   const nested = getNestedBlocks(data);
-  const indent = getIndent(data);
   const onEnter = (text: string) => {
     onAddBlock(text === '' ? 'paragraph' : listType, data);
     if (text === '') onDeleteBlock(data.id, { mergeWithPrevious: false });
   };
   return (
-    <div className="list-item-block" style={indent > 0 ? { marginInlineStart: `${indent * 1.5}rem` } : undefined}>
+    <div className="list-item-block" style={indentStyle(data)}>
       <div className="list-item-line" dir="auto">
         <span className="list-item-marker" aria-hidden={listType === 'bulleted-list'}>
           {listType === 'numbered-list' ? `${listIndex ?? 1}.` : '•'}

@@ -4,7 +4,7 @@ import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
 import { getRichTextPlainText } from '../model/plainText';
 import { TextSurface } from '../text/TextSurface';
-import { type BlockComponentProps, textPropsOf } from './blockProps';
+import { type BlockComponentProps, indentStyle, textPropsOf } from './blockProps';
 
 export function TodoBlock(props: BlockComponentProps) {
   const { data, onChange, onAddBlock, onDeleteBlock, readOnly } = props;
@@ -16,7 +16,7 @@ export function TodoBlock(props: BlockComponentProps) {
       properties: { ...properties, title: toRichText(getRichTextPlainText(children)), checked },
     });
   return (
-    <div className="todo-block" dir="auto">
+    <div className="todo-block" dir="auto" style={indentStyle(data)}>
       <input
         type="checkbox"
         className="todo-checkbox"

@@ -1,4 +1,6 @@
+import type { CSSProperties } from 'react';
 import type { EditorBlock } from '../../shared/records';
+import { getIndent } from '../model/blocks';
 import type { AddBlockOptions, DeleteBlockOptions } from '../page/blockOperations';
 
 /** What every block component receives. */
@@ -19,4 +21,9 @@ export interface BlockComponentProps {
 /** What each block hands on to its text. */
 export function textPropsOf({ data, isActive, onFocus, readOnly, editorBackgroundHex }: BlockComponentProps) {
   return { block: data, isActive, onActivate: onFocus, readOnly, backgroundHex: editorBackgroundHex };
+}
+
+export function indentStyle(block: EditorBlock): CSSProperties | undefined {
+  const indent = getIndent(block);
+  return indent > 0 ? { marginInlineStart: `${indent * 1.5}rem` } : undefined;
 }
