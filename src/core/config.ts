@@ -41,6 +41,11 @@ export const config = {
   productionWebOrigin: setting(env.VITE_PRODUCTION_WEB_ORIGIN),
   productionApiUrl: setting(env.VITE_PRODUCTION_API_URL),
   publicSiteUrl: setting(env.VITE_PUBLIC_SITE_URL),
+  /** Help and support. An entry that has no address is not offered. */
+  helpCenterUrl: setting(env.VITE_HELP_CENTER_URL),
+  supportChatBaseUrl: setting(env.VITE_SUPPORT_CHAT_BASE_URL).replace(/\/+$/, ''),
+  supportChatWebsiteToken: setting(env.VITE_SUPPORT_CHAT_WEBSITE_TOKEN),
+  accountDeletionUrl: setting(env.VITE_ACCOUNT_DELETION_URL),
   /** What search engines read about the product; without real figures it shows no rating. */
   makerName: setting(env.VITE_MAKER_NAME),
   makerUrl: setting(env.VITE_MAKER_URL),

@@ -4,6 +4,7 @@ import { loadWhenOnline } from '../core/app/loadWhenOnline';
 import { useAuth } from '../core/auth/useAuth';
 import { useNotification } from '../core/notices/NotificationProvider';
 import { LoadingSpinner } from '../kit/LoadingSpinner';
+import { loadProfilePage, loadSettingsPage } from '../settings';
 import { AppLayout } from './frame/AppLayout';
 import { followSelectedPage } from './pages/breadcrumbs';
 import { showListedPage } from './pages/pageActions';
@@ -18,6 +19,8 @@ import { UnsavedPages } from './routes/UnsavedPages';
 const screen = (load: () => Promise<ComponentType>) => lazy(async () => ({ default: await loadWhenOnline(load) }));
 
 const DashboardPage = screen(async () => (await import('./dashboard/DashboardPage')).DashboardPage);
+const SettingsPage = screen(loadSettingsPage);
+const ProfilePage = screen(loadProfilePage);
 const TrashPage = screen(async () => (await import('./trash/TrashPage')).TrashPage);
 const ResourcePage = screen(async () => (await import('./routes/ResourcePage')).ResourcePage);
 const WorkspaceScreen = screen(async () => (await import('./routes/WorkspaceRoute')).WorkspaceRoute);
@@ -81,8 +84,8 @@ function Workspace({ userId }: { userId: string }) {
           <Route path="/imports" element={<ComingScreen title="Imports" />} />
           <Route path="/trash" element={<TrashPage />} />
           <Route path="/files/editor/:pageId" element={<WorkspaceScreen />} />
-          <Route path="/settings/*" element={<ComingScreen title="Settings" />} />
-          <Route path="/profile" element={<ComingScreen title="Profile" />} />
+          <Route path="/settings/*" element={<SettingsPage />} />
+          <Route path="/profile" element={<ProfilePage />} />
           <Route path="/ai-chat" element={<ComingScreen title="Chat with AI" />} />
           <Route path="/admin" element={admin} />
           <Route path="/admin/:tab" element={admin} />

@@ -1,16 +1,10 @@
-import { Check, LogOut, Palette, Plus, Users } from 'lucide-react';
-import { type ReactNode, useEffect, useState } from 'react';
-import { useNavigate } from 'react-router';
+import { LogOut, Palette, Users } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
 import { AccountAvatar } from '../../core/auth/AccountAvatar';
-import {
-  type Account,
-  buildAccountList,
-  getAccountDisplayName,
-  getAccountEmailLabel,
-} from '../../core/auth/accountLabels';
-import { type AccountSwitch, useAccountSwitch } from '../../core/auth/useAccountSwitch';
+import { AccountItems, AccountSummary, useRememberedAccounts } from '../../core/auth/AccountSwitcherCard';
+import { buildAccountList } from '../../core/auth/accountLabels';
+import { useAccountSwitch } from '../../core/auth/useAccountSwitch';
 import { useAuth } from '../../core/auth/useAuth';
-import type { ListedAccount } from '../../core/backend/types';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { useTheme } from '../../core/theme/ThemeProvider';
 import { THEME_NAMES, type ThemeName } from '../../core/theme/themeRules';
@@ -18,7 +12,6 @@ import {
   DropdownMenu,
   DropdownMenuContent,
   DropdownMenuGroup,
-  DropdownMenuItem,
   DropdownMenuLabel,
   DropdownMenuRadioGroup,
   DropdownMenuRadioItem,
@@ -29,80 +22,8 @@ import {
   DropdownMenuTrigger,
 } from '../../kit/DropdownMenu';
 import { errorText } from '../../shared/errorText';
+import { DescribedItem, OperatorItems, PersonalItems, SupportItems } from './ScreenItems';
 import styles from './UserMenu.module.css';
-
-function AccountSummary({ account }: { account: Account }) {
-  return (
-    <span className={styles.lines}>
-      <strong>{getAccountDisplayName(account)}</strong>
-      <span>{getAccountEmailLabel(account)}</span>
-    </span>
-  );
-}
-
-/** The accounts of this device while the menu that lists them is open. */
-function useRememberedAccounts(isOpen: boolean): readonly ListedAccount[] {
-  const { user, getRememberedAccounts } = useAuth();
-  const { showNotification } = useNotification();
-  const [accounts, setAccounts] = useState<readonly ListedAccount[]>([]);
-  const userId = user?.id;
-  useEffect(() => {
-    if (!isOpen || !userId) return;
-    let isCurrent = true;
-    getRememberedAccounts().then(
-      (found) => isCurrent && setAccounts(found),
-      (error: unknown) => {
-        const message = errorText(error, 'Could not load saved accounts.');
-        if (isCurrent) showNotification({ message, duration: 4000 });
-      },
-    );
-    return () => {
-      isCurrent = false;
-    };
-  }, [isOpen, userId, getRememberedAccounts, showNotification]);
-  return accounts;
-}
-
-interface AccountItemsProps extends AccountSwitch {
-  accounts: readonly ListedAccount[];
-  /** Whether the signed-in account is already shown directly above. */
-  othersOnly?: boolean;
-}
-
-function AccountItems({ accounts, othersOnly, isSwitching, switchAccount }: AccountItemsProps) {
-  const { user, addAccount } = useAuth();
-  const { showNotification } = useNotification();
-  const navigate = useNavigate();
-  const add = async () => {
-    try {
-      await addAccount();
-      navigate('/login?add_account=1');
-    } catch (error) {
-      showNotification({ message: errorText(error, 'Could not start sign-in.') });
-    }
-  };
-  const listed = buildAccountList(user, accounts).filter((account) => !othersOnly || !account.isCurrent);
-  return (
-    <>
-      {listed.map((account) => (
-        <DropdownMenuItem
-          key={account.accountId}
-          disabled={account.isCurrent || isSwitching}
-          className={styles.account}
-          onClick={() => switchAccount(account.accountId, account.user.email || undefined)}
-        >
-          <AccountAvatar account={account} />
-          <AccountSummary account={account} />
-          {account.isCurrent && <Check aria-label="Current account" />}
-        </DropdownMenuItem>
-      ))}
-      {!othersOnly && <DropdownMenuSeparator />}
-      <DropdownMenuItem disabled={isSwitching} onClick={add}>
-        <Plus aria-hidden /> Add account
-      </DropdownMenuItem>
-    </>
-  );
-}
 
 function ThemeItems() {
   const { theme, setTheme } = useTheme();
@@ -137,15 +58,7 @@ function SignOutItem() {
       showNotification({ message: errorText(error, 'Could not sign out.') });
     }
   };
-  return (
-    <DropdownMenuItem onClick={leave} className={styles.two}>
-      <LogOut aria-hidden />
-      <span className={styles.lines}>
-        Log out
-        <span>End this session</span>
-      </span>
-    </DropdownMenuItem>
-  );
+  return <DescribedItem Icon={LogOut} label="Log out" description="End this session" onClick={leave} />;
 }
 
 interface UserMenuProps {
@@ -160,8 +73,10 @@ export function UserMenu({ label, isFlat = false }: UserMenuProps) {
   const { user } = useAuth();
   const { theme, getThemeDisplayName } = useTheme();
   const [isOpen, setOpen] = useState(false);
-  const accounts = useRememberedAccounts(isOpen);
-  const switching = useAccountSwitch();
+  const { showNotification } = useNotification();
+  const entries = buildAccountList(user, useRememberedAccounts(isOpen, showNotification));
+  const { isSwitching, switchAccount, addAccount } = useAccountSwitch();
+  const choices = { disabled: isSwitching, onSwitchAccount: switchAccount, onAddAccount: addAccount };
   if (!user) return null;
 
   return (
@@ -171,25 +86,25 @@ export function UserMenu({ label, isFlat = false }: UserMenuProps) {
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end" className={styles.menu}>
         <div className={styles.card}>
-          <AccountAvatar account={user} size={40} />
-          <AccountSummary account={user} />
+          <AccountSummary account={user} size={40} />
         </div>
         {isFlat ? (
           <DropdownMenuGroup>
-            <AccountItems accounts={accounts} othersOnly {...switching} />
+            <AccountItems entries={entries.filter(({ isCurrent }) => !isCurrent)} {...choices} />
           </DropdownMenuGroup>
         ) : (
           <SubMenu
             trigger={
               <>
-                <Users aria-hidden /> {switching.isSwitching ? 'Switching…' : 'Account'}
+                <Users aria-hidden /> {isSwitching ? 'Switching…' : 'Account'}
               </>
             }
           >
-            <AccountItems accounts={accounts} {...switching} />
+            <AccountItems entries={entries} {...choices} />
           </SubMenu>
         )}
         <DropdownMenuSeparator />
+        <PersonalItems isPhone={isFlat} />
         {isFlat ? (
           <>
             <DropdownMenuLabel className={styles.caption}>
@@ -208,6 +123,8 @@ export function UserMenu({ label, isFlat = false }: UserMenuProps) {
             <ThemeItems />
           </SubMenu>
         )}
+        <SupportItems isPhone={isFlat} />
+        <OperatorItems isPhone={isFlat} />
         <DropdownMenuSeparator />
         <p className={styles.note}>Your workspace is protected</p>
         <SignOutItem />

@@ -26,6 +26,13 @@ export const UNIVERSAL_SEARCH_APP_ENTRIES: readonly AppEntry[] = [
     keywords: ['docs', 'documents', 'pages', 'database', 'launch'],
   },
   {
+    id: 'app:settings',
+    label: 'Settings',
+    description: 'Account, models, keys, and preferences',
+    path: '/settings',
+    keywords: ['account', 'models', 'api keys', 'preferences'],
+  },
+  {
     id: 'app:trash',
     label: 'Trash',
     description: 'Recover or permanently delete items',

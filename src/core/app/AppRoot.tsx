@@ -1,5 +1,6 @@
-import { useEffect } from 'react';
+import { lazy, Suspense, useEffect } from 'react';
 import { BrowserRouter } from 'react-router';
+import { isDesktopShell } from '../../platform/shells';
 import { ensureAnalyticsSessionId } from '../analytics/analyticsSession';
 import { AuthProvider } from '../auth/AuthProvider';
 import { NotificationProvider } from '../notices/NotificationProvider';
@@ -10,6 +11,10 @@ import type { LoadablePart } from './AppPart';
 import { AppRouter } from './AppRouter';
 import { migrateStoredModelSettings } from './startUp/migrateStoredModelSettings';
 import { installStaleAssetReload } from './startUp/staleAssetReload';
+
+const NativeUpdateNotice = lazy(async () => ({
+  default: (await import('../updates/NativeUpdateNotice')).NativeUpdateNotice,
+}));
 
 /** A component of its own, so that a failure here reaches the error boundary instead of blanking the page. */
 function StartUpTasks() {
@@ -26,6 +31,11 @@ export function AppRoot({ signedInApp }: { signedInApp: LoadablePart }) {
   return (
     <AppErrorBoundary>
       <StartUpTasks />
+      {isDesktopShell() && (
+        <Suspense>
+          <NativeUpdateNotice />
+        </Suspense>
+      )}
       <NotificationProvider>
         <AuthProvider>
           <SettingsProvider>

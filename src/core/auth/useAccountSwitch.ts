@@ -1,8 +1,9 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { useNavigate } from 'react-router';
 import { isMobileShell } from '../../platform/shells';
 import { errorText } from '../../shared/errorText';
 import { currentPath, navigateHistory } from '../app/historyNavigation';
-import { useNotification } from '../notices/NotificationProvider';
+import { type TextNotice, useNotification } from '../notices/NotificationProvider';
 import { isAuthBrowserOpen } from './authBrowser';
 import { authTrace } from './authTrace';
 import { AUTH_BROWSER_FINISHED_EVENT, AUTH_SESSION_UPDATED_EVENT } from './sessionEvents';
@@ -25,12 +26,25 @@ function resetUrlToDashboard(): void {
 export interface AccountSwitch {
   isSwitching: boolean;
   switchAccount: (accountId: string, email: string | undefined) => Promise<void>;
+  /** Leads to the sign-in screen for a further account. */
+  addAccount: () => Promise<void>;
 }
 
+interface AccountSwitchOptions {
+  /** Shows how it goes; in a notice unless given. */
+  report?: (notice: TextNotice) => void;
+  /** For failures that carry no sentence of their own. */
+  fallbacks?: typeof FALLBACKS;
+}
+
+const FALLBACKS = { switching: 'Could not switch accounts.', signingIn: 'Could not start sign-in.' };
+
 /** Changes to another remembered account, by a new sign-in when its session is over. One switch at a time. */
-export function useAccountSwitch(): AccountSwitch {
-  const { switchToAccount, reauthenticateAccount } = useAuth();
+export function useAccountSwitch({ report, fallbacks = FALLBACKS }: AccountSwitchOptions = {}): AccountSwitch {
+  const { switchToAccount, reauthenticateAccount, addAccount: beginAddingAccount } = useAuth();
   const { showNotification } = useNotification();
+  const show = report ?? showNotification;
+  const navigate = useNavigate();
   const isLocked = useRef(false);
   const [isSwitching, setSwitching] = useState(false);
 
@@ -58,20 +72,21 @@ export function useAccountSwitch(): AccountSwitch {
   }, [isSwitching, setLock]);
 
   const signInAgain = async (accountId: string, email: string | undefined) => {
-    showNotification({ type: 'info', message: 'Sign in again to finish switching accounts.', duration: 3500 });
+    show({ type: 'info', message: 'Sign in again to finish switching accounts.', duration: 3500 });
     try {
       await reauthenticateAccount(accountId, email, { forceNew: true });
       if (!isAuthBrowserOpen()) throw new Error('Could not open secure sign-in. Please try again.');
+      show({ type: 'info', message: 'Complete sign-in in the browser to switch accounts.', duration: 4000 });
       setLock(false, 'reauth-browser-opened');
     } catch (error) {
-      showNotification({ message: errorText(error, 'Could not start sign-in.') });
+      show({ message: errorText(error, fallbacks.signingIn) });
       setLock(false, 'reauth-failed');
     }
   };
 
   const switchAccount = async (accountId: string, email: string | undefined) => {
     if (isLocked.current) {
-      showNotification({ type: 'info', message: 'Account switch is already in progress.', duration: 3500 });
+      show({ type: 'info', message: 'Account switch is already in progress.', duration: 3500 });
       return;
     }
     setLock(true, 'switch-started');
@@ -81,12 +96,21 @@ export function useAccountSwitch(): AccountSwitch {
       showNotification({ type: 'success', message: 'Switched account', duration: 2500 });
       setLock(false, 'switch-succeeded');
     } catch (error) {
-      const message = errorText(error, 'Could not switch accounts.');
+      const message = errorText(error, fallbacks.switching);
       if (REAUTH_REQUIRED_PATTERN.test(message)) return signInAgain(accountId, email);
-      showNotification({ message });
+      show({ message });
       setLock(false, 'switch-failed');
     }
   };
 
-  return { isSwitching, switchAccount };
+  const addAccount = async () => {
+    try {
+      await beginAddingAccount();
+      navigate('/login?add_account=1');
+    } catch (error) {
+      show({ message: errorText(error, fallbacks.signingIn) });
+    }
+  };
+
+  return { isSwitching, switchAccount, addAccount };
 }

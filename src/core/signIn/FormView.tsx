@@ -1,4 +1,5 @@
 import { Button } from '../../kit/Button';
+import { config } from '../config';
 import { deployment } from '../deployment';
 import { EmailForm } from './EmailForm';
 import { submitForm } from './emailSignIn';
@@ -97,10 +98,12 @@ function SignUpNotes() {
   return (
     <div className={styles.note}>
       <p>If email confirmation is required, check your inbox before opening your dashboard.</p>
-      <p>
-        By creating an account, you agree to the <a {...legal('terms')}>Terms of Service</a> and{' '}
-        <a {...legal('privacy')}>Privacy Policy</a>.
-      </p>
+      {config.publicSiteUrl && (
+        <p>
+          By creating an account, you agree to the <a {...legal('terms')}>Terms of Service</a> and{' '}
+          <a {...legal('privacy')}>Privacy Policy</a>.
+        </p>
+      )}
     </div>
   );
 }

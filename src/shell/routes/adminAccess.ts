@@ -1,6 +1,5 @@
+import { isOwnerOrAdminRole } from '../../core/auth/roles';
 import type { AuthState } from '../../core/auth/useAuth';
-
-export const isOwnerOrAdminRole = (role: unknown): boolean => role === 'owner' || role === 'admin';
 
 export type AdminAccess = 'loading' | 'login' | 'forbidden' | 'allowed';
 

@@ -1,8 +1,11 @@
+import { Settings } from 'lucide-react';
 import { Link } from 'react-router';
 import { WORKSPACE_LINKS } from '../../components/NavigationHeader';
 import { closeSidebarOnPhone } from '../frame/frameStore';
 import { WorkspaceSearch } from '../frame/WorkspaceSearch';
 import styles from './PhoneTools.module.css';
+
+const LINKS = [...WORKSPACE_LINKS, { label: 'Settings', path: '/settings', Icon: Settings }];
 
 /** What the top bar holds on wide screens. */
 export function PhoneTools() {
@@ -12,7 +15,7 @@ export function PhoneTools() {
         <WorkspaceSearch />
       </div>
       <nav className={styles.utilities} aria-label="Workspace utilities">
-        {WORKSPACE_LINKS.map(({ label, path, Icon }) => (
+        {LINKS.map(({ label, path, Icon }) => (
           <Link key={path} to={path} className={styles.utility} onClick={closeSidebarOnPhone}>
             <Icon aria-hidden />
             {label}

@@ -1,0 +1,141 @@
+import { Check, ChevronDown, Plus } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { Button } from '../../kit/Button';
+import { cx } from '../../kit/cx';
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '../../kit/DropdownMenu';
+import { errorText } from '../../shared/errorText';
+import type { AuthUser, ListedAccount } from '../backend/types';
+import type { TextNotice } from '../notices/NotificationProvider';
+import { AccountAvatar } from './AccountAvatar';
+import styles from './AccountSwitcherCard.module.css';
+import {
+  type Account,
+  type AccountEntry,
+  buildAccountList,
+  getAccountDisplayName,
+  getAccountEmailLabel,
+} from './accountLabels';
+import { AUTH_SESSION_UPDATED_EVENT } from './sessionEvents';
+import { useAuth } from './useAuth';
+
+/** The accounts of this device, kept current while `isShown`. `report` must keep its identity. */
+export function useRememberedAccounts(
+  isShown: boolean,
+  report: (notice: TextNotice) => void,
+): readonly ListedAccount[] {
+  const { user, getRememberedAccounts } = useAuth();
+  const [accounts, setAccounts] = useState<readonly ListedAccount[]>([]);
+  const userId = user?.id;
+  useEffect(() => {
+    if (!isShown || !userId) return;
+    let isCurrent = true;
+    const load = () =>
+      getRememberedAccounts().then(
+        (found) => isCurrent && setAccounts(found),
+        (error: unknown) =>
+          isCurrent && report({ message: errorText(error, 'Could not load saved accounts.'), duration: 4000 }),
+      );
+    void load();
+    window.addEventListener(AUTH_SESSION_UPDATED_EVENT, load);
+    return () => {
+      isCurrent = false;
+      window.removeEventListener(AUTH_SESSION_UPDATED_EVENT, load);
+    };
+  }, [isShown, userId, getRememberedAccounts, report]);
+  return accounts;
+}
+
+export function AccountSummary({ account, size }: { account: Account; size?: number }) {
+  return (
+    <>
+      <AccountAvatar account={account} size={size} />
+      <span className={styles.lines}>
+        <strong>{getAccountDisplayName(account)}</strong>
+        <span>{getAccountEmailLabel(account)}</span>
+      </span>
+    </>
+  );
+}
+
+interface AccountChoices {
+  disabled?: boolean;
+  onSwitchAccount: (accountId: string, email: string | undefined) => unknown;
+  onAddAccount?: () => unknown;
+}
+
+/** The items of a menu that switches accounts. */
+export function AccountItems({
+  entries,
+  disabled,
+  onSwitchAccount,
+  onAddAccount,
+}: AccountChoices & { entries: readonly AccountEntry[] }) {
+  return (
+    <>
+      {entries.map((entry) => (
+        <DropdownMenuItem
+          key={entry.accountId}
+          disabled={entry.isCurrent || disabled}
+          className={styles.account}
+          onClick={() => onSwitchAccount(entry.accountId, entry.user.email || undefined)}
+        >
+          <AccountSummary account={entry} />
+          {entry.isCurrent && <Check aria-label="Current account" />}
+        </DropdownMenuItem>
+      ))}
+      {onAddAccount && entries.some(({ isCurrent }) => isCurrent) && <DropdownMenuSeparator />}
+      {onAddAccount && (
+        <DropdownMenuItem disabled={disabled} onClick={() => onAddAccount()}>
+          <Plus aria-hidden /> Add account
+        </DropdownMenuItem>
+      )}
+    </>
+  );
+}
+
+interface AccountSwitcherCardProps extends AccountChoices {
+  user: AuthUser | null;
+  accounts?: readonly ListedAccount[];
+  isSwitchingAccount?: boolean;
+  className?: string;
+  triggerAriaLabelPrefix?: string;
+}
+
+/** The signed-in account, with a menu of the others that this device remembers. */
+export function AccountSwitcherCard({
+  user,
+  accounts = [],
+  isSwitchingAccount = false,
+  className,
+  triggerAriaLabelPrefix = 'Switch from',
+  ...choices
+}: AccountSwitcherCardProps) {
+  const entries = buildAccountList(user, accounts);
+  const current = entries.find(({ isCurrent }) => isCurrent);
+  if (!current) return null;
+  return (
+    <div className={cx(styles.card, className)}>
+      <AccountSummary account={current} size={40} />
+      {(entries.length > 1 || choices.onAddAccount) && (
+        <DropdownMenu key={current.accountId}>
+          <DropdownMenuTrigger
+            render={<Button variant="outline" size="sm" />}
+            disabled={choices.disabled}
+            aria-label={`${triggerAriaLabelPrefix} ${getAccountEmailLabel(current)}`}
+          >
+            {isSwitchingAccount ? 'Switching…' : 'Account'} <ChevronDown aria-hidden size={14} />
+          </DropdownMenuTrigger>
+          <DropdownMenuContent align="end">
+            <AccountItems entries={entries} {...choices} />
+          </DropdownMenuContent>
+        </DropdownMenu>
+      )}
+    </div>
+  );
+}

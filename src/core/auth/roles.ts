@@ -1,0 +1,2 @@
+/** Operators: those who may see the administration. */
+export const isOwnerOrAdminRole = (role: unknown): boolean => role === 'owner' || role === 'admin';

@@ -1,0 +1,67 @@
+import { Suspense, useState } from 'react';
+import { useSearchParams } from 'react-router';
+import { cx } from '../kit/cx';
+import { LoadingSpinner } from '../kit/LoadingSpinner';
+import styles from './settings.module.css';
+import { SETTINGS_TABS, type SettingsTab } from './tabs';
+
+const [FIRST_TAB] = SETTINGS_TABS;
+
+/** The tab that the address names. An address that names none leaves the open tab as it is. */
+function useActiveTab(): [SettingsTab, (tab: SettingsTab) => void] {
+  const [query, setQuery] = useSearchParams();
+  const named = SETTINGS_TABS.find(({ id }) => id === query.get('tab'));
+  const [state, setState] = useState({ named, active: named ?? FIRST_TAB });
+  if (named !== state.named) setState({ named, active: named ?? state.active });
+
+  const choose = (tab: SettingsTab) => {
+    setState({ named, active: tab });
+    const next = new URLSearchParams(query);
+    if (tab === FIRST_TAB) next.delete('tab');
+    else next.set('tab', tab.id);
+    setQuery(next, { replace: true });
+  };
+  return [state.active, choose];
+}
+
+const scrollIntoList = (tab: HTMLElement | null) => void tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+
+export function SettingsPage() {
+  const [active, choose] = useActiveTab();
+  return (
+    <div className={styles.page}>
+      <header className={styles.masthead}>
+        <div>
+          <p className={styles.kicker}>Workspace preferences</p>
+          <h1>Settings</h1>
+          <p className={styles.muted}>Manage your account, AI providers and recording defaults.</p>
+        </div>
+        <span className={styles.synced} role="status" aria-label="Settings are synced">
+          Synced workspace
+        </span>
+      </header>
+      <div className={styles.body}>
+        <nav className={styles.tabs} aria-label="Settings sections">
+          {SETTINGS_TABS.map((tab) => (
+            <button
+              key={tab.id}
+              ref={tab === active ? scrollIntoList : undefined}
+              type="button"
+              className={cx(styles.tab, tab === active && 'is-active')}
+              aria-current={tab === active ? 'page' : undefined}
+              onClick={() => choose(tab)}
+            >
+              <tab.Icon aria-hidden />
+              <span>
+                <strong>{tab.label}</strong> <small>{tab.description}</small>
+              </span>
+            </button>
+          ))}
+        </nav>
+        <Suspense key={active.id} fallback={<LoadingSpinner />}>
+          <active.Panel />
+        </Suspense>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,59 @@
+import { type FormEvent, useState } from 'react';
+import { cx } from '../../kit/cx';
+import { Input } from '../../kit/Input';
+import { SettingsActionButton } from '../../kit/SettingsPanel';
+import type { ApiKeyRecord } from '../../shared/apiKeys';
+import styles from './apiKeys.module.css';
+
+function formatApiKeyTime(value: string | null): string {
+  if (!value) return 'Never';
+  const time = new Date(value);
+  return Number.isNaN(time.getTime())
+    ? value
+    : time.toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+}
+
+interface ApiKeyRowProps {
+  apiKey: ApiKeyRecord;
+  /** Tells whether the name was stored. */
+  onRename: (name: string) => Promise<boolean>;
+  onRevoke: () => void;
+}
+
+export function ApiKeyRow({ apiKey, onRename, onRevoke }: ApiKeyRowProps) {
+  const [draft, setDraft] = useState<string | null>(null);
+  const isRevoked = apiKey.status === 'revoked';
+  const name = isRevoked ? apiKey.name : (draft ?? apiKey.name);
+
+  const rename = async (event: FormEvent) => {
+    event.preventDefault();
+    if (name !== apiKey.name && (await onRename(name))) setDraft((typed) => (typed === name ? null : typed));
+  };
+
+  return (
+    <li className={cx(styles.key, isRevoked && 'is-revoked')}>
+      <form className={styles.line} onSubmit={rename}>
+        <Input
+          aria-label={`Name for ${apiKey.name}`}
+          value={name}
+          disabled={isRevoked}
+          onChange={(event) => setDraft(event.target.value)}
+        />
+        {name !== apiKey.name && <SettingsActionButton type="submit">Save</SettingsActionButton>}
+        {!isRevoked && (
+          <SettingsActionButton tone="danger" onClick={onRevoke}>
+            Revoke
+          </SettingsActionButton>
+        )}
+      </form>
+      <p className={styles.facts}>
+        <code>
+          {apiKey.prefix}...{apiKey.lastFour}
+        </code>
+        <span>Created {formatApiKeyTime(apiKey.createdAt)}</span>
+        <span>Last used {formatApiKeyTime(apiKey.lastUsedAt)}</span>
+        {isRevoked && <span>Revoked {formatApiKeyTime(apiKey.revokedAt)}</span>}
+      </p>
+    </li>
+  );
+}

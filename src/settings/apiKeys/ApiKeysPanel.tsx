@@ -1,0 +1,158 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { KeyRound } from 'lucide-react';
+import { type FormEvent, useEffect, useId, useState } from 'react';
+import { READ_ONCE } from '../../core/backend/queryOptions';
+import { Input } from '../../kit/Input';
+import {
+  SettingsActionButton,
+  SettingsField,
+  SettingsInfoCard,
+  SettingsPanel,
+  SettingsSection,
+  SettingsStatus,
+} from '../../kit/SettingsPanel';
+import { copyTextToClipboard } from '../../platform/clipboard';
+import type { ApiKeyRecord } from '../../shared/apiKeys';
+import { errorText } from '../../shared/errorText';
+import { useOutcome } from '../useOutcome';
+import { ApiKeyRow } from './ApiKeyRow';
+import { type ApiKeysReply, createApiKey, listApiKeys, renameApiKey, revokeApiKey } from './apiKeyService';
+import styles from './apiKeys.module.css';
+
+const DEFAULT_NAME = 'Production integration';
+const COPIED_MS = 1600;
+const queryKey = ['api-keys'];
+
+function NewKey({ value, onCopyFailure }: { value: string; onCopyFailure: (text: string) => void }) {
+  const [isCopied, setCopied] = useState(false);
+  useEffect(() => {
+    if (!isCopied) return;
+    const timer = setTimeout(() => setCopied(false), COPIED_MS);
+    return () => clearTimeout(timer);
+  }, [isCopied]);
+  const copy = () =>
+    copyTextToClipboard(value).then(
+      () => setCopied(true),
+      () => onCopyFailure('The key could not be copied. Select it and copy it by hand.'),
+    );
+  return (
+    <div className={styles.created} role="status">
+      <strong>Copy this key now</strong>
+      <div className={styles.line}>
+        <code>{value}</code>
+        <SettingsActionButton onClick={copy}>{isCopied ? 'Copied' : 'Copy'}</SettingsActionButton>
+      </div>
+    </div>
+  );
+}
+
+export function ApiKeysPanel() {
+  const nameId = useId();
+  const queries = useQueryClient();
+  const list = useQuery({ queryKey, queryFn: async () => (await listApiKeys()).apiKeys, ...READ_ONCE });
+  const [name, setName] = useState(DEFAULT_NAME);
+  const [newKey, setNewKey] = useState<string>();
+  const [isCreating, setCreating] = useState(false);
+  const outcome = useOutcome();
+
+  const change = async (request: Promise<ApiKeysReply>, done: string): Promise<ApiKeysReply | null> => {
+    outcome.clear();
+    try {
+      const reply = await request;
+      // A list that was asked for earlier must not replace this one.
+      await queries.cancelQueries({ queryKey });
+      queries.setQueryData(queryKey, reply.apiKeys);
+      outcome.succeed(done);
+      return reply;
+    } catch (error) {
+      outcome.fail(errorText(error, 'API key request failed'));
+      return null;
+    }
+  };
+
+  const create = async (event: FormEvent) => {
+    event.preventDefault();
+    setCreating(true);
+    const reply = await change(createApiKey(name), 'API key created. Copy it now; it will not be shown again.');
+    setCreating(false);
+    if (!reply) return;
+    setNewKey(reply.key);
+    setName(DEFAULT_NAME);
+  };
+
+  const revoke = (key: ApiKeyRecord) => {
+    const question = `Revoke "${key.name}"? Existing integrations using this key will stop working immediately.`;
+    if (window.confirm(question)) void change(revokeApiKey(key.id), 'API key revoked.');
+  };
+
+  const refresh = () => {
+    outcome.clear();
+    void list.refetch();
+  };
+  const loadFailure = list.isError && !list.isFetching && (
+    <SettingsStatus type="error">{errorText(list.error, 'Failed to load API keys')}</SettingsStatus>
+  );
+
+  return (
+    <SettingsPanel
+      icon={<KeyRound />}
+      title="API Keys"
+      description="Create TalvoMindra API keys for external apps that need access to the TalvoDocs API."
+      actions={
+        <SettingsActionButton disabled={list.isFetching} onClick={refresh}>
+          Refresh
+        </SettingsActionButton>
+      }
+    >
+      <SettingsSection
+        title="Create Key"
+        description="API keys are shown once. Store the key in your integration secret manager and send it as a bearer token."
+      >
+        <form onSubmit={create}>
+          <SettingsField label="Key name" htmlFor={nameId}>
+            <div className={styles.line}>
+              <Input
+                id={nameId}
+                placeholder={DEFAULT_NAME}
+                value={name}
+                onChange={(event) => setName(event.target.value)}
+              />
+              <SettingsActionButton type="submit" tone="primary" disabled={isCreating}>
+                {isCreating ? 'Creating...' : 'Create API Key'}
+              </SettingsActionButton>
+            </div>
+          </SettingsField>
+        </form>
+        {newKey && <NewKey key={newKey} value={newKey} onCopyFailure={outcome.fail} />}
+        <SettingsInfoCard className={styles.note}>
+          <strong>Use your key</strong>
+          <p>Send the key in the Authorization header for external API calls.</p>
+          <code>Authorization: Bearer $TALVOMINDRA_API_KEY</code>
+        </SettingsInfoCard>
+        {outcome.line ?? loadFailure}
+      </SettingsSection>
+      <SettingsSection
+        title="Active And Revoked Keys"
+        description="Revoke keys you no longer use. Existing integrations stop working immediately after revocation."
+      >
+        {list.isFetching && <p role="status">Loading API keys...</p>}
+        {!list.isFetching && list.data?.length === 0 && (
+          <SettingsInfoCard className={styles.note}>
+            <strong>No API keys yet</strong>
+            <p>Create a key to connect external apps to the TalvoMindra API.</p>
+          </SettingsInfoCard>
+        )}
+        <ul className={styles.keys} hidden={list.isFetching}>
+          {list.data?.map((key) => (
+            <ApiKeyRow
+              key={key.id}
+              apiKey={key}
+              onRename={async (next) => (await change(renameApiKey(key.id, next), 'API key name updated.')) !== null}
+              onRevoke={() => revoke(key)}
+            />
+          ))}
+        </ul>
+      </SettingsSection>
+    </SettingsPanel>
+  );
+}

@@ -1,0 +1,31 @@
+import { type ApiRequestOptions, apiRequest } from '../../core/backend/apiRequest';
+import type { ApiKeyRecord } from '../../shared/apiKeys';
+
+export interface ApiKeysReply {
+  /** All of the user's keys after the operation. */
+  apiKeys: ApiKeyRecord[];
+  /** The new key in full, this once. */
+  key?: string;
+}
+
+async function apiKeyRequest(id: string | null, options: ApiRequestOptions): Promise<ApiKeysReply> {
+  const path = id === null ? '/v1/api-keys' : `/v1/api-keys/${encodeURIComponent(id)}`;
+  const reply = await apiRequest<Partial<ApiKeysReply> | null>(path, {
+    ...options,
+    errorKeys: ['message', 'error'],
+    noSessionMessage: 'Authentication required',
+    retryAfterRefresh: true,
+  });
+  return { apiKeys: reply?.apiKeys ?? [], key: reply?.key };
+}
+
+export const listApiKeys = () => apiKeyRequest(null, { fallbackMessage: 'Failed to load API keys' });
+
+export const createApiKey = (name: string) =>
+  apiKeyRequest(null, { method: 'POST', body: { name }, fallbackMessage: 'Failed to create API key' });
+
+export const renameApiKey = (id: string, name: string) =>
+  apiKeyRequest(id, { method: 'PATCH', body: { name }, fallbackMessage: 'Failed to rename API key' });
+
+export const revokeApiKey = (id: string) =>
+  apiKeyRequest(id, { method: 'DELETE', fallbackMessage: 'Failed to revoke API key' });

@@ -1,0 +1,69 @@
+import { UserRound } from 'lucide-react';
+import { type ChangeEvent, useRef, useState } from 'react';
+import { SettingsActionButton, SettingsActions, SettingsSection } from '../../kit/SettingsPanel';
+import { Spinner } from '../../kit/Spinner';
+import shared from '../settings.module.css';
+import styles from './profile.module.css';
+import { AVATAR_TYPES } from './profileRules';
+
+interface AvatarSectionProps {
+  address: string;
+  isUploading: boolean;
+  disabled: boolean;
+  onChoose: (file: File) => void;
+  onRemove: () => void;
+}
+
+export function AvatarSection({ address, isUploading, disabled, onChoose, onRemove }: AvatarSectionProps) {
+  const chooser = useRef<HTMLInputElement>(null);
+  const [brokenAddress, setBrokenAddress] = useState('');
+  const hasPreview = address !== '' && address !== brokenAddress;
+
+  const handleFileChange = ({ target }: ChangeEvent<HTMLInputElement>) => {
+    const file = target.files?.[0];
+    // Otherwise choosing the same file again would go unnoticed.
+    target.value = '';
+    if (file) onChoose(file);
+  };
+
+  return (
+    <SettingsSection title="Profile Picture" description="Recommended size: 200x200px. Max 5MB.">
+      <div className={styles.identity}>
+        <div className={styles.picture}>
+          {hasPreview ? (
+            <img src={address} alt="Profile" referrerPolicy="no-referrer" onError={() => setBrokenAddress(address)} />
+          ) : (
+            <UserRound aria-hidden size={32} />
+          )}
+          {isUploading && (
+            <span className={styles.veil}>
+              <Spinner />
+            </span>
+          )}
+        </div>
+        <div className={styles.beside}>
+          <input ref={chooser} type="file" hidden accept={AVATAR_TYPES.join()} onChange={handleFileChange} />
+          <SettingsActions>
+            <SettingsActionButton disabled={disabled} onClick={() => chooser.current?.click()}>
+              {isUploading && <Spinner size="sm" />}
+              {isUploading ? 'Uploading' : hasPreview ? 'Change' : 'Upload'}
+            </SettingsActionButton>
+            {hasPreview && (
+              <SettingsActionButton tone="danger" disabled={disabled} onClick={onRemove}>
+                Remove
+              </SettingsActionButton>
+            )}
+          </SettingsActions>
+          <p className={shared.muted}>
+            Use a clear square image so your profile stays sharp in compact workspace views.
+          </p>
+          <ul className={styles.formats} aria-label="Accepted profile image formats">
+            <li>JPG</li>
+            <li>PNG</li>
+            <li>WebP</li>
+          </ul>
+        </div>
+      </div>
+    </SettingsSection>
+  );
+}

@@ -1,0 +1,190 @@
+import { useQuery } from '@tanstack/react-query';
+import { type FormEvent, useId, useState } from 'react';
+import { useAuth } from '../../core/auth/useAuth';
+import { READ_ONCE } from '../../core/backend/queryOptions';
+import type { AuthUser } from '../../core/backend/types';
+import { useNotification } from '../../core/notices/NotificationProvider';
+import { Avatar, AvatarFallback, AvatarImage } from '../../kit/Avatar';
+import { cx } from '../../kit/cx';
+import { Input } from '../../kit/Input';
+import { SettingsActionButton, SettingsField, SettingsSection } from '../../kit/SettingsPanel';
+import { Spinner } from '../../kit/Spinner';
+import { logger } from '../../shared/logger';
+import shared from '../settings.module.css';
+import { LoadFailure } from './LoadFailure';
+import styles from './profile.module.css';
+import {
+  displayNameOf,
+  type FieldErrors,
+  initialsOf,
+  type ProfileForm,
+  USERNAME_TAKEN,
+  type UserProfile,
+  validateProfileForm,
+} from './profileRules';
+import { isUsernameTaken, loadProfile, saveProfile } from './profileStore';
+
+const FIELDS = [
+  {
+    name: 'username',
+    type: 'text',
+    label: 'Username',
+    placeholder: 'Enter a unique username',
+    hint: 'This will be displayed in database entries you create or edit',
+  },
+  {
+    name: 'full_name',
+    type: 'text',
+    label: 'Full Name',
+    placeholder: 'Enter your full name',
+    hint: 'Your full name for display purposes',
+  },
+  {
+    name: 'email',
+    type: 'email',
+    label: 'Email Address',
+    placeholder: 'Enter your email address',
+    hint: 'This email is used for account-related notifications',
+  },
+  {
+    name: 'avatar_url',
+    type: 'url',
+    label: 'Avatar URL',
+    placeholder: 'Enter URL for your profile picture',
+    hint: 'Optional: URL to your profile picture',
+  },
+] as const;
+
+const longDate = (time: string | null | undefined) =>
+  time ? new Date(time).toLocaleDateString(undefined, { dateStyle: 'long' }) : null;
+
+interface ProfileDetailsProps {
+  user: AuthUser;
+  profile: UserProfile | null;
+  /** Drops the edits by reading the profile again. */
+  onCancel: () => void;
+}
+
+function ProfileDetails({ user, profile, onCancel }: ProfileDetailsProps) {
+  const id = useId();
+  const { showNotification } = useNotification();
+  const [form, setForm] = useState<ProfileForm>({
+    username: profile?.username ?? '',
+    full_name: profile?.full_name ?? '',
+    email: profile?.email ?? user.email ?? '',
+    avatar_url: profile?.avatar_url ?? '',
+  });
+  const [errors, setErrors] = useState<FieldErrors>({});
+  const [mode, setMode] = useState<'viewing' | 'editing' | 'saving'>('viewing');
+
+  const saveProfileChanges = async (event: FormEvent) => {
+    event.preventDefault();
+    const found = validateProfileForm(form);
+    setErrors(found);
+    if (Object.keys(found).length > 0) return;
+    setMode('saving');
+    try {
+      await saveProfile(user.id, {
+        username: form.username || null,
+        full_name: form.full_name || null,
+        email: form.email,
+        avatar_url: form.avatar_url || null,
+      });
+      showNotification({ type: 'success', message: 'Profile updated successfully' });
+      setMode('viewing');
+    } catch (error) {
+      setMode('editing');
+      if (isUsernameTaken(error)) return setErrors({ username: USERNAME_TAKEN });
+      logger.error('Error saving profile:', error);
+      showNotification({ message: 'Failed to save profile' });
+    }
+  };
+
+  const actions =
+    mode === 'viewing' ? (
+      <SettingsActionButton onClick={() => setMode('editing')}>Edit Profile</SettingsActionButton>
+    ) : (
+      <>
+        <SettingsActionButton disabled={mode === 'saving'} onClick={onCancel}>
+          Cancel
+        </SettingsActionButton>
+        <SettingsActionButton type="submit" tone="primary" disabled={mode === 'saving'}>
+          {mode === 'saving' ? 'Saving...' : 'Save Changes'}
+        </SettingsActionButton>
+      </>
+    );
+
+  return (
+    <form className={shared.form} noValidate onSubmit={saveProfileChanges}>
+      <div className={styles.identity}>
+        <Avatar style={{ width: 72, height: 72, fontSize: 26 }}>
+          {form.avatar_url && <AvatarImage src={form.avatar_url} alt="Profile" />}
+          <AvatarFallback>{initialsOf(form)}</AvatarFallback>
+        </Avatar>
+        <div>
+          <h2 className={styles.name}>{displayNameOf(form)}</h2>
+          <p className={shared.muted}>{form.email}</p>
+        </div>
+      </div>
+      <SettingsSection title="Personal Information" actions={actions}>
+        <div className={styles.pairs}>
+          {FIELDS.map(({ name, label, hint, ...input }) => (
+            <SettingsField key={name} label={label} htmlFor={`${id}-${name}`} hint={hint}>
+              <Input
+                {...input}
+                id={`${id}-${name}`}
+                value={form[name]}
+                disabled={mode === 'viewing'}
+                aria-invalid={errors[name] !== undefined}
+                onChange={({ target }) => {
+                  setForm({ ...form, [name]: target.value });
+                  setErrors({ ...errors, [name]: undefined });
+                }}
+              />
+              {errors[name] && (
+                <p className={styles.error} role="alert">
+                  {errors[name]}
+                </p>
+              )}
+            </SettingsField>
+          ))}
+        </div>
+      </SettingsSection>
+      <SettingsSection title="Account Information">
+        <dl className={styles.facts}>
+          <dt>User ID</dt>
+          <dd>{user.id}</dd>
+          <dt>Account Created</dt>
+          <dd>{longDate(user.created_at) ?? '—'}</dd>
+          <dt>Last Updated</dt>
+          <dd>{longDate(profile?.updated_at) ?? 'Never'}</dd>
+        </dl>
+      </SettingsSection>
+    </form>
+  );
+}
+
+export function ProfilePage() {
+  const { user } = useAuth();
+  const profile = useQuery({ queryKey: ['profile', user?.id], queryFn: () => user && loadProfile(user), ...READ_ONCE });
+  const reload = () => void profile.refetch();
+  return (
+    <div className={cx('profile-page', shared.page, shared.narrow)}>
+      <header className={shared.masthead}>
+        <div>
+          <h1>Profile Settings</h1>
+          <p className={shared.muted}>Manage your personal information and account settings</p>
+        </div>
+      </header>
+      {profile.isFetching ? (
+        <p className="profile-loading settings-panel-progress" role="status">
+          <Spinner size="sm" /> Loading profile...
+        </p>
+      ) : profile.isSuccess && user ? (
+        <ProfileDetails user={user} profile={profile.data} onCancel={reload} />
+      ) : (
+        <LoadFailure message="Failed to load profile" onRetry={reload} />
+      )}
+    </div>
+  );
+}

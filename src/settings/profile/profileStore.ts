@@ -1,0 +1,82 @@
+import { getAccountAvatarUrl } from '../../core/auth/accountLabels';
+import { BackendClient } from '../../core/backend/BackendClient';
+import type { AuthUser } from '../../core/backend/types';
+import { generateUuid } from '../../shared/ids';
+import { asRecord } from '../../shared/json';
+import { logger } from '../../shared/logger';
+import type { UserProfile } from './profileRules';
+
+const profiles = () => BackendClient.from<UserProfile>('profiles');
+const avatars = () => BackendClient.storage.from('avatars');
+
+export const isUsernameTaken = (error: unknown) => asRecord(error).code === '23505';
+
+export async function readProfile(userId: string): Promise<UserProfile | null> {
+  const { data, error } = await profiles().select().eq('id', userId).maybeSingle();
+  if (error) throw error;
+  return data;
+}
+
+/** The user's row, made from what the sign-in knows when there is none yet. Null when it cannot be made. */
+export async function loadProfile(user: AuthUser): Promise<UserProfile | null> {
+  const stored = await readProfile(user.id);
+  if (stored) return stored;
+  const { data, error } = await profiles()
+    .insert({
+      id: user.id,
+      email: user.email,
+      full_name: user.user_metadata?.full_name ?? '',
+      username: user.user_metadata?.username ?? '',
+      avatar_url: getAccountAvatarUrl(user) || null,
+    })
+    .select()
+    .single();
+  if (error) logger.error('Error creating profile:', error);
+  return data;
+}
+
+/** Changes these fields of the user's row and no others. */
+export async function saveProfile(userId: string, fields: Partial<UserProfile>): Promise<void> {
+  const row = { ...fields, id: userId, updated_at: new Date().toISOString() };
+  const { error } = await profiles().upsert(row, { onConflict: 'id' });
+  if (error) throw error;
+  // Database entries show names and pictures from a cache.
+  import('../../database/cells/values/UserInfoService').then(
+    ({ UserInfoService }) => UserInfoService.clearCache(),
+    (failure: unknown) => logger.warn('Could not refresh the names in databases:', failure),
+  );
+}
+
+/** The account menus take the picture from the signed-in user, not from the profile. */
+async function mirrorAvatar(address: string | null): Promise<void> {
+  const { error } = await BackendClient.auth.updateUser({ data: { avatar_url: address } });
+  if (error) logger.warn('Could not update auth user metadata:', error);
+}
+
+/** A picture that lies elsewhere, such as at a sign-in provider, has no object here. */
+async function removeAvatarObject(userId: string, address: string): Promise<void> {
+  const [folder, name = ''] = address.split('/').slice(-2);
+  if (folder !== userId) return;
+  const { error } = await avatars().remove([`${userId}/${decodeURIComponent(name)}`]);
+  if (error) throw error;
+}
+
+/** Gives the new picture's address. The old picture goes last, so that a failure leaves it in place. */
+export async function uploadAvatar(userId: string, file: File, oldAddress: string): Promise<string> {
+  const path = `${userId}/${generateUuid()}.${file.name.split('.').at(-1)}`;
+  const { error } = await avatars().upload(path, file, { cacheControl: '3600', upsert: true });
+  if (error) throw error;
+  const address = avatars().getPublicUrl(path).data.publicUrl;
+  await saveProfile(userId, { avatar_url: address });
+  await mirrorAvatar(address);
+  await removeAvatarObject(userId, oldAddress).catch((failure: unknown) =>
+    logger.warn('Could not remove old avatar:', failure),
+  );
+  return address;
+}
+
+export async function removeAvatar(userId: string, address: string): Promise<void> {
+  await removeAvatarObject(userId, address);
+  await saveProfile(userId, { avatar_url: null });
+  await mirrorAvatar(null);
+}

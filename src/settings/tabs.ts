@@ -1,0 +1,30 @@
+import { KeyRound, type LucideIcon, PanelsTopLeft, ShieldCheck, UserRound } from 'lucide-react';
+import type { ComponentType } from 'react';
+import { AccountSettings } from './account/AccountSettings';
+import { ApiKeysPanel } from './apiKeys/ApiKeysPanel';
+import { EditorLayoutSettings } from './EditorLayoutSettings';
+import { ProfileSettingsPanel } from './profile/ProfileSettingsPanel';
+
+export interface SettingsTab {
+  /** The value of `?tab=` that opens it. */
+  id: string;
+  label: string;
+  description: string;
+  Icon: LucideIcon;
+  /** May be a lazy component. */
+  Panel: ComponentType;
+}
+
+/** In display order. The first one opens when the address names none. */
+export const SETTINGS_TABS: readonly [SettingsTab, ...SettingsTab[]] = [
+  { id: 'profile', label: 'Profile', description: 'Identity and avatar', Icon: UserRound, Panel: ProfileSettingsPanel },
+  { id: 'account', label: 'Account', description: 'Email and password', Icon: ShieldCheck, Panel: AccountSettings },
+  { id: 'api-keys', label: 'API Keys', description: 'External access', Icon: KeyRound, Panel: ApiKeysPanel },
+  {
+    id: 'editor-layout',
+    label: 'Editor Layout',
+    description: 'Page width',
+    Icon: PanelsTopLeft,
+    Panel: EditorLayoutSettings,
+  },
+];
