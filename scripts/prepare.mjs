@@ -22,8 +22,8 @@ export function run(command, args, options = {}) {
 /** The path of a tool that an installed package brings. */
 export const tool = (name) => join(root, 'node_modules', '.bin', name);
 
-function fingerprint(paths) {
-  const hash = createHash('sha256');
+function fingerprint(paths, settings) {
+  const hash = createHash('sha256').update(settings.join('\n'));
   const add = (path) => {
     const info = statSync(path, { throwIfNoEntry: false });
     if (!info) return;
@@ -35,9 +35,9 @@ function fingerprint(paths) {
 }
 
 /** Does the work when the inputs have changed since it last succeeded. */
-async function whenStale(stampPath, inputs, work) {
+async function whenStale(stampPath, inputs, work, settings = []) {
   const stamp = join(root, stampPath);
-  const now = fingerprint(inputs);
+  const now = fingerprint(inputs, settings);
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === now) return;
   await work();
   mkdirSync(dirname(stamp), { recursive: true });
@@ -81,6 +81,9 @@ export async function buildClient() {
       console.log('Building the application ...');
       await run(tool('vite'), ['build', '--logLevel', 'warn']);
     },
+    Object.entries(process.env)
+      .filter(([name]) => name.startsWith('VITE_'))
+      .sort(),
   );
 }
 
