@@ -1,19 +1,51 @@
 import { Hono } from 'hono';
+import { z } from 'zod';
 import type { ServerContext } from '../../context';
-import type { ApiEnv } from '../frame';
+import { type ApiEnv, ApiFailure } from '../frame';
 import { wholeNumber } from '../pages/pages';
+import { parseBody } from './parseBody';
+
+const SUMMARY = 'id, user_id, session_id, title, created_at, updated_at';
 
 export function chatSessions(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
+
   api.get('/v1/chat-sessions', async (c) => {
+    // Messages hold their images, so a list of titles is much lighter without them.
+    const columns = c.req.query('messages') === 'false' ? SUMMARY : `${SUMMARY}, messages`;
     const sessions = await context.database.asUser(c.get('caller'), (sql) =>
-      sql.query(
-        `select id, user_id, session_id, title, messages, created_at, updated_at from talvo_mindra.chat_sessions
-         order by updated_at desc, id limit $1 offset $2`,
-        [wholeNumber(c.req.query('limit'), 50, 1, 500), wholeNumber(c.req.query('offset'), 0, 0)],
-      ),
+      sql.query(`select ${columns} from talvo_mindra.chat_sessions order by updated_at desc, id limit $1 offset $2`, [
+        wholeNumber(c.req.query('limit'), 50, 1, 500),
+        wholeNumber(c.req.query('offset'), 0, 0),
+      ]),
     );
     return c.json(sessions);
   });
+
+  api.patch('/v1/chat-sessions/:sessionId/messages/:messageId/feedback', async (c) => {
+    const { feedback } = await parseBody(c, z.object({ feedback: z.enum(['like', 'dislike']).nullable() }));
+    const session = await context.database.asUser(c.get('caller'), async (sql) => {
+      // Clients name a stored message that has no id by its session and index.
+      const [found] = await sql.query<{ id: string; index: string }>(
+        `select chat.id, (entry.place - 1)::text as index
+         from talvo_mindra.chat_sessions chat, jsonb_array_elements(chat.messages) with ordinality entry (message, place)
+         where chat.session_id = $1
+           and coalesce(nullif(message ->> 'id', ''), chat.session_id || '-' || (entry.place - 1)) = $2
+           and coalesce(message ->> 'sender', message ->> 'role') in ('ai', 'assistant')
+         limit 1 for update of chat`,
+        [c.req.param('sessionId'), c.req.param('messageId')],
+      );
+      if (!found) throw new ApiFailure(404, 'This answer is no longer in the saved chat.', 'not_found');
+      const [updated] = await sql.query(
+        `update talvo_mindra.chat_sessions
+         set messages = jsonb_set(messages, array[$2::text, 'feedback'], coalesce(to_jsonb($3::text), 'null'))
+         where id = $1 returning ${SUMMARY}, messages`,
+        [found.id, found.index, feedback],
+      );
+      return updated;
+    });
+    return c.json(session);
+  });
+
   return api;
 }

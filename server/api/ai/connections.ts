@@ -1,0 +1,24 @@
+import type { ServerContext } from '../../context';
+import type { Caller } from '../../database/database';
+import { freshAccessToken } from './chatGptTokens';
+import { listCredentials, readCredential } from './credentialStore';
+import { missingCredential } from './providerFailures';
+import { type Connection, SERVICES, type ServiceId, urlSettingOf } from './providers';
+
+export async function hasCredential(context: ServerContext, caller: Caller, service: ServiceId): Promise<boolean> {
+  return (await listCredentials(context, caller)).some(({ provider }) => provider === service);
+}
+
+/** A service's address with the caller's own key; refuses when they have none. */
+export async function connect(context: ServerContext, caller: Caller, service: ServiceId): Promise<Connection> {
+  const credential = await readCredential(context, caller.userId, service);
+  if (!credential) throw missingCredential(service);
+  const customUrl = context.settings[urlSettingOf(service)]?.trim().replace(/\/+$/, '');
+  const address = { baseURL: customUrl || SERVICES[service].publicUrl, isCustom: Boolean(customUrl) };
+  if (service !== 'openai-codex') return { ...address, apiKey: credential.secret, headers: {} };
+  return {
+    ...address,
+    apiKey: await freshAccessToken(context, caller.userId, credential),
+    headers: credential.accountId ? { 'chatgpt-account-id': credential.accountId } : {},
+  };
+}

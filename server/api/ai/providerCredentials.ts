@@ -1,0 +1,41 @@
+import { Hono } from 'hono';
+import { z } from 'zod';
+import type { ServerContext } from '../../context';
+import { type ApiEnv, ApiFailure } from '../frame';
+import { chatGptUnavailableReason } from './chatGptTokens';
+import { deleteCredential, listCredentials, saveCredential } from './credentialStore';
+import { parseBody } from './parseBody';
+import { parseService } from './providers';
+
+const newKey = z.object({
+  credential: z
+    .string()
+    .trim()
+    .regex(/^[\x21-\x7e]{1,4096}$/, 'a key has no spaces or special characters'),
+});
+
+export function providerCredentials(context: ServerContext): Hono<ApiEnv> {
+  const api = new Hono<ApiEnv>().basePath('/v1/ai/provider-credentials');
+
+  api.get('/', async (c) =>
+    c.json({
+      credentials: await listCredentials(context, c.get('caller')),
+      chatGptUnavailable: chatGptUnavailableReason(context),
+    }),
+  );
+
+  api.put('/:provider', async (c) => {
+    const service = parseService(c.req.param('provider'));
+    if (service === 'openai-codex') throw new ApiFailure(400, 'ChatGPT is connected by signing in, not with a key.');
+    const { credential } = await parseBody(c, newKey);
+    const key = { secret: credential, accountId: null, expiresAt: null };
+    return c.json(await saveCredential(context, c.get('caller').userId, service, key));
+  });
+
+  api.delete('/:provider', async (c) => {
+    await deleteCredential(context, c.get('caller'), parseService(c.req.param('provider')));
+    return c.json({ success: true });
+  });
+
+  return api;
+}
