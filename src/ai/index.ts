@@ -1,0 +1,4 @@
+export { clearModelOptionsCache, getModelOptions } from './models/modelCatalog';
+export { normalizeProvider } from './models/providers';
+export { UniversalModelSelector } from './models/UniversalModelSelector';
+export { useModelOptions } from './models/useModelOptions';

@@ -1,0 +1,74 @@
+import { apiRequest } from '../../core/backend/apiRequest';
+import type { ModelOption } from '../../core/models';
+import { createSharedRequest } from '../../core/sharedRequest';
+import { errorText } from '../../shared/errorText';
+import { logger } from '../../shared/logger';
+import { withTimeout } from '../../shared/withTimeout';
+import { DEFAULT_GEMINI_MODELS, DEFAULT_XAI_MODELS, STATIC_MODEL_OPTIONS } from './builtInModels';
+import { isListedProvider, type ListedProvider, readModelList } from './modelEntries';
+import { MODEL_PROVIDERS } from './providers';
+
+export const CREDENTIALS_CHANGED_EVENT = 'talvomindra:provider-credentials-changed';
+
+const CACHE_LIFETIME_MS = 60_000;
+/** The chat waits for all lists, so one that hangs must not keep it closed. */
+const LOAD_TIMEOUT_MS = 10_000;
+
+/** Offered while a provider lists nothing, as it does without a credential. */
+const FALLBACKS: Partial<Record<ListedProvider, readonly ModelOption[]>> = {
+  openai: STATIC_MODEL_OPTIONS.openai,
+  claude: STATIC_MODEL_OPTIONS.claude,
+  gemini: DEFAULT_GEMINI_MODELS,
+  xai: DEFAULT_XAI_MODELS,
+};
+
+interface ModelList {
+  models: readonly ModelOption[];
+  /** Why the live list could not be loaded. A model that is missing then may well still exist. */
+  failure: string | null;
+}
+
+async function fetchModelList(provider: ListedProvider): Promise<ModelList> {
+  const fallback = FALLBACKS[provider] ?? [];
+  try {
+    const request = apiRequest<unknown>(`/v1/ai/models/${provider}`, { query: { force: true } });
+    const models = readModelList(provider, await withTimeout(request, LOAD_TIMEOUT_MS, 'The list took too long.'));
+    return { models: models.length > 0 ? models : fallback, failure: null };
+  } catch (error) {
+    logger.error('[Frontend Models]', `Error fetching ${MODEL_PROVIDERS[provider].name} models:`, error);
+    return { models: fallback, failure: errorText(error, 'Model list unavailable') };
+  }
+}
+
+const modelLists = createSharedRequest({ load: fetchModelList, lifetime: CACHE_LIFETIME_MS });
+
+export const clearModelOptionsCache = (): void => modelLists.clear();
+
+async function getModelList(provider: string, force: boolean): Promise<ModelList> {
+  if (isListedProvider(provider)) return force ? modelLists.refresh(provider) : modelLists.get(provider);
+  if (provider === 'dalle') return { models: STATIC_MODEL_OPTIONS.dalle, failure: null };
+  if (provider) logger.warn('[Frontend Models]', `Unknown model provider: ${provider}`);
+  return { models: [], failure: null };
+}
+
+export interface ModelOffer {
+  models: ModelOption[];
+  failures: { provider: string; message: string }[];
+}
+
+/** The models of some providers, in their order, as copies. Never rejects. */
+export async function getModelOptions(providers: readonly string[], { force = false } = {}): Promise<ModelOffer> {
+  const lists = await Promise.all(
+    providers.map(async (provider) => ({ provider, ...(await getModelList(provider, force)) })),
+  );
+  return {
+    models: lists.flatMap(({ models }) => models.map((model) => ({ ...model }))),
+    failures: lists.flatMap(({ provider, failure }) => (failure ? [{ provider, message: failure }] : [])),
+  };
+}
+
+/** Makes every screen load its model lists again. */
+export function announceCredentialChange(provider: string): void {
+  clearModelOptionsCache();
+  window.dispatchEvent(new CustomEvent(CREDENTIALS_CHANGED_EVENT, { detail: { provider } }));
+}

@@ -1,0 +1,33 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { CREDENTIALS_CHANGED_EVENT, getModelOptions, type ModelOffer } from './modelCatalog';
+
+export interface ModelOptionsState extends ModelOffer {
+  loading: boolean;
+  /** Loads again, past the cache. */
+  reload: () => void;
+}
+
+/** The models of these providers (pass a constant), loaded again whenever a credential changes. */
+export function useModelOptions(providers: readonly string[]): ModelOptionsState {
+  const [state, setState] = useState<ModelOffer & { loading: boolean }>({ models: [], failures: [], loading: true });
+  const latestLoad = useRef(0);
+
+  const load = useCallback(
+    async (force: boolean) => {
+      const thisLoad = ++latestLoad.current;
+      setState((previous) => ({ ...previous, loading: true }));
+      const offer = await getModelOptions(providers, { force });
+      if (thisLoad === latestLoad.current) setState({ ...offer, loading: false });
+    },
+    [providers],
+  );
+  const reload = useCallback(() => void load(true), [load]);
+
+  useEffect(() => {
+    void load(false);
+    window.addEventListener(CREDENTIALS_CHANGED_EVENT, reload);
+    return () => window.removeEventListener(CREDENTIALS_CHANGED_EVENT, reload);
+  }, [load, reload]);
+
+  return { ...state, reload };
+}
