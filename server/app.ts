@@ -1,6 +1,7 @@
 import { Hono } from 'hono';
 import { cors } from 'hono/cors';
 import { createApi } from './api';
+import { chatGptCallback } from './api/ai/chatGptSignIn';
 import { authRoutes } from './backend/auth/routes';
 import { functionRoutes } from './backend/functions/routes';
 import { storageRoutes } from './backend/storage/routes';
@@ -38,6 +39,7 @@ export function createApp(context: ServerContext, catalog: Catalog, client: Hono
   app.all('/api/*', (c) => c.json({ error: 'There is nothing at this address.', code: 'not_found' }, 404));
   // Clients ask for their membership at the bare address too.
   app.post('/auth/ensure-membership', (c) => api.fetch(c.req.raw));
+  app.route('/', chatGptCallback(context));
   app.route('/', client);
   return app;
 }

@@ -1,6 +1,6 @@
 import type { Hono } from 'hono';
 import type { ServerContext } from '../context';
-import { chatSessions } from './ai/chatSessions';
+import { assistant } from './ai';
 import { changeStream } from './changeStream';
 import { automations } from './databases/automations';
 import { databaseQuery } from './databases/databaseQuery';
@@ -35,7 +35,7 @@ export function createApi(context: ServerContext): Hono<ApiEnv> {
     notificationDevices,
     templates,
     home,
-    chatSessions,
+    assistant,
     mediaDownload,
     storage,
     changeStream,

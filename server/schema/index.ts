@@ -14,6 +14,7 @@ import administration from './056-administration.sql?raw';
 import procedures from './057-procedures.sql?raw';
 import workspaceNotices from './058-change-notices.sql?raw';
 import jobs from './060-jobs.sql?raw';
+import assistantSecrets from './110-assistant-secrets-and-search.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -38,4 +39,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '057-procedures', sql: procedures },
   { name: '058-change-notices', sql: workspaceNotices },
   { name: '060-jobs', sql: jobs },
+  { name: '110-assistant-secrets-and-search', sql: assistantSecrets },
 ];

@@ -1,4 +1,3 @@
-export { clearModelOptionsCache, getModelOptions } from './models/modelCatalog';
 export { normalizeProvider } from './models/providers';
 export { UniversalModelSelector } from './models/UniversalModelSelector';
 export { useModelOptions } from './models/useModelOptions';

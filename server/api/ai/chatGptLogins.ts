@@ -29,7 +29,7 @@ export async function createLogin(context: ServerContext, userId: string, login:
     await sql.query('delete from talvo_mindra.chatgpt_logins where expires_at < $1', [context.now()]);
     await sql.query(
       'insert into talvo_mindra.chatgpt_logins (id, user_id, encrypted_details, expires_at) values ($1, $2, $3, $4)',
-      [id, userId, context.secrets.encrypt(JSON.stringify(login), purposeOf(id)), expiresAt],
+      [id, userId, context.secrets.encrypt(purposeOf(id), JSON.stringify(login)), expiresAt],
     );
   });
   return { id, expiresAt };
@@ -42,7 +42,7 @@ export async function findLogin(context: ServerContext, id: string): Promise<Log
       [id, context.now()],
     ),
   );
-  const text = row && context.secrets.decrypt(row.encrypted_details, purposeOf(id));
+  const text = row && context.secrets.decrypt(purposeOf(id), row.encrypted_details);
   return row && text ? { ...details.parse(JSON.parse(text)), id, userId: row.user_id, status: row.status } : null;
 }
 

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { startTestServer } from '../../testing';
 
-it('lists the chats of the caller, the newest first, with what was said', async () => {
+it('lists the chats of the caller, the newest first, and rates their answers', async () => {
   const server = await startTestServer();
   try {
     const [anna, ben] = [await server.signUp('anna@example.com'), await server.signUp('ben@example.com')];
@@ -10,7 +10,10 @@ it('lists the chats of the caller, the newest first, with what was said', async 
       [anna, 'New', 2],
       [ben, 'Secret', 3],
     ] as const) {
-      const messages = [{ id: title, sender: 'user', text: 'Hello' }];
+      const messages = [
+        { id: title, sender: 'user', text: 'Hello' },
+        { role: 'assistant', content: 'Hi' },
+      ];
       const chat = {
         user_id: user.id,
         session_id: `one-${title}`,
@@ -22,10 +25,20 @@ it('lists the chats of the caller, the newest first, with what was said', async 
     }
     const list = async (query: string) => (await anna.api(`/v1/chat-sessions?${query}`)).json();
     expect(await list('limit=50&offset=0')).toMatchObject([
-      { title: 'New', messages: [{ text: 'Hello' }] },
+      { title: 'New', messages: [{ text: 'Hello' }, { content: 'Hi' }] },
       { title: 'Old' },
     ]);
     expect(await list('limit=1&offset=1')).toMatchObject([{ session_id: 'one-Old' }]);
+    expect((await list('messages=false'))[0]).not.toHaveProperty('messages');
+
+    const rate = (chat: string, message: string, feedback: string | null) =>
+      anna.api(`/v1/chat-sessions/${chat}/messages/${message}/feedback`, { method: 'PATCH', body: { feedback } });
+    for (const feedback of ['like', null]) {
+      const rated = await (await rate('one-New', 'one-New-1', feedback)).json();
+      expect(rated.messages[1]).toEqual({ role: 'assistant', content: 'Hi', feedback });
+    }
+    expect((await rate('one-New', 'New', 'like')).status).toBe(404);
+    expect((await rate('one-Secret', 'one-Secret-1', 'like')).status).toBe(404);
   } finally {
     await server.close();
   }

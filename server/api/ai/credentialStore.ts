@@ -59,7 +59,7 @@ export async function saveCredential(
         userId,
         service,
         isKey ? 'api_key' : 'openai_oauth',
-        context.secrets.encrypt(secret, purposeOf(userId, service)),
+        context.secrets.encrypt(purposeOf(userId, service), secret),
         isKey ? mask(secret) : null,
         accountId,
         expiresAt,
@@ -82,7 +82,7 @@ export async function readCredential(
     ),
   );
   if (!row) return null;
-  const secret = context.secrets.decrypt(row.encrypted_credential, purposeOf(userId, service));
+  const secret = context.secrets.decrypt(purposeOf(userId, service), row.encrypted_credential);
   if (secret === null) {
     const message = `Your ${SERVICES[service].name} credential can no longer be read. Save it again in AI Settings.`;
     throw new ApiFailure(400, message, 'unreadable_credential');
@@ -115,7 +115,7 @@ export async function finishRefresh(
   service: ServiceId,
   renewed: Credential | null,
 ): Promise<void> {
-  const encrypted = renewed && context.secrets.encrypt(renewed.secret, purposeOf(userId, service));
+  const encrypted = renewed && context.secrets.encrypt(purposeOf(userId, service), renewed.secret);
   await context.database.asService((sql) =>
     sql.query(
       `update talvo_mindra.provider_credentials set refreshing_until = null,

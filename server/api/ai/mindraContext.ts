@@ -1,6 +1,6 @@
+import { storableText } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import type { Caller } from '../../database/database';
-import { storableText } from '../../../src/shared/storableJson';
 
 const MAX_PASSAGES = 8;
 /** A longer prompt is searched by its beginning. */

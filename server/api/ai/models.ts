@@ -146,7 +146,8 @@ export async function* streamAnswer(
         const isCut = part.finishReason === 'error' || (part.finishReason === 'other' && !part.rawFinishReason);
         const { cost } = asRecord(part.providerMetadata?.openrouter?.usage);
         const costUsd = typeof cost === 'number' ? cost : undefined;
-        if (!isCut) usage = { promptTokens: part.usage.inputTokens, completionTokens: part.usage.outputTokens, costUsd };
+        if (!isCut)
+          usage = { promptTokens: part.usage.inputTokens, completionTokens: part.usage.outputTokens, costUsd };
       }
       if (!usage) throw interrupted(provider);
     }
@@ -220,6 +221,9 @@ export function transcribe(
     const headers = { Authorization: `Bearer ${connection.apiKey}` };
     const reply = await fetch(`${connection.baseURL}/audio/transcriptions`, { method: 'POST', headers, body, signal });
     if (!reply.ok) throw await failureOfReply(provider, connection, reply);
-    return z.object({ text: z.string() }).parse(await reply.json()).text.trim();
+    return z
+      .object({ text: z.string() })
+      .parse(await reply.json())
+      .text.trim();
   });
 }

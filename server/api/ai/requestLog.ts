@@ -1,9 +1,9 @@
 import type { ServerContext } from '../../context';
 import type { Caller } from '../../database/database';
+import type { ApiFailure } from '../frame';
 import { connect } from './connections';
 import { toProviderFailure } from './providerFailures';
 import type { Connection, ServiceId } from './providers';
-import type { ApiFailure } from '../frame';
 
 export interface ProviderCall {
   provider: ServiceId;
@@ -33,10 +33,18 @@ export function startLogEntry(context: ServerContext, caller: Caller, { provider
         sql.query(
           `insert into talvo_mindra.ai_requests
              (provider, model, status, latency_ms, prompt_tokens, completion_tokens, cost_usd, error, extras)
-           values ($1, $2, $3, $4, $5, $6, $7, $8, $9)`,
-          [provider, model, status, latency, promptTokens, completionTokens, costUsd, error, { purpose }].map(
-            (value) => value ?? null,
-          ),
+           values ($1, $2, $3, $4, $5, $6, $7, $8, $9::jsonb)`,
+          [
+            provider,
+            model,
+            status,
+            latency,
+            promptTokens,
+            completionTokens,
+            costUsd,
+            error,
+            JSON.stringify({ purpose }),
+          ].map((value) => value ?? null),
         ),
       )
       .catch((failure: unknown) => context.log.error('An AI request could not be logged', failure));

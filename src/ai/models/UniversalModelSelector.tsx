@@ -125,7 +125,9 @@ export function UniversalModelSelector({
           {selected.displayLabel}
         </p>
       )}
-      {isFull && <p className={styles.hint}>Search by model name, ID, or provider • {options.length} models available</p>}
+      {isFull && (
+        <p className={styles.hint}>Search by model name, ID, or provider • {options.length} models available</p>
+      )}
       {isListShown && (
         <Floating
           anchor={field}

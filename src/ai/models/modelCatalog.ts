@@ -44,7 +44,8 @@ const modelLists = createSharedRequest({ load: fetchModelList, lifetime: CACHE_L
 
 export const clearModelOptionsCache = (): void => modelLists.clear();
 
-async function getModelList(provider: string, force: boolean): Promise<ModelList> {
+/** One provider's models, from the cache unless forced. */
+async function getModelOptions(provider: string, force: boolean): Promise<ModelList> {
   if (isListedProvider(provider)) return force ? modelLists.refresh(provider) : modelLists.get(provider);
   if (provider === 'dalle') return { models: STATIC_MODEL_OPTIONS.dalle, failure: null };
   if (provider) logger.warn('[Frontend Models]', `Unknown model provider: ${provider}`);
@@ -57,9 +58,9 @@ export interface ModelOffer {
 }
 
 /** The models of some providers, in their order, as copies. Never rejects. */
-export async function getModelOptions(providers: readonly string[], { force = false } = {}): Promise<ModelOffer> {
+export async function getModelOffer(providers: readonly string[], { force = false } = {}): Promise<ModelOffer> {
   const lists = await Promise.all(
-    providers.map(async (provider) => ({ provider, ...(await getModelList(provider, force)) })),
+    providers.map(async (provider) => ({ provider, ...(await getModelOptions(provider, force)) })),
   );
   return {
     models: lists.flatMap(({ models }) => models.map((model) => ({ ...model }))),

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { apiRequest } from '../../core/backend/apiRequest';
 import { modelOption } from './builtInModels';
-import { clearModelOptionsCache, getModelOptions } from './modelCatalog';
+import { clearModelOptionsCache, getModelOffer } from './modelCatalog';
 import { readModelList } from './modelEntries';
 import { getProviderForModel, isImageModel, isVideoModel } from './modelKinds';
 import { buildPickerOptions, filterPickerOptions, findSelectedModel } from './pickerOptions';
@@ -45,7 +45,11 @@ it.each([
   ['openrouter', ['anthropic/claude-3.5-sonnet', { id: 'anthropic/claude-3.5-sonnet' }, {}], ['Claude 3.5 Sonnet']],
   ['claude', [{ id: 'claude-3-5-sonnet-20240620' }], ['3 5 Sonnet 20240620']],
   ['openai', [{ id: 'sora-2' }, { id: 'dall-e-3', name: 'Three' }], ['sora-2 (video)', 'Three (image)']],
-  ['gemini', [{ value: 'a-vision', label: 'A Vision' }, 'b-preview-image', 'veo'], ['A Vision', 'b-preview-image', 'veo (video)']],
+  [
+    'gemini',
+    [{ value: 'a-vision', label: 'A Vision' }, 'b-preview-image', 'veo'],
+    ['A Vision', 'b-preview-image', 'veo (video)'],
+  ],
   ['xai', ['grok-2-image'], ['2 Image (image)']],
 ] as const)('labels the models of %s', (provider, models, labels) => {
   expect(readModelList(provider, { models }).map(({ label }) => label)).toEqual(labels);
@@ -53,16 +57,16 @@ it.each([
 
 it('asks once for callers that come together, hands out copies, and asks again when forced', async () => {
   request.mockResolvedValue({ models: ['claude-x'] });
-  const [first, second] = await Promise.all([getModelOptions(['claude', 'dalle']), getModelOptions(['claude'])]);
+  const [first, second] = await Promise.all([getModelOffer(['claude', 'dalle']), getModelOffer(['claude'])]);
   Object.assign(first.models[0] ?? {}, { label: 'Changed' });
   expect([second.models[0]?.label, first.models.length, request.mock.calls.length]).toEqual(['X', 4, 1]);
-  await getModelOptions(['claude'], { force: true });
+  await getModelOffer(['claude'], { force: true });
   expect(request).toHaveBeenCalledTimes(2);
 });
 
 it('tells a list that failed from one that is empty, and offers built-in models for both', async () => {
   request.mockRejectedValueOnce(new Error('Down')).mockResolvedValue({ models: [] });
-  const { models, failures } = await getModelOptions(['xai', 'openai', 'groq']);
+  const { models, failures } = await getModelOffer(['xai', 'openai', 'groq']);
   expect(failures).toEqual([{ provider: 'xai', message: 'Down' }]);
   expect(models.map(({ provider }) => provider)).toEqual([...Array(2).fill('xai'), ...Array(8).fill('openai')]);
 });
