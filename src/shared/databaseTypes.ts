@@ -86,6 +86,8 @@ export interface DatabaseRow {
   database_id?: string | null;
   parent_id?: string | null;
   properties: RowProperties;
+  /** The values of formulas, relations and rollups by property id. They come with the row query and are never stored. */
+  computed?: Record<string, ComputedValue>;
   /** Older rows keep some values here; `properties` wins. */
   metadata?: JsonRecord | null;
   /** The body of the row's page: a list of blocks, or its JSON text as stored. */
@@ -106,6 +108,21 @@ export interface DatabaseRow {
   archived?: boolean | null;
   in_trash?: boolean | null;
 }
+
+/** A formula's result as JSON. */
+export type PlainValue = number | string | boolean | null | { start: string } | PlainValue[];
+
+/** One entry of a relation's value. */
+export interface RelatedRowRef {
+  id: string;
+  name: string;
+  preview?: string;
+}
+
+/** A formula's or rollup's result, a relation's `RelatedRowRef` list, or the reason why there is none. */
+export type ComputedValue =
+  | { value: PropertyValue; relatedCount?: number; error?: undefined }
+  | { error: string; value?: undefined; relatedCount?: undefined };
 
 /** One run of stored text. */
 export interface RichTextRun {
@@ -535,7 +552,7 @@ export interface RollupConfig {
 }
 
 export interface RollupResult {
-  value: number | string | unknown[] | null;
+  value: number | string | { start: string } | unknown[] | null;
   function: RollupFunctionId;
   totalRelatedPages: number;
   processedPages: number;

@@ -7,7 +7,7 @@ import type {
   TimeContext,
 } from '../../../shared/databaseTypes';
 import { lookupTable } from '../../../shared/objects';
-import { propertyStub } from '../values/values';
+import { isComputedProperty, propertyStub } from '../values/values';
 import { areEqual, compareValues, toBoolean, toNumber, toText } from './convert';
 import { addDays, daysBetween, FORMULA_FUNCTIONS, finite, IMPLEMENTATIONS } from './functions';
 import { compileOperand } from './operands';
@@ -31,17 +31,73 @@ export function compileFormula(
   schema: readonly SchemaProperty[],
   time: TimeContext = {},
 ): (row: DatabaseRow) => FormulaValue {
-  const readers = new Map<string, Run<DatabaseRow>>();
+  const compileText = (text: string): Run<DatabaseRow> =>
+    compile(parse(readFormula(text, reference)), { reference, time });
+  const reference = referenceTo(
+    byNameAndId(schema, (property) =>
+      property.property_type === 'formula' && isComputedProperty(property)
+        ? nestedFormula(property, compileText)
+        : compileOperand(property, time),
+    ),
+  );
+  return compileText(expression);
+}
+
+export const expressionOf = ({ property_config }: SchemaProperty): string => String(property_config.expression ?? '');
+
+function byNameAndId<Entry>(schema: readonly SchemaProperty[], toEntry: (property: SchemaProperty) => Entry) {
+  const entries = new Map<string, Entry>();
   for (const property of schema) {
-    const reader = compileOperand(property, time);
-    readers.set(property.property_name, reader).set(property.property_id, reader);
+    const entry = toEntry(property);
+    entries.set(property.property_name, entry).set(property.property_id, entry);
   }
-  const reference = referenceTo(readers);
-  return compile(parse(readFormula(expression, reference)), { reference, time });
+  return entries;
+}
+
+/** Stops formulas that double each other's text before they exhaust memory. */
+const MAX_NESTED_TEXT = 100_000;
+
+/** Reads another formula property by evaluating it, once per row however often it is named. */
+function nestedFormula(property: SchemaProperty, compileText: (text: string) => Run<DatabaseRow>): Run<DatabaseRow> {
+  let run: Run<DatabaseRow> | undefined;
+  let last: { row: DatabaseRow; value: FormulaValue } | undefined;
+  let isRunning = false;
+  return (row) => {
+    if (last?.row === row) return last.value;
+    if (isRunning) throw new FormulaError(`Circular reference: "${property.property_name}" depends on itself`);
+    isRunning = true;
+    try {
+      run ??= compileText(expressionOf(property));
+      const value = run(row);
+      if (typeof value === 'string' && value.length > MAX_NESTED_TEXT) throw new FormulaError('The text is too long');
+      last = { row, value };
+      return value;
+    } finally {
+      isRunning = false;
+    }
+  };
+}
+
+/** The relations and rollups that a formula may read, directly or through other formulas. */
+export function findLinkedInputs(expression: string, schema: readonly SchemaProperty[]): SchemaProperty[] {
+  const find = referenceTo(byNameAndId(schema, (property) => property));
+  const named = (text: string): SchemaProperty[] => {
+    try {
+      return readFormula(text, find).flatMap(({ value }) => find(String(value)) ?? []);
+    } catch {
+      // Evaluating the formula reports the syntax error.
+      return [];
+    }
+  };
+  const inputs = new Set(named(expression));
+  for (const input of inputs) {
+    if (input.property_type === 'formula') for (const next of named(expressionOf(input))) inputs.add(next);
+  }
+  return [...inputs].filter((input) => input.property_type !== 'formula' && isComputedProperty(input));
 }
 
 /** Finds a property by its exact name, else by the name in any letter case. */
-function referenceTo<Scope>(readers: ReadonlyMap<string, Run<Scope>>): Environment<Scope>['reference'] {
+function referenceTo<Entry>(readers: ReadonlyMap<string, Entry>): (name: string) => Entry | undefined {
   const anyCase = new Map([...readers].reverse().map(([name, reader]) => [name.toLowerCase(), reader]));
   return (name) => readers.get(name) ?? anyCase.get(name.toLowerCase());
 }
@@ -205,7 +261,8 @@ function compileBinary<Scope>(node: Binary, environment: Environment<Scope>): Ru
       return (scope) => {
         const by = divisor(right(scope), at);
         // The remainder has the sign of the divisor, as in a spreadsheet.
-        return finite(((toNumber(left(scope), at) % by) + by) % by, at);
+        const remainder = toNumber(left(scope), at) % by;
+        return finite(remainder !== 0 && remainder < 0 !== by < 0 ? remainder + by : remainder || 0, at);
       };
     case '^':
       return (scope) => finite(toNumber(left(scope), at) ** toNumber(right(scope), at), at);
@@ -257,8 +314,10 @@ const ORDERS = lookupTable<string, (order: number) => boolean>({
 function compileComparison<Scope>(node: Binary, environment: Environment<Scope>): Run<Scope> {
   const { operator } = node;
   const { time } = environment;
-  const left = compileSide(node.left, node.right, environment);
-  const right = compileSide(node.right, node.left, environment, quotedReference(node.left, environment) !== undefined);
+  // Comparing two fixed texts would be pointless, so in `"Status" = "Done"` the first one names the property.
+  const named = isQuoted(node.right) ? quotedReference(node.left, environment) : undefined;
+  const left = named ? { read: named } : compileSide(node.left, environment);
+  const right = named ? { read: compile(node.right, environment) } : compileSide(node.right, environment);
   if (operator === '=') return (scope) => areEqual(...sides(left, right, scope), time);
   if (operator === '!=') return (scope) => !areEqual(...sides(left, right, scope), time);
   const holds = ORDERS[operator] ?? (() => false);
@@ -274,43 +333,23 @@ interface Side<Scope> {
   property?: Run<Scope>;
 }
 
-/** In `"Status" = "Done"` the first text is the property, in `Status = "Done"` the second stays text whatever it names. */
-function compileSide<Scope>(
-  node: FormulaNode,
-  other: FormulaNode,
-  environment: Environment<Scope>,
-  otherIsProperty = readsProperty(other),
-): Side<Scope> {
-  const property = quotedReference(node, environment);
-  if (property && !otherIsProperty) return { read: property };
-  return { read: compile(node, environment), property };
-}
+const isQuoted = (node: FormulaNode): boolean => node.type === 'Literal' && typeof node.value === 'string';
 
-function readsProperty(node: FormulaNode): boolean {
-  switch (node.type) {
-    case 'Literal':
-      return false;
-    case 'PropertyReference':
-      return true;
-    case 'UnaryExpression':
-      return readsProperty(node.operand);
-    case 'BinaryExpression':
-      return readsProperty(node.left) || readsProperty(node.right);
-    case 'FunctionCall':
-      return node.name.toLowerCase() === 'prop' || node.arguments.some(readsProperty);
-  }
+/** Quoted text stays text, whatever it names, unless it is compared with something that no text can equal. */
+function compileSide<Scope>(node: FormulaNode, environment: Environment<Scope>): Side<Scope> {
+  return { read: compile(node, environment), property: quotedReference(node, environment) };
 }
 
 function sides<Scope>(left: Side<Scope>, right: Side<Scope>, scope: Scope): [FormulaValue, FormulaValue] {
   const a = left.read(scope);
   const b = right.read(scope);
-  if (left.property && isNumberOrDate(b)) return [left.property(scope), b];
-  if (right.property && isNumberOrDate(a)) return [a, right.property(scope)];
+  if (left.property && isNonText(b)) return [left.property(scope), b];
+  if (right.property && isNonText(a)) return [a, right.property(scope)];
   return [a, b];
 }
 
-function isNumberOrDate(value: FormulaValue): boolean {
-  return typeof value === 'number' || value instanceof Date;
+function isNonText(value: FormulaValue): boolean {
+  return typeof value === 'number' || typeof value === 'boolean' || value instanceof Date;
 }
 
 type FunctionCall = Extract<FormulaNode, { type: 'FunctionCall' }>;
@@ -334,7 +373,7 @@ function compileCall<Scope>(node: FunctionCall, environment: Environment<Scope>)
   }
   const { run, texts = [] } = implementation;
   const values = given.map((argument, index) =>
-    texts.includes(index) ? compile(argument, environment) : compileOperandOf(argument, environment),
+    texts === 'all' || texts.includes(index) ? compile(argument, environment) : compileOperandOf(argument, environment),
   );
   const call = { time, at };
   return (scope) =>

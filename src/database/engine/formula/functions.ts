@@ -65,7 +65,7 @@ export interface Implementation {
   /** What it takes, when that is more than the catalog says or the function is not in it. */
   args?: readonly string[];
   /** The places of arguments in which a quoted text is always that text, also when it names a property. */
-  texts?: readonly number[];
+  texts?: readonly number[] | 'all';
 }
 
 const numeric = (work: (number: number) => number): Implementation => ({
@@ -73,6 +73,7 @@ const numeric = (work: (number: number) => number): Implementation => ({
 });
 
 const textual = (work: (text: string) => FormulaValue): Implementation => ({
+  texts: 'all',
   run: ([value = null], { time }) => work(toText(value, time)),
 });
 
@@ -112,13 +113,15 @@ const implementations: Record<string, Implementation> = {
   sqrt: numeric(Math.sqrt),
   pow: { run: ([base = null, exponent = null], { at }) => finite(toNumber(base, at) ** toNumber(exponent, at), at) },
   length: {
+    texts: 'all',
     run: ([value = null], { time }) => (Array.isArray(value) ? value.length : characters(toText(value, time)).length),
   },
   upper: textual((text) => text.toUpperCase()),
   lower: textual((text) => text.toLowerCase()),
   trim: textual((text) => text.trim()),
-  concat: { run: (values, { time }) => values.map((value) => toText(value, time)).join('') },
+  concat: { texts: 'all', run: (values, { time }) => values.map((value) => toText(value, time)).join('') },
   substring: {
+    texts: [0],
     run: ([value = null, start = null, end = null], { time, at }) => {
       const text = characters(toText(value, time));
       const from = Math.max(0, toNumber(start, at));
@@ -127,7 +130,7 @@ const implementations: Record<string, Implementation> = {
     },
   },
   replace: {
-    texts: [1, 2],
+    texts: 'all',
     run: ([value = null, search = null, replacement = null], { time }) => {
       const wanted = toText(search, time);
       const text = toText(value, time);
@@ -135,7 +138,7 @@ const implementations: Record<string, Implementation> = {
     },
   },
   contains: {
-    texts: [1],
+    texts: 'all',
     run: ([value = null, search = null], { time }) =>
       Array.isArray(value)
         ? areEqual(value, search, time)
@@ -171,7 +174,7 @@ const implementations: Record<string, Implementation> = {
   format: {
     run: ([value = null], { time }) => (typeof value === 'number' ? numberFormat.format(value) : toText(value, time)),
   },
-  tostring: textual((text) => text),
+  tostring: { run: ([value = null], { time }) => toText(value, time) },
   tonumber: {
     run: ([value = null]) => {
       if (value instanceof Date) return value.getTime();
@@ -229,7 +232,7 @@ function characters(text: string): string | string[] {
   return /[\ud800-\udfff]/.test(text) ? Array.from(text) : text;
 }
 
-type Unit = 'year' | 'month' | 'week' | 'day' | 'hour' | 'minute' | 'second';
+type Unit = 'year' | 'month' | 'week' | 'day' | 'hour' | 'minute' | 'second' | 'millisecond';
 
 const UNIT_NAMES: Readonly<Record<string, Unit | undefined>> = lookupTable<string, Unit>({
   year: 'year',
@@ -244,9 +247,11 @@ const UNIT_NAMES: Readonly<Record<string, Unit | undefined>> = lookupTable<strin
   h: 'hour',
   minute: 'minute',
   second: 'second',
+  millisecond: 'millisecond',
+  ms: 'millisecond',
 });
 
-const UNIT_MS = { week: 7 * MS_PER_DAY, day: MS_PER_DAY, hour: 3_600_000, minute: 60_000, second: 1000 };
+const UNIT_MS = { week: 7 * MS_PER_DAY, day: MS_PER_DAY, hour: 3_600_000, minute: 60_000, second: 1000, millisecond: 1 };
 
 function readUnit(value: FormulaValue, at: number | undefined): Unit {
   const name = toText(value).trim().toLowerCase();
@@ -283,7 +288,7 @@ function addMonths(wall: number, months: number): number {
 
 /** Counted from the first date to the second. Days and longer units look at the calendar, not at the time of day. */
 function wholeUnitsBetween(start: Date, end: Date, unit: Unit, time: TimeContext): number {
-  if (unit === 'hour' || unit === 'minute' || unit === 'second') {
+  if (unit === 'hour' || unit === 'minute' || unit === 'second' || unit === 'millisecond') {
     return Math.trunc((end.getTime() - start.getTime()) / UNIT_MS[unit]) || 0;
   }
   const from = wallMidnight(start.getTime(), zoneOf(time));

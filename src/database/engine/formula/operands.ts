@@ -9,8 +9,10 @@ import {
   compileRawAccessor,
   formatPlaceValue,
   formatUniqueIdValue,
+  getComputedValue,
   toNumberValue,
 } from '../values/values';
+import { FormulaError } from './tokenize';
 
 /** The plain value that formulas work with, from a stored value alone; options that are stored as ids need the schema. */
 export function normalizePropertyValue(value: unknown, type: PropertyType): FormulaValue {
@@ -63,7 +65,8 @@ function listOf(value: unknown, ...keys: string[]): FormulaValue[] {
 /** A value of a type without rules of its own: what is no plain value already is read as text. */
 function plainValue(value: unknown): FormulaValue {
   if (typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean') return value;
-  if (value instanceof Date) return value;
+  if (value instanceof Date || value === null) return value;
+  if (isRecord(value) && value.start) return toStartDate(value);
   if (Array.isArray(value)) return value.map(plainValue);
   return firstText(value, 'name', 'title') ?? extractTextFromRichText(value);
 }
@@ -100,10 +103,16 @@ export function compileOperand(
       return (row) => toStartDate(typed(row), time.zone);
     case 'created_by':
     case 'last_edited_by':
+      return (row) => plainValue(typed(row)) || null;
     case 'formula':
     case 'rollup':
     case 'relation':
-      return (row) => plainValue(typed(row)) || null;
+      return (row) => {
+        const error = getComputedValue(row, property)?.error;
+        if (error) throw new FormulaError(error);
+        const value = typed(row);
+        return value === '' ? null : plainValue(value);
+      };
     default:
       return (row) => normalizePropertyValue(raw(row), type);
   }

@@ -1,3 +1,4 @@
+import { formatComputedValue, formatFormulaValue, isDateResult, roundAsShown } from '../computed/display';
 import type {
   FilterCondition,
   FilterRule,
@@ -88,9 +89,32 @@ export function compileCondition(
       return dateTest(condition, wanted, property, context);
     case 'checkbox':
       return checkboxTest(condition, isChecked(wanted));
+    case 'formula':
+    case 'relation':
+    case 'rollup':
+      return computedTest(condition, wanted, property, context);
     default:
       return textTest(condition, wanted, property);
   }
+}
+
+/** A computed column can hold any kind of value; each is compared the way its cell shows it. */
+function computedTest(
+  condition: ValueCondition,
+  wanted: unknown,
+  property: SchemaProperty,
+  context: TimeContext,
+): ValueTest {
+  const wantedNumber = toNumberValue(typeof wanted === 'string' ? wanted.replace(/[,%]/g, '') : wanted);
+  const onNumber = wantedNumber === null ? null : numberTest(condition, wantedNumber);
+  const onDate = isBareDay(wanted) ? dateTest(condition, wanted, property, context) : null;
+  const onText = textTest(condition, typeof wanted === 'string' ? wanted.trim() : wanted, property);
+  return (value) => {
+    if (onNumber && typeof value === 'number') return onNumber(roundAsShown(value, property));
+    if (onDate && isDateResult(value)) return onDate(value);
+    if (Array.isArray(value)) return onText(value.map((item) => formatFormulaValue(item, context)));
+    return onText(formatComputedValue(value, property, context));
+  };
 }
 
 const VALUE_CONDITIONS = [

@@ -1,3 +1,4 @@
+import { formatComputedValue } from '../computed/display';
 import type {
   DatabaseRow,
   GroupCriterion,
@@ -79,6 +80,10 @@ function keyReader(property: SchemaProperty, context?: TimeContext): KeyReader {
         listOf(value)
           .map((person) => firstOf(person, 'id', 'email', 'name'))
           .join('|');
+    case 'formula':
+    case 'relation':
+    case 'rollup':
+      return (value) => formatComputedValue(value, property, context);
     default:
       return extractTextFromRichText;
   }
@@ -143,6 +148,10 @@ function labelReader(property: SchemaProperty, context?: TimeContext): (value: P
         listOf(value)
           .map((person) => firstOf(person, 'name', 'email', 'id'))
           .join(', ');
+    case 'formula':
+    case 'relation':
+    case 'rollup':
+      return (value) => formatComputedValue(value, property, context);
     default:
       return extractTextFromRichText;
   }

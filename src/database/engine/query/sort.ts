@@ -1,3 +1,4 @@
+import { formatFormulaValue, isDateResult } from '../computed/display';
 import type { DatabaseRow, PropertyValue, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { compileDateReader } from '../dates/dates';
@@ -68,6 +69,17 @@ function keyReader(property: SchemaProperty, context?: TimeContext): (value: Pro
       return (value) => joinNames(value, 'value');
     case 'people':
       return (value) => joinNames(value, 'email');
+    case 'formula':
+    case 'relation':
+    case 'rollup': {
+      const instantOf = compileDateReader(property, context);
+      const isDayCount = property.property_config.function === 'date_range';
+      return (value) => {
+        if (typeof value === 'number' || typeof value === 'boolean') return Number(value);
+        if (isDateResult(value)) return instantOf(value);
+        return isDayCount ? Number.parseFloat(String(value)) || 0 : formatFormulaValue(value, context).toLowerCase();
+      };
+    }
     default:
       return (value) => extractTextFromRichText(value).toLowerCase();
   }

@@ -1,6 +1,6 @@
-import type { DatabaseRow, JsonRecord, PropertyValue, RollupFunctionId } from '../../../shared/databaseTypes';
+import type { DatabaseRow, JsonRecord, PropertyValue, RollupFunctionId, Zone } from '../../../shared/databaseTypes';
 import { isRecord, lookupTable } from '../../../shared/objects';
-import { MS_PER_DAY } from '../dates/calendar';
+import { MS_PER_DAY, toWallTime } from '../dates/calendar';
 import { readStart, toStartDate } from '../dates/dates';
 import { compileAccessor, propertyStub, toNumberValue } from '../values/values';
 
@@ -8,6 +8,8 @@ export interface RollupOptions {
   /** The related rows in all, of which only some may have been read. */
   totalPages?: number;
   includeDetails?: boolean;
+  /** Whose calendar dates are read in; the device's by default. */
+  zone?: Zone;
 }
 
 export interface RollupOutcome {
@@ -207,8 +209,8 @@ export const range: RollupStep = (values, options = {}) => {
   }));
 };
 
-function readDates(values: readonly PropertyValue[]): { count: number; min: number | null; max: number | null } {
-  const instants = values.flatMap((value) => toStartDate(value)?.getTime() ?? []);
+function readDates(values: readonly PropertyValue[], { zone }: RollupOptions): { count: number; min: number | null; max: number | null } {
+  const instants = values.flatMap((value) => toStartDate(value, zone)?.getTime() ?? []);
   return { count: instants.length, ...extremes(instants) };
 }
 
@@ -217,7 +219,7 @@ function toIso(instant: number | null): string | null {
 }
 
 export const earliestDate: RollupStep = (values, options = {}) => {
-  const dates = readDates(values);
+  const dates = readDates(values, options);
   const earliest = toIso(dates.min);
   return outcome(earliest, options, () => ({
     totalValues: values.length,
@@ -228,7 +230,7 @@ export const earliestDate: RollupStep = (values, options = {}) => {
 };
 
 export const latestDate: RollupStep = (values, options = {}) => {
-  const dates = readDates(values);
+  const dates = readDates(values, options);
   const latest = toIso(dates.max);
   return outcome(latest, options, () => ({
     totalValues: values.length,
@@ -239,11 +241,13 @@ export const latestDate: RollupStep = (values, options = {}) => {
 };
 
 export const dateRange: RollupStep = (values, options = {}) => {
-  const dates = readDates(values);
+  const dates = readDates(values, options);
+  // Wall time, because a day on which the clocks go back has 25 hours.
+  const wall = (instant: number) => toWallTime(instant, options.zone ?? 'local');
   const value =
     dates.count < 2 || dates.min === null || dates.max === null
       ? null
-      : `${Math.ceil((dates.max - dates.min) / MS_PER_DAY)} days`;
+      : `${Math.ceil((wall(dates.max) - wall(dates.min)) / MS_PER_DAY)} days`;
   return outcome(value, options, () => ({
     totalValues: values.length,
     validDates: dates.count,

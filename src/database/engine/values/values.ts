@@ -46,8 +46,27 @@ function firstText(...candidates: unknown[]): string {
 /** Reads one property's value out of a row. Compile it once and call it for every row. */
 export type Accessor = (row: DatabaseRow) => PropertyValue;
 
-/** The stored value: under the property's id, else under its name in any letter case; `properties` before `metadata`. */
+/** Whether a property's values are derived from other values. Imported ones are stored like any other value. */
+export function isComputedProperty({ property_type: type, property_config: config }: SchemaProperty): boolean {
+  if (type === 'formula') return typeof config.expression === 'string' && config.expression.trim() !== '';
+  return (type === 'relation' || type === 'rollup') && config.imported_static !== true;
+}
+
+/** The untyped value: the computed one where the row has it, else the stored one. */
 export function compileRawAccessor(property: SchemaProperty): Accessor {
+  const stored = compileStoredAccessor(property);
+  if (!isComputedProperty(property)) return stored;
+  return (row) => {
+    const computed = getComputedValue(row, property);
+    return computed ? computed.value : stored(row);
+  };
+}
+
+export const getComputedValue = ({ computed }: DatabaseRow, { property_id }: SchemaProperty) =>
+  computed && Object.hasOwn(computed, property_id) ? computed[property_id] : undefined;
+
+/** The stored value: under the property's id, else under its name in any letter case; `properties` before `metadata`. */
+function compileStoredAccessor(property: SchemaProperty): Accessor {
   const id = property.property_id;
   const names = [property.property_name, property.name ?? ''].filter(
     (name, index, all) => name !== '' && name !== id && all.indexOf(name) === index && !RESERVED_ROW_KEYS.has(name),
@@ -154,7 +173,7 @@ function typedReader(property: SchemaProperty): (value: unknown) => PropertyValu
     case 'formula':
     case 'relation':
     case 'rollup':
-      return (value) => (Array.isArray(value) ? value : extractTextFromRichText(value));
+      return (value) => (isRecord(value) && !value.start ? extractTextFromRichText(value) : value);
     default:
       return extractTextFromRichText;
   }

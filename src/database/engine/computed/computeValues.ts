@@ -1,0 +1,205 @@
+import type {
+  ComputedValue,
+  DatabaseRow,
+  FormulaValue,
+  PlainValue,
+  RelatedRowRef,
+  RollupFunctionId,
+  SchemaProperty,
+  TimeContext,
+} from '../../../shared/databaseTypes';
+import { errorText } from '../../../shared/errorText';
+import { nonEmptyText } from '../../../shared/json';
+import { isEmpty, toText } from '../formula/convert';
+import { compileFormula, expressionOf, findLinkedInputs } from '../formula/evaluate';
+import { compileOperand } from '../formula/operands';
+import { executeRollupFunction, extractPropertyValues, isRollupFunction } from '../rollup/functions';
+import { normalizeRelationConfig } from '../values/relations';
+import { compileAccessor, isComputedProperty, propertyStub } from '../values/values';
+
+/** Where related rows come from: the database on the server, the relation service in the client. */
+export interface RelatedRowSource {
+  schemaOf(databaseId: string): Promise<readonly SchemaProperty[]>;
+  /** The rows that each of the given rows links to, newest link first. */
+  linkedRows(relation: SchemaProperty, rows: readonly DatabaseRow[]): Promise<ReadonlyMap<string, DatabaseRow[]>>;
+}
+
+export interface ComputeContext {
+  source: RelatedRowSource;
+  time?: TimeContext;
+  /** The rollups that are waiting for this computation, outermost first. */
+  trail?: readonly string[];
+}
+
+/** How many relations a chain of rollups may cross. */
+const MAX_DEPTH = 8;
+
+/** Copies of the rows with the wanted formulas, relations and rollups in `computed`. Works a column at a time. */
+export async function withComputedValues(
+  rows: readonly DatabaseRow[],
+  wanted: readonly SchemaProperty[],
+  schema: readonly SchemaProperty[],
+  context: ComputeContext,
+): Promise<readonly DatabaseRow[]> {
+  const columns = wanted.filter(isComputedProperty);
+  if (columns.length === 0 || rows.length === 0) return rows;
+  const formulas = columns.filter(({ property_type }) => property_type === 'formula');
+  const linked = new Set([
+    ...columns.filter((property) => !formulas.includes(property)),
+    ...formulas.flatMap((formula) => findLinkedInputs(expressionOf(formula), schema)),
+  ]);
+  const copies = rows.map((row) => ({ ...row, computed: { ...row.computed } }));
+  const loadRelated = createRelatedLoader(copies, context);
+
+  for (const property of [...linked, ...formulas]) {
+    const compute = await compileColumn(property, schema, loadRelated, context).catch((error: unknown) => {
+      if (error instanceof ColumnError) return () => ({ error: error.message });
+      throw error;
+    });
+    for (const row of copies) row.computed[property.property_id] = compute(row);
+  }
+  return copies;
+}
+
+/** A fault in a property's settings, shown in each of its cells. Failed reads are not among these. */
+class ColumnError extends Error {}
+
+interface Related {
+  schema: readonly SchemaProperty[];
+  byRow: ReadonlyMap<string, DatabaseRow[]>;
+}
+
+/** A relation and the rollups over it share one read. */
+function createRelatedLoader(rows: readonly DatabaseRow[], { source }: ComputeContext) {
+  const loaded = new Map<SchemaProperty, Related>();
+  return async (relation: SchemaProperty): Promise<Related> => {
+    const targetId = nonEmptyText(relation.property_config.database_id);
+    if (!targetId) return { schema: [], byRow: new Map() };
+    const related = loaded.get(relation) ?? {
+      schema: await source.schemaOf(targetId),
+      byRow: await source.linkedRows(relation, rows),
+    };
+    loaded.set(relation, related);
+    return related;
+  };
+}
+
+async function compileColumn(
+  property: SchemaProperty,
+  schema: readonly SchemaProperty[],
+  loadRelated: (relation: SchemaProperty) => Promise<Related>,
+  context: ComputeContext,
+): Promise<(row: DatabaseRow) => ComputedValue> {
+  if (property.property_type === 'formula') return compileFormulaValue(expressionOf(property), schema, context.time);
+  if (property.property_type === 'relation') {
+    const related = await loadRelated(property);
+    const toRef = compileRelatedRef(property.property_config, related.schema, context.time);
+    return (row) => ({ value: (related.byRow.get(row.id) ?? []).map(toRef) });
+  }
+
+  const { relation_property_id, rollup_property_id, function: functionId } = property.property_config;
+  const relation = schema.find(({ property_id }) => property_id === relation_property_id);
+  const targetId = nonEmptyText(rollup_property_id);
+  if (relation?.property_type !== 'relation' || !targetId || !isRollupFunction(functionId)) {
+    throw new ColumnError('Invalid rollup configuration');
+  }
+  const { trail = [] } = context;
+  const step = `${relation.property_config.database_id} ${property.property_id}`;
+  if (trail.includes(step)) throw new ColumnError(`Circular reference: "${property.property_name}" depends on itself`);
+  if (trail.length >= MAX_DEPTH) throw new ColumnError('This rollup depends on too many other rollups');
+
+  const related = await loadRelated(relation);
+  const distinct = new Map([...related.byRow.values()].flat().map((row) => [row.id, row]));
+  const read = await compileRollupInput([...distinct.values()], targetId, related.schema, {
+    ...context,
+    trail: [...trail, step],
+  });
+  return (row) => {
+    const linkedRows = related.byRow.get(row.id) ?? [];
+    return orError(() => ({
+      value: aggregate(functionId, linkedRows.flatMap(read), linkedRows.length, context.time).value,
+      relatedCount: linkedRows.length,
+    }));
+  };
+}
+
+function orError(compute: () => ComputedValue): ComputedValue {
+  try {
+    return compute();
+  } catch (error) {
+    return { error: errorText(error, 'Unknown error') };
+  }
+}
+
+/** A formula's result for each row, or its error. Its relations and rollups must be in the row's `computed`. */
+export function compileFormulaValue(
+  expression: string,
+  schema: readonly SchemaProperty[],
+  time?: TimeContext,
+): (row: DatabaseRow) => ComputedValue {
+  let formula: ((row: DatabaseRow) => FormulaValue) | undefined;
+  return (row) =>
+    orError(() => {
+      formula ??= compileFormula(expression, schema, time);
+      return { value: toPlainValue(formula(row)) };
+    });
+}
+
+/** Dates become `{ start }` records, which survive JSON and are read like any stored date. */
+export function toPlainValue(value: FormulaValue): PlainValue {
+  if (value instanceof Date) return { start: value.toISOString() };
+  return Array.isArray(value) ? value.map(toPlainValue) : value;
+}
+
+/** Names a related row by its title, with the preview that the relation's settings ask for. */
+export function compileRelatedRef(
+  relationConfig: unknown,
+  schema: readonly SchemaProperty[],
+  time?: TimeContext,
+): (row: DatabaseRow) => RelatedRowRef {
+  const { display_mode, visible_related_properties } = normalizeRelationConfig(relationConfig);
+  const readTitle = compileAccessor(
+    schema.find(({ property_type }) => property_type === 'title') ?? propertyStub('title', 'title'),
+  );
+  const previews = (display_mode === 'page_title_and_preview' ? visible_related_properties : [])
+    .map((id) => schema.find(({ property_id }) => property_id === id) ?? propertyStub(id))
+    .map((property) => compileOperand(property, time));
+  return (row) => {
+    const preview = previews.map((read) => toText(read(row), time)).filter(Boolean);
+    const name = String(readTitle(row)) || 'Untitled';
+    return { id: row.id, name, ...(preview.length > 0 && { preview: preview.join(' · ') }) };
+  };
+}
+
+/** Reads the rolled-up property of related rows as their cells show it: option names, plain text, computed results. */
+export async function compileRollupInput(
+  rows: readonly DatabaseRow[],
+  propertyId: string,
+  schema: readonly SchemaProperty[],
+  context: ComputeContext,
+): Promise<(row: DatabaseRow) => unknown[]> {
+  const target = schema.find(({ property_id }) => property_id === propertyId);
+  if (!target) return (row) => extractPropertyValues([row], propertyId);
+  const computed = new Map((await withComputedValues(rows, [target], schema, context)).map((row) => [row.id, row]));
+  const read = compileOperand(target, context.time);
+  return (row) => {
+    const value = read(computed.get(row.id) ?? row);
+    return [isEmpty(value) ? null : toPlainValue(value)];
+  };
+}
+
+/** Functions that look at each tag or link of a row rather than at the row's whole list. */
+const PER_ITEM = new Set<RollupFunctionId>(['show_original', 'show_unique', 'count_unique_values']);
+const DATE_RESULTS = new Set<RollupFunctionId>(['earliest_date', 'latest_date', 'min', 'max']);
+
+export function aggregate(
+  functionId: RollupFunctionId,
+  values: readonly unknown[],
+  totalPages: number,
+  { zone }: TimeContext = {},
+  includeDetails = false,
+) {
+  const inputs = PER_ITEM.has(functionId) ? values.flat() : values;
+  const { value, details } = executeRollupFunction(functionId, inputs, { totalPages, zone, includeDetails });
+  return { value: DATE_RESULTS.has(functionId) && typeof value === 'string' ? { start: value } : value, details };
+}
