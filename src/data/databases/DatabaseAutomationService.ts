@@ -1,0 +1,43 @@
+import { apiRequest } from '../../core/backend/apiRequest';
+import { type AutomationRun, type DatabaseAutomation, normalizeAutomation } from '../../shared/automationRecords';
+
+interface AutomationReply {
+  automation?: Partial<DatabaseAutomation>;
+  automations?: Partial<DatabaseAutomation>[];
+  runs?: AutomationRun[];
+}
+
+async function automationRequest(
+  path: string,
+  options: { method?: 'POST' | 'PUT' | 'DELETE'; body?: unknown } = {},
+): Promise<AutomationReply> {
+  const reply = await apiRequest<AutomationReply | null>(`/database-automations${path}`, {
+    ...options,
+    credentials: 'same-origin',
+    errorKeys: ['details', 'error'],
+    fallbackMessage: (status) => `Database automation request failed with status ${status}`,
+    noSessionMessage: 'Not authenticated',
+  });
+  return reply ?? {};
+}
+
+const databasePath = (databaseId: string) => `/${encodeURIComponent(databaseId)}`;
+const automationPath = (id: string) => `/automation/${encodeURIComponent(id)}`;
+
+function automationOf({ automation }: AutomationReply): DatabaseAutomation {
+  if (!automation) throw new Error('The automation was not returned');
+  return normalizeAutomation(automation);
+}
+
+/** The automations of databases. The server runs them; the client only edits them and reads their runs. */
+export const DatabaseAutomationService = {
+  listAutomations: async (databaseId: string) =>
+    ((await automationRequest(databasePath(databaseId))).automations ?? []).map(normalizeAutomation),
+  createAutomation: (databaseId: string, body: DatabaseAutomation) =>
+    automationRequest(databasePath(databaseId), { method: 'POST', body }).then(automationOf),
+  getAutomation: (id: string) => automationRequest(automationPath(id)).then(automationOf),
+  updateAutomation: (id: string, body: DatabaseAutomation) =>
+    automationRequest(automationPath(id), { method: 'PUT', body }).then(automationOf),
+  deleteAutomation: (id: string) => automationRequest(automationPath(id), { method: 'DELETE' }).then(() => true),
+  listRuns: async (id: string) => (await automationRequest(`${automationPath(id)}/runs`)).runs ?? [],
+};

@@ -1,0 +1,181 @@
+import type { ReactNode } from 'react';
+import { Button, Textarea } from '../../../kit';
+import type { AutomationConditionRule } from '../../../shared/automationRecords';
+import type { AutomationAction, AutomationTrigger, SchemaProperty } from '../../../shared/databaseTypes';
+import { asRecord } from '../../../shared/json';
+import { isOneOf } from '../../../shared/objects';
+import { VALUELESS_FILTER_CONDITIONS } from '../../engine/query/conditions';
+import { createAutomationAction, createAutomationTrigger, getAutomationTokens } from '../../engine/rows/automations';
+import { extractTextFromRichText } from '../../engine/values/text';
+import { propertyOptions } from '../../filters';
+import { choicesOf, Field, FieldRow, Hint, SelectField, TextField } from '../forms/fields';
+import { defaultActionProperty, editableProperties, withConfig } from './automationDrafts';
+import styles from './automations.module.css';
+
+const TRIGGERS = choicesOf({ page_added: 'Page added', property_edited: 'Property edited', recurring: 'Recurring' });
+const FREQUENCIES = choicesOf({ daily: 'Daily', weekly: 'Weekly', monthly: 'Monthly' });
+const CONDITIONS = choicesOf({
+  equals: 'Equals',
+  does_not_equal: 'Does not equal',
+  contains: 'Contains',
+  is_empty: 'Is empty',
+  is_not_empty: 'Is not empty',
+});
+const ACTIONS = choicesOf({
+  edit_property: 'Edit property',
+  add_page: 'Add page',
+  edit_pages: 'Edit pages',
+  send_notification: 'Send notification',
+});
+
+interface StepProps<Step> {
+  step: Step;
+  properties: readonly SchemaProperty[];
+  onChange: (step: Step) => void;
+}
+
+function Card({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section className={styles.card} aria-label={title}>
+      <h5>{title}</h5>
+      {children}
+    </section>
+  );
+}
+
+export function TriggerCard({ step, properties, onChange }: StepProps<AutomationTrigger>) {
+  const config = asRecord(step.config);
+  return (
+    <Card title="When">
+      <FieldRow>
+        <SelectField
+          label="Trigger type"
+          options={TRIGGERS}
+          value={step.type}
+          onValueChange={(type) => onChange(createAutomationTrigger(type, properties))}
+        />
+        {step.type === 'property_edited' && (
+          <SelectField
+            label="Trigger property"
+            options={propertyOptions(properties)}
+            value={String(config.property_id || defaultActionProperty(properties))}
+            onValueChange={(property_id) => onChange(withConfig(step, { property_id }))}
+          />
+        )}
+        {step.type === 'recurring' && (
+          <SelectField
+            label="Frequency"
+            options={FREQUENCIES}
+            value={String(config.frequency || 'weekly')}
+            onValueChange={(frequency) => onChange(withConfig(step, { frequency }))}
+          />
+        )}
+      </FieldRow>
+      {step.type === 'recurring' && (
+        <Hint>
+          Starts one interval after activation, in {String(config.timezone || 'UTC')}. Add page and notification run
+          once; property edits apply to matching rows.
+        </Hint>
+      )}
+    </Card>
+  );
+}
+
+export function ConditionCard({ step, properties, onChange }: StepProps<AutomationConditionRule | undefined>) {
+  if (!step) {
+    const property = defaultActionProperty(properties);
+    const add = () => onChange({ id: `condition-${Date.now()}`, property, condition: 'equals', value: '' });
+    return (
+      <Card title="Only if">
+        <Button variant="outline" size="sm" onClick={add}>
+          Add condition
+        </Button>
+      </Card>
+    );
+  }
+  return (
+    <Card title="Only if">
+      <FieldRow>
+        <SelectField
+          label="Condition property"
+          options={propertyOptions(editableProperties(properties))}
+          value={step.property}
+          onValueChange={(property) => onChange({ ...step, property })}
+        />
+        <SelectField
+          label="Condition"
+          options={CONDITIONS}
+          value={step.condition}
+          onValueChange={(condition) => onChange({ ...step, condition })}
+        />
+      </FieldRow>
+      {!isOneOf(VALUELESS_FILTER_CONDITIONS, step.condition) && (
+        <TextField label="Condition value" value={step.value ?? ''} onChange={(value) => onChange({ ...step, value })} />
+      )}
+      <Button variant="ghost" size="sm" onClick={() => onChange(undefined)}>
+        Remove condition
+      </Button>
+    </Card>
+  );
+}
+
+export function ActionCard({ step, properties, onChange }: StepProps<AutomationAction>) {
+  const config = asRecord(step.config);
+  const editable = editableProperties(properties);
+  const change = (patch: object) => onChange(withConfig(step, patch));
+  return (
+    <Card title="Do this">
+      <SelectField
+        label="Action type"
+        options={ACTIONS}
+        value={step.type}
+        onValueChange={(type) => onChange(createAutomationAction(type, editable))}
+      />
+      {(step.type === 'edit_property' || step.type === 'edit_pages') && (
+        <FieldRow>
+          <SelectField
+            label="Action property"
+            options={propertyOptions(editable)}
+            value={String(config.property_id)}
+            onValueChange={(property_id) => change({ property_id })}
+          />
+          <TextField
+            label="Action value"
+            value={extractTextFromRichText(config.value)}
+            onChange={(value) => change({ value })}
+          />
+        </FieldRow>
+      )}
+      {step.type === 'add_page' && (
+        <TextField
+          label="New page title"
+          value={extractTextFromRichText(asRecord(config.properties).title)}
+          onChange={(title) => change({ properties: { ...asRecord(config.properties), title } })}
+        />
+      )}
+      {step.type === 'send_notification' && (
+        <>
+          <Field label="Notification message">
+            {(id) => (
+              <Textarea
+                id={id}
+                value={String(config.message ?? '')}
+                onChange={({ target }) => change({ message: target.value })}
+              />
+            )}
+          </Field>
+          <Hint>
+            Shown to you inside TalvoMindra when the app is open. This does not send email or push notifications.
+          </Hint>
+        </>
+      )}
+      <ul className={styles.tokens} aria-label="Formula and mention tokens">
+        {getAutomationTokens().map((token) => (
+          <li key={token}>
+            <code>{token}</code>
+          </li>
+        ))}
+      </ul>
+    </Card>
+  );
+}

@@ -1,0 +1,162 @@
+import { Button, type NativeOption } from '../../../kit';
+import type { DatabaseAutomation } from '../../../shared/automationRecords';
+import type { SchemaProperty } from '../../../shared/databaseTypes';
+import type { ViewRecord } from '../../session/stores/viewStore';
+import { Alert, FieldRow, Hint, SelectField, TextField } from '../forms/fields';
+import { ActionCard, ConditionCard, TriggerCard } from './AutomationSteps';
+import styles from './automations.module.css';
+import { RunHistory } from './RunHistory';
+import { useAutomations } from './useAutomations';
+
+const STATUSES: NativeOption<DatabaseAutomation['status']>[] = [
+  { value: 'paused', label: 'Paused' },
+  { value: 'active', label: 'Active' },
+];
+const MATCHES: NativeOption<DatabaseAutomation['trigger_match']>[] = [
+  { value: 'any', label: 'Any trigger' },
+  { value: 'all', label: 'All triggers' },
+];
+const SCOPES: NativeOption<DatabaseAutomation['scope']['type']>[] = [
+  { value: 'database', label: 'Database' },
+  { value: 'view', label: 'View' },
+];
+
+interface BuilderProps {
+  databaseId: string;
+  properties: readonly SchemaProperty[];
+  views: readonly ViewRecord[];
+}
+
+interface FormProps extends Omit<BuilderProps, 'databaseId'> {
+  draft: DatabaseAutomation;
+  onChange: (patch: Partial<DatabaseAutomation>) => void;
+}
+
+/** Edits the first trigger, condition and action; further ones stay as they are. */
+function AutomationForm({ draft, properties, views, onChange }: FormProps) {
+  const [trigger, ...otherTriggers] = draft.triggers;
+  const [rule, ...otherRules] = draft.conditions.rules;
+  const [action, ...otherActions] = draft.actions;
+  return (
+    <>
+      <TextField label="Automation name" value={draft.name} onChange={(name) => onChange({ name })} />
+      <FieldRow>
+        <SelectField
+          label="Automation status"
+          options={STATUSES}
+          value={draft.status}
+          onValueChange={(status) => onChange({ status })}
+        />
+        <SelectField
+          label="Trigger match"
+          options={MATCHES}
+          value={draft.trigger_match}
+          onValueChange={(trigger_match) => onChange({ trigger_match })}
+        />
+        <SelectField
+          label="Automation scope"
+          options={SCOPES}
+          value={draft.scope.type}
+          onValueChange={(type) =>
+            onChange({ scope: { type, view_id: type === 'view' ? (draft.scope.view_id ?? views[0]?.id ?? null) : null } })
+          }
+        />
+        {draft.scope.type === 'view' && (
+          <SelectField
+            label="Scoped view"
+            options={views.map(({ id, name }) => ({ value: id, label: name }))}
+            value={draft.scope.view_id ?? ''}
+            onValueChange={(view_id) => onChange({ scope: { type: 'view', view_id } })}
+          />
+        )}
+      </FieldRow>
+      {trigger && (
+        <TriggerCard
+          step={trigger}
+          properties={properties}
+          onChange={(next) => onChange({ triggers: [next, ...otherTriggers] })}
+        />
+      )}
+      <ConditionCard
+        step={rule}
+        properties={properties}
+        onChange={(next) =>
+          onChange({ conditions: { ...draft.conditions, rules: next ? [next, ...otherRules] : otherRules } })
+        }
+      />
+      {action && (
+        <ActionCard
+          step={action}
+          properties={properties}
+          onChange={(next) => onChange({ actions: [next, ...otherActions] })}
+        />
+      )}
+    </>
+  );
+}
+
+export function DatabaseAutomationBuilder({ databaseId, properties, views }: BuilderProps) {
+  const { saved, draft, setDraft, isLoading, isSaving, loadError, ...actions } = useAutomations(databaseId, properties);
+  if (loadError || isLoading) {
+    return (
+      <section className={styles.builder} aria-label="Database automation builder">
+        {loadError ? (
+          <>
+            <Alert>Could not load automations: {loadError.message}</Alert>
+            <Button variant="outline" size="sm" onClick={actions.reload}>
+              Retry loading automations
+            </Button>
+          </>
+        ) : (
+          <Hint>Loading automations...</Hint>
+        )}
+      </section>
+    );
+  }
+  return (
+    <section className={styles.builder} aria-label="Database automation builder">
+      {/* The answer to a save replaces the draft, so edits made meanwhile would be lost. */}
+      <fieldset disabled={isSaving}>
+        <header>
+          <h4>Automations</h4>
+          <Button variant="ghost" size="sm" onClick={actions.startNew}>
+            New automation
+          </Button>
+        </header>
+        <Hint>
+          Save as Active to run automatically, even when the app is closed. Runs are checked about every 15 seconds.
+          Changes made by automations do not trigger other automations.
+        </Hint>
+        {draft.id && draft.status === 'active' && draft.execution_enabled === false && (
+          <p role="status">This saved draft is not running yet. Save as Active to enable execution.</p>
+        )}
+        {saved.length > 0 && (
+          <SelectField
+            label="Saved automation"
+            options={[
+              ...(draft.id ? [] : [{ value: '', label: 'New automation', disabled: true }]),
+              ...saved.map(({ id = '', name }) => ({ value: id, label: name })),
+            ]}
+            value={draft.id ?? ''}
+            onValueChange={(id) => setDraft(saved.find((one) => one.id === id) ?? null)}
+          />
+        )}
+        <AutomationForm
+          draft={draft}
+          properties={properties}
+          views={views}
+          onChange={(patch) => setDraft({ ...draft, ...patch })}
+        />
+        <footer>
+          <Button size="sm" onClick={actions.save}>
+            {isSaving ? 'Saving...' : 'Save automation'}
+          </Button>
+          <Button variant="outline" size="sm" onClick={actions.remove}>
+            Delete automation
+          </Button>
+        </footer>
+      </fieldset>
+      {draft.id && <RunHistory key={draft.id} automationId={draft.id} />}
+    </section>
+  );
+}

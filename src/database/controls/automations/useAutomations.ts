@@ -1,0 +1,58 @@
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useState } from 'react';
+import { useNotification } from '../../../core/notices/NotificationProvider';
+import { DatabaseAutomationService as service } from '../../../data/databases/DatabaseAutomationService';
+import type { DatabaseAutomation } from '../../../shared/automationRecords';
+import type { SchemaProperty } from '../../../shared/databaseTypes';
+import { createDefaultAutomation, prepareAutomationDraft } from './automationDrafts';
+import { runHistoryKey } from './RunHistory';
+
+/** The saved automations of a database and the one draft being edited. */
+export function useAutomations(databaseId: string, properties: readonly SchemaProperty[]) {
+  const { showNotification } = useNotification();
+  const client = useQueryClient();
+  const queryKey = ['automations', databaseId];
+  const list = useQuery({ queryKey, queryFn: () => service.listAutomations(databaseId), retry: false, gcTime: 0 });
+  const saved = list.data ?? [];
+  const [edited, setDraft] = useState<DatabaseAutomation | null>(null);
+  const draft = prepareAutomationDraft(edited ?? saved[0], databaseId, properties);
+  const startNew = () => setDraft(createDefaultAutomation(databaseId));
+  const onFailure = (verb: string) => (error: Error) =>
+    showNotification({ message: `Could not ${verb} automation: ${error.message}`, type: 'error' });
+
+  const save = useMutation({
+    mutationFn: () =>
+      draft.id ? service.updateAutomation(draft.id, draft) : service.createAutomation(databaseId, draft),
+    onSuccess: (stored) => {
+      const replaced = saved.map((one) => (one.id === stored.id ? stored : one));
+      client.setQueryData(queryKey, replaced.includes(stored) ? replaced : [...saved, stored]);
+      setDraft(stored);
+      void client.invalidateQueries({ queryKey: runHistoryKey(stored.id) });
+      showNotification({ message: 'Automation saved', type: 'success' });
+    },
+    onError: onFailure('save'),
+  });
+  const remove = useMutation({
+    mutationFn: service.deleteAutomation,
+    onSuccess: (_, id) => {
+      const remaining = saved.filter((one) => one.id !== id);
+      client.setQueryData(queryKey, remaining);
+      setDraft(remaining[0] ?? createDefaultAutomation(databaseId));
+      showNotification({ message: 'Automation deleted', type: 'success' });
+    },
+    onError: onFailure('delete'),
+  });
+
+  return {
+    saved,
+    draft,
+    isLoading: list.isPending,
+    loadError: list.data ? null : list.error,
+    isSaving: save.isPending || remove.isPending,
+    reload: () => void list.refetch(),
+    setDraft,
+    startNew,
+    save: () => save.mutate(),
+    remove: () => (draft.id ? remove.mutate(draft.id) : startNew()),
+  };
+}

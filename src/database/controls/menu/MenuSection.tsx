@@ -1,0 +1,31 @@
+import { ChevronRight } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { cx, PopoverItem } from '../../../kit';
+import styles from './menu.module.css';
+
+/** A titled part of the database menu. */
+export function MenuSection({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section className={styles.section} aria-label={title}>
+      <h4>{title}</h4>
+      {children}
+    </section>
+  );
+}
+
+interface ExpanderProps {
+  icon: ReactNode;
+  isExpanded: boolean;
+  onToggle: () => void;
+  children: ReactNode;
+}
+
+/** An entry that shows or hides a section. */
+export function Expander({ icon, isExpanded, onToggle, children }: ExpanderProps) {
+  return (
+    <PopoverItem icon={icon} aria-expanded={isExpanded} onClick={onToggle}>
+      {children}
+      <ChevronRight className={cx(styles.arrow, isExpanded && 'expanded')} aria-hidden />
+    </PopoverItem>
+  );
+}

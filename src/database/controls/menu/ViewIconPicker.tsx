@@ -1,0 +1,119 @@
+import { useMutation, useQuery } from '@tanstack/react-query';
+import { Images, Smile, Upload, X } from 'lucide-react';
+import { useState } from 'react';
+import { useStore } from 'zustand';
+import { useNotification } from '../../../core/notices/NotificationProvider';
+import { listViewIcons, signViewIcon, uploadViewIcon } from '../../../data/databases/viewIcons';
+import { Button, EmojiPicker, FileButton, Spinner, Tabs, TabsContent, TabsList, TabsTrigger } from '../../../kit';
+import { logger } from '../../../shared/logger';
+import { ToolButton } from '../../cells/ToolButton';
+import { useDatabaseSession } from '../../session/session';
+import { Hint } from '../forms/fields';
+import { MenuSection } from './MenuSection';
+import styles from './menu.module.css';
+
+const QUICK_ICONS =
+  '📝 📋 📊 📈 📉 📆 📅 🗓️ ⏰ ⏳ 💡 🎯 🚀 ⭐ 🔥 💯 ✅ ❌ ⚠️ 📍 🎨 🎵 🎬 📸 📹 🎮 🔧 ⚙️ 🔍 📚 💰 💳 🏠 🏢 🚗 ✈️ 🌍 🌟 💎 🎁'.split(' ');
+
+interface TabProps {
+  userId: string;
+  onPick: (icon: string) => void;
+}
+
+function UploadTab({ userId, onPick }: TabProps) {
+  const { showNotification } = useNotification();
+  const [file, setFile] = useState<File | null>(null);
+  const upload = useMutation({
+    mutationFn: (chosen: File) => uploadViewIcon(userId, chosen),
+    onSuccess: (url) => {
+      onPick(url);
+      showNotification({ message: 'Icon uploaded successfully!', type: 'success' });
+    },
+    onError: (error) => {
+      logger.error('Error uploading icon:', error);
+      showNotification({ message: 'Error uploading icon', type: 'error' });
+    },
+  });
+  return (
+    <div className={styles.upload}>
+      <FileButton accept="image/*" variant="outline" onFile={setFile}>
+        {file?.name ?? 'Choose an image'}
+      </FileButton>
+      {file && (
+        <Button disabled={upload.isPending} onClick={() => upload.mutate(file)}>
+          {upload.isPending ? 'Uploading...' : 'Upload'}
+        </Button>
+      )}
+    </div>
+  );
+}
+
+function GalleryTab({ userId, onPick }: TabProps) {
+  const { showNotification } = useNotification();
+  const { data: icons = [], isPending } = useQuery({
+    queryKey: ['view-icons', userId],
+    queryFn: () => listViewIcons(userId),
+    staleTime: 0,
+  });
+  // The gallery's links expire after an hour, so the picked one is signed again.
+  const pick = (path: string) =>
+    signViewIcon(path).then(onPick, (error: unknown) => {
+      logger.error('Error signing icon:', error);
+      showNotification({ message: 'This icon could not be used. Try again.', type: 'error' });
+    });
+  return (
+    <MenuSection title="Your Icons">
+      <div className={styles.icons}>
+        {icons.map(({ path, url }) => (
+          <button key={path} type="button" aria-label="Select uploaded icon" onClick={() => void pick(path)}>
+            <img src={url} alt="" />
+          </button>
+        ))}
+        {isPending && <Spinner role="status" aria-label="Loading icons" />}
+      </div>
+      {!isPending && icons.length === 0 && (
+        <div className={styles.fields}>
+          <Hint>No icons uploaded yet. Upload some icons to see them here.</Hint>
+        </div>
+      )}
+    </MenuSection>
+  );
+}
+
+export function ViewIconPicker({ onPick, onClose }: { onPick: (icon: string) => void; onClose: () => void }) {
+  const userId = useStore(useDatabaseSession().host, (state) => state.userId);
+  return (
+    <Tabs defaultValue="emoji">
+      <div className={styles.pickerHead}>
+        <TabsList>
+          <TabsTrigger value="emoji">
+            <Smile size={14} aria-hidden /> Emoji
+          </TabsTrigger>
+          <TabsTrigger value="upload">
+            <Upload size={14} aria-hidden /> Upload
+          </TabsTrigger>
+          <TabsTrigger value="gallery">
+            <Images size={14} aria-hidden /> Gallery
+          </TabsTrigger>
+        </TabsList>
+        <ToolButton label="Close icon picker" onClick={onClose}>
+          <X />
+        </ToolButton>
+      </div>
+      <TabsContent value="emoji">
+        <EmojiPicker className={styles.emoji} onSelect={onPick} />
+        <MenuSection title="Quick Icons">
+          <div className={styles.icons}>
+            {QUICK_ICONS.map((icon) => (
+              <button key={icon} type="button" onClick={() => onPick(icon)}>
+                {icon}
+              </button>
+            ))}
+          </div>
+        </MenuSection>
+      </TabsContent>
+      <TabsContent value="upload">{userId && <UploadTab userId={userId} onPick={onPick} />}</TabsContent>
+      <TabsContent value="gallery">{userId && <GalleryTab userId={userId} onPick={onPick} />}</TabsContent>
+    </Tabs>
+  );
+}

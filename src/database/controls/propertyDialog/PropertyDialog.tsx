@@ -1,0 +1,24 @@
+import { lazy, Suspense } from 'react';
+import { useStore } from 'zustand';
+import { useDatabaseSession } from '../../session/session';
+
+const PropertyEditor = lazy(() => import('./PropertyEditor'));
+
+/** Mounts the property dialog while the session asks for it. */
+export function PropertyDialog() {
+  const { databaseId, panels, schema, actions } = useDatabaseSession();
+  const dialog = useStore(panels, (state) => state.propertyDialog);
+  const properties = useStore(schema, (state) => state.properties);
+  if (!dialog) return null;
+  return (
+    <Suspense>
+      <PropertyEditor
+        databaseId={databaseId}
+        properties={properties}
+        property={dialog.property}
+        onSave={(saved) => actions.afterPropertySave(saved, !dialog.property?.property_id)}
+        onClose={() => panels.setState({ propertyDialog: null })}
+      />
+    </Suspense>
+  );
+}

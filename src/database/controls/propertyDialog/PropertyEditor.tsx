@@ -1,0 +1,120 @@
+import { type FormEvent, useRef, useState } from 'react';
+import { DatabaseService } from '../../../data/databases/DatabaseService';
+import type { SavedProperty } from '../../../data/databases/databaseSchemas';
+import { Button, Dialog, DialogContent, DialogFooter, DialogTitle } from '../../../kit';
+import type { SchemaProperty } from '../../../shared/databaseTypes';
+import { errorText } from '../../../shared/errorText';
+import { logger } from '../../../shared/logger';
+import { PROPERTY_TYPE_CONFIGS } from '../../engine/values/propertyTypes';
+import type { EditedProperty } from '../../session/stores/panelStore';
+import { Alert, Hint, SelectField, TextField } from '../forms/fields';
+import styles from './propertyDialog.module.css';
+import {
+  type DraftErrors,
+  type EditedDraft,
+  getDefaultPropertyConfig,
+  normalizePropertyConfig,
+  normalizePropertyForSave,
+  validateDraft,
+} from './propertyDefinitions';
+import { SETTINGS_SECTIONS } from './settings';
+import { getTypeOptions, TYPE_DESCRIPTIONS } from './typeCatalog';
+
+interface PropertyEditorProps {
+  databaseId: string;
+  properties: readonly SchemaProperty[];
+  property: EditedProperty;
+  onSave: (saved: SavedProperty) => unknown;
+  onClose: () => void;
+}
+
+/** Creates or edits one property. It is open for as long as it is rendered. */
+export default function PropertyEditor({ databaseId, properties, property, onSave, onClose }: PropertyEditorProps) {
+  const existing = property && 'property_name' in property ? property : undefined;
+  const [draft, setDraft] = useState<EditedDraft>(() => {
+    const type = property?.property_type ?? 'text';
+    return { name: existing?.property_name ?? '', type, config: normalizePropertyConfig(type, existing?.property_config) };
+  });
+  const [errors, setErrors] = useState<DraftErrors & { general?: string }>({});
+  const [isSaving, setSaving] = useState(false);
+  const nameField = useRef<HTMLInputElement>(null);
+  const others = properties.filter(({ property_id }) => property_id !== existing?.property_id);
+  const Settings = SETTINGS_SECTIONS[draft.type];
+
+  const save = async (event: FormEvent) => {
+    event.preventDefault();
+    if (isSaving) return;
+    const found = validateDraft(draft, others, existing?.property_type);
+    setErrors(found);
+    if (found.name) nameField.current?.focus();
+    if (found.name || found.config) return;
+    setSaving(true);
+    try {
+      const definition = normalizePropertyForSave(draft);
+      onSave(
+        existing
+          ? await DatabaseService.updateDatabaseProperty(databaseId, existing.property_id, definition)
+          : await DatabaseService.createDatabaseProperty(databaseId, definition),
+      );
+      onClose();
+    } catch (error) {
+      logger.error('Error saving property:', error);
+      setErrors({ general: errorText(error, 'The property could not be saved.') });
+    } finally {
+      setSaving(false);
+    }
+  };
+
+  return (
+    <Dialog open disablePointerDismissal onOpenChange={onClose}>
+      <DialogContent isolated className="property-editor" initialFocus={nameField}>
+        <DialogTitle>{existing ? 'Edit Property' : 'Add Property'}</DialogTitle>
+        <form className={styles.form} noValidate onSubmit={save}>
+          {errors.general && <Alert>{errors.general}</Alert>}
+          <TextField
+            ref={nameField}
+            label="Property Name"
+            placeholder="Enter property name"
+            autoComplete="off"
+            aria-invalid={Boolean(errors.name)}
+            value={draft.name}
+            onChange={(name) => setDraft({ ...draft, name })}
+          />
+          {errors.name && <Alert>{errors.name}</Alert>}
+          <div className={styles.described}>
+            <SelectField
+              label="Property Type"
+              options={getTypeOptions(property?.property_type)}
+              value={draft.type}
+              disabled={PROPERTY_TYPE_CONFIGS[property?.property_type ?? 'text']?.isComputed}
+              onValueChange={(type) => {
+                setDraft({ ...draft, type, config: getDefaultPropertyConfig(type) });
+                setErrors({});
+              }}
+            />
+            {TYPE_DESCRIPTIONS[draft.type] && <Hint>{TYPE_DESCRIPTIONS[draft.type]}</Hint>}
+          </div>
+          {Settings && (
+            <Settings
+              key={draft.type}
+              databaseId={databaseId}
+              type={draft.type}
+              config={draft.config}
+              others={others}
+              onChange={(config) => setDraft({ ...draft, config: { ...config } })}
+            />
+          )}
+          {errors.config && <Alert>{errors.config}</Alert>}
+          <DialogFooter>
+            <Button variant="outline" onClick={onClose}>
+              Cancel
+            </Button>
+            <Button type="submit" disabled={isSaving}>
+              {isSaving ? 'Saving...' : existing ? 'Update' : 'Create'}
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,53 @@
+import { expect, it } from 'vitest';
+import { property } from '../../engine/testing';
+import {
+  getDefaultPropertyConfig,
+  getRollupFunctionOptions,
+  mergeRelationConfig,
+  normalizePropertyForSave,
+  validateDraft,
+} from './propertyDefinitions';
+
+const others = [property('Name', 'title')];
+const named = (...names: string[]) => ({ options: names.map((name) => ({ name })) });
+
+it.each([
+  [' ', 'text', {}, { name: 'Property name is required' }],
+  ['A', 'status', named('Done', ' done '), { config: 'Duplicate option: done' }],
+  ['A', 'select', named(' '), { config: 'Options cannot be empty' }],
+  ['A', 'relation', {}, { config: 'Select a related database before saving this relation.' }],
+  ['A', 'relation', { imported_static: true }, {}],
+  ['A', 'title', {}, { config: 'This database already has a title property.' }],
+])('validates the name %j of type %s with %j', (name, type, config, errors) => {
+  expect(validateDraft({ name, type, config }, others)).toEqual(errors);
+});
+
+it('keeps the only title property a title', () => {
+  expect(validateDraft({ name: 'A', type: 'text', config: {} }, [], 'title').config).toMatch(/title property/);
+});
+
+it.each(['button', 'unique_id', 'place', 'number', 'date', 'status', 'formula'])(
+  'starts a %s with settings that can be saved',
+  (type) => {
+    expect(validateDraft({ name: 'A', type, config: getDefaultPropertyConfig(type) }, others)).toEqual({});
+  },
+);
+
+it('saves options only for the types that have them', () => {
+  const saved = (type: string) => normalizePropertyForSave({ name: 'A', type, config: named(' Go ', '') }).config;
+  expect(saved('text')).toEqual({});
+  expect(saved('select')).toEqual({ options: [{ id: 'option_go', name: 'Go', color: 'default' }] });
+});
+
+it('forgets the reverse property and the preview when the related database changes', () => {
+  const config = { database_id: 'a', to_property_id: 'p', visible_related_properties: ['x'], other: 1 };
+  expect(mergeRelationConfig(config, { relation_limit: 2.7 })).toMatchObject({ ...config, relation_limit: 2 });
+  const moved = mergeRelationConfig(config, { database_id: 'b' });
+  expect(moved).toMatchObject({ database_id: 'b', visible_related_properties: [], other: 1 });
+  expect(moved).not.toHaveProperty('to_property_id');
+});
+
+it('offers the rollup functions that fit the target', () => {
+  const count = (type?: string) => getRollupFunctionOptions(type ? property('T', type) : undefined).length;
+  expect([undefined, 'text', 'number', 'checkbox', 'date', 'created_time'].map(count)).toEqual([22, 9, 15, 13, 14, 12]);
+});

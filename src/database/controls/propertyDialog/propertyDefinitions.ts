@@ -1,0 +1,109 @@
+import { validatePropertyConfig } from '../../../data/databases/propertyConfigs';
+import type { JsonRecord, PropertyType, SchemaProperty, SelectOption } from '../../../shared/databaseTypes';
+import { asRecord } from '../../../shared/json';
+import { lookupTable } from '../../../shared/objects';
+import { normalizeDateConfig } from '../../engine/dates/dates';
+import { normalizeButtonConfig } from '../../engine/rows/buttons';
+import { normalizeUniqueIdConfig } from '../../engine/rows/rows';
+import { normalizeNumberConfig } from '../../engine/values/format';
+import { getDefaultOptions, normalizeSelectOptions, validateSelectOptions } from '../../engine/values/options';
+import { PROPERTY_TYPE_CONFIGS, ROLLUP_FUNCTIONS } from '../../engine/values/propertyTypes';
+import { normalizeRelationConfig } from '../../engine/values/relations';
+import { normalizePlaceConfig } from '../../engine/values/values';
+
+/** A property as the dialog edits it. */
+export interface EditedDraft {
+  name: string;
+  type: PropertyType;
+  config: JsonRecord;
+}
+
+export const SELECT_OPTION_TYPES: readonly PropertyType[] = ['select', 'multi_select', 'status'];
+
+const NORMALIZERS = lookupTable<string, (config: unknown) => object>({
+  button: normalizeButtonConfig,
+  unique_id: normalizeUniqueIdConfig,
+  place: normalizePlaceConfig,
+  number: normalizeNumberConfig,
+  date: normalizeDateConfig,
+  relation: normalizeRelationConfig,
+});
+
+export function getDefaultPropertyConfig(type: PropertyType): JsonRecord {
+  const options = getDefaultOptions(type);
+  return { ...NORMALIZERS[type]?.({}), ...(options.length > 0 && { options }) };
+}
+
+export function normalizePropertyConfig(type: PropertyType, config: JsonRecord = {}): JsonRecord {
+  const normalize = NORMALIZERS[type];
+  if (normalize) return { ...normalize(config) };
+  return PROPERTY_TYPE_CONFIGS[type]?.hasOptions
+    ? { ...config, options: normalizeSelectOptions(config.options) }
+    : { ...config };
+}
+
+export function normalizePropertyForSave(draft: EditedDraft): EditedDraft {
+  const { options, ...config } = draft.config;
+  const hasOptions = SELECT_OPTION_TYPES.includes(draft.type);
+  return { ...draft, config: hasOptions ? { ...config, options: normalizeSelectOptions(options) } : config };
+}
+
+/** The options while they are edited: nameless ones stay, and names are not trimmed. */
+export function normalizeOptionIds(options: unknown): SelectOption[] {
+  return (Array.isArray(options) ? options : []).map(asRecord).map((option, index) => ({
+    ...option,
+    id: String(option.id || `option_${index + 1}`),
+    name: String(option.name ?? ''),
+    color: String(option.color || 'default'),
+  }));
+}
+
+export function getRollupFunctionOptions(target?: SchemaProperty) {
+  return Object.entries(ROLLUP_FUNCTIONS).flatMap(([value, entry]) =>
+    entry && (!target || (entry.supportedTypes?.some((type) => type === target.property_type) ?? true))
+      ? { value, label: entry.name, description: entry.description, category: entry.category }
+      : [],
+  );
+}
+
+export function getFormulaPropertyChips(properties: readonly SchemaProperty[], excludedPropertyId?: string) {
+  return properties
+    .filter(({ property_id }) => property_id && property_id !== excludedPropertyId)
+    .map(({ property_id: id, property_name: label, property_type: type }) => ({
+      id,
+      label,
+      type,
+      snippet: `"${label.replace(/["\\]/g, '\\$&')}"`,
+    }));
+}
+
+/** Applies a change to a relation's settings. What belongs to the related database goes when that changes. */
+export function mergeRelationConfig(config: JsonRecord, change: JsonRecord): JsonRecord {
+  const isRetargeted = 'database_id' in change && change.database_id !== config.database_id;
+  const reset = { to_property_id: undefined, synced_property_id: undefined, visible_related_properties: [] };
+  return { ...normalizeRelationConfig({ ...config, ...change, ...(isRetargeted && reset) }) };
+}
+
+export interface DraftErrors {
+  name?: string;
+  config?: string;
+}
+
+/** `others` are the database's properties without the edited one; `storedType` is the edited one's type so far. */
+export function validateDraft(
+  { name, type, config }: EditedDraft,
+  others: readonly SchemaProperty[],
+  storedType?: PropertyType,
+): DraftErrors {
+  const optionErrors = PROPERTY_TYPE_CONFIGS[type]?.hasOptions ? validateSelectOptions(config.options) : [];
+  const errors = optionErrors.length > 0 ? optionErrors : validatePropertyConfig(type, config).errors;
+  const hasOtherTitle = others.some(({ property_type }) => property_type === 'title');
+  if (type === 'title' && hasOtherTitle) errors.push('This database already has a title property.');
+  if (type !== 'title' && storedType === 'title' && !hasOtherTitle) {
+    errors.push('The title property cannot become another type.');
+  }
+  return {
+    ...(name.trim() === '' && { name: 'Property name is required' }),
+    ...(errors.length > 0 && { config: errors.join(', ') }),
+  };
+}

@@ -1,0 +1,51 @@
+import { BUTTON_COLORS, normalizeButtonConfig } from '../../../engine/rows/buttons';
+import { OPTION_COLORS } from '../../../engine/values/presentation';
+import { propertyOptions } from '../../../filters';
+import { choicesOf, FieldRow, SelectField, TextField } from '../../forms/fields';
+import type { SectionProps } from './sectionProps';
+
+const COLORS = OPTION_COLORS.filter(({ value }) => BUTTON_COLORS.some((color) => color === value)).map(
+  ({ value, name }) => ({ value, label: name }),
+);
+const ACTIONS = choicesOf({ mark_clicked: 'Record click', set_property: 'Set property', open_page: 'Open row page' });
+
+export function ButtonSettings({ config: stored, others, onChange }: SectionProps) {
+  const config = normalizeButtonConfig(stored);
+  const { action } = config;
+  const change = (patch: object) => onChange(normalizeButtonConfig({ ...config, ...patch }));
+  const targets = propertyOptions(others.filter(({ property_type }) => property_type !== 'button'));
+  return (
+    <>
+      <FieldRow>
+        <TextField label="Button label" value={config.label} onChange={(label) => change({ label })} />
+        <SelectField
+          label="Button color"
+          options={COLORS}
+          value={config.color}
+          onValueChange={(color) => change({ color })}
+        />
+      </FieldRow>
+      <SelectField
+        label="Button action"
+        options={ACTIONS}
+        value={action.type}
+        onValueChange={(type) => change({ action: { type, target_property_id: targets[0]?.value } })}
+      />
+      {action.type === 'set_property' && (
+        <FieldRow>
+          <SelectField
+            label="Target property"
+            options={targets.length > 0 ? targets : [{ value: '', label: 'No editable properties' }]}
+            value={action.target_property_id}
+            onValueChange={(target_property_id) => change({ action: { ...action, target_property_id } })}
+          />
+          <TextField
+            label="Value"
+            value={String(action.value)}
+            onChange={(value) => change({ action: { ...action, value } })}
+          />
+        </FieldRow>
+      )}
+    </>
+  );
+}

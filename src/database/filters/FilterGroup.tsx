@@ -1,0 +1,137 @@
+import { ArrowDown, ArrowUp, Plus, X } from 'lucide-react';
+import { Fragment, type ReactNode } from 'react';
+import { cx, NativeSelect } from '../../kit';
+import type { DatabaseRow, FilterNode, FilterRule, FilterTree, SchemaProperty } from '../../shared/databaseTypes';
+import { generateUuid } from '../../shared/ids';
+import { ToolButton } from '../cells/ToolButton';
+import { useOrderedList } from '../cells/useOrderedList';
+import { FilterValueEditor } from './FilterValueEditor';
+import { defaultFilterValue, getFilterConditions, normalizeFilterRule, propertyOptions } from './filterRules';
+import styles from './filters.module.css';
+
+interface NodeProps<Node> {
+  node: Node;
+  properties: readonly SchemaProperty[];
+  rows: readonly DatabaseRow[];
+  onChange: (node: Node) => void;
+  /** The buttons that move and remove the node. */
+  tools?: ReactNode;
+}
+
+const MAX_STYLED_DEPTH = 3;
+
+function FilterRuleRow({ node: rule, properties, rows, onChange, tools }: NodeProps<FilterRule>) {
+  const find = (id: string) => properties.find(({ property_id }) => property_id === id);
+  const property = find(rule.property);
+  const change = (patch: Partial<FilterRule>) => {
+    const next = { ...rule, ...patch };
+    onChange(normalizeFilterRule(next, find(next.property), rows));
+  };
+  return (
+    <div className={styles.rule}>
+      <NativeSelect
+        aria-label="Filter property"
+        options={propertyOptions(properties)}
+        value={rule.property}
+        onValueChange={(id) => change({ property: id })}
+      />
+      <NativeSelect
+        aria-label="Filter condition"
+        options={getFilterConditions(property?.property_type)}
+        value={rule.condition}
+        onValueChange={(condition) => change({ condition })}
+      />
+      <FilterValueEditor
+        label="Filter value"
+        rule={rule}
+        property={property}
+        rows={rows}
+        onChange={(value) => change({ value })}
+      />
+      {tools}
+    </div>
+  );
+}
+
+export function AddButtons({ node: group, properties, rows, onChange }: NodeProps<FilterTree>) {
+  const [first] = properties;
+  const newRules = (): FilterRule[] => {
+    if (!first) return [];
+    const value = defaultFilterValue(first, 'equals');
+    return [normalizeFilterRule({ id: generateUuid(), property: '', condition: 'equals', value }, first, rows)];
+  };
+  const add = (nodes: FilterNode[]) => onChange({ ...group, filters: [...group.filters, ...nodes] });
+  return (
+    <div className={styles.add}>
+      <button type="button" data-add disabled={!first} onClick={() => add(newRules())}>
+        <Plus aria-hidden /> Add filter
+      </button>
+      <button type="button" onClick={() => add([{ id: generateUuid(), operator: 'and', filters: newRules() }])}>
+        <Plus aria-hidden /> Add group
+      </button>
+    </div>
+  );
+}
+
+/** A group of rules and nested groups. */
+export function FilterGroup({ depth, ...props }: NodeProps<FilterTree> & { depth: number }) {
+  const { node: group, properties, rows, onChange } = props;
+  const list = useOrderedList(group.filters, (filters) => onChange({ ...group, filters }));
+  const toolsOf = (index: number, kind: string) => (
+    <span className={styles.tools}>
+      <ToolButton label={`Move ${kind} up`} disabled={index === 0} onClick={() => list.move(index, 'up')}>
+        <ArrowUp />
+      </ToolButton>
+      <ToolButton
+        label={`Move ${kind} down`}
+        disabled={index === group.filters.length - 1}
+        onClick={() => list.move(index, 'down')}
+      >
+        <ArrowDown />
+      </ToolButton>
+      <ToolButton label={`Remove ${kind}`} onClick={() => list.remove(index)}>
+        <X />
+      </ToolButton>
+    </span>
+  );
+
+  return (
+    <fieldset
+      aria-label="Filter group"
+      className={cx('filter-group-card', `depth-${Math.min(depth, MAX_STYLED_DEPTH)}`, styles.group)}
+    >
+      <div className={styles.groupHead}>
+        <strong>Group</strong>
+        <span className={styles.toggles}>
+          {(['and', 'or'] as const).map((operator) => (
+            <button
+              key={operator}
+              type="button"
+              aria-pressed={group.operator === operator}
+              onClick={() => onChange({ ...group, operator })}
+            >
+              {operator === 'and' ? 'All' : 'Any'}
+            </button>
+          ))}
+        </span>
+        <span className={styles.sentence}>Match {group.operator === 'and' ? 'all' : 'any'} of the rules below.</span>
+        {props.tools}
+      </div>
+      {group.filters.map((node, index) => {
+        const shared = { properties, rows, onChange: (next: FilterNode) => list.change(index, next) };
+        return (
+          <Fragment key={node.id}>
+            {index > 0 && <span className={styles.operator}>{group.operator.toUpperCase()}</span>}
+            {'filters' in node ? (
+              <FilterGroup {...shared} node={node} depth={depth + 1} tools={toolsOf(index, 'group')} />
+            ) : (
+              <FilterRuleRow {...shared} node={node} tools={toolsOf(index, 'filter')} />
+            )}
+          </Fragment>
+        );
+      })}
+      {group.filters.length === 0 && <p className={styles.sentence}>No rules in this group yet.</p>}
+      <AddButtons {...props} />
+    </fieldset>
+  );
+}

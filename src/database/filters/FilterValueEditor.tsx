@@ -1,0 +1,54 @@
+import { Input, NativeSelect } from '../../kit';
+import type { DatabaseRow, FilterRule, SchemaProperty } from '../../shared/databaseTypes';
+import { getFilterValueKind, getFilterValueOptions } from './filterRules';
+import styles from './filters.module.css';
+
+interface FilterValueEditorProps {
+  label: string;
+  rule: FilterRule;
+  property: SchemaProperty | undefined;
+  /** People are offered from these. */
+  rows?: readonly DatabaseRow[];
+  onChange: (value: string | string[]) => void;
+}
+
+const CHECKED = [
+  { value: 'true', label: 'Checked' },
+  { value: 'false', label: 'Unchecked' },
+];
+const PLACEHOLDERS = { date: undefined, number: 'Enter number...', text: 'Enter value...' };
+
+/** The control for a rule's value, chosen by its property and condition. */
+export function FilterValueEditor({ label, rule, property, rows, onChange }: FilterValueEditorProps) {
+  const kind = getFilterValueKind(property, rule.condition);
+  if (!property || kind === 'none') return null;
+  const field = { 'aria-label': label, className: styles.value, value: String(rule.value ?? '') };
+  if (kind === 'checkbox') return <NativeSelect {...field} options={CHECKED} onValueChange={onChange} />;
+  if (kind !== 'option' && kind !== 'multi-option') {
+    return (
+      <Input {...field} type={kind} placeholder={PLACEHOLDERS[kind]} onChange={({ target }) => onChange(target.value)} />
+    );
+  }
+
+  const options = getFilterValueOptions(property, rows, rule.value);
+  if (kind === 'option') {
+    const choices = options.length > 0 ? options : [{ value: '', label: 'No options' }];
+    return <NativeSelect {...field} options={choices} onValueChange={onChange} />;
+  }
+  const chosen = Array.isArray(rule.value) ? rule.value.map(String) : [];
+  return (
+    <fieldset className={styles.toggles} aria-label="Filter values">
+      {options.map(({ value }) => (
+        <button
+          key={value}
+          type="button"
+          aria-pressed={chosen.includes(value)}
+          onClick={() => onChange(chosen.includes(value) ? chosen.filter((one) => one !== value) : [...chosen, value])}
+        >
+          {value}
+        </button>
+      ))}
+      {options.length === 0 && <span>No values available</span>}
+    </fieldset>
+  );
+}

@@ -1,0 +1,49 @@
+import { expect, it } from 'vitest';
+import { property, row } from '../engine/testing';
+import { countFilterRules, normalizeFilterQuery, normalizeFilterRule } from './filterRules';
+
+const options = [
+  { id: 'o1', name: 'Open' },
+  { id: 'o2', name: 'Done' },
+];
+const rows = [row('1', { p: [{ id: 'u1', name: 'Ben' }] })];
+
+it.each([
+  ['checkbox', 'contains', 'abc', 'equals', 'true'],
+  ['checkbox', 'not_equals', false, 'not_equals', 'false'],
+  ['select', 'is_empty', 'Done', 'is_empty', ''],
+  ['select', 'equals', '', 'equals', 'Open'],
+  ['status', 'equals', 'o2', 'equals', 'Done'],
+  ['multi_select', 'equals', ['Gone'], 'contains_any', ['Open']],
+  ['multi_select', 'contains_all', ['Gone', 'Done'], 'contains_all', ['Done']],
+  ['people', 'contains_any', [], 'contains_any', ['Ben']],
+  // The rule hides Anna's rows, so no loaded row names her.
+  ['people', 'contains_none', ['Anna'], 'contains_none', ['Anna']],
+  ['date', 'contains', 'x', 'today', ''],
+  ['number', 'less_than', null, 'less_than', ''],
+])('fits a %s rule "%s" %j to its property', (type, condition, value, fittedCondition, fittedValue) => {
+  expect(normalizeFilterRule({ property: '', condition, value }, property('p', type, { options }), rows)).toEqual({
+    property: 'p',
+    condition: fittedCondition,
+    value: fittedValue,
+  });
+});
+
+it('opens a stored list as a tree with ids, and counts only complete rules', () => {
+  const stored = [
+    { property: 'deleted', value: 'a' },
+    null,
+    { id: 'g', operator: 'OR', filters: [{ property: 'Name', condition: 'is_empty' }, { property: 'Name' }] },
+  ];
+  let count = 0;
+  const tree = normalizeFilterQuery(stored, [property('Name', 'title')], [], () => `n${count++}`);
+  expect(tree).toMatchObject({
+    id: 'n0',
+    operator: 'and',
+    filters: [
+      { id: 'n1', property: 'Name', condition: 'equals', value: 'a' },
+      { id: 'g', operator: 'or', filters: [{ condition: 'is_empty' }, { value: '' }] },
+    ],
+  });
+  expect([tree, null].map(countFilterRules)).toEqual([2, 0]);
+});

@@ -1,0 +1,194 @@
+import type {
+  DatabaseRow,
+  FilterCondition,
+  FilterNode,
+  FilterRule,
+  FilterTree,
+  PropertyType,
+  SchemaProperty,
+} from '../../shared/databaseTypes';
+import { isOneOf, isRecord, lookupTable } from '../../shared/objects';
+import { RELATIVE_DATE_CONDITIONS, VALUELESS_FILTER_CONDITIONS } from '../engine/query/conditions';
+import { isCompleteFilterRule } from '../engine/query/filter';
+import { compileRawAccessor, findOption, getPropertyOptions } from '../engine/values/values';
+
+export interface Choice {
+  value: string;
+  label: string;
+}
+
+const LABELS: Record<FilterCondition, string> = {
+  equals: 'Equals',
+  not_equals: 'Does not equal',
+  contains: 'Contains',
+  not_contains: 'Does not contain',
+  contains_any: 'Contains any of',
+  contains_all: 'Contains all of',
+  contains_none: 'Contains none of',
+  starts_with: 'Starts with',
+  ends_with: 'Ends with',
+  greater_than: 'Greater than',
+  less_than: 'Less than',
+  greater_than_or_equal: 'Greater than or equal to',
+  less_than_or_equal: 'Less than or equal to',
+  before: 'Before',
+  after: 'After',
+  on_or_before: 'On or before',
+  on_or_after: 'On or after',
+  is_empty: 'Is empty',
+  is_not_empty: 'Is not empty',
+  today: 'Is today',
+  yesterday: 'Is yesterday',
+  tomorrow: 'Is tomorrow',
+  past_week: 'Is within the past week',
+  next_week: 'Is within the next week',
+  past_month: 'Is within the past month',
+  next_month: 'Is within the next month',
+};
+
+const labeled = (...conditions: FilterCondition[]): Choice[] =>
+  conditions.map((value) => ({ value, label: LABELS[value] }));
+
+const EQUALITY = labeled('equals', 'not_equals');
+const EMPTINESS = labeled('is_empty', 'is_not_empty');
+const TEXT = [...EQUALITY, ...labeled('contains', 'not_contains', 'starts_with', 'ends_with'), ...EMPTINESS];
+const OPTION = [...EQUALITY, ...labeled('contains', 'not_contains'), ...EMPTINESS];
+const LIST = [...labeled('contains_any', 'contains_all', 'contains_none'), ...EMPTINESS];
+const DATE = [
+  ...labeled(...RELATIVE_DATE_CONDITIONS, 'equals', 'before', 'after', 'on_or_before', 'on_or_after'),
+  ...EMPTINESS,
+];
+
+export type FilterValueKind = 'none' | 'checkbox' | 'multi-option' | 'option' | 'date' | 'number' | 'text';
+
+const BY_TYPE = lookupTable<string, [FilterValueKind, Choice[]]>({
+  title: ['text', TEXT],
+  text: ['text', TEXT],
+  rich_text: ['text', TEXT],
+  url: ['text', TEXT],
+  email: ['text', TEXT],
+  phone_number: ['text', TEXT],
+  place: ['text', TEXT],
+  number: [
+    'number',
+    [...EQUALITY, ...labeled('greater_than', 'less_than', 'greater_than_or_equal', 'less_than_or_equal'), ...EMPTINESS],
+  ],
+  select: ['option', OPTION],
+  status: ['option', OPTION],
+  multi_select: ['multi-option', LIST],
+  people: ['multi-option', LIST],
+  date: ['date', DATE],
+  created_time: ['date', DATE],
+  last_edited_time: ['date', DATE],
+  checkbox: [
+    'checkbox',
+    [
+      { value: 'equals', label: 'Is' },
+      { value: 'not_equals', label: 'Is not' },
+    ],
+  ],
+});
+
+export const getFilterConditions = (type: PropertyType | undefined): Choice[] => BY_TYPE[type ?? '']?.[1] ?? EQUALITY;
+
+export function getFilterValueKind(property: SchemaProperty | undefined, condition: string): FilterValueKind {
+  if (!property || isOneOf(VALUELESS_FILTER_CONDITIONS, condition)) return 'none';
+  return BY_TYPE[property.property_type]?.[0] ?? 'text';
+}
+
+export const propertyOptions = (properties: readonly SchemaProperty[]): Choice[] =>
+  properties.map(({ property_id, property_name }) => ({ value: property_id, label: property_name || 'Untitled' }));
+
+const optionName = (option: Record<string, unknown>) => String(option.name || option.value || option.id || '');
+const personName = (person: unknown) =>
+  String(isRecord(person) ? person.name || person.email || person.id || '' : (person ?? '')).trim();
+
+/**
+ * The values that a rule can choose from. People come from the rows and from the rule's own value: a rule such as
+ * "contains none of Anna" hides every row that names her.
+ */
+export function getFilterValueOptions(
+  property: SchemaProperty,
+  rows: readonly DatabaseRow[] = [],
+  ruleValue?: unknown,
+): Choice[] {
+  const names =
+    property.property_type === 'people'
+      ? [...rows.map(compileRawAccessor(property)), ruleValue].filter(Array.isArray).flat().map(personName)
+      : getPropertyOptions(property).map(optionName);
+  return [...new Set(names)].filter(Boolean).map((name) => ({ value: name, label: name }));
+}
+
+export function defaultFilterValue(property: SchemaProperty | undefined, condition: string): unknown {
+  const kind = getFilterValueKind(property, condition);
+  if (kind === 'checkbox') return 'true';
+  if (kind === 'option' && property) return getFilterValueOptions(property)[0]?.value ?? '';
+  return kind === 'multi-option' ? [] : '';
+}
+
+function normalizeValue(value: unknown, kind: FilterValueKind, property: SchemaProperty, rows: readonly DatabaseRow[]) {
+  if (kind === 'none') return '';
+  if (kind === 'checkbox') return value === 'false' || value === false ? 'false' : 'true';
+  if (kind !== 'option' && kind !== 'multi-option') return Array.isArray(value) ? '' : (value ?? '');
+
+  const choices = getFilterValueOptions(property, rows, value).map((choice) => choice.value);
+  // The engine also accepts an option's id, so such a rule must keep its meaning.
+  const toChoice = (entry: unknown): string[] => {
+    const option = findOption(getPropertyOptions(property), entry);
+    return [personName(entry), option ? optionName(option) : ''].filter((name) => choices.includes(name)).slice(0, 1);
+  };
+  if (kind === 'option') return toChoice(value)[0] ?? choices[0] ?? '';
+  const kept = Array.isArray(value) ? value.flatMap(toChoice) : [];
+  return kept.length > 0 ? kept : choices.slice(0, 1);
+}
+
+/** Fits a rule's condition and value to its property. */
+export function normalizeFilterRule(
+  rule: FilterRule,
+  property: SchemaProperty | undefined,
+  rows: readonly DatabaseRow[] = [],
+): FilterRule {
+  const offered = getFilterConditions(property?.property_type);
+  const condition = (offered.find(({ value }) => value === rule.condition) ?? offered[0])?.value ?? 'equals';
+  return {
+    ...rule,
+    property: property?.property_id ?? rule.property,
+    condition,
+    value: property ? normalizeValue(rule.value, getFilterValueKind(property, condition), property, rows) : '',
+  };
+}
+
+/** The editable tree of a stored filter. Every node gets an id; a rule on a deleted property moves to the first one. */
+export function normalizeFilterQuery(
+  stored: unknown,
+  properties: readonly SchemaProperty[],
+  rows: readonly DatabaseRow[],
+  makeId: () => string,
+): FilterTree {
+  const idOf = (node: Record<string, unknown>) => (node.id ? String(node.id) : makeId());
+  const toGroup = (group: Record<string, unknown>): FilterTree => ({
+    id: idOf(group),
+    operator: String(group.operator).toLowerCase() === 'or' ? 'or' : 'and',
+    filters: (Array.isArray(group.filters) ? group.filters : []).filter(isRecord).map(toNode),
+  });
+  const toNode = (node: Record<string, unknown>): FilterNode => {
+    if (Array.isArray(node.filters)) return toGroup(node);
+    const property = properties.find(({ property_id }) => property_id === node.property) ?? properties[0];
+    const rule = {
+      id: idOf(node),
+      property: String(node.property ?? ''),
+      condition: String(node.condition || 'equals'),
+      value: node.value,
+    };
+    return normalizeFilterRule(rule, property, rows);
+  };
+  if (Array.isArray(stored)) return toGroup({ filters: stored });
+  return toGroup(isRecord(stored) && Array.isArray(stored.filters) ? stored : {});
+}
+
+/** The number of complete rules in a tree or a list, at any depth. */
+export function countFilterRules(filter: unknown): number {
+  const children: unknown = isRecord(filter) ? filter.filters : filter;
+  if (!Array.isArray(children)) return Number(isCompleteFilterRule(filter));
+  return children.reduce((count: number, child) => count + countFilterRules(child), 0);
+}
