@@ -134,7 +134,7 @@ test('every kind of value is filled in and still there after a reload', async ({
   expect((await download).suggestedFilename()).toBe('ticket.txt');
 });
 
-test('columns are renamed, retyped, moved, copied, hidden and deleted from their menu', async ({ page, person }) => {
+test('columns are renamed, retyped, moved, copied, hidden and deleted', async ({ page, person }) => {
   await openNewDatabase(page, person);
   await addProperty(page, 'Number');
   await (await cell(page, 'Number')).click();
@@ -146,15 +146,20 @@ test('columns are renamed, retyped, moved, copied, hidden and deleted from their
     await page.getByRole('button', { name: `Open column actions for ${column}`, exact: true }).click();
     await page.getByRole('menuitem', { name: item, exact: true }).click();
   };
-  await choose('Number', 'Rename Number property');
-  await page.keyboard.type('Price');
+  await choose('Number', 'Edit Number property');
+  await page.getByLabel('Property Name').fill('Price');
   await page.keyboard.press('Enter');
   await choose('Price', 'Duplicate Price property');
   await expect(await cell(page, 'Price copy')).toContainText('12');
-  await choose('Price copy', 'Change type of Price copy property');
-  await page.getByRole('menuitemradio', { name: 'Text', exact: true }).click();
+  await choose('Price copy', 'Edit Price copy property');
+  await page.getByLabel('Property Type').selectOption('text');
+  await page.getByRole('button', { name: 'Update' }).click();
   await expect((await cell(page, 'Price copy')).getByRole('textbox')).toHaveValue('12');
-  await choose('Price copy', 'Move Price copy property left');
+  await page.getByRole('button', { name: 'Show or hide database properties' }).click();
+  await page.getByRole('button', { name: 'Property actions for Price copy' }).click();
+  await page.getByRole('menuitem', { name: 'Move Price copy property up' }).click();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Close properties menu' }).click();
   const names = () => page.getByRole('columnheader').filter({ hasText: /\w/ }).allInnerTexts();
   await expect.poll(async () => (await names()).join(' ')).toMatch(/Price copy.*Price$/s);
   await choose('Price', 'Hide Price property in this view');

@@ -13,6 +13,7 @@ export * from './Floating';
 export * from './Input';
 export * from './keys';
 export * from './LoadingSpinner';
+export * from './NativeSelect';
 export * from './Popover';
 export * from './Progress';
 export * from './placePopover';

@@ -26,7 +26,12 @@ export function FilterValueEditor({ label, rule, property, rows, onChange }: Fil
   if (kind === 'checkbox') return <NativeSelect {...field} options={CHECKED} onValueChange={onChange} />;
   if (kind !== 'option' && kind !== 'multi-option') {
     return (
-      <Input {...field} type={kind} placeholder={PLACEHOLDERS[kind]} onChange={({ target }) => onChange(target.value)} />
+      <Input
+        {...field}
+        type={kind}
+        placeholder={PLACEHOLDERS[kind]}
+        onChange={({ target }) => onChange(target.value)}
+      />
     );
   }
 

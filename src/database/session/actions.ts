@@ -62,9 +62,6 @@ export interface PropertyActions {
   duplicateProperty(property: SchemaProperty): Promise<void>;
   deleteProperty(property: SchemaProperty): Promise<void>;
   updatePropertyConfig(propertyId: string, config: JsonRecord): Promise<void>;
-  /** A name that is taken gets a number. */
-  renameProperty(property: SchemaProperty, name: string): Promise<void>;
-  changePropertyType(property: SchemaProperty, type: PropertyType): Promise<void>;
   reorderSchemaProperties(movedId: string, targetId: string): Promise<void>;
   moveProperty(propertyId: string, direction: 'up' | 'down'): Promise<void>;
   toggleProperty(propertyId: string): Promise<void>;
@@ -72,7 +69,7 @@ export interface PropertyActions {
   hideAllProperties(): Promise<void>;
   openPropertyDialog(property: EditedProperty): void;
   /** After the dialog stored a property. */
-  afterPropertySave(saved: { property_id?: string; property_name?: string; name?: string }): Promise<void>;
+  afterPropertySave(saved: { property_id: string; name: string }, isNew: boolean): Promise<void>;
 }
 
 /** Settings of the current view. Quick changes follow each other, each over the one before. */

@@ -11,7 +11,6 @@ import {
   buildDuplicatePropertyDraft,
   buildPropertyUpdate,
   getAdjacentPropertyId,
-  getUniquePropertyName,
   getVisiblePropertyIds,
   type PropertyDraft,
   removePropertyValues,
@@ -20,7 +19,6 @@ import {
   toggleVisibleProperty,
 } from '../engine/layouts/visibility';
 import { isSystemProperty } from '../engine/rows/rows';
-import { getDefaultOptions } from '../engine/values/options';
 import type { PropertyActions } from './actions';
 import { runConcurrently } from './runConcurrently';
 import type { PanelStore } from './stores/panelStore';
@@ -39,8 +37,6 @@ const withDraft = (property: SchemaProperty, { name, type, config }: PropertyDra
   config,
   property_config: config,
 });
-
-const takesOptions = (type: PropertyType) => type === 'select' || type === 'multi_select' || type === 'status';
 
 /** Types whose settings have to be chosen before a property means anything. */
 const NEEDS_DIALOG = new Set<PropertyType>(['relation', 'rollup', 'formula']);
@@ -97,12 +93,12 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
   }
 
   /** Shows a changed property at once and stores it. */
-  async function changeProperty(propertyId: string, changes: Partial<PropertyDraft>, failure: string): Promise<void> {
+  async function updatePropertyConfig(propertyId: string, config: JsonRecord): Promise<void> {
     const before = schema.getState().byId.get(propertyId);
     if (!before) return;
     const put = (changed: SchemaProperty) =>
       schema.setProperties(properties().map((held) => (held.property_id === propertyId ? changed : held)));
-    const draft = { ...buildPropertyUpdate(before, before.property_config), ...changes };
+    const draft = buildPropertyUpdate(before, config);
     const shown = withDraft(before, draft);
     put(shown);
     // A further change may be on its way when the answer comes.
@@ -113,9 +109,9 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
       );
       if (isCurrent() && !dequal(withDraft(shown, saved), shown)) put(withDraft(shown, saved));
     } catch (error) {
-      logger.error(failure, error);
+      logger.error('Failed to update property options:', error);
       if (isCurrent()) put(before);
-      notify({ message: failure, type: 'error' });
+      notify({ message: 'Failed to update property options', type: 'error' });
     }
   }
 
@@ -131,13 +127,11 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
 
     openPropertyDialog: (property) => panels.setState({ toolbarPanel: null, propertyDialog: { property } }),
 
-    async afterPropertySave(saved) {
+    async afterPropertySave({ property_id, name }, isNew) {
       try {
-        const isKnown = Boolean(panels.getState().propertyDialog?.property?.property_id);
         await context.reloadProperties();
-        if (!isKnown && saved.property_id) await showProperty(saved.property_id);
-        const name = saved.property_name ?? saved.name ?? '';
-        notify({ message: `Property "${name}" ${isKnown ? 'updated' : 'created'} successfully`, type: 'success' });
+        if (isNew) await showProperty(property_id);
+        notify({ message: `Property "${name}" ${isNew ? 'created' : 'updated'} successfully`, type: 'success' });
       } catch (error) {
         logger.error('Error after property save:', error);
       }
@@ -196,26 +190,7 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
       }
     },
 
-    updatePropertyConfig: (propertyId, config) =>
-      changeProperty(propertyId, { config }, 'Failed to update property options'),
-    renameProperty: ({ property_id }, name) =>
-      changeProperty(
-        property_id,
-        {
-          name: getUniquePropertyName(
-            name.trim() || 'Property',
-            properties().filter((other) => other.property_id !== property_id),
-          ),
-        },
-        'Failed to rename property',
-      ),
-    // The rows keep their values; each type reads them in its own way.
-    changePropertyType: ({ property_id, property_config }, type) =>
-      changeProperty(
-        property_id,
-        { type, config: { ...(takesOptions(type) && { options: getDefaultOptions(type) }), ...property_config } },
-        'Failed to change property type',
-      ),
+    updatePropertyConfig,
 
     async reorderSchemaProperties(movedId, targetId) {
       const before = properties();

@@ -110,7 +110,11 @@ export function ConditionCard({ step, properties, onChange }: StepProps<Automati
         />
       </FieldRow>
       {!isOneOf(VALUELESS_FILTER_CONDITIONS, step.condition) && (
-        <TextField label="Condition value" value={step.value ?? ''} onChange={(value) => onChange({ ...step, value })} />
+        <TextField
+          label="Condition value"
+          value={step.value ?? ''}
+          onChange={(value) => onChange({ ...step, value })}
+        />
       )}
       <Button variant="ghost" size="sm" onClick={() => onChange(undefined)}>
         Remove condition

@@ -58,7 +58,9 @@ function AutomationForm({ draft, properties, views, onChange }: FormProps) {
           options={SCOPES}
           value={draft.scope.type}
           onValueChange={(type) =>
-            onChange({ scope: { type, view_id: type === 'view' ? (draft.scope.view_id ?? views[0]?.id ?? null) : null } })
+            onChange({
+              scope: { type, view_id: type === 'view' ? (draft.scope.view_id ?? views[0]?.id ?? null) : null },
+            })
           }
         />
         {draft.scope.type === 'view' && (

@@ -35,7 +35,9 @@ export function RunHistory({ automationId }: { automationId: string }) {
       {error && <Alert>Could not refresh run history: {error.message}</Alert>}
       {automation?.next_run_at && <Hint>Next scheduled run: {localTime(automation.next_run_at)}</Hint>}
       {data && !error && runs.length === 0 && (
-        <Hint>No runs yet. Activate this automation and trigger a matching change, or wait for its scheduled time.</Hint>
+        <Hint>
+          No runs yet. Activate this automation and trigger a matching change, or wait for its scheduled time.
+        </Hint>
       )}
       <ol>
         {runs.map(({ id, status, created_at, error: failure, result }) => (

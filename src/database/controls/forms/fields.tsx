@@ -31,7 +31,9 @@ export function TextField({ label, ...input }: InputProps<string>) {
 
 /** Reports NaN for an empty field; its owner clamps the number or falls back to a default. */
 export function NumberField({ label, ...input }: InputProps<number>) {
-  return <Field label={label}>{(id) => <DraftField id={id} type="number" parse={Number.parseFloat} {...input} />}</Field>;
+  return (
+    <Field label={label}>{(id) => <DraftField id={id} type="number" parse={Number.parseFloat} {...input} />}</Field>
+  );
 }
 
 interface CheckFieldProps {

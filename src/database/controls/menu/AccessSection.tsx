@@ -35,7 +35,11 @@ export function AccessSection() {
             checked={access.can_duplicate}
             onChange={(can_duplicate) => update({ can_duplicate })}
           />
-          <CheckField label="Allow export" checked={access.can_export} onChange={(can_export) => update({ can_export })} />
+          <CheckField
+            label="Allow export"
+            checked={access.can_export}
+            onChange={(can_export) => update({ can_export })}
+          />
           <CheckField
             label="People property access"
             checked={access.person_property_access_enabled}

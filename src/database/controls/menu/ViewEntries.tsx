@@ -7,7 +7,18 @@ import { viewTypeIcon, viewTypeLabel } from '../../session/views/viewRules';
 import { MenuSection } from './MenuSection';
 import styles from './menu.module.css';
 
-const LAYOUTS: ViewType[] = ['table', 'board', 'gallery', 'list', 'feed', 'calendar', 'timeline', 'dashboard', 'map', 'form'];
+const LAYOUTS: ViewType[] = [
+  'table',
+  'board',
+  'gallery',
+  'list',
+  'feed',
+  'calendar',
+  'timeline',
+  'dashboard',
+  'map',
+  'form',
+];
 
 /** Links to the view and copies of it. Each entry closes the menu first. */
 export function ViewEntries({ view }: { view: ViewRecord }) {

@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { useStore } from 'zustand';
 import { useNotification } from '../../../core/notices/NotificationProvider';
 import { listViewIcons, signViewIcon, uploadViewIcon } from '../../../data/databases/viewIcons';
-import { Button, EmojiPicker, FileButton, Spinner, Tabs, TabsContent, TabsList, TabsTrigger } from '../../../kit';
+import { Button, EmojiPicker, FileButton, Spinner, Tabs, TabsList, TabsPanel, TabsTab } from '../../../kit';
 import { logger } from '../../../shared/logger';
 import { ToolButton } from '../../cells/ToolButton';
 import { useDatabaseSession } from '../../session/session';
@@ -13,7 +13,9 @@ import { MenuSection } from './MenuSection';
 import styles from './menu.module.css';
 
 const QUICK_ICONS =
-  '📝 📋 📊 📈 📉 📆 📅 🗓️ ⏰ ⏳ 💡 🎯 🚀 ⭐ 🔥 💯 ✅ ❌ ⚠️ 📍 🎨 🎵 🎬 📸 📹 🎮 🔧 ⚙️ 🔍 📚 💰 💳 🏠 🏢 🚗 ✈️ 🌍 🌟 💎 🎁'.split(' ');
+  '📝 📋 📊 📈 📉 📆 📅 🗓️ ⏰ ⏳ 💡 🎯 🚀 ⭐ 🔥 💯 ✅ ❌ ⚠️ 📍 🎨 🎵 🎬 📸 📹 🎮 🔧 ⚙️ 🔍 📚 💰 💳 🏠 🏢 🚗 ✈️ 🌍 🌟 💎 🎁'.split(
+    ' ',
+  );
 
 interface TabProps {
   userId: string;
@@ -86,21 +88,21 @@ export function ViewIconPicker({ onPick, onClose }: { onPick: (icon: string) => 
     <Tabs defaultValue="emoji">
       <div className={styles.pickerHead}>
         <TabsList>
-          <TabsTrigger value="emoji">
+          <TabsTab value="emoji">
             <Smile size={14} aria-hidden /> Emoji
-          </TabsTrigger>
-          <TabsTrigger value="upload">
+          </TabsTab>
+          <TabsTab value="upload">
             <Upload size={14} aria-hidden /> Upload
-          </TabsTrigger>
-          <TabsTrigger value="gallery">
+          </TabsTab>
+          <TabsTab value="gallery">
             <Images size={14} aria-hidden /> Gallery
-          </TabsTrigger>
+          </TabsTab>
         </TabsList>
         <ToolButton label="Close icon picker" onClick={onClose}>
           <X />
         </ToolButton>
       </div>
-      <TabsContent value="emoji">
+      <TabsPanel value="emoji">
         <EmojiPicker className={styles.emoji} onSelect={onPick} />
         <MenuSection title="Quick Icons">
           <div className={styles.icons}>
@@ -111,9 +113,9 @@ export function ViewIconPicker({ onPick, onClose }: { onPick: (icon: string) => 
             ))}
           </div>
         </MenuSection>
-      </TabsContent>
-      <TabsContent value="upload">{userId && <UploadTab userId={userId} onPick={onPick} />}</TabsContent>
-      <TabsContent value="gallery">{userId && <GalleryTab userId={userId} onPick={onPick} />}</TabsContent>
+      </TabsPanel>
+      <TabsPanel value="upload">{userId && <UploadTab userId={userId} onPick={onPick} />}</TabsPanel>
+      <TabsPanel value="gallery">{userId && <GalleryTab userId={userId} onPick={onPick} />}</TabsPanel>
     </Tabs>
   );
 }

@@ -11,9 +11,8 @@ import { SortablePropertyRow } from './SortablePropertyRow';
 
 export interface PropertyListActions {
   onToggleProperty: (propertyId: string) => unknown;
-  /** Opens the property's settings; without it, the menus have no entry for them. */
-  onEditProperty?: (property: SchemaProperty) => unknown;
-  onRenameProperty?: (property: SchemaProperty, name: string) => unknown;
+  /** Opens the property dialog. */
+  onEditProperty: (property: SchemaProperty) => unknown;
   onDuplicateProperty?: (property: SchemaProperty) => unknown;
   onDeleteProperty?: (property: SchemaProperty) => unknown;
   onMoveProperty?: (propertyId: string, direction: 'up' | 'down') => unknown;
@@ -29,7 +28,7 @@ interface PropertiesPanelProps extends PropertyListActions {
   /** Puts one property at the place of another. */
   onReorderProperty: (movedId: string, targetId: string) => unknown;
   /** Opens the settings of a new property. */
-  onAddProperty?: () => unknown;
+  onAddProperty: () => unknown;
   onShowAllProperties: () => unknown;
   onHideAllProperties: () => unknown;
 }
@@ -92,12 +91,10 @@ function OpenPanel({
           </button>
         )}
       </div>
-      {onAddProperty && (
-        <button type="button" className={popup.line} onClick={() => void onAddProperty()}>
-          <Plus className={styles.icon} aria-hidden />
-          New property
-        </button>
-      )}
+      <button type="button" className={popup.line} onClick={() => void onAddProperty()}>
+        <Plus className={styles.icon} aria-hidden />
+        New property
+      </button>
       <fieldset className={styles.bulk} aria-label="Bulk property visibility">
         <button
           type="button"

@@ -10,7 +10,6 @@ interface PropertyActionMenuProps extends PropertyListActions {
   isFirst: boolean;
   isLast: boolean;
   anchor: () => HTMLElement | null;
-  onStartRename: (() => void) | undefined;
   onClose: () => void;
 }
 
@@ -30,20 +29,15 @@ export function PropertyActionMenu(props: PropertyActionMenuProps) {
       className="notion-db-properties-action-menu"
       onClose={onClose}
     >
-      {props.onStartRename && (
-        <DropdownMenuItem closeOnClick={false} aria-label={`Rename ${name} property`} onClick={props.onStartRename}>
-          Rename
-        </DropdownMenuItem>
-      )}
-      {props.onEditProperty && (
-        <DropdownMenuItem
-          closeOnClick={false}
-          aria-label={`Edit ${name} property type and options`}
-          onClick={() => props.onEditProperty?.(property)}
-        >
-          Edit type and options
-        </DropdownMenuItem>
-      )}
+      <DropdownMenuItem aria-label={`Rename ${name} property`} onClick={() => props.onEditProperty(property)}>
+        Rename
+      </DropdownMenuItem>
+      <DropdownMenuItem
+        aria-label={`Edit ${name} property type and options`}
+        onClick={() => props.onEditProperty(property)}
+      >
+        Edit type and options
+      </DropdownMenuItem>
       <DropdownMenuItem
         closeOnClick={false}
         aria-label={`Duplicate ${name} property`}

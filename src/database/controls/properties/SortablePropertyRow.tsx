@@ -1,8 +1,7 @@
 import { useSortable } from '@dnd-kit/react/sortable';
 import { Ellipsis, GripVertical } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useRef } from 'react';
 import { Checkbox, cx } from '../../../kit';
-import { InlineRename } from '../../../kit/InlineRename';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
 import styles from '../../views/columnMenus/menus.module.css';
@@ -33,7 +32,6 @@ export function SortablePropertyRow({
   const id = property.property_id;
   const { ref, handleRef, isDragSource } = useSortable({ id, index, disabled: isTitle });
   const opener = useRef<HTMLButtonElement>(null);
-  const [isRenaming, setRenaming] = useState(false);
   return (
     <div ref={ref} className={cx(styles.property, isDragSource && styles.dragged)}>
       <button
@@ -54,20 +52,10 @@ export function SortablePropertyRow({
       <span className={styles.icon} aria-hidden>
         <PropertyTypeIcon type={property.property_type} />
       </span>
-      {isRenaming ? (
-        <InlineRename
-          name={name}
-          aria-label={`New name of ${name}`}
-          className={styles.rename}
-          onRename={(next) => void actions.onRenameProperty?.(property, next)}
-          onFinish={() => setRenaming(false)}
-        />
-      ) : (
-        <span className={styles.propertyName}>
-          {name}
-          <small>{isTitle ? 'Always shown' : property.property_type}</small>
-        </span>
-      )}
+      <span className={styles.propertyName}>
+        {name}
+        <small>{isTitle ? 'Always shown' : property.property_type}</small>
+      </span>
       <button
         ref={opener}
         type="button"
@@ -88,13 +76,6 @@ export function SortablePropertyRow({
           isFirst={index === 0}
           isLast={isLast}
           anchor={() => opener.current}
-          onStartRename={
-            actions.onRenameProperty &&
-            (() => {
-              onToggleMenu(false);
-              setRenaming(true);
-            })
-          }
           onClose={() => onToggleMenu(false)}
         />
       )}

@@ -49,9 +49,7 @@ it('adds properties by type or with a ready name, by keys alone', async () => {
 describe('a column', () => {
   const calls = {
     onSort: vi.fn(),
-    onRenameProperty: vi.fn(),
-    onChangeType: vi.fn(),
-    onMoveProperty: vi.fn(),
+    onEditProperty: vi.fn(),
     onHideProperty: vi.fn(),
     onDuplicateProperty: vi.fn(),
     onDeleteProperty: vi.fn(),
@@ -59,32 +57,24 @@ describe('a column', () => {
   };
   afterEach(() => vi.clearAllMocks());
   const PRICE = property('Price', 'number');
-  const open = (shown = PRICE) => render(<ColumnHeaderMenu {...calls} property={shown} leftId="Name" rightId={null} />);
+  const open = (shown = PRICE) => render(<ColumnHeaderMenu {...calls} property={shown} />);
 
-  it('is renamed once, with Enter', async () => {
+  it('opens its settings and closes its menu', async () => {
     open();
-    await userEvent.click(item('Rename Price property'));
-    await userEvent.keyboard('Cost{Enter}');
-    expect(calls.onRenameProperty.mock.calls).toEqual([[PRICE, 'Cost']]);
+    await userEvent.click(item('Edit Price property'));
+    expect(calls.onEditProperty.mock.calls).toEqual([[PRICE]]);
     expect(calls.onClose).toHaveBeenCalled();
   });
 
-  it('changes its type, sorts, and changes places where it can', async () => {
+  it('sorts the rows', async () => {
     open();
     await userEvent.click(item('Sort Price descending'));
     expect(calls.onSort).toHaveBeenCalledWith(PRICE, 'desc');
-    expect(item('Move Price property right').getAttribute('aria-disabled')).toBe('true');
-    await userEvent.click(item('Move Price property left'));
-    expect(calls.onMoveProperty).toHaveBeenCalledWith('Price', 'Name');
-    await userEvent.click(item('Change type of Price property'));
-    await userEvent.click(screen.getByRole('menuitemradio', { name: 'Date' }));
-    expect(calls.onChangeType).toHaveBeenCalledWith(PRICE, 'date');
   });
 
-  it('is never deleted or retyped when the system fills it', () => {
+  it('is never deleted when the system fills it', () => {
     open(property('created_time', 'created_time'));
     expect(item('Delete created_time property').getAttribute('aria-disabled')).toBe('true');
-    expect(item('Change type of created_time property').getAttribute('aria-disabled')).toBe('true');
   });
 });
 
@@ -92,7 +82,8 @@ describe('the properties panel', () => {
   const calls = {
     onClose: vi.fn(),
     onToggleProperty: vi.fn(),
-    onRenameProperty: vi.fn(),
+    onEditProperty: vi.fn(),
+    onAddProperty: vi.fn(),
     onReorderProperty: vi.fn(),
     onShowAllProperties: vi.fn(),
     onHideAllProperties: vi.fn(),
@@ -134,15 +125,14 @@ describe('the properties panel', () => {
     await press('Property actions for Name');
     const menu = within(screen.getByRole('menu'));
     const enabled = menu.getAllByRole('menuitem').filter((entry) => !entry.hasAttribute('aria-disabled'));
-    expect(enabled.map((entry) => entry.textContent)).toEqual(['Rename']);
+    expect(enabled.map((entry) => entry.textContent)).toEqual(['Rename', 'Edit type and options']);
   });
 
-  it('renames a property in its line', async () => {
+  it('renames a property in the dialog', async () => {
     open(['Name', 'Stage']);
     await press('Property actions for Stage');
     await userEvent.click(item('Rename Stage property'));
-    await userEvent.keyboard('Phase{Enter}');
-    expect(calls.onRenameProperty).toHaveBeenCalledWith(PROPERTIES[1], 'Phase');
+    expect(calls.onEditProperty).toHaveBeenCalledWith(PROPERTIES[1]);
     // A press in the menu that the panel opened is none outside of the panel.
     expect(calls.onClose).not.toHaveBeenCalled();
   });

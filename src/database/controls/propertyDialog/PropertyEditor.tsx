@@ -8,7 +8,6 @@ import { logger } from '../../../shared/logger';
 import { PROPERTY_TYPE_CONFIGS } from '../../engine/values/propertyTypes';
 import type { EditedProperty } from '../../session/stores/panelStore';
 import { Alert, Hint, SelectField, TextField } from '../forms/fields';
-import styles from './propertyDialog.module.css';
 import {
   type DraftErrors,
   type EditedDraft,
@@ -17,6 +16,7 @@ import {
   normalizePropertyForSave,
   validateDraft,
 } from './propertyDefinitions';
+import styles from './propertyDialog.module.css';
 import { SETTINGS_SECTIONS } from './settings';
 import { getTypeOptions, TYPE_DESCRIPTIONS } from './typeCatalog';
 
@@ -33,7 +33,11 @@ export default function PropertyEditor({ databaseId, properties, property, onSav
   const existing = property && 'property_name' in property ? property : undefined;
   const [draft, setDraft] = useState<EditedDraft>(() => {
     const type = property?.property_type ?? 'text';
-    return { name: existing?.property_name ?? '', type, config: normalizePropertyConfig(type, existing?.property_config) };
+    return {
+      name: existing?.property_name ?? '',
+      type,
+      config: normalizePropertyConfig(type, existing?.property_config),
+    };
   });
   const [errors, setErrors] = useState<DraftErrors & { general?: string }>({});
   const [isSaving, setSaving] = useState(false);

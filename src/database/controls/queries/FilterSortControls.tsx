@@ -1,13 +1,15 @@
-import { ArrowDownUp, Rows3 } from 'lucide-react';
-import { type ReactNode, useRef } from 'react';
+import { ArrowDownUp, ListFilter, Rows3 } from 'lucide-react';
+import { type ComponentProps, type ReactNode, useRef } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import { DATABASE_TOOLBAR_PANELS, type DatabaseToolbarPanel } from '../../engine/layouts/visibility';
+import { countFilterRules, FilterPopover } from '../../filters';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { GroupPopover } from './GroupPopover';
 import styles from './queries.module.css';
 import { SortPopover } from './SortPopover';
+import { useAccessibleRows } from './useAccessibleRows';
 
 interface QueryButtonProps {
   panel: DatabaseToolbarPanel;
@@ -44,14 +46,29 @@ function QueryButton({ panel, label, icon, count, children }: QueryButtonProps) 
   );
 }
 
-/** The buttons for what orders and groups the rows of a view. */
+/** Its own component, so that the rows are only followed while the panel is open. */
+function ViewFilterPopover(props: Omit<ComponentProps<typeof FilterPopover>, 'rows'>) {
+  return <FilterPopover {...props} rows={useAccessibleRows()} />;
+}
+
+/** The buttons for what filters, orders and groups the rows of a view. */
 export function FilterSortControls() {
   const { views, schema, actions } = useDatabaseSession();
   const properties = useStore(schema, (state) => state.properties);
-  const { sorts, groups } = useStore(views, (state) => currentViewOf(state)?.query) ?? {};
+  const { filter, sorts, groups } = useStore(views, (state) => currentViewOf(state)?.query) ?? {};
   const shared = { properties, onClose: actions.closePanels };
   return (
     <div className={cx('filter-sort-controls', styles.controls)}>
+      <QueryButton
+        panel={DATABASE_TOOLBAR_PANELS.FILTER}
+        label="Filter"
+        icon={<ListFilter aria-hidden />}
+        count={countFilterRules(filter)}
+      >
+        {(anchor) => (
+          <ViewFilterPopover {...shared} anchor={anchor} filter={filter} onFiltersChange={actions.changeFilters} />
+        )}
+      </QueryButton>
       <QueryButton
         panel={DATABASE_TOOLBAR_PANELS.SORT}
         label="Sort"

@@ -1,6 +1,7 @@
 import { ArrowDown, ArrowUp, Plus, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Popover } from '../../../kit';
+import { ToolButton } from '../../cells/ToolButton';
 import type { useOrderedList } from '../../cells/useOrderedList';
 import styles from './queries.module.css';
 
@@ -56,9 +57,9 @@ export function QueryPanel({
             {clear.text}
           </button>
         )}
-        <button type="button" className={styles.tool} aria-label={closeText} title="Close" onClick={close}>
+        <ToolButton label={closeText} title="Close" onClick={close}>
           <X aria-hidden />
-        </button>
+        </ToolButton>
       </div>
       {children.length > 0 ? (
         children
@@ -94,35 +95,25 @@ export function EntryTools({ kind, name, index, count, list }: EntryToolsProps) 
   const what = kind === 'group' ? 'group ' : '';
   return (
     <span className={styles.tools}>
-      <button
-        type="button"
-        className={styles.tool}
+      <ToolButton
         title={`Move ${what}up`}
-        aria-label={`Move ${entry} up`}
+        label={`Move ${entry} up`}
         disabled={index === 0}
         onClick={() => list.move(index, 'up')}
       >
         <ArrowUp aria-hidden />
-      </button>
-      <button
-        type="button"
-        className={styles.tool}
+      </ToolButton>
+      <ToolButton
         title={`Move ${what}down`}
-        aria-label={`Move ${entry} down`}
+        label={`Move ${entry} down`}
         disabled={index === count - 1}
         onClick={() => list.move(index, 'down')}
       >
         <ArrowDown aria-hidden />
-      </button>
-      <button
-        type="button"
-        className={styles.tool}
-        title={`Remove ${kind}`}
-        aria-label={`Remove ${entry}`}
-        onClick={() => list.remove(index)}
-      >
+      </ToolButton>
+      <ToolButton title={`Remove ${kind}`} label={`Remove ${entry}`} onClick={() => list.remove(index)}>
         <X aria-hidden />
-      </button>
+      </ToolButton>
     </span>
   );
 }

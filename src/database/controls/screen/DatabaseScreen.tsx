@@ -1,4 +1,5 @@
 import { useRef } from 'react';
+import { PropertyDialog } from '../propertyDialog/PropertyDialog';
 import { MultiSelectToolbar } from '../rows/MultiSelectToolbar';
 import { MultiSelectContextMenu, RowContextMenu } from '../rows/RowMenus';
 import { CellComments } from './CellComments';
@@ -26,6 +27,7 @@ export function DatabaseScreen() {
       <MultiSelectContextMenu />
       <RowContextMenu />
       <CellComments />
+      <PropertyDialog />
     </section>
   );
 }

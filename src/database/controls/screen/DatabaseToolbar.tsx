@@ -6,6 +6,7 @@ import { DATABASE_TOOLBAR_PANELS, getVisiblePropertyIds } from '../../engine/lay
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { NewPageButton } from '../../views/NewPageButton';
+import { DatabaseMenuButton } from '../menu/DatabaseMenuButton';
 import { PropertiesPanel } from '../properties/PropertiesPanel';
 import { FilterSortControls } from '../queries/FilterSortControls';
 import styles from './screen.module.css';
@@ -111,7 +112,8 @@ function PropertiesButton() {
           visiblePropertyIds={getVisiblePropertyIds(properties, view)}
           onClose={actions.closePanels}
           onToggleProperty={actions.toggleProperty}
-          onRenameProperty={actions.renameProperty}
+          onEditProperty={actions.openPropertyDialog}
+          onAddProperty={() => actions.openPropertyDialog(null)}
           onDuplicateProperty={actions.duplicateProperty}
           onDeleteProperty={actions.deleteProperty}
           onMoveProperty={actions.moveProperty}
@@ -132,6 +134,7 @@ export function DatabaseToolbar() {
         <FilterSortControls />
         <PropertiesButton />
         <RowSearch />
+        <DatabaseMenuButton />
         <NewPageButton />
       </div>
     </div>

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from 'react';
+import { DATABASE_TOOLBAR_PANELS } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
 
 /** The databases on the page in the order in which they were opened, and the one that was used last. */
@@ -14,6 +15,7 @@ function ownsShortcuts(screen: HTMLElement): boolean {
 }
 
 const TEXT_INPUTS = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
+const OVERLAYS = '[role="dialog"], [role="menu"], [role="listbox"]';
 
 /** Database-wide shortcuts. With several databases on a page, the one used last handles them, else the first. */
 export function useDatabaseShortcuts(screen: RefObject<HTMLElement | null>): void {
@@ -30,8 +32,15 @@ export function useDatabaseShortcuts(screen: RefObject<HTMLElement | null>): voi
     const onKey = (event: KeyboardEvent) => {
       const { target, key } = event;
       if (target instanceof Element && target.closest(TEXT_INPUTS)) return;
-      if (!(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey || !ownsShortcuts(element)) return;
-      if (key.toLowerCase() === 'n') {
+      const isCommand = event.ctrlKey || event.metaKey;
+      if (isCommand === event.shiftKey || event.altKey || !ownsShortcuts(element)) return;
+      if (event.shiftKey) {
+        // On a resting cell, a capital F starts an edit; in a menu or dialog it belongs to that.
+        const isTaken = event.defaultPrevented || (target instanceof Element && target.closest(OVERLAYS));
+        if (key.toLowerCase() !== 'f' || isTaken) return;
+        event.preventDefault();
+        actions.togglePanel(DATABASE_TOOLBAR_PANELS.FILTER);
+      } else if (key.toLowerCase() === 'n') {
         event.preventDefault();
         void actions.addDatabaseRow();
       } else if (key.toLowerCase() === 'f') {

@@ -251,7 +251,14 @@ const UNIT_NAMES: Readonly<Record<string, Unit | undefined>> = lookupTable<strin
   ms: 'millisecond',
 });
 
-const UNIT_MS = { week: 7 * MS_PER_DAY, day: MS_PER_DAY, hour: 3_600_000, minute: 60_000, second: 1000, millisecond: 1 };
+const UNIT_MS = {
+  week: 7 * MS_PER_DAY,
+  day: MS_PER_DAY,
+  hour: 3_600_000,
+  minute: 60_000,
+  second: 1000,
+  millisecond: 1,
+};
 
 function readUnit(value: FormulaValue, at: number | undefined): Unit {
   const name = toText(value).trim().toLowerCase();

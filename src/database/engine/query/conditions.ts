@@ -1,4 +1,3 @@
-import { formatComputedValue, formatFormulaValue, isDateResult, roundAsShown } from '../computed/display';
 import type {
   FilterCondition,
   FilterRule,
@@ -11,6 +10,7 @@ import type {
   Zone,
 } from '../../../shared/databaseTypes';
 import { isOneOf, isRecord } from '../../../shared/objects';
+import { formatComputedValue, formatFormulaValue, isDateResult, roundAsShown } from '../computed/display';
 import { fromWallTime, isBareDay, MS_PER_DAY, wallMidnight } from '../dates/calendar';
 import { compileDateReader, normalizeDateConfig, readStart, zoneOfConfig } from '../dates/dates';
 import { extractTextFromRichText } from '../values/text';

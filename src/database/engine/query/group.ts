@@ -1,4 +1,3 @@
-import { formatComputedValue } from '../computed/display';
 import type {
   DatabaseRow,
   GroupCriterion,
@@ -13,6 +12,7 @@ import type {
   TimeContext,
 } from '../../../shared/databaseTypes';
 import { copyValue, isRecord, lookupTable } from '../../../shared/objects';
+import { formatComputedValue } from '../computed/display';
 import { dayKeyOf, wallMidnight } from '../dates/calendar';
 import { compileDateReader, normalizeDateConfig, zoneOfConfig } from '../dates/dates';
 import { compileDateFormat } from '../values/format';

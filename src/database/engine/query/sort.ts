@@ -1,6 +1,6 @@
-import { formatFormulaValue, isDateResult } from '../computed/display';
 import type { DatabaseRow, PropertyValue, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
+import { formatFormulaValue, isDateResult } from '../computed/display';
 import { compileDateReader } from '../dates/dates';
 import { extractTextFromRichText } from '../values/text';
 import {

@@ -209,7 +209,10 @@ export const range: RollupStep = (values, options = {}) => {
   }));
 };
 
-function readDates(values: readonly PropertyValue[], { zone }: RollupOptions): { count: number; min: number | null; max: number | null } {
+function readDates(
+  values: readonly PropertyValue[],
+  { zone }: RollupOptions,
+): { count: number; min: number | null; max: number | null } {
   const instants = values.flatMap((value) => toStartDate(value, zone)?.getTime() ?? []);
   return { count: instants.length, ...extremes(instants) };
 }

@@ -268,7 +268,10 @@ export function getGroupRowDefaults(group: GroupInfo | null | undefined): RowPro
       : [];
   return Object.fromEntries(
     criteria
-      .filter(({ propertyId, propertyType }) => propertyId && propertyType !== 'relation' && !PROPERTY_TYPE_CONFIGS[propertyType]?.isComputed)
+      .filter(
+        ({ propertyId, propertyType }) =>
+          propertyId && propertyType !== 'relation' && !PROPERTY_TYPE_CONFIGS[propertyType]?.isComputed,
+      )
       .map(({ propertyId, propertyType, value }) => [propertyId, getGroupCriterionValue(propertyType, value)]),
   );
 }

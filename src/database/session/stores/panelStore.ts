@@ -18,6 +18,8 @@ interface PanelState {
   bulkMenu: { x: number; y: number; selectedRows: DatabaseRow[] } | null;
   propertyDialog: { property: EditedProperty } | null;
   isSearchOpen: boolean;
+  /** The progress of a running CSV merge. */
+  csvMerge: { done: number; total: number } | null;
 }
 
 export type PanelStore = StoreApi<PanelState>;
@@ -32,4 +34,5 @@ export const createPanelStore = (): PanelStore =>
     bulkMenu: null,
     propertyDialog: null,
     isSearchOpen: false,
+    csvMerge: null,
   }));

@@ -10,8 +10,6 @@ interface AddPropertyMenuProps {
   showPropertyMenu: boolean;
   /** A ready-named property comes with its name. */
   addProperty: (type: PropertyType, name?: string) => unknown;
-  /** Only these groups of types; all when left out. */
-  groups?: readonly string[];
   onClose: () => void;
   anchorRef: RefObject<HTMLElement | null>;
 }
@@ -19,7 +17,7 @@ interface AddPropertyMenuProps {
 const PLACE = { margin: 10, gap: 4, align: 'end', maxHeight: 400 } as const;
 
 /** Under the "+" behind the last column: every type, and properties that many databases have. */
-export function AddPropertyMenu({ showPropertyMenu, addProperty, groups, onClose, anchorRef }: AddPropertyMenuProps) {
+export function AddPropertyMenu({ showPropertyMenu, addProperty, onClose, anchorRef }: AddPropertyMenuProps) {
   if (!showPropertyMenu) return null;
   return (
     <Popover
@@ -33,7 +31,6 @@ export function AddPropertyMenu({ showPropertyMenu, addProperty, groups, onClose
     >
       <div className={styles.heading}>Property Types</div>
       <TypeItems
-        groups={groups}
         endsWithDivider
         renderItem={({ type, label }, icon) => (
           <PopoverItem icon={icon} onClick={() => addProperty(type)}>

@@ -6,15 +6,13 @@ import { getPropertyTypeGroups, type PropertyTypeItem } from '../../engine/value
 interface TypeItemsProps {
   /** Draws one entry: an item in a menu, a button in a popover. */
   renderItem: (item: PropertyTypeItem, icon: ReactNode) => ReactNode;
-  /** Only these groups of types. */
-  groups?: readonly string[];
   /** A line behind the last group as well. */
   endsWithDivider?: boolean;
 }
 
 /** The property types in their groups. */
-export function TypeItems({ renderItem, groups, endsWithDivider = false }: TypeItemsProps) {
-  const shown = getPropertyTypeGroups().filter((group) => !groups || groups.includes(group.id));
+export function TypeItems({ renderItem, endsWithDivider = false }: TypeItemsProps) {
+  const shown = getPropertyTypeGroups();
   return shown.map((group, index) => (
     <Fragment key={group.id}>
       {group.items.map((item) => (

@@ -38,12 +38,9 @@ function SelectAll() {
 interface HeaderCellProps {
   propertyId: string;
   isTitle: boolean;
-  /** The columns that this one can change places with. */
-  leftId?: string;
-  rightId?: string;
 }
 
-const HeaderCell = memo(function HeaderCell({ propertyId, isTitle, leftId, rightId }: HeaderCellProps) {
+const HeaderCell = memo(function HeaderCell({ propertyId, isTitle }: HeaderCellProps) {
   const { schema, panels, actions, views } = useDatabaseSession();
   const property = useStore(schema, (state) => state.byId.get(propertyId));
   const isMenuOpen = useStore(panels, (state) => state.columnMenuId === propertyId);
@@ -83,12 +80,8 @@ const HeaderCell = memo(function HeaderCell({ propertyId, isTitle, leftId, right
         {isMenuOpen && (
           <ColumnHeaderMenu
             property={property}
-            leftId={leftId}
-            rightId={rightId}
             onSort={actions.sortByColumn}
-            onRenameProperty={actions.renameProperty}
-            onChangeType={actions.changePropertyType}
-            onMoveProperty={actions.reorderSchemaProperties}
+            onEditProperty={actions.openPropertyDialog}
             onHideProperty={({ property_id }) => void actions.toggleProperty(property_id)}
             onDuplicateProperty={actions.duplicateProperty}
             onDeleteProperty={actions.deleteProperty}
@@ -108,9 +101,6 @@ const HeaderCell = memo(function HeaderCell({ propertyId, isTitle, leftId, right
     </th>
   );
 });
-
-/** Formulas, relations and rollups mean nothing without settings, and there is no place to make those yet. */
-const ADDABLE_TYPES = ['basic', 'select', 'people-files', 'system'];
 
 function AddPropertyCell() {
   const { panels, actions } = useDatabaseSession();
@@ -133,7 +123,6 @@ function AddPropertyCell() {
       <AddPropertyMenu
         showPropertyMenu={isOpen}
         addProperty={actions.addPropertyFromMenu}
-        groups={ADDABLE_TYPES}
         onClose={() => panels.setState({ isAddPropertyMenuOpen: false })}
         anchorRef={button}
       />
@@ -146,13 +135,7 @@ export const TableHeader = memo(function TableHeader({ columnIds }: { columnIds:
     <thead>
       <tr>
         {columnIds.map((id, index) => (
-          <HeaderCell
-            key={id}
-            propertyId={id}
-            isTitle={index === 0}
-            leftId={index > 1 ? columnIds[index - 1] : undefined}
-            rightId={columnIds[index + 1]}
-          />
+          <HeaderCell key={id} propertyId={id} isTitle={index === 0} />
         ))}
         <AddPropertyCell />
       </tr>

@@ -38,7 +38,12 @@ export function FormulaSettings({ config, others, onChange }: SectionProps) {
       {chips.length > 0 && (
         <fieldset className={styles.chips} aria-label="Formula property references">
           {chips.map(({ id, label, type, snippet }) => (
-            <button key={id} type="button" aria-label={`Insert ${label} formula reference`} onClick={() => insert(snippet)}>
+            <button
+              key={id}
+              type="button"
+              aria-label={`Insert ${label} formula reference`}
+              onClick={() => insert(snippet)}
+            >
               {label} <small>{type}</small>
             </button>
           ))}

@@ -9,7 +9,8 @@ export function useRelatedProperties(databaseId: unknown): readonly SchemaProper
   const id = nonEmptyText(databaseId) ?? '';
   const { data = [] } = useQuery({
     queryKey: ['related-properties', id],
-    queryFn: () => logged('Error loading related properties:', () => DatabaseService.getDatabasePropertiesForRollup(id)),
+    queryFn: () =>
+      logged('Error loading related properties:', () => DatabaseService.getDatabasePropertiesForRollup(id)),
     enabled: id !== '',
     staleTime: 0,
     gcTime: 0,
