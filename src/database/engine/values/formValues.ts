@@ -7,7 +7,7 @@ import type {
   ViewFormat,
 } from '../../../shared/databaseTypes';
 import { isRecord, memoizeByText, ownValue } from '../../../shared/objects';
-import { readInstant } from '../dates/calendar';
+import { readInstant, wallDay } from '../dates/calendar';
 import { fromDateInputValue } from './format';
 import { extractTextFromRichText, toRichText } from './text';
 import { normalizePlaceValue } from './values';
@@ -95,9 +95,16 @@ function isOwnInstant(text: string): boolean {
 
 const INSTANT = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:Z|[+-]\d{2}:?\d{2})$/i;
 
+/** "05-01-2024" is ambiguous and "2024-02-30" does not exist; neither may be stored as some other day. */
+function startsWithCalendarDay(text: string): boolean {
+  const [year, month, day] = /^(\d{4})-(\d{1,2})-(\d{1,2})(?!\d)/.exec(text)?.slice(1).map(Number) ?? [];
+  return Boolean(year && month && day && new Date(wallDay(year, month, day)).getUTCMonth() + 1 === month);
+}
+
 /** An instant with its zone, as exports write it, is that instant; everything else is read as it is typed into the date input. */
 function readDateText(text: string, config: unknown, time?: TimeContext): string {
   const trimmed = text.trim();
+  if (!startsWithCalendarDay(trimmed)) return '';
   if (!INSTANT.test(trimmed)) return fromDateInputValue(trimmed, config, time);
   const instant = readInstant(trimmed, 'UTC');
   return Number.isNaN(instant) ? '' : new Date(instant).toISOString();

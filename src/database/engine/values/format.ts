@@ -179,10 +179,6 @@ export function fromDateInputValue(text: string, config?: unknown, context?: Tim
   const [dayText = '', timeText = '00:00'] = normalized.include_time ? text.split('T') : [text];
   const [year, month, day] = dayText.split('-').map(Number);
   if (!year || !month || !day) return '';
-  // Only year-month-day can be read: "05-01-2024" and "2024-02-30" name no day.
-  const calendarDay = new Date(wallDay(year, month, day));
-  if (!/^\s*\d{4}-/.test(dayText) || calendarDay.getUTCMonth() + 1 !== month || calendarDay.getUTCDate() !== day)
-    return '';
   const [hour = 0, minute = 0] = normalized.include_time ? timeText.split(':').map(Number) : [];
   const wallTime = wallDay(year, month, day) + (hour * 60 + minute) * 60_000;
   const date = new Date(fromWallTime(wallTime, zoneOfConfig(normalized, context)));
