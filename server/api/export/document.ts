@@ -101,10 +101,11 @@ function partsOf(block: EditorBlock, links: Links, depth: number): Part[] {
         ...inner(),
       ];
     case 'quote':
-      return [{ kind: 'quote', runs }];
+      return [{ kind: 'quote', runs }, ...inner()];
     case 'callout': {
       const icon = nonEmptyText(properties.icon) ?? nonEmptyText(block.emoji);
-      return [{ kind: 'quote', runs: icon ? [{ text: `${icon} ` }, ...runs] : runs }];
+      const images = toParts(Array.isArray(properties.media) ? properties.media : [], links);
+      return [{ kind: 'quote', runs: icon ? [{ text: `${icon} ` }, ...runs] : runs }, ...images, ...inner()];
     }
     case 'toggle': {
       const body = codeMarkupToText(nonEmptyText(block.content) ?? '').trim();

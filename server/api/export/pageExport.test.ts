@@ -82,7 +82,8 @@ it('writes a page as Markdown and as HTML that stands alone', async () => {
   const newer = { ...BLOCKS[3], parent_id: page.id, properties: { children: [{ text: 'First' }] } };
   await send('POST', '/v1/blocks', newer);
 
-  expect(String(await exportPage(page.id, 'format=md'))).toBe(`# Trip
+  const markdown = String(await exportPage(page.id, 'format=md'));
+  expect(markdown.replace(/iVBOR[^)]+/, '…')).toBe(`# Trip
 
 ## Überblick Жизнь
 
@@ -102,7 +103,7 @@ if (a < b) {}
 | --- | --- |
 | 1\\|2 | x |
 
-![A dot](${picture.url})
+![A dot](data:image/png;base64,…)
 `);
   const html = String(await exportPage(page.id, 'format=html'));
   expect(html).toContain('<strong>this</strong></a> *now* &lt;b&gt;</p>');
@@ -136,14 +137,21 @@ it('writes a PDF with letters beyond the Latin ones, pictures and long tables', 
     type: 'table',
     rows: Array.from({ length: 120 }, (_, row) => [`Row ${row}`, 'x'.repeat(80)]),
   };
-  const content = JSON.stringify([...BLOCKS, picture, table, block('quote', 'Ωμέγα ☑')]);
-  const page = await send('POST', '/v1/pages', { title: 'Żółć', content });
+  const content = JSON.stringify([
+    ...BLOCKS,
+    block('callout', 'Tokyo とうきょう', { properties: { media: [picture] } }),
+    table,
+    { id: 'cities', type: 'table', rows: [['서울']] },
+    block('code', '// 注释'),
+    block('quote', 'Ωμέγα ☑'),
+  ]);
+  const page = await send('POST', '/v1/pages', { title: 'Żółć 北京', content });
   const pdf = await exportPage(page.id, 'format=pdf');
   expect(pdf.subarray(0, 5).toString()).toBe('%PDF-');
   expect(pdf.toString('latin1').match(/\/Type \/Page\b/g)?.length).toBeGreaterThan(2);
   expect(pdf.toString('latin1')).toContain('/Subtype /Image');
   const characters = readableCharacters(pdf);
-  for (const character of 'ŻółćЖизньΩμέγα☑') expect(characters).toContain(character);
+  for (const character of 'ŻółćЖизньΩμέγα☑北京とうきょ서울注释') expect(characters).toContain(character);
 });
 
 it('writes a database as a table that can be read back', async () => {

@@ -1,19 +1,20 @@
 import { readFile } from 'node:fs/promises';
 import { posix } from 'node:path';
-import { zipSync } from 'fflate';
 import { Hono } from 'hono';
 import { buildCsvExport, buildExportTable } from '../../../src/database/engine/transfer/exportTable';
 import type { BlockRecord } from '../../../src/shared/records';
 import { fileOf, findObject } from '../../backend/storage/objects';
 import type { ServerContext } from '../../context';
 import type { Caller } from '../../database/database';
+import { runInWorker } from '../../workers/runInWorker';
 import { storedFile } from '../files/mediaDownload';
 import type { ApiEnv } from '../frame';
 import { type Links, type Part, toParts } from './document';
 import { accessOf, type ExportedPages, readExportedPages } from './exportedPages';
 import { toHtml } from './html';
 import { toMarkdown } from './markdown';
-import { toPdf } from './pdf';
+import type writeArchive from './writeArchive.worker';
+import type writePdf from './writePdf.worker';
 
 const TYPES = {
   md: 'text/markdown; charset=utf-8',
@@ -63,6 +64,8 @@ interface EmbeddedFile {
 const MAX_FILE_BYTES = 50 * 1024 * 1024;
 const MAX_FILES_BYTES = 400 * 1024 * 1024;
 
+const WORKER_LIMITS = { timeoutMs: 120_000 };
+
 class Exporter {
   readonly #files = new Map<string, EmbeddedFile | null>();
   #fileBytes = 0;
@@ -74,7 +77,7 @@ class Exporter {
     readonly format: Format,
   ) {}
 
-  single(): Promise<Buffer> {
+  single(): Promise<Uint8Array> {
     return this.#write(this.pages.root, null);
   }
 
@@ -95,7 +98,7 @@ class Exporter {
     const entries: Record<string, Uint8Array> = {};
     for (const page of order) entries[paths.get(page.id) ?? ''] = await this.#write(page, paths);
     for (const file of this.#files.values()) if (file) entries[file.path] = file.content;
-    return zipSync(entries, { level: 6, mtime: this.context.now() });
+    return runInWorker<typeof writeArchive>('writeArchive', [entries, this.context.now()], WORKER_LIMITS);
   }
 
   /** Only databases are tables; the pages beside them in an archive are texts. */
@@ -103,7 +106,7 @@ class Exporter {
     return this.format === 'csv' && page.type !== 'database' ? 'md' : this.format;
   }
 
-  async #write(page: BlockRecord, paths: Map<string, string> | null): Promise<Buffer> {
+  async #write(page: BlockRecord, paths: Map<string, string> | null): Promise<Uint8Array> {
     const { pages } = this;
     const format = this.#formatOf(page);
     if (format === 'csv') {
@@ -129,19 +132,20 @@ class Exporter {
     const parts = [...this.#propertyParts(page), ...toParts(pages.blocksOf(page), links)];
     if (page.type === 'database') parts.push({ kind: 'table', rows: pages.tableOf(page.id) });
 
-    const pictures = new Map<string, Buffer>();
+    const pictures = new Map<string, { name: string; content: Buffer }>();
     const replaced = new Map<string, string>();
     for (const address of addresses) {
       const file = await this.#readFile(address);
       if (!file) continue;
-      if (/^image\/(png|jpeg)$/.test(file.type)) pictures.set(address, file.content);
+      const isImage = /^image\/[\w.+-]+$/.test(file.type);
+      if (isImage) pictures.set(address, { name: posix.basename(file.path), content: file.content });
       if (format !== 'pdf' && paths) replaced.set(address, relativeAddress(folder, file.path));
-      else if (format === 'html' && file.type.startsWith('image/')) {
+      else if (format !== 'pdf' && isImage) {
         replaced.set(address, `data:${file.type};base64,${file.content.toString('base64')}`);
       }
     }
     const title = pages.titleOf(page);
-    if (format === 'pdf') return toPdf(title, parts, pictures);
+    if (format === 'pdf') return runInWorker<typeof writePdf>('writePdf', [title, parts, pictures], WORKER_LIMITS);
     const shown = withAddresses(parts, replaced);
     return Buffer.from(format === 'html' ? toHtml(title, shown) : toMarkdown(title, shown));
   }

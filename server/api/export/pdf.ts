@@ -1,36 +1,27 @@
-import { createRequire } from 'node:module';
-import { setImmediate as giveWay } from 'node:timers/promises';
-import type PDFDocument from 'pdfkit';
+import PDFDocument from 'pdfkit';
 import type { Part, Run } from './document';
-
-const fonts = createRequire(import.meta.url);
-const fontFile = (name: string) => fonts.resolve(`dejavu-fonts-ttf/ttf/DejaVuSans${name}.ttf`);
-const FACES = { text: '', bold: '-Bold', italic: '-Oblique', boldItalic: '-BoldOblique', code: 'Mono' };
+import { type Face, FONT_FILES, splitByFace } from './pdfFonts';
 
 const SIZE = 10.5;
 const HEADING_SIZES = { 1: 17, 2: 14.5, 3: 12.5 };
 const INDENT = 16;
-const TABLE_PIECE = 25;
 const GRAY = '#59636e';
 const LINE = '#d0d7de';
 const LINK = '#0550ae';
 
-/** The pictures of a document by their addresses; only those that a PDF can hold. */
-export type Pictures = ReadonlyMap<string, Buffer>;
+/** The stored pictures of a document, by their addresses. */
+export type Pictures = ReadonlyMap<string, { name: string; content: Uint8Array }>;
 
-export async function toPdf(title: string, parts: Part[], pictures: Pictures): Promise<Buffer> {
-  // Loaded with the first PDF: most runs of the server write none.
-  const { default: Document } = await import('pdfkit');
-  const pdf = new Document({ size: 'A4', margin: 56, info: { Title: title }, font: fontFile('') });
-  for (const [name, file] of Object.entries(FACES)) pdf.registerFont(name, fontFile(file));
+export async function toPdf(title: string, parts: Part[], pictures: Pictures): Promise<Uint8Array> {
+  const pdf = new PDFDocument({ size: 'A4', margin: 56, info: { Title: title }, font: FONT_FILES.text });
+  for (const [name, file] of Object.entries(FONT_FILES)) pdf.registerFont(name, file);
   const chunks: Buffer[] = [];
   pdf.on('data', (chunk: Buffer) => chunks.push(chunk));
   const finished = new Promise((resolve, reject) => pdf.on('end', resolve).on('error', reject));
 
-  pdf.font('bold').fontSize(22).text(title);
-  pdf.moveDown(0.6);
+  writeRuns(pdf, [{ text: title, bold: true }], { size: 22, after: 0.6 });
   for (const part of parts) {
-    if (part.kind === 'table') await writeTable(pdf, part.rows);
+    if (part.kind === 'table') writeTable(pdf, part.rows);
     else writePart(pdf, part, pictures);
   }
   pdf.end();
@@ -88,12 +79,8 @@ function writePart(pdf: Pdf, part: Exclude<Part, { kind: 'table' }>, pictures: P
     }
     case 'code':
       pdf.moveDown(0.3);
-      pdf
-        .font('code')
-        .fontSize(SIZE - 1.5)
-        .fillColor('black')
-        .text(part.text, left + INDENT, pdf.y, { width: width - INDENT });
-      pdf.moveDown(0.6);
+      pdf.x = left + INDENT;
+      writeRuns(pdf, [{ text: part.text, code: true }], { size: SIZE - 1.5, width: width - INDENT, after: 0.6 });
       break;
     case 'divider':
       pdf.moveDown(0.4);
@@ -111,53 +98,65 @@ function writePart(pdf: Pdf, part: Exclude<Part, { kind: 'table' }>, pictures: P
   }
 }
 
-/** Long tables take seconds; the server answers others in between. */
-async function writeTable(pdf: Pdf, rows: string[][]): Promise<void> {
+function writeTable(pdf: Pdf, rows: string[][]): void {
   pdf.x = pdf.page.margins.left;
   pdf
     .font('text')
     .fontSize(SIZE - 2)
     .fillColor('black');
-  for (let start = 0; start < rows.length; start += TABLE_PIECE) {
-    pdf.table({
-      data: rows.slice(start, start + TABLE_PIECE),
-      defaultStyle: { border: 0.5, borderColor: LINE, padding: 4 },
-      rowStyles: (row) => (start + row === 0 ? { backgroundColor: '#f6f8fa' } : {}),
-    });
-    await giveWay();
-  }
+  // A cell has one font, so one letter that needs the fallback decides for the whole cell.
+  const toCell = (text: string) =>
+    splitByFace(text, 'text').some(({ face }) => face === 'fallback') ? { text, font: { src: 'fallback' } } : text;
+  pdf.table({
+    data: rows.map((row) => row.map(toCell)),
+    defaultStyle: { border: 0.5, borderColor: LINE, padding: 4 },
+    rowStyles: (row) => (row === 0 ? { backgroundColor: '#f6f8fa' } : {}),
+  });
   pdf.moveDown(0.8);
 }
 
-function writeRuns(pdf: Pdf, runs: Run[], { size = SIZE, width = 0, after = 0.5 }): void {
-  const shown = runs.filter((run) => run.text !== '');
-  if (shown.length === 0) {
-    pdf.fontSize(size).moveDown(0.8);
-    return;
-  }
-  shown.forEach((run, index) => {
-    const face = run.code ? 'code' : run.bold ? (run.italic ? 'boldItalic' : 'bold') : run.italic ? 'italic' : 'text';
+function faceOf({ code, bold, italic }: Run): Face {
+  if (code) return 'code';
+  return bold ? (italic ? 'boldItalic' : 'bold') : italic ? 'italic' : 'text';
+}
+
+interface TextLayout {
+  size?: number;
+  width?: number;
+  color?: string;
+  /** Room below, in lines. */
+  after?: number;
+}
+
+function writeRuns(pdf: Pdf, runs: Run[], { size = SIZE, width, color = 'black', after = 0.5 }: TextLayout): void {
+  const stretches = runs.flatMap((run) =>
+    splitByFace(run.text, faceOf(run)).map((stretch) => ({ ...run, ...stretch })),
+  );
+  pdf.fontSize(size);
+  stretches.forEach(({ face, text, href, underline, strikethrough }, index) => {
     pdf
       .font(face)
-      .fontSize(size)
-      .fillColor(run.href ? LINK : 'black')
-      .text(run.text, {
+      .fillColor(href ? LINK : color)
+      .text(text, {
         width,
-        continued: index < shown.length - 1,
-        underline: Boolean(run.underline || run.href),
-        strike: Boolean(run.strikethrough),
-        link: run.href ?? null,
+        continued: index < stretches.length - 1,
+        underline: Boolean(underline || href),
+        strike: Boolean(strikethrough),
+        link: href ?? null,
+        // The fallback's lines are lower than the others'.
+        ...(face === 'fallback' && { lineGap: size * 0.17, baseline: -size * 0.93 }),
       });
   });
-  pdf.moveDown(after);
+  pdf.font('text').moveDown(stretches.length === 0 ? 0.8 : after);
 }
 
 function writePicture(
   pdf: Pdf,
   { address, caption }: { address: string; caption: string },
-  file: Buffer | undefined,
+  stored: { name: string; content: Uint8Array } | undefined,
   width: number,
 ): void {
+  const file = stored && Buffer.from(stored.content);
   const picture = file && sizeOf(pdf, file);
   if (file && picture) {
     const height = pdf.page.height - pdf.page.margins.top - pdf.page.margins.bottom;
@@ -166,13 +165,11 @@ function writePicture(
     pdf.image(file, pdf.x, pdf.y, { width: picture.width * scale });
     pdf.y += 4;
   }
-  const text = caption || (picture ? '' : address);
-  if (text)
-    pdf
-      .font('text')
-      .fontSize(SIZE - 1.5)
-      .fillColor(GRAY)
-      .text(text, { width });
+  // A page shows PNG and JPEG only; any other picture goes along as an attached file.
+  if (file && !picture) pdf.file(file, { name: stored.name });
+  const whereabouts = picture ? '' : stored ? `Attached image: ${stored.name}` : address;
+  const text = [caption, whereabouts].filter(Boolean).join('\n');
+  if (text) writeRuns(pdf, [{ text }], { size: SIZE - 1.5, width, color: GRAY, after: 0 });
   pdf.moveDown(0.6);
 }
 

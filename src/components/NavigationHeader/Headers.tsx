@@ -7,21 +7,34 @@ import styles from './Headers.module.css';
 import { UserMenu } from './UserMenu';
 import { WORKSPACE_LINKS } from './workspaceLinks';
 
+interface NavigationHeaderProps {
+  search: ReactNode;
+  onOpenTemplates: () => void;
+  onSignOutFailed: () => void;
+}
+
 /** The top bar on wide screens. */
-export function NavigationHeader({ search }: { search: ReactNode }) {
+export function NavigationHeader({ search, onOpenTemplates, onSignOutFailed }: NavigationHeaderProps) {
   const { pathname } = useLocation();
   return (
     <header className={styles.bar}>
       <nav className={styles.utilities} aria-label="Workspace utilities">
-        {WORKSPACE_LINKS.map(({ label, path, Icon }) => (
-          <Link key={path} to={path} className={styles.utility} aria-current={pathname === path ? 'page' : undefined}>
-            <Icon aria-hidden />
-            <span>{label}</span>
-          </Link>
-        ))}
+        {WORKSPACE_LINKS.map(({ label, path, Icon }) =>
+          path === null ? (
+            <button key={label} type="button" className={styles.utility} onClick={onOpenTemplates}>
+              <Icon aria-hidden />
+              <span>{label}</span>
+            </button>
+          ) : (
+            <Link key={path} to={path} className={styles.utility} aria-current={pathname === path ? 'page' : undefined}>
+              <Icon aria-hidden />
+              <span>{label}</span>
+            </Link>
+          ),
+        )}
       </nav>
       <div className={styles.search}>{search}</div>
-      <UserMenu label="User menu" />
+      <UserMenu label="User menu" onSignOutFailed={onSignOutFailed} />
     </header>
   );
 }

@@ -23,6 +23,7 @@ import {
 } from '../../kit/DropdownMenu';
 import { errorText } from '../../shared/errorText';
 import { DescribedItem, OperatorItems, PersonalItems, SupportItems } from './ScreenItems';
+import { logger } from '../../shared/logger';
 import styles from './UserMenu.module.css';
 
 function ThemeItems() {
@@ -47,7 +48,7 @@ function SubMenu({ trigger, children }: { trigger: ReactNode; children: ReactNod
   );
 }
 
-function SignOutItem() {
+function SignOutItem({ onFailure }: { onFailure?: () => void }) {
   const { signOut } = useAuth();
   const { showNotification } = useNotification();
   const leave = async () => {
@@ -55,7 +56,9 @@ function SignOutItem() {
     try {
       await signOut();
     } catch (error) {
-      showNotification({ message: errorText(error, 'Could not sign out.') });
+      logger.error('Error signing out:', error);
+      if (onFailure) onFailure();
+      else showNotification({ message: errorText(error, 'Could not sign out.') });
     }
   };
   return <DescribedItem Icon={LogOut} label="Log out" description="End this session" onClick={leave} />;
@@ -66,10 +69,12 @@ interface UserMenuProps {
   label: string;
   /** Phones have no room for submenus, so everything is in one list. */
   isFlat?: boolean;
+  /** Without it, a failed sign-out is shown as a notice. */
+  onSignOutFailed?: () => void;
 }
 
 /** The account menu. */
-export function UserMenu({ label, isFlat = false }: UserMenuProps) {
+export function UserMenu({ label, isFlat = false, onSignOutFailed }: UserMenuProps) {
   const { user } = useAuth();
   const { theme, getThemeDisplayName } = useTheme();
   const [isOpen, setOpen] = useState(false);
@@ -127,7 +132,7 @@ export function UserMenu({ label, isFlat = false }: UserMenuProps) {
         <OperatorItems isPhone={isFlat} />
         <DropdownMenuSeparator />
         <p className={styles.note}>Your workspace is protected</p>
-        <SignOutItem />
+        <SignOutItem onFailure={onSignOutFailed} />
       </DropdownMenuContent>
     </DropdownMenu>
   );

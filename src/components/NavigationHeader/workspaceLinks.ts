@@ -1,8 +1,9 @@
-import { House, Library, type LucideIcon, Trash2 } from 'lucide-react';
+import { House, LayoutTemplate, Library, type LucideIcon, Trash2 } from 'lucide-react';
 
 interface WorkspaceLink {
   label: string;
-  path: string;
+  /** Null for "Templates", which opens a dialog. */
+  path: string | null;
   Icon: LucideIcon;
 }
 
@@ -10,5 +11,6 @@ interface WorkspaceLink {
 export const WORKSPACE_LINKS: readonly WorkspaceLink[] = [
   { label: 'Dashboard', path: '/dashboard', Icon: House },
   { label: 'TalvoDocs', path: '/talvodocs', Icon: Library },
+  { label: 'Templates', path: null, Icon: LayoutTemplate },
   { label: 'Trash', path: '/trash', Icon: Trash2 },
 ];

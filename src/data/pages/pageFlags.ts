@@ -1,3 +1,4 @@
+import { type EditorLayout, normalizeEditorLayout } from '../../core/settings/userSettings';
 import { asRecord } from '../../shared/json';
 import type { JsonRecord, PageRecord } from '../../shared/records';
 
@@ -19,4 +20,12 @@ export function isPageLocked(page: MaybePage): boolean {
 export function isSmallTextPage(page: MaybePage): boolean {
   const metadata = pageMetadata(page);
   return Boolean(firstSet(asRecord(page?.properties).small_text, metadata.small_text, metadata.smallText));
+}
+
+/** The page's own width; else full for a database, and the user's setting for any other page. */
+export function getPageWidthMode(page: PageRecord | null, settingsWidth?: unknown): EditorLayout {
+  const metadata = pageMetadata(page);
+  const own = asRecord(page?.properties).editor_page_width || metadata.editor_page_width || metadata.editorPageWidth;
+  if (own) return normalizeEditorLayout(own);
+  return page?.type === 'database' ? 'full' : normalizeEditorLayout(settingsWidth);
 }

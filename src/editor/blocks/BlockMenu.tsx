@@ -10,6 +10,9 @@ import { useEditor } from '../page/EditorContext';
 import { BlockMenuItem } from './BlockMenuItem';
 import { CommandIcon } from './commandIcons';
 
+/** The menu scrolls instead of reaching over the top bar. */
+const PLACEMENT = { maxHeight: 400, enough: 280 };
+
 const Divider = () => <hr className="block-handle-menu-divider" />;
 const Label = ({ children }: { children: string }) => <div className="block-handle-menu-label">{children}</div>;
 
@@ -43,7 +46,13 @@ export function BlockMenu({ block, isNested, appearance, backgroundHex, handle, 
   );
 
   return (
-    <AnchoredMenu label="Block actions" className="editor-menu block-handle-menu" anchor={handle} onClose={onClose}>
+    <AnchoredMenu
+      label="Block actions"
+      className="editor-menu block-handle-menu"
+      anchor={handle}
+      placement={PLACEMENT}
+      onClose={onClose}
+    >
       <Label>Insert</Label>
       {item('Insert above', <Plus size={16} />, () => operations.addBlock('paragraph', block, { placement: 'above' }))}
       {item('Add block below', <Plus size={16} />, () => operations.addBlock('paragraph', block))}

@@ -13,7 +13,7 @@ import { SettingsContext } from '../../core/settings/SettingsProvider';
 import { useTheme } from '../../core/theme/ThemeProvider';
 import { pageTextOf } from '../../data/autosave/autosaveQueues';
 import { useAutosaveQueue, useBeforeUnloadGuard } from '../../data/autosave/useAutosaveQueue';
-import { isPageLocked, isSmallTextPage } from '../../data/pages/pageFlags';
+import { getPageWidthMode, isPageLocked, isSmallTextPage } from '../../data/pages/pageFlags';
 import type { OpenText } from '../../data/pages/pageText';
 import { getTitlePropertyId, resolveRowOpenMode } from '../../database/engine/values/panel';
 import { toRichText } from '../../database/engine/values/text';
@@ -46,7 +46,7 @@ import { createLockGuard } from './lockGuard';
 import type { NotionPageProps, PageChrome } from './notionPageProps';
 import { OpenPage } from './openPage';
 import { pickEditorPageCopy } from './pageCopies';
-import { pageIconOf, pageWidthMode, rowDatabaseId } from './pageFlags';
+import { pageIconOf, rowDatabaseId } from './pageFlags';
 import { pageServices, saveTelemetry } from './pageServices';
 import { storedRowsOf } from './storedRows';
 import { useDatabaseRowSync } from './useDatabaseRowSync';
@@ -293,7 +293,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
         <div
           className={cx(
             'notion-page-wrapper',
-            `editor-width-${pageWidthMode(page, settings?.editorPageWidth)}`,
+            `editor-width-${getPageWidthMode(page, settings?.editorPageWidth)}`,
             isSmallTextPage(page) && 'editor-small-text',
             isLocked && 'editor-page-locked',
             props.showPropertiesPanel && page.type !== 'database_row' && 'has-properties-panel',

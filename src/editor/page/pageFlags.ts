@@ -1,14 +1,6 @@
-import { type EditorLayout, normalizeEditorLayout } from '../../core/settings/userSettings';
 import { pageMetadata } from '../../data/pages/pageFlags';
 import { asRecord, isPlainRecord } from '../../shared/json';
 import type { PageIcon, PageRecord } from '../../shared/records';
-
-export function pageWidthMode(page: PageRecord | null, settingsWidth: unknown): EditorLayout {
-  const metadata = pageMetadata(page);
-  const own = asRecord(page?.properties).editor_page_width || metadata.editor_page_width || metadata.editorPageWidth;
-  if (own) return normalizeEditorLayout(own);
-  return page?.type === 'database' ? 'full' : normalizeEditorLayout(settingsWidth);
-}
 
 export function pageIconOf(page: PageRecord | null): PageIcon | null {
   const icon = page?.icon || pageMetadata(page).icon || asRecord(page?.properties).icon;

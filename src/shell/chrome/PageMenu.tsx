@@ -1,6 +1,7 @@
 import {
   Copy,
   CornerUpRight,
+  Download,
   Ellipsis,
   History,
   Link2,
@@ -9,11 +10,13 @@ import {
   LockOpen,
   PaintBucket,
   Redo2,
+  SlidersHorizontal,
   Trash2,
   Undo2,
 } from 'lucide-react';
-import { lazy, Suspense, useState } from 'react';
-import { isPageLocked, isSmallTextPage } from '../../data/pages/pageFlags';
+import { lazy, Suspense, use, useState } from 'react';
+import { SettingsContext } from '../../core/settings/SettingsProvider';
+import { getPageWidthMode, isPageLocked, isSmallTextPage } from '../../data/pages/pageFlags';
 import { Button } from '../../kit/Button';
 import {
   DropdownMenu,
@@ -30,9 +33,13 @@ import {
 } from '../../kit/DropdownMenu';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
 import type { PageRecord } from '../../shared/records';
-import { getPageWidthMode, notify } from '../pages';
+import { togglePropertiesPanel, useFrame } from '../frame/frameStore';
+import { collectDescendantIds, notify, pageStore } from '../pages';
 import { useEditorCommands } from '../pages/PageContext';
 import { MovePageDialog } from '../sidebar/MovePageDialog';
+import { handleExport } from './exportAndShare';
+import { getExportFormatsForType } from './exportFormats';
+import { PageExportDialog } from './PageExportDialog';
 import styles from './PageMenu.module.css';
 import { changePageProperties, copyPageLink, openDuplicate, trashOpenPage } from './pageMenuActions';
 import { VersionHistoryDialog } from './VersionHistoryDialog';
@@ -46,7 +53,7 @@ function EditingItems({ page }: { page: PageRecord }) {
   const { undo, redo, insertTableOfContents } = useEditorCommands();
   const isLocked = isPageLocked(page);
   const isSmall = isSmallTextPage(page);
-  const isFull = getPageWidthMode(page) === 'full';
+  const isFull = getPageWidthMode(page, use(SettingsContext)?.settings.editorPageWidth) === 'full';
   return (
     <>
       <DropdownMenuLabel className={styles.label}>Text & Editing</DropdownMenuLabel>
@@ -94,13 +101,20 @@ interface PageItemsProps {
   page: PageRecord;
   onMove: () => void;
   onShowVersions: () => void;
+  onExportWithOptions: () => void;
 }
 
-function PageItems({ page, onMove, onShowVersions }: PageItemsProps) {
+function PageItems({ page, onMove, onShowVersions, onExportWithOptions }: PageItemsProps) {
+  const showsProperties = useFrame((state) => state.showPropertiesPanel);
+  // `handleExport` has shown the failure already.
+  const exportAs = (formatId: string) => handleExport(page, formatId).catch(() => {});
   const isLocked = isPageLocked(page);
   return (
     <>
       <DropdownMenuLabel className={styles.label}>Page</DropdownMenuLabel>
+      <DropdownMenuItem data-page-properties-toggle onClick={() => togglePropertiesPanel(!showsProperties)}>
+        <SlidersHorizontal aria-hidden /> {showsProperties ? 'Hide properties' : 'Show properties'}
+      </DropdownMenuItem>
       <DropdownMenuItem onClick={() => openDuplicate(page.id)}>
         <Copy aria-hidden /> Duplicate
       </DropdownMenuItem>
@@ -116,6 +130,20 @@ function PageItems({ page, onMove, onShowVersions }: PageItemsProps) {
         <Link2 aria-hidden /> Copy link
       </DropdownMenuItem>
       <DropdownMenuSeparator />
+      <DropdownMenuSub>
+        <DropdownMenuSubTrigger>
+          <Download aria-hidden /> Export
+        </DropdownMenuSubTrigger>
+        <DropdownMenuSubContent>
+          <DropdownMenuItem onClick={onExportWithOptions}>Export with options...</DropdownMenuItem>
+          <DropdownMenuSeparator />
+          {getExportFormatsForType(page.type).map(({ id, label }) => (
+            <DropdownMenuItem key={id} onClick={() => exportAs(id)}>
+              {label}
+            </DropdownMenuItem>
+          ))}
+        </DropdownMenuSubContent>
+      </DropdownMenuSub>
       <DropdownMenuItem onClick={onShowVersions}>
         <History aria-hidden /> Version history
       </DropdownMenuItem>
@@ -129,7 +157,12 @@ function PageItems({ page, onMove, onShowVersions }: PageItemsProps) {
 
 /** Everything that can be done with the open page. */
 export function PageMenu({ page }: { page: PageRecord }) {
-  const [opened, setOpened] = useState<'move' | 'versions' | null>(null);
+  const [opened, setOpened] = useState<'move' | 'versions' | 'export' | null>(null);
+  const [subpageCount, setSubpageCount] = useState(0);
+  const openExport = () => {
+    setSubpageCount(collectDescendantIds(pageStore.getState().pages, page.id).size);
+    setOpened('export');
+  };
   const close = () => setOpened(null);
   return (
     <>
@@ -145,10 +178,22 @@ export function PageMenu({ page }: { page: PageRecord }) {
         <DropdownMenuContent align="end" className={styles.menu}>
           <EditingItems page={page} />
           <DropdownMenuSeparator />
-          <PageItems page={page} onMove={() => setOpened('move')} onShowVersions={() => setOpened('versions')} />
+          <PageItems
+            page={page}
+            onMove={() => setOpened('move')}
+            onShowVersions={() => setOpened('versions')}
+            onExportWithOptions={openExport}
+          />
         </DropdownMenuContent>
       </DropdownMenu>
       <MovePageDialog pageId={opened === 'move' ? page.id : null} rootName="Workspace root" onClose={close} />
+      <PageExportDialog
+        isOpen={opened === 'export'}
+        onClose={close}
+        page={page}
+        subpageCount={subpageCount}
+        onConfirmExport={(formatId, options) => handleExport(page, formatId, options)}
+      />
       <VersionHistoryDialog page={page} isOpen={opened === 'versions'} onClose={close} />
     </>
   );

@@ -1,8 +1,9 @@
-import { Star } from 'lucide-react';
+import { Share2, Star } from 'lucide-react';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { isPageFavorite, toggleFavorite, useSelectedPage } from '../pages';
 import { EditorBreadcrumbTrail } from './EditorBreadcrumbTrail';
+import { handleShare } from './exportAndShare';
 import { PageMenu } from './PageMenu';
 import styles from './PageMenuBar.module.css';
 
@@ -25,6 +26,16 @@ export function PageMenuBar({ pageId }: { pageId: string }) {
         onClick={() => toggleFavorite(page.id)}
       >
         <Star aria-hidden />
+      </Button>
+      <Button
+        variant="ghost"
+        size="icon"
+        className={styles.button}
+        aria-label="Share"
+        title="Share"
+        onClick={() => handleShare(page)}
+      >
+        <Share2 aria-hidden />
       </Button>
       <PageMenu page={page} />
     </div>

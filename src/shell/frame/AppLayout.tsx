@@ -1,5 +1,5 @@
 import { PanelLeftOpen } from 'lucide-react';
-import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useLocation } from 'react-router';
 import { MobileHeader, NavigationHeader } from '../../components/NavigationHeader';
 import { Button } from '../../kit/Button';
@@ -11,8 +11,9 @@ import { updatePage } from '../pages/pageActions';
 import { useSelectedPage } from '../pages/usePages';
 import { Sidebar } from '../sidebar';
 import styles from './AppLayout.module.css';
-import { closeSidebarOnPhone, setSidebarOpen, useFrame } from './frameStore';
+import { closeSidebarOnPhone, openTemplateGallery, setSidebarOpen, useFrame } from './frameStore';
 import { WorkspaceSearch } from './WorkspaceSearch';
+import { WorkspaceTemplates } from './WorkspaceTemplates';
 
 /** Provides the open page to the editor and to the menu above it. */
 function OpenPageProvider({ children }: { children: ReactNode }) {
@@ -28,6 +29,7 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
   const { pathname } = useLocation();
   const isPhone = useIsPhone();
   const isSidebarOpen = useFrame((state) => state.isSidebarOpen);
+  const [hasSignOutFailed, setSignOutFailed] = useState(false);
 
   const seenWidth = useRef(isPhone);
   useEffect(() => {
@@ -41,11 +43,13 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
   useLayoutEffect(() => {
     main.current?.scrollTo(0, 0);
     closeSidebarOnPhone();
+    setSignOutFailed(false);
   }, [pathname]);
 
   return (
     <div className={cx('app-layout', styles.layout, isSidebarOpen && 'sidebar-open')}>
       <Sidebar />
+      <WorkspaceTemplates />
       {isPhone && isSidebarOpen && (
         <button
           type="button"
@@ -73,10 +77,19 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
               {isPhone ? (
                 <MobileHeader isSidebarOpen={isSidebarOpen} onSidebarOpenChange={setSidebarOpen} />
               ) : (
-                <NavigationHeader search={<WorkspaceSearch />} />
+                <NavigationHeader
+                  search={<WorkspaceSearch />}
+                  onOpenTemplates={openTemplateGallery}
+                  onSignOutFailed={() => setSignOutFailed(true)}
+                />
               )}
             </div>
           </div>
+          {hasSignOutFailed && (
+            <p role="alert" className={cx('error-message', styles.error)}>
+              Failed to sign out. Please try again.
+            </p>
+          )}
           {openPageId && <PageMenuBar pageId={openPageId} />}
           <main ref={main} className={cx('main-content', styles.main)}>
             {children}

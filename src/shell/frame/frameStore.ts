@@ -4,11 +4,23 @@ import { isMobileViewport } from '../../kit/viewport';
 
 interface FrameState {
   isSidebarOpen: boolean;
+  isTemplateGalleryOpen: boolean;
+  /** A row's properties are expanded, and any other page has its properties panel beside it. */
+  showPropertiesPanel: boolean;
 }
 
-export const frameStore = createStore<FrameState>(() => ({ isSidebarOpen: !isMobileViewport() }));
+export const frameStore = createStore<FrameState>(() => ({
+  isTemplateGalleryOpen: false,
+  showPropertiesPanel: false,
+  isSidebarOpen: !isMobileViewport(),
+}));
 
 export const setSidebarOpen = (isSidebarOpen: boolean): void => frameStore.setState({ isSidebarOpen });
+
+export const openTemplateGallery = (): void => frameStore.setState({ isTemplateGalleryOpen: true });
+
+export const togglePropertiesPanel = (show = !frameStore.getState().showPropertiesPanel): void =>
+  frameStore.setState({ showPropertiesPanel: show });
 
 /** On a phone the sidebar covers the content, so it closes after navigating. */
 export function closeSidebarOnPhone(): void {

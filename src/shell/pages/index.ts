@@ -15,10 +15,7 @@ export {
   isPageInside,
   type PageMove,
 } from './pageOrder';
-export {
-  collectDescendantIds,
-  getPageWidthMode,
-} from './pageRules';
+export { collectDescendantIds } from './pageRules';
 export { findPage, pageStore } from './pageStore';
 export { type PageTree, SECTION_LIMIT, type SectionId } from './pageTree';
 export {

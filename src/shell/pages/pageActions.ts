@@ -1,5 +1,6 @@
 import { navigateInApp } from '../../core/links/openLink';
 import { catchTyping, takeTypedAhead } from '../../core/typedAhead';
+import { mergePageCover, withoutFlatCover } from '../../data/pages/coverRules';
 import { PageService } from '../../data/pages/PageService';
 import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
 import { buildPagePath } from '../../database/engine/layouts/links';
@@ -7,7 +8,6 @@ import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import type { JsonRecord, PageRecord } from '../../shared/records';
 import { extractTitle } from '../../shared/titles';
-import { mergePageCover, withoutFlatCover } from './coverRules';
 import { holdChange, holdEdits, releaseChange, withHeldChanges } from './heldChanges';
 import { HOME_DATABASE_REFUSAL, isHomeDatabase } from './homeDatabase';
 import { buildPageCopy } from './pageCopy';

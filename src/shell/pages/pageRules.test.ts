@@ -1,11 +1,16 @@
 import { describe, expect, it } from 'vitest';
-import { isPageLocked } from '../../data/pages/pageFlags';
+import {
+  applyCoverUpdate,
+  buildCoverUploadPath,
+  getCoverInfo,
+  mergePageCover,
+  normalizeHexColor,
+} from '../../data/pages/coverRules';
+import { getPageWidthMode, isPageLocked } from '../../data/pages/pageFlags';
 import type { PageRecord } from '../../shared/records';
-import { applyCoverUpdate, buildCoverUploadPath, getCoverInfo, mergePageCover, normalizeHexColor } from './coverRules';
 import { getLastOpenedAt, getRecentPages, isPageFavorite, markPageOpenedLocally } from './pageMarks';
 import {
   collectDescendantIds,
-  getPageWidthMode,
   isPageContentMeaningful,
   mergePageVersions,
   parsePageContent,

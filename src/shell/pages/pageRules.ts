@@ -1,7 +1,7 @@
+import { mergePageCover } from '../../data/pages/coverRules';
 import { isBlockContentEmpty, normalizeBlockContent } from '../../shared/blockContent';
 import { asRecord, isPlainRecord } from '../../shared/json';
 import type { EditorBlock, PageRecord } from '../../shared/records';
-import { mergePageCover } from './coverRules';
 import { getLastOpenedAt, markPageOpenedLocally } from './pageMarks';
 
 /** A page's block list, from the list itself or its JSON text. */
@@ -40,11 +40,6 @@ export function isPageContentMeaningful(page: PageRecord | null | undefined): bo
   if ('content' in page) return isContentMeaningful(page.content);
   if (isPlainRecord(properties) && 'content' in properties) return isContentMeaningful(properties.content);
   return isContentMeaningful(page.children);
-}
-
-export function getPageWidthMode(page: PageRecord | null | undefined): string {
-  const { editor_page_width, editorPageWidth } = asRecord(page?.metadata);
-  return String(asRecord(page?.properties).editor_page_width || editor_page_width || editorPageWidth || 'comfortable');
 }
 
 /** The ids of all pages below a page. */

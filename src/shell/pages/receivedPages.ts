@@ -1,9 +1,9 @@
 import { registerAccountCache } from '../../core/accountCaches';
+import { readCover, withoutFlatCover } from '../../data/pages/coverRules';
 import { asRecord, isPlainRecord } from '../../shared/json';
 import { keepUnchanged } from '../../shared/keepUnchanged';
 import type { PageIcon, PageRecord } from '../../shared/records';
 import { extractTitle } from '../../shared/titles';
-import { readCover, withoutFlatCover } from './coverRules';
 import { withHeldChanges } from './heldChanges';
 import { mergePageVersions } from './pageRules';
 

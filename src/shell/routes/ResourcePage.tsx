@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { useParams } from 'react-router';
 import { usePageMetadata } from '../../core/app/pageMetadata';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { Tabs, TabsList, TabsTab } from '../../kit/Tabs';
 import { logger } from '../../shared/logger';
 import { EmptyState } from './EmptyState';
 import styles from './ResourcePage.module.css';
@@ -56,6 +57,12 @@ export function ResourcePage() {
   return (
     <div className={styles.page}>
       <h1>{resource.name}</h1>
+      <Tabs defaultValue="transcript-video">
+        <TabsList>
+          <TabsTab value="transcript-video">Transcript & Video</TabsTab>
+          <TabsTab value="transcript-only">Transcript Only</TabsTab>
+        </TabsList>
+      </Tabs>
       <MediaPlayer resource={resource} />
     </div>
   );

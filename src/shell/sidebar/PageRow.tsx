@@ -2,11 +2,11 @@ import { type MouseEvent, memo } from 'react';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { cx } from '../../kit/cx';
 import { closeSidebarOnPhone } from '../frame/frameStore';
-import { createPageAt, isPageFavorite, openPage, type SectionId, toggleFavorite, usePage } from '../pages';
+import { isPageFavorite, openPage, type SectionId, toggleFavorite, usePage } from '../pages';
 import styles from './PageRow.module.css';
 import { PageSymbol } from './PageSymbol';
 import { addIcon, gripIcon, moreIcon, starIcon, toggleIcon } from './rowIcons';
-import { openRowMenu, sidebarStore, useRowState } from './sidebarStore';
+import { addSubPage, openRowMenu, sidebarStore, useRowState } from './sidebarStore';
 import type { TreeRow } from './treeRows';
 
 interface PageRowProps extends TreeRow {
@@ -92,7 +92,7 @@ export const PageRow = memo(function PageRow(row: PageRowProps) {
           aria-label="Add sub-page"
           title="Add sub-page"
           tabIndex={tabIndex}
-          onClick={() => createPageAt({ parentId: pageId })}
+          onClick={() => addSubPage(sectionId, pageId)}
         >
           {addIcon}
         </button>

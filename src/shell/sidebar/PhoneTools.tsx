@@ -1,7 +1,7 @@
 import { Settings } from 'lucide-react';
 import { Link } from 'react-router';
 import { WORKSPACE_LINKS } from '../../components/NavigationHeader';
-import { closeSidebarOnPhone } from '../frame/frameStore';
+import { closeSidebarOnPhone, openTemplateGallery } from '../frame/frameStore';
 import { WorkspaceSearch } from '../frame/WorkspaceSearch';
 import styles from './PhoneTools.module.css';
 
@@ -15,12 +15,19 @@ export function PhoneTools() {
         <WorkspaceSearch />
       </div>
       <nav className={styles.utilities} aria-label="Workspace utilities">
-        {LINKS.map(({ label, path, Icon }) => (
-          <Link key={path} to={path} className={styles.utility} onClick={closeSidebarOnPhone}>
-            <Icon aria-hidden />
-            {label}
-          </Link>
-        ))}
+        {LINKS.map(({ label, path, Icon }) =>
+          path === null ? (
+            <button key={label} type="button" className={styles.utility} onClick={openTemplateGallery}>
+              <Icon aria-hidden />
+              {label}
+            </button>
+          ) : (
+            <Link key={path} to={path} className={styles.utility} onClick={closeSidebarOnPhone}>
+              <Icon aria-hidden />
+              {label}
+            </Link>
+          ),
+        )}
       </nav>
     </>
   );

@@ -1,9 +1,9 @@
 import { CornerUpRight, Plus, Star, Trash2 } from 'lucide-react';
 import { useRef } from 'react';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem } from '../../kit/DropdownMenu';
-import { createPageAt, isPageFavorite, mayTrashPage, toggleFavorite, usePage } from '../pages';
+import { isPageFavorite, mayTrashPage, toggleFavorite, usePage } from '../pages';
 import styles from './RowMenu.module.css';
-import { openDialog, openRowMenu, sidebarStore, useSidebar } from './sidebarStore';
+import { addSubPage, openDialog, openRowMenu, sidebarStore, useSidebar } from './sidebarStore';
 
 /** One shared menu, anchored to the row whose button was pressed. */
 export function RowMenu() {
@@ -19,7 +19,7 @@ export function RowMenu() {
         anchor={shown.current?.anchor}
         finalFocus={() => !sidebarStore.getState().dialog && shown.current?.anchor}
       >
-        <DropdownMenuItem className={styles.touchOnly} onClick={() => createPageAt({ parentId: pageId })}>
+        <DropdownMenuItem className={styles.touchOnly} onClick={() => menu && addSubPage(menu.sectionId, menu.pageId)}>
           <Plus aria-hidden /> Add sub-page
         </DropdownMenuItem>
         <DropdownMenuItem className={styles.touchOnly} onClick={() => toggleFavorite(pageId)}>

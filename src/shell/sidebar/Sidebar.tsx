@@ -97,6 +97,7 @@ export function Sidebar() {
           </button>
         </div>
         {isPhone && isOpen && <PhoneTools />}
+        <p className={styles.caption}>Workspace</p>
         <PageDragArea>
           <OptionalSection id="favorites" title="Favorites" takesPages />
           <OptionalSection id="recent" title="Recent" />

@@ -3,7 +3,7 @@ import { useShallow } from 'zustand/react/shallow';
 import { createStore } from 'zustand/vanilla';
 import { registerAccountCache } from '../../core/accountCaches';
 import type { PageRecord } from '../../shared/records';
-import { type PageTree, pageStore, type SectionId } from '../pages';
+import { createPageAt, type PageTree, pageStore, type SectionId } from '../pages';
 import type { DropPlace } from './dropPlaces';
 import { rowIdOf, withoutBranch } from './treeRows';
 
@@ -104,4 +104,10 @@ export function expandRow(sectionId: SectionId, pageId: string): void {
 export function collapseRow(sectionId: SectionId, pageId: string, tree: PageTree): void {
   const { expandedRows } = sidebarStore.getState();
   sidebarStore.setState({ expandedRows: withoutBranch(expandedRows, tree, sectionId, pageId) });
+}
+
+/** Creates a page inside another one and opens that one's row, so that the new page shows in the tree. */
+export function addSubPage(sectionId: SectionId, parentId: string): void {
+  expandRow(sectionId, parentId);
+  void createPageAt({ parentId });
 }

@@ -1,0 +1,39 @@
+import { readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { create } from 'fontkit';
+
+const packages = createRequire(import.meta.url);
+const dejaVu = (name: string) => packages.resolve(`dejavu-fonts-ttf/ttf/DejaVuSans${name}.ttf`);
+
+/** The fallback is plainer than the others, but has Chinese, Japanese, Korean and nearly every other script. */
+export const FONT_FILES = {
+  text: dejaVu(''),
+  bold: dejaVu('-Bold'),
+  italic: dejaVu('-Oblique'),
+  boldItalic: dejaVu('-BoldOblique'),
+  code: dejaVu('Mono'),
+  fallback: packages.resolve('@fontsource/unifontex/files/unifontex-latin-400-normal.woff'),
+};
+
+export type Face = keyof typeof FONT_FILES;
+
+const fonts = new Map<Face, ReturnType<typeof create>>();
+
+function hasGlyph(face: Face, character: string): boolean {
+  const font = fonts.get(face) ?? create(readFileSync(FONT_FILES[face]));
+  fonts.set(face, font);
+  const code = character.codePointAt(0) ?? 0;
+  return code < 0x80 || ('hasGlyphForCodePoint' in font && font.hasGlyphForCodePoint(code));
+}
+
+/** The text in stretches, each in the wanted face where that has its letters, else in one that has. */
+export function splitByFace(text: string, wanted: Face): Array<{ face: Face; text: string }> {
+  const stretches: Array<{ face: Face; text: string }> = [];
+  for (const character of text) {
+    const face = hasGlyph(wanted, character) ? wanted : hasGlyph('text', character) ? 'text' : 'fallback';
+    const last = stretches.at(-1);
+    if (last?.face === face) last.text += character;
+    else stretches.push({ face, text: character });
+  }
+  return stretches;
+}

@@ -1,0 +1,1 @@
+export { toPdf as default } from './pdf';

@@ -1,0 +1,55 @@
+import { saveExport } from '../../core/saveExportFile';
+import { finishPageSave } from '../../data/autosave/openSaves';
+import { PageService } from '../../data/pages/PageService';
+import { buildAbsolutePageUrl } from '../../database/engine/layouts/links';
+import { copyTextToClipboard } from '../../platform/clipboard';
+import { logger } from '../../shared/logger';
+import type { PageRecord } from '../../shared/records';
+import { extractTitle } from '../../shared/titles';
+import { notify } from '../pages';
+import {
+  buildExportFileName,
+  findExportFormat,
+  getExportErrorMessage,
+  getExportMimeType,
+  type PageExportOptions,
+} from './exportFormats';
+
+/** Saves a page as a file. A failure is shown as a notice and rethrown, for a dialog that shows it too. */
+export async function handleExport(page: PageRecord, formatId = 'md', options: PageExportOptions = {}): Promise<void> {
+  try {
+    const format = findExportFormat(formatId, page.type);
+    if (!format) throw new Error(`Export format "${formatId}" is not available for this page.`);
+    // The server writes the export, so it must have what was typed a moment ago.
+    await finishPageSave(page.id);
+    const content = await PageService.exportPage(page.id, format.id, options);
+    const file = new Blob([content], { type: getExportMimeType(format.mimeType, options) });
+    const { status, fileName } = await saveExport(
+      file,
+      buildExportFileName(extractTitle(page), format.extension, options),
+    );
+    if (status !== 'cancelled')
+      notify(status === 'saved' ? 'Export saved' : `Download started: ${fileName}`, 'success');
+  } catch (error) {
+    logger.error('[handleExport] Failed to export page:', error);
+    notify(getExportErrorMessage(error));
+    throw error;
+  }
+}
+
+/** Offers a page's link in the system's share sheet, or copies it where there is none. */
+export async function handleShare(page: PageRecord): Promise<void> {
+  const url = buildAbsolutePageUrl(window.location.origin, page.id);
+  try {
+    if (typeof navigator.share === 'function') {
+      await navigator.share({ title: extractTitle(page) || 'TalvoMindra page', url });
+    } else {
+      await copyTextToClipboard(url);
+      notify('Page link copied', 'success');
+    }
+  } catch (error) {
+    if (error instanceof Error && error.name === 'AbortError') return;
+    logger.error('[handleShare] Failed to share page:', error);
+    notify('Failed to share page link.');
+  }
+}

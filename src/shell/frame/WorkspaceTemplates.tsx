@@ -1,0 +1,24 @@
+import { TemplateService } from '../../data/templates/TemplateService';
+import { logger } from '../../shared/logger';
+import { TemplateGallery } from '../../templates';
+import { addPage, openPage } from '../pages/pageActions';
+import { frameStore, useFrame } from './frameStore';
+
+const close = () => frameStore.setState({ isTemplateGalleryOpen: false });
+
+async function applyTemplateAndOpen(templateId: string): Promise<void> {
+  close();
+  try {
+    const page = await TemplateService.instantiateTemplate(templateId);
+    addPage(page);
+    openPage(page.id);
+  } catch (error) {
+    logger.error('Error applying template:', error);
+  }
+}
+
+/** The gallery that the top bar and the phone's sidebar open: a chosen template becomes a new page. */
+export function WorkspaceTemplates() {
+  const isOpen = useFrame((state) => state.isTemplateGalleryOpen);
+  return isOpen && <TemplateGallery onClose={close} onSelect={applyTemplateAndOpen} />;
+}
