@@ -22,8 +22,8 @@ import {
   DropdownMenuTrigger,
 } from '../../kit/DropdownMenu';
 import { errorText } from '../../shared/errorText';
-import { DescribedItem, OperatorItems, PersonalItems, SupportItems } from './ScreenItems';
 import { logger } from '../../shared/logger';
+import { DescribedItem, OperatorItems, PersonalItems, SupportItems } from './ScreenItems';
 import styles from './UserMenu.module.css';
 
 function ThemeItems() {
