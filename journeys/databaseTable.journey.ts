@@ -147,7 +147,7 @@ test('a change made offline is marked with its reason and kept, and the next one
   await write(page, 'Food', 'Amount', '250');
   await expect(amount).toHaveClass(/is-save-failed/);
   await expect(amount).toHaveAttribute('title', 'Offline');
-  await expect(amount).toContainText('1');
+  await expect(amount).toContainText('250');
   await expect(amount.getByRole('button', { name: 'Not saved: Offline. Save "250" again' })).toBeVisible();
 
   await context.setOffline(false);

@@ -446,6 +446,8 @@ export type RowSyncEvent =
       rowId: string;
       /** The changed values by property id; null where a value was removed. */
       properties: RowProperties;
+      /** The row's revision on the server; missing while the change is not stored yet. */
+      updatedAt?: string;
     }
   | { type: 'schema-property-added'; databaseId: string; property: SchemaProperty }
   | { type: 'schema-property-renamed'; databaseId: string; propertyId: string; propertyName: string }

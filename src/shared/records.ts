@@ -99,6 +99,8 @@ export interface PageRecord {
   last_edited_by?: string | null;
   archived?: boolean | null;
   in_trash?: boolean | null;
+  /** On a loaded page that is in the trash: its own id, or that of the ancestor it went there with. */
+  trashed_with?: string | null;
   children?: BlockRecord[];
   /** The client's own stamp of a copy with unsaved or just saved edits; never sent. */
   _localSyncTimestamp?: number;

@@ -7,7 +7,7 @@ import { LoadingSpinner } from '../kit/LoadingSpinner';
 import { loadProfilePage, loadSettingsPage } from '../settings';
 import { AppLayout } from './frame/AppLayout';
 import { followSelectedPage } from './pages/breadcrumbs';
-import { showListedPage } from './pages/pageActions';
+import { connectOpenPages, showListedPage } from './pages/pageActions';
 import { pageStore } from './pages/pageStore';
 import { connectNotices } from './pages/workspaceNotices';
 import { startWorkspaceSync } from './pages/workspaceSync';
@@ -44,7 +44,7 @@ function useWorkspace(userId: string | undefined): void {
   useEffect(() => connectNotices(showNotification), [showNotification]);
   useEffect(() => {
     if (!userId) return;
-    const stops = [startWorkspaceSync(userId), followSelectedPage(), publishPages()];
+    const stops = [connectOpenPages(), startWorkspaceSync(userId), followSelectedPage(), publishPages()];
     return () => {
       for (const stop of stops) stop();
     };

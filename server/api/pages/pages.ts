@@ -42,7 +42,8 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
     const id = c.req.param('id');
     const withChildren = c.req.query('include')?.split(',').includes('children') ?? false;
     return database.asUser(c.get('caller'), async (sql) => {
-      const page = toPage(await findPage(sql, id));
+      const trashed_with = await findTrashedAncestor(sql, id);
+      const page = { ...toPage(await findPage(sql, id)), ...(trashed_with && { trashed_with }) };
       return c.json(withChildren ? { ...page, children: await findChildren(sql, id) } : page);
     });
   });
@@ -91,6 +92,20 @@ export async function findPage(sql: Sql, id: string): Promise<BlockRecord> {
   const [page] = await sql.query<BlockRecord>(`select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = $1`, [id]);
   if (!page) throw new ApiFailure(404, 'This page does not exist, or you have no access to it.', 'not_found');
   return page;
+}
+
+/** The outermost page in the trash among a page and its ancestors. */
+async function findTrashedAncestor(sql: Sql, id: string): Promise<string | undefined> {
+  const [found] = await sql.query<{ id: string }>(
+    `with recursive above as (
+       select id, parent_id, in_trash, 0 as step from talvo_mindra.blocks where id = $1
+       union all
+       select block.id, block.parent_id, block.in_trash, step + 1
+         from talvo_mindra.blocks block join above on block.id = above.parent_id where step < 1000
+     ) select id from above where in_trash order by step desc limit 1`,
+    [id],
+  );
+  return found?.id;
 }
 
 /** The content blocks that are rows of their own, oldest first. Pages and rows below the page are no part of its text. */

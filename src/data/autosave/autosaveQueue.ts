@@ -12,6 +12,7 @@ import {
   type PayloadSource,
 } from './autosaveRules';
 import type { BlockWriter } from './blockWriter';
+import { isUnreachable, RECONNECT_INTERVAL_MS } from './reconnect';
 import type { UnsavedEdits } from './unsavedEdits';
 
 export interface AutosaveServices extends BlockWriter {
@@ -247,7 +248,7 @@ export class AutosaveQueue {
       logger.error('useAutosaveQueue flush error', error);
       this.#requeueInFlight();
       this.#end(messageOf(error));
-      this.#saveAfterFailure();
+      this.#saveAfterFailure(error);
       return false;
     }
     this.#inFlightBlocks.clear();
@@ -276,9 +277,13 @@ export class AutosaveQueue {
     this.#publish();
   }
 
-  /** Retries with exponential backoff, since no further edit may come to start a save. */
-  #saveAfterFailure(): void {
+  /** No further edit may come to start a save. A server that refuses is asked with exponential backoff. */
+  #saveAfterFailure(error: unknown): void {
     if (this.#cancelTimer) return;
+    if (isUnreachable(error)) {
+      this.#saveAfter(RECONNECT_INTERVAL_MS);
+      return;
+    }
     this.#saveAfter(this.#repeatMs);
     this.#repeatMs = Math.min(this.#repeatMs * 2, LONGEST_REPEAT_MS);
   }

@@ -3,6 +3,7 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { type OpenText, PageText } from '../pages/pageText';
 import { type AutosaveClock, AutosaveQueue, type AutosaveServices } from './autosaveQueue';
 import { blockWriter } from './blockWriter';
+import { setLeaveGuard } from './leaveGuard';
 import { registerPageSave, removePageSave } from './openSaves';
 
 /** A page that was left with edits that could not be saved. */
@@ -79,6 +80,7 @@ export function holdAutosaveQueue(queue: AutosaveQueue, userId = '', text?: Open
 /** Drops a closed queue once it is empty, and publishes the list of closed pages that failed to save. */
 function updateRegistry(queue: AutosaveQueue): void {
   const { pendingCount, isSaving } = queue.getState();
+  setLeaveGuard(queue, queues.get(queue)?.holders === 0 && pendingCount > 0);
   if (queues.get(queue)?.holders === 0 && pendingCount === 0 && !isSaving) {
     queues.delete(queue);
     removePageSave(queue.pageId, queue);
@@ -105,9 +107,8 @@ export function retryUnsavedPages(): void {
   for (const queue of queues.keys()) queue.retry();
 }
 
-export function askBeforeUnload(event: BeforeUnloadEvent): void {
-  event.preventDefault();
-  event.returnValue = '';
+function flushAll(): void {
+  for (const queue of queues.keys()) if (queue.getState().pendingCount > 0) void queue.flushQueue();
 }
 
 let isWatching = false;
@@ -117,17 +118,10 @@ function watchWindow(): void {
   isWatching = true;
   window.addEventListener('online', retryUnsavedPages);
   window.addEventListener('focus', retryUnsavedPages);
-  document.addEventListener('visibilitychange', () => {
-    // A phone may kill a hidden app without any further event.
-    if (document.visibilityState !== 'hidden') return;
-    for (const queue of queues.keys()) if (queue.getState().pendingCount > 0) void queue.flushQueue();
-  });
-  window.addEventListener('beforeunload', (event) => {
-    const isLeftUnsaved = [...queues].some(
-      ([queue, { holders }]) => holders === 0 && queue.getState().pendingCount > 0,
-    );
-    if (isLeftUnsaved) askBeforeUnload(event);
-  });
+  // A phone may kill a hidden app without any further event.
+  document.addEventListener('visibilitychange', () => document.visibilityState === 'hidden' && flushAll());
+  window.addEventListener('beforeunload', flushAll);
+  window.addEventListener('pagehide', flushAll);
 }
 
 // Edits of one account wait while another one is signed in.

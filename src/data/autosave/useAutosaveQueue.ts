@@ -2,13 +2,13 @@ import { useEffect, useEffectEvent, useMemo, useSyncExternalStore } from 'react'
 import type { OpenText } from '../pages/pageText';
 import type { AutosaveOptions, AutosaveQueue, AutosaveState } from './autosaveQueue';
 import {
-  askBeforeUnload,
   getUnsavedPages,
   holdAutosaveQueue,
   openAutosaveQueue,
   subscribeUnsavedPages,
   type UnsavedPage,
 } from './autosaveQueues';
+import { setLeaveGuard } from './leaveGuard';
 
 export { AUTOSAVE_DEFAULTS } from './autosaveRules';
 
@@ -46,8 +46,9 @@ export const useAutosaveState = (queue: Pick<AutosaveQueue, 'subscribe' | 'getSt
 export function useBeforeUnloadGuard(hasUnsavedEdits: boolean): void {
   useEffect(() => {
     if (!hasUnsavedEdits) return;
-    window.addEventListener('beforeunload', askBeforeUnload);
-    return () => window.removeEventListener('beforeunload', askBeforeUnload);
+    const owner = Symbol('unsaved edits');
+    setLeaveGuard(owner, true);
+    return () => setLeaveGuard(owner, false);
   }, [hasUnsavedEdits]);
 }
 

@@ -46,6 +46,8 @@ export interface DatabaseOperations {
     value: PropertyValue,
     rows: readonly DatabaseRow[],
     schema?: SchemaInput,
+    /** An automatic retry is quiet: the user has already been told that the cell failed. */
+    options?: { isQuiet?: boolean },
   ): Promise<RowProperties | undefined>;
   /** Returns the new property, or the one that is there already when a database can have only one of its type. */
   addProperty(
@@ -157,7 +159,7 @@ export function createDatabaseOperations(
       }
     },
 
-    async updateCell(rowId, propertyId, value, rows, schema = []) {
+    async updateCell(rowId, propertyId, value, rows, schema = [], { isQuiet = false } = {}) {
       const row = rows.find((held) => held.id === rowId);
       if (!row) {
         logger.error('[useDatabaseOperations] Row not found:', rowId);
@@ -168,21 +170,20 @@ export function createDatabaseOperations(
         return undefined;
       }
       const stored = propertyId === 'title' && !Array.isArray(value) ? toRichText(String(value ?? '')) : value;
-      return withNotifications(
-        async () => {
-          if (!row.database_id) throw new Error('Database row is missing database_id reference');
-          return DatabaseService.updateRowProperties(rowId, {
-            properties: { ...row.properties, [propertyId]: stored },
-            userId,
-            schema,
-            updatedPropertyIds: [propertyId],
-          });
-        },
-        {
-          failure: (error) => `Failed to update cell: ${errorText(error, 'Unknown error')}`,
-          log: 'Error updating cell:',
-        },
-      );
+      const save = async () => {
+        if (!row.database_id) throw new Error('Database row is missing database_id reference');
+        return DatabaseService.updateRowProperties(rowId, {
+          properties: { ...row.properties, [propertyId]: stored },
+          userId,
+          schema,
+          updatedPropertyIds: [propertyId],
+        });
+      };
+      if (isQuiet) return save();
+      return withNotifications(save, {
+        failure: (error) => `Failed to update cell: ${errorText(error, 'Unknown error')}`,
+        log: 'Error updating cell:',
+      });
     },
 
     addProperty: (databaseId, type, schema, name = null, config = null) =>

@@ -4,7 +4,8 @@ import { asRecord } from '../../shared/json';
 import type { BlockRecord } from '../../shared/records';
 import { runSerially } from '../../shared/runSerially';
 import { storableJson } from '../../shared/storableJson';
-import { askBeforeUnload } from '../autosave/autosaveQueues';
+import { setLeaveGuard } from '../autosave/leaveGuard';
+import { dispatchRowPropertiesUpdated } from '../live/rowSyncEvents';
 
 export interface RowAuthor {
   userId?: string | null;
@@ -16,6 +17,8 @@ export interface SavedRow {
   properties: RowProperties;
   /** As they were stored before. */
   previous: RowProperties;
+  databaseId: string | null;
+  updatedAt: string;
 }
 
 interface QueuedWrite extends RowAuthor {
@@ -55,33 +58,30 @@ export async function changeStoredProperties(
       .eq('id', id)
       .eq('type', type)
       .eq('updated_at', found.data.updated_at)
-      .select('properties')
+      .select('properties,database_id,updated_at')
       .maybeSingle();
     if (error) throw error;
-    if (data) return { previous, properties: asRecord(data.properties) };
+    if (data)
+      return {
+        previous,
+        properties: asRecord(data.properties),
+        databaseId: data.database_id,
+        updatedAt: data.updated_at,
+      };
   }
   throw new Error('Somebody else keeps changing this. Wait a moment and try again.');
 }
 
-let running = 0;
-const confirmUnload = (event: BeforeUnloadEvent) => askBeforeUnload(event);
-
 /** While something is being saved, the browser asks before it closes the window. */
-async function withUnloadGuard<Result>(work: () => Promise<Result>): Promise<Result> {
-  if (typeof window === 'undefined') return work();
-  running += 1;
-  window.addEventListener('beforeunload', confirmUnload);
-  try {
-    return await work();
-  } finally {
-    running -= 1;
-    if (running === 0) window.removeEventListener('beforeunload', confirmUnload);
-  }
+function withUnloadGuard<Result>(work: () => Promise<Result>): Promise<Result> {
+  setLeaveGuard(work, true);
+  return work().finally(() => setLeaveGuard(work, false));
 }
 
 async function write(rowId: string, values: RowProperties, author: RowAuthor): Promise<SavedRow> {
   const saved = await changeStoredProperties(rowId, 'database_row', author, (stored) => ({ ...stored, ...values }));
   if (!saved) throw new Error('This row was not found. Reload and try again.');
+  dispatchRowPropertiesUpdated(saved.databaseId, rowId, values, saved.updatedAt);
   return saved;
 }
 

@@ -16,8 +16,15 @@ export function dispatchRowPropertiesUpdated(
   databaseId: string | null | undefined,
   rowId: string | null | undefined,
   properties: RowProperties | null | undefined,
+  updatedAt?: string | null,
 ): void {
   if (databaseId && rowId && properties) {
-    dispatchRowSyncEvent({ type: 'row-properties-updated', databaseId, rowId, properties });
+    dispatchRowSyncEvent({
+      type: 'row-properties-updated',
+      databaseId,
+      rowId,
+      properties,
+      ...(updatedAt && { updatedAt }),
+    });
   }
 }

@@ -14,7 +14,3 @@ export function isFreshLocalSyncTimestamp(stamp: unknown, requestStartedAt?: unk
 
 /** The page as it was changed here just now. */
 export const stampLocalEdit = (page: PageRecord): PageRecord => ({ ...page, _localSyncTimestamp: performance.now() });
-
-/** The page with the time of its last change here; now, when it carries none. */
-export const withLocalSyncTimestamp = (page: PageRecord): PageRecord =>
-  isStamp(page._localSyncTimestamp) ? page : stampLocalEdit(page);

@@ -29,3 +29,5 @@ export function getPageWidthMode(page: PageRecord | null, settingsWidth?: unknow
   if (own) return normalizeEditorLayout(own);
   return page?.type === 'database' ? 'full' : normalizeEditorLayout(settingsWidth);
 }
+
+export const isPageTrashed = (page: MaybePage): boolean => Boolean(page?.in_trash || page?.trashed_with);

@@ -107,6 +107,7 @@ function DatabaseTableCellView(props: DatabaseTableCellProps) {
         editInputRef={isEditing ? props.editInputRef : undefined}
         onUpdateName={(name) => void props.onUpdateCell?.(row.id, propertyId, name)}
         onTypeName={(name) => props.onCellChange?.({ target: { value: name } })}
+        onCancel={(event) => props.onCellKeyDown?.(event, row.id, propertyId)}
         onStartEdit={() => props.onCellClick?.(row.id, propertyId)}
         onFinishEdit={() => props.onCellEditComplete?.(row.id, propertyId)}
         onRowClick={(event, opened) => props.onRowClick?.(event, opened)}

@@ -29,7 +29,7 @@ export function DateCell(props: CellProps) {
 
 const keysOf = ({ key, shiftKey }: Pick<KeyboardEvent, 'key' | 'shiftKey'>) => ({ key, shiftKey });
 
-/** The edited date is a draft until Enter, or until the focus leaves the cell and the editor's panel. */
+/** Reports the edited date as a draft, and ends the edit on Enter or when the focus leaves the cell and its panel. */
 function DateField({
   row,
   property,
@@ -38,27 +38,13 @@ function DateField({
   onCellChange,
   onCellBlur,
   onCellKeyDown,
-  onUpdateCell,
   onCellEditComplete,
 }: CellProps) {
   const box = useRef<HTMLDivElement>(null);
   const [edited, setEdited] = useState<{ date: DateValue | '' } | null>(null);
-  const isSettled = useRef(false);
   const rowId = row.id;
   const propertyId = property.property_id;
   const date = edited ? edited.date : (normalizeDateValue(value) ?? value ?? '');
-  // A key can finish the date and end the edit at once, before anything is drawn in between.
-  const latest = useRef<{ date: unknown; isEdited: boolean }>({ date, isEdited: false });
-  const save = () => {
-    if (latest.current.isEdited) void onUpdateCell?.(rowId, propertyId, latest.current.date);
-  };
-
-  const settle = (save: () => void) => {
-    if (isSettled.current) return;
-    isSettled.current = true;
-    save();
-    onCellEditComplete?.(rowId, propertyId);
-  };
 
   return (
     <div ref={box}>
@@ -69,27 +55,24 @@ function DateField({
         inputRef={editInputRef}
         focusOnMount
         onChange={(next) => {
-          latest.current = { date: next, isEdited: true };
           setEdited({ date: next });
           onCellChange?.({ target: { value: next } });
         }}
-        onBlur={() => settle(() => onCellBlur?.({ target: { value: latest.current.date } }, rowId, propertyId))}
+        onBlur={() => onCellBlur?.({ target: { value: date } }, rowId, propertyId)}
         onKeyDown={(event) => {
           const rest = restAfterKey(box.current ?? document.body, event.key);
           if (event.key === 'Enter') {
             event.preventDefault();
-            settle(save);
+            onCellEditComplete?.(rowId, propertyId);
             queueMicrotask(rest);
           } else if (event.key === 'Tab') {
             // The text field stands beside the table, which moves on from keys that are pressed in its cells.
             const opener = box.current?.querySelector('button');
             if (event.target === opener) return;
             opener?.focus({ preventScroll: true });
-            save();
             const passedOn = new KeyboardEvent('keydown', { ...keysOf(event), bubbles: true, cancelable: true });
             if (opener?.dispatchEvent(passedOn) === false) event.preventDefault();
           } else if (event.key === 'Escape' && event.target) {
-            isSettled.current = true;
             onCellKeyDown?.(
               {
                 key: event.key,

@@ -22,6 +22,13 @@ function NumberField(props: CellProps) {
       step="any"
       className={styles.field}
       aria-label={props.label}
+      onKeyDown={(event) => {
+        const field = event.currentTarget;
+        const isRefused = event.key === 'Enter' && field.validity.badInput;
+        field.setCustomValidity(isRefused ? 'Enter a valid number, or clear the field.' : '');
+        if (isRefused) field.reportValidity();
+        else inputProps.onKeyDown(event);
+      }}
       // The wheel scrolls the table and changes no number on the way.
       onWheel={(event) => event.currentTarget.blur()}
     />

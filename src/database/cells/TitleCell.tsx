@@ -13,6 +13,8 @@ interface TitleCellProps {
   onUpdateName: (name: string) => void;
   /** What is typed, before it is saved. */
   onTypeName?: (name: string) => void;
+  /** Escape was pressed: what was typed is not saved. */
+  onCancel?: (event: KeyboardEvent) => void;
   onRowClick: OpenRow;
   /** The row was just made here. */
   isNew?: boolean;
@@ -22,6 +24,9 @@ interface TitleCellProps {
   onStartEdit?: () => void;
   onFinishEdit?: () => void;
 }
+
+/** These lead on to another cell, as in every other column. */
+const NAVIGATION_KEYS = new Set(['Tab', 'ArrowUp', 'ArrowDown']);
 
 const PLACEHOLDER = 'New Task';
 const UNTITLED = new Set(['', PLACEHOLDER, 'New page', 'Untitled']);
@@ -34,6 +39,7 @@ function TitleCellView({
   value,
   onUpdateName,
   onTypeName,
+  onCancel,
   onRowClick,
   isNew = false,
   isEditing,
@@ -47,6 +53,7 @@ function TitleCellView({
   const [isActive, setIsActive] = useState(false);
   const input = useRef<HTMLInputElement>(null);
   const startedFor = useRef<string | null>(null);
+  const isCanceled = useRef(false);
   const isOpen = isEditing ?? isEditingHere;
 
   const start = () => {
@@ -71,6 +78,7 @@ function TitleCellView({
   useLayoutEffect(() => {
     const field = input.current;
     if (!isOpen || !field) return;
+    isCanceled.current = false;
     if (editInputRef) editInputRef.current = field;
     field.focus({ preventScroll: true });
     field.setSelectionRange(field.value.length, field.value.length);
@@ -81,7 +89,7 @@ function TitleCellView({
 
   if (isOpen) {
     const commit = () => {
-      if (text !== value) onUpdateName(text);
+      if (text !== value && !isCanceled.current) onUpdateName(text);
       finish();
     };
     return (
@@ -99,8 +107,7 @@ function TitleCellView({
         onClick={(event) => event.stopPropagation()}
         onBlur={commit}
         onKeyDown={(event) => {
-          // Tab goes on to the next cell like in every other column.
-          if (event.key !== 'Tab') event.stopPropagation();
+          if (!NAVIGATION_KEYS.has(event.key)) event.stopPropagation();
           if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
           event.preventDefault();
           const rest = restAfterKey(event.target, event.key);
@@ -108,6 +115,8 @@ function TitleCellView({
             event.currentTarget.blur();
           } else {
             setText(value);
+            isCanceled.current = true;
+            onCancel?.(event);
             finish();
           }
           queueMicrotask(rest);

@@ -7,11 +7,11 @@ import { NotificationProvider } from '../../core/notices/NotificationProvider';
 import { MentionService } from '../../data/comments/MentionService';
 import type { DatabaseRow, PropertyType, PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
 import { property as propertyOf } from '../engine/testing';
-import type { CellInputEvent } from '../session/cells/cellProps';
 import { createEditActions } from '../session/cells/editActions';
 import { createEditStore } from '../session/stores/editStore';
 import { createSchemaStore } from '../session/stores/schemaStore';
 import { DatabaseTableCell } from './DatabaseTableCell';
+import { EditableCell } from './EditableCell';
 import { InlineValue } from './values/InlineValue';
 import { phoneLinkOf } from './values/valueTexts';
 
@@ -30,23 +30,22 @@ function Table({ property, start }: { property: SchemaProperty; start: PropertyV
       setValue(next);
       return true;
     };
-    return { ...createEditActions({ edit, schema: createSchemaStore(), saveCell }), saveCell };
+    return {
+      ...createEditActions({ edit, schema: createSchemaStore(), saveCell }),
+      saveCell,
+      retryCell: async () => false,
+    };
   }, []);
-  const type = useMemo(() => (event: CellInputEvent) => actions.typeInCell(event, 'row', id), [actions, id]);
   const row: DatabaseRow = { id: 'row', properties: { title: 'Trip', [id]: value } };
   return (
     <NotificationProvider>
-      <DatabaseTableCell
+      <EditableCell
         row={row}
         property={property}
         isEditing={isEditing}
         databaseId="database"
-        onCellClick={actions.editCell}
-        onCellChange={type}
-        onCellBlur={actions.leaveCell}
-        onCellKeyDown={actions.pressKeyInCell}
-        onCellEditComplete={actions.endEdit}
-        onUpdateCell={actions.saveCell}
+        actions={actions}
+        mark={undefined}
       />
       <button type="button">Elsewhere</button>
     </NotificationProvider>

@@ -30,6 +30,9 @@ export function restAfterKey(target: EventTarget, key: string, isUnchanged = fal
     const place = isText && key === 'Escape' && isUnchanged ? cell : resting;
     place?.focus({ preventScroll: true });
     place?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
-    if (isText && place === resting) resting.select();
+    if (!isText || place !== resting) return;
+    // The click begins the edit, so that Tab leads on from cell to cell.
+    resting.click();
+    resting.select();
   };
 }

@@ -33,12 +33,16 @@ export function useCellInput<Element extends Field>(
     };
   }, [isEditing, editInputRef]);
 
-  const report = (event: { target: Field }) => ({ target: { value: toValue(event.target.value) } });
+  const report = (event: { target: Field }) => ({
+    target: { value: toValue(event.target.value) },
+    ...(event.target.validity.badInput && { isInvalid: true }),
+  });
   const inputProps = {
     ref: field,
     value: typed ?? text,
-    onFocus: () => {
-      setTyped(text);
+    // The focus alone begins no edit, or Tab could never get past a table.
+    onFocus: () => setTyped(text),
+    onClick: () => {
       if (!isEditing) onCellClick?.(rowId, propertyId);
     },
     onChange: (event: ChangeEvent<Element>) => {
@@ -54,7 +58,7 @@ export function useCellInput<Element extends Field>(
       if (event.nativeEvent.isComposing) return;
       const rest = restAfterKey(event.target, event.key, typed === null || typed === text);
       onCellKeyDown?.(event, rowId, propertyId);
-      if (event.key === 'Enter' || event.key === 'Escape') queueMicrotask(rest);
+      if ((event.key === 'Enter' && !event.shiftKey) || event.key === 'Escape') queueMicrotask(rest);
     },
   };
   return { inputProps, shownText: typed ?? text };

@@ -38,9 +38,11 @@ export interface RowActions {
 /** The cell being edited. What is typed is a draft beside the rows until the edit ends. */
 export interface EditActions {
   editCell(rowId: string, propertyId: string): void;
+  /** Ends the edit of this cell and saves its draft. */
   endEdit(rowId: string, propertyId: string): void;
   typeInCell(event: CellInputEvent, rowId: string, propertyId: string): void;
-  leaveCell(event: CellInputEvent, rowId: string, propertyId: string): void;
+  /** Ends the edit of a cell if something was typed in it: its editor is going away. */
+  saveDraft(rowId: string, propertyId: string): void;
   pressKeyInCell(event: CellKeyEvent, rowId: string, propertyId: string): void;
   /** Ends the edit, saving a draft, and edits another cell, or none. */
   moveTo(cell: CellId | null): void;

@@ -32,7 +32,7 @@ interface ActionParts extends SessionStores, SchemaLoader {
 
 /** Joins the actions of all subjects. Each subject takes the parts that it needs. */
 export function createActions(parts: ActionParts): DatabaseActions {
-  const { host, views, display, comments, queries, services } = parts;
+  const { host, comments, queries, services } = parts;
   const context = {
     ...parts,
     service: services.rows,
@@ -43,14 +43,7 @@ export function createActions(parts: ActionParts): DatabaseActions {
   };
   const cellSaves = createCellSaves(context);
   const editActions = createEditActions({ ...context, ...cellSaves });
-
-  function focusRow(rowId: string, propertyId: string): void {
-    const { accessibleIds, paging } = display.getState();
-    const index = accessibleIds.indexOf(rowId);
-    if (paging.enabled && index >= 0) views.setState({ pageIndex: Math.floor(index / paging.pageSize) });
-    editActions.moveTo({ rowId, propertyId });
-  }
-
+  const focusRow = (rowId: string, propertyId: string) => editActions.moveTo({ rowId, propertyId });
   const rowActions = createRowActions({ ...context, focusRow });
   return {
     ...cellSaves,

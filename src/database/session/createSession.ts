@@ -3,9 +3,11 @@ import { isDesktopShell, mobilePlatform } from '../../platform/shells';
 import { getRowPageSize } from '../engine/query/pagination';
 import { databaseSnapshotCache } from '../engine/rows/rowSync';
 import { watchCellComments } from './cells/cellComments';
+import { showUnsavedCells } from './cells/unsavedCells';
 import { createActions } from './createActions';
 import { databaseIdOf } from './databaseBlock';
 import { createDisplay } from './rows/displayedRows';
+import { followEditedRow } from './rows/editedRow';
 import { restoreRows, retainRowsOnClose } from './rows/retainedRows';
 import { createRowQueries } from './rows/rowQuery';
 import { listenToRowSync } from './rows/rowSyncListener';
@@ -102,7 +104,9 @@ export function createSession(
           refreshRows: queries.refreshLoadedRows,
           reloadSettings: () => void Promise.all([loader.reloadProperties(), viewList.refresh()]),
         }),
+        showUnsavedCells(rows),
         follow(),
+        followEditedRow(stores),
         ...[rows, schema, views, edit, selection, comments].map((store) => store.subscribe(notifyListeners)),
         resetPageOnQueryChange(views),
         keepRowsCurrent({
@@ -120,8 +124,7 @@ export function createSession(
     },
 
     stop() {
-      const { draft } = stores.edit.getState();
-      if (draft) void actions.saveCell(draft.rowId, draft.propertyId, draft.value);
+      stores.edit.setState({ cell: null });
       for (const stop of stops) stop();
       stops = [];
     },

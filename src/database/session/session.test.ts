@@ -36,19 +36,60 @@ describe('editing a cell', () => {
     expect(shown('row-1', 'note')).toBe('Note 1');
     const key = { key: 'Escape', target: document.body, preventDefault() {}, stopPropagation() {} };
     actions.pressKeyInCell(key, 'row-1', 'note');
-    actions.leaveCell({ target: { value: 'half a sen' } }, 'row-1', 'note');
+    actions.endEdit('row-1', 'note');
     expect(session.edit.getState()).toMatchObject({ cell: null, draft: null });
 
     actions.editCell('row-1', 'title');
-    actions.leaveCell({ target: { value: 'Task 1' } }, 'row-1', 'title');
+    actions.endEdit('row-1', 'title');
     await settled();
     expect(server.saves).toEqual([]);
 
     type('row-1', 'note', 'a sentence');
-    actions.leaveCell({ target: { value: 'a sentence' } }, 'row-1', 'note');
+    actions.endEdit('row-1', 'note');
     expect(shown('row-1', 'note')).toBe('a sentence');
     await settled();
     expect(server.saves).toEqual([{ rowId: 'row-1', propertyId: 'note', value: 'a sentence' }]);
+  });
+
+  it.each<[string, (opened: Awaited<ReturnType<typeof openDatabase>>) => void]>([
+    ['another cell is clicked', ({ actions }) => actions.editCell('row-2', 'amount')],
+    ['another cell is typed in', ({ type }) => type('row-2', 'note', 'more')],
+    ['keys move on', ({ actions }) => actions.moveTo({ rowId: 'row-2', propertyId: 'note' })],
+    ['its editor is unmounted', ({ actions }) => actions.saveDraft('row-1', 'note')],
+    ['another page of rows is shown', ({ actions }) => actions.showPage(1)],
+    ['the database is closed', ({ stop }) => stop()],
+  ])('saves the draft when %s', async (_name, end) => {
+    const opened = await openDatabase();
+    opened.type('row-1', 'note', 'typed');
+    end(opened);
+    await settled();
+    expect(opened.server.saves).toEqual([{ rowId: 'row-1', propertyId: 'note', value: 'typed' }]);
+    opened.stop();
+  });
+
+  it('guards an unsaved cell and sends it on reconnecting, unless another screen has replaced its value', async () => {
+    const asksBeforeLeaving = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
+    const { server, actions, type, stop } = await openDatabase();
+    type('row-1', 'note', 'typed');
+    expect(asksBeforeLeaving()).toBe(true);
+    server.failure = new TypeError('Failed to fetch');
+    await actions.saveCell('row-2', 'note', 'replaced later');
+    stop();
+    await settled();
+    expect(asksBeforeLeaving()).toBe(true);
+
+    server.failure = null;
+    server.open();
+    const other = server.open();
+    other.start();
+    await vi.waitFor(() => expect(other.session.rows.getRow('row-1')?.properties.note).toBe('typed'));
+    await other.session.actions.saveCell('row-2', 'note', 'newer');
+    window.dispatchEvent(new Event('online'));
+    await settled();
+    expect(server.saves.map(({ value }) => value)).toEqual(['newer', 'typed']);
+    expect(other.session.rows.getState().edits.size).toBe(0);
+    expect(asksBeforeLeaving()).toBe(false);
+    other.stop();
   });
 
   it('survives a refresh that began before the save and ends after it', async () => {
@@ -81,7 +122,7 @@ describe('editing a cell', () => {
     const { server, actions, shown, mark } = await openDatabase();
     server.failure = new Error('The disk is full');
     expect(await actions.saveCell('row-0', 'amount', 5)).toBe(false);
-    expect(shown('row-0')).toBe(0);
+    expect(shown('row-0')).toBe(5);
     expect(mark('row-0')).toEqual({ state: 'failed', value: 5, message: 'The disk is full' });
 
     server.failure = new TypeError('Failed to fetch');

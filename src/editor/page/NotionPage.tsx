@@ -13,7 +13,7 @@ import { SettingsContext } from '../../core/settings/SettingsProvider';
 import { useTheme } from '../../core/theme/ThemeProvider';
 import { pageTextOf } from '../../data/autosave/autosaveQueues';
 import { useAutosaveQueue, useBeforeUnloadGuard } from '../../data/autosave/useAutosaveQueue';
-import { getPageWidthMode, isPageLocked, isSmallTextPage } from '../../data/pages/pageFlags';
+import { getPageWidthMode, isPageLocked, isPageTrashed, isSmallTextPage } from '../../data/pages/pageFlags';
 import type { OpenText } from '../../data/pages/pageText';
 import { getTitlePropertyId, resolveRowOpenMode } from '../../database/engine/values/panel';
 import { toRichText } from '../../database/engine/values/text';
@@ -58,6 +58,8 @@ export function NotionPage(props: NotionPageProps) {
   return page ? <OpenNotionPage key={page.id} {...props} page={page} /> : null;
 }
 
+const TRASHED_MESSAGE = 'Restore the page to edit it';
+
 type OpenNotionPageProps = NotionPageProps & { page: PageRecord };
 
 const idOf = (user: NotionPageProps['userId']) => (typeof user === 'string' ? user : (user?.id ?? ''));
@@ -67,7 +69,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
   const userId = idOf(props.userId);
   const { isDarkMode } = useTheme({ optional: true });
   const settings = use(SettingsContext)?.settings;
-  const isLocked = isPageLocked(page);
+  const isLocked = isPageLocked(page) || isPageTrashed(page);
 
   const latest = useRef({ ...props, userId, isLocked, page });
   useLayoutEffect(() => {
@@ -99,6 +101,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
       },
       onTextLoaded: () => pageTextOf(queueRef.current)?.markSynced(),
       isLocked: () => latest.current.isLocked,
+      lockReason: () => (isPageTrashed(latest.current.page) ? TRASHED_MESSAGE : undefined),
       notify,
       onPageChanged: (changed) => latest.current.onSaveSuccess?.(changed),
       focusElement,
@@ -129,7 +132,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
         if (announcer.current) announcer.current.textContent = message;
       },
     };
-    return { page: opened, context, lockGuard: createLockGuard(notify) };
+    return { page: opened, context, lockGuard: createLockGuard(() => opened.editor.mayEdit()) };
   });
   const { editor, saving, operations, navigate } = open.page;
 
@@ -196,7 +199,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
     });
   }, [registerEditorCommands, editor, operations, saving]);
 
-  useDatabaseRowSync(page, pageContext?.setPage);
+  useDatabaseRowSync(page);
 
   const databaseId = rowDatabaseId(page);
   const actions = useMemo(() => {

@@ -1,5 +1,4 @@
 import type { KeyboardEvent, SyntheticEvent } from 'react';
-import { LOCKED_MESSAGE } from './pageEditor';
 
 const READING_KEYS = new Set([
   ...['ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight', 'Home', 'End', 'PageUp', 'PageDown', 'Tab', 'Escape'],
@@ -19,11 +18,11 @@ function wouldEdit({ key, ctrlKey, metaKey, altKey, target }: KeyboardEvent): bo
 }
 
 /** Refuses every kind of edit at the page's root, before anything inside it sees the event. */
-export function createLockGuard(notify: (type: 'info', message: string) => void) {
+export function createLockGuard(explain: () => void) {
   const refuse = (event: SyntheticEvent) => {
     event.preventDefault();
     event.stopPropagation();
-    notify('info', LOCKED_MESSAGE);
+    explain();
   };
   return {
     onBeforeInputCapture: refuse,

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { LoadedPage } from '../../data/pages/routePages';
 import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
 import { getBlockPlainText } from '../model/plainText';
 import { OpenPage } from './openPage';
-import type { LoadedPage } from './pageCopies';
 import type { SavePayload } from './saveQueue';
 
 const text = (id: string, content: string): EditorBlock => ({ id, type: 'paragraph', children: [{ text: content }] });

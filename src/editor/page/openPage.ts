@@ -1,5 +1,6 @@
 import { isFreshLocalSyncTimestamp } from '../../data/pages/localStamps';
 import type { OpenText } from '../../data/pages/pageText';
+import type { LoadedPage } from '../../data/pages/routePages';
 import { isBlockContentEmpty } from '../../shared/blockContent';
 import type { PageRecord } from '../../shared/records';
 import { blocksToJson } from '../model/blockIdentity';
@@ -8,7 +9,6 @@ import { blocksOfPage, prepareBlocks } from '../model/pageBlocks';
 import type { CaretNavigator } from '../text/editing';
 import { type BlockOperations, createBlockOperations } from './blockOperations';
 import { createCaretNavigator } from './caretNavigation';
-import type { LoadedPage } from './pageCopies';
 import { PageEditor, type PageEditorHost } from './pageEditor';
 import { PageSaving, type PageSavingOptions, storedBlockIds } from './pageSaving';
 

@@ -2,14 +2,6 @@ import { isBlockContentEmpty } from '../../shared/blockContent';
 import type { PageRecord } from '../../shared/records';
 import { prepareBlocks } from '../model/pageBlocks';
 
-/** A copy that was loaded for the address carries when that load began (page clock) and ended (wall clock). */
-export interface LoadedPage extends PageRecord {
-  _routeHydratedAt?: number;
-  _routeRequestStartedAt?: number;
-  /** The server's revision that the text came with. Other fields may be newer, the text is never older. */
-  _textRevision?: string;
-}
-
 const hasContent = (page: PageRecord) => !isBlockContentEmpty(prepareBlocks(page.content));
 
 /** Which copy of the page the editor works on: the address decides, then what the copies hold. */

@@ -26,6 +26,8 @@ export type NoticeType = 'success' | 'info' | 'warning' | 'error';
 
 export interface PageEditorHost {
   isLocked(): boolean;
+  /** What to tell the user when the page is read-only for another reason than its lock. */
+  lockReason?(): string | undefined;
   notify(type: NoticeType, message: string): void;
   /** Called when a block that has no text editor takes the focus. */
   focusElement(blockId: string): void;
@@ -41,7 +43,7 @@ export interface ChangeOptions {
 
 const STORE_RETRY_MS = 3000;
 
-export const LOCKED_MESSAGE = 'Unlock the page to edit it';
+const LOCKED_MESSAGE = 'Unlock the page to edit it';
 
 /**
  * The open page's blocks and everything that may happen to them. Every operation ends in `change`: one place for the
@@ -79,7 +81,7 @@ export class PageEditor implements BlockEditingController {
   /** Shows a notice and returns false when the page is locked. */
   mayEdit(): boolean {
     if (!this.host.isLocked()) return true;
-    this.host.notify('info', LOCKED_MESSAGE);
+    this.host.notify('info', this.host.lockReason?.() ?? LOCKED_MESSAGE);
     return false;
   }
 

@@ -1,40 +1,37 @@
-import { useEffect, useRef } from 'react';
-import { asRecord, isPlainRecord } from '../../shared/json';
+import { useEffect } from 'react';
+import { DATABASE_ROW_SYNC_EVENT } from '../../data/live/rowSyncEvents';
+import { mergeIntoOpenPage } from '../../data/pages/openPages';
+import type { RowSyncEvent } from '../../shared/databaseTypes';
+import { asRecord } from '../../shared/json';
 import type { JsonRecord, PageRecord } from '../../shared/records';
-import type { EditorPageContext } from './notionPageProps';
 import { rowDatabaseId } from './pageFlags';
 
-const ROW_SYNC_EVENT = 'talvodocs:database-row-sync';
-
 /** Merges values changed in a database view into the open row. */
-function withRowValues(page: PageRecord, values: JsonRecord): PageRecord {
+function withRowValues(page: PageRecord, values: JsonRecord, updatedAt = page.updated_at): PageRecord {
+  if (Date.parse(updatedAt) < Date.parse(page.updated_at)) return page;
   const metadata = asRecord(page.metadata);
   const known = Object.entries(values).filter(([key]) => key in metadata);
   return {
     ...page,
+    updated_at: updatedAt,
     properties: { ...asRecord(page.properties), ...values },
     metadata: { ...metadata, ...Object.fromEntries(known) },
   };
 }
 
 /** Keeps an open row in step with the database views that show it. */
-export function useDatabaseRowSync(page: PageRecord, setPage: EditorPageContext['setPage'] | undefined): void {
-  const latest = useRef(setPage);
-  useEffect(() => {
-    latest.current = setPage;
-  });
+export function useDatabaseRowSync(page: PageRecord): void {
   const databaseId = rowDatabaseId(page);
   const rowId = page.id;
   useEffect(() => {
     if (!databaseId) return;
     const onSync = (event: Event) => {
-      const detail: unknown = event instanceof CustomEvent ? event.detail : null;
-      if (!isPlainRecord(detail) || detail.type !== 'row-properties-updated') return;
-      const { properties } = detail;
-      if (detail.databaseId !== databaseId || detail.rowId !== rowId || !isPlainRecord(properties)) return;
-      latest.current?.((current) => (current?.id === rowId ? withRowValues(current, properties) : current));
+      const detail: RowSyncEvent | null = event instanceof CustomEvent ? event.detail : null;
+      if (detail?.type !== 'row-properties-updated' || detail.databaseId !== databaseId || detail.rowId !== rowId)
+        return;
+      mergeIntoOpenPage(rowId, (current) => withRowValues(current, detail.properties, detail.updatedAt));
     };
-    window.addEventListener(ROW_SYNC_EVENT, onSync);
-    return () => window.removeEventListener(ROW_SYNC_EVENT, onSync);
+    window.addEventListener(DATABASE_ROW_SYNC_EVENT, onSync);
+    return () => window.removeEventListener(DATABASE_ROW_SYNC_EVENT, onSync);
   }, [databaseId, rowId]);
 }

@@ -1,16 +1,16 @@
 import { Pencil, Trash2 } from 'lucide-react';
 import { type ComponentProps, useState } from 'react';
 import { useNotification } from '../../core/notices/NotificationProvider';
-import { DatabaseTableCell } from '../../database/cells';
+import { EditableCell } from '../../database/cells';
 import { PropertyTypeIcon } from '../../database/controls';
 import { cx } from '../../kit/cx';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../kit/DropdownMenu';
-import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
+import type { DatabaseRow, SchemaProperty } from '../../shared/databaseTypes';
 import { errorText } from '../../shared/errorText';
 import styles from './RowProperties.module.css';
 import { configureRowProperty, deleteRowProperty, renameRowProperty } from './rowSchemaActions';
 
-type CellProps = ComponentProps<typeof DatabaseTableCell>;
+type CellProps = ComponentProps<typeof EditableCell>;
 
 interface PropertyLineProps {
   property: SchemaProperty;
@@ -20,8 +20,8 @@ interface PropertyLineProps {
   databaseId: string;
   isLocked: boolean;
   isEditing: boolean;
-  handlers: Partial<CellProps>;
-  save: (property: SchemaProperty, value: PropertyValue) => Promise<boolean>;
+  mark: CellProps['mark'];
+  actions: CellProps['actions'];
   commentCount: number;
   onOpenComments: NonNullable<CellProps['onOpenCellComments']>;
 }
@@ -34,8 +34,8 @@ export function PropertyLine({
   databaseId,
   isLocked,
   isEditing,
-  handlers,
-  save,
+  mark,
+  actions,
   commentCount,
   onOpenComments,
 }: PropertyLineProps) {
@@ -93,17 +93,22 @@ export function PropertyLine({
           </DropdownMenu>
         )}
       </dt>
-      <dd className={cx('database-row-property-value notion-db-cell', styles.value)} inert={isLocked}>
-        <DatabaseTableCell
-          {...handlers}
+      <dd
+        className={cx(
+          'database-row-property-value notion-db-cell',
+          mark?.state === 'failed' && 'is-save-failed',
+          styles.value,
+        )}
+        inert={isLocked}
+      >
+        <EditableCell
+          actions={actions}
+          mark={mark}
           row={row}
           property={property}
           isEditing={isEditing}
           databaseId={databaseId}
           schema={() => properties}
-          onUpdateCell={(_rowId, propertyId, value) =>
-            save(properties.find((other) => other.property_id === propertyId) ?? property, value)
-          }
           onPropertyConfigUpdate={(_propertyId, config) => configureRowProperty(databaseId, property, config)}
           commentCount={commentCount}
           onOpenCellComments={onOpenComments}

@@ -8,21 +8,19 @@ import { getFallbackProperties } from '../../database/engine/values/panel';
 import { cx } from '../../kit/cx';
 import type { SchemaProperty } from '../../shared/databaseTypes';
 import { logger } from '../../shared/logger';
-import type { EditorPageContext, PageChrome } from '../page/notionPageProps';
+import type { PageChrome } from '../page/notionPageProps';
 import { NewPropertyForm } from './NewPropertyForm';
 import { PropertyLine } from './PropertyLine';
 import styles from './RowProperties.module.css';
 import { createRowProperty } from './rowSchemaActions';
 import { getDefaultRowPropertyValue } from './rowValues';
-import { useCellEdit } from './useCellEdit';
-import { useRowValues } from './useRowValues';
+import { useRowCells } from './useRowCells';
 
 interface RowPropertiesProps {
   chrome: PageChrome;
   databaseId: string;
   /** Null until it is known. */
   schema: readonly SchemaProperty[] | null;
-  setPage: EditorPageContext['setPage'];
 }
 
 interface OpenComments {
@@ -54,11 +52,10 @@ function useCommentCounts(rowId: string) {
 }
 
 /** What a database keeps of a row, above the text of the row's page. */
-export function RowProperties({ chrome, databaseId, schema, setPage }: RowPropertiesProps) {
+export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps) {
   const { page, showPropertiesPanel: isOpen, onTogglePropertiesPanel, isLocked } = chrome;
   const contentId = useId();
-  const { row, save } = useRowValues(chrome, setPage);
-  const edit = useCellEdit(save);
+  const { row, marks, editedId, actions } = useRowCells(chrome, schema);
   const { counts, setCount } = useCommentCounts(page.id);
   const [comments, setComments] = useState<OpenComments | null>(null);
   const [isAdding, setAdding] = useState(false);
@@ -69,7 +66,8 @@ export function RowProperties({ chrome, databaseId, schema, setPage }: RowProper
 
   const add = async (name: string, type: string) => {
     const property = await createRowProperty(databaseId, name, type);
-    await save(property, getDefaultRowPropertyValue(property.property_type, property.property_config));
+    const value = getDefaultRowPropertyValue(property.property_type, property.property_config);
+    await actions.saveCell(page.id, property.property_id, value);
     setAdding(false);
   };
 
@@ -116,9 +114,9 @@ export function RowProperties({ chrome, databaseId, schema, setPage }: RowProper
                   row={row}
                   databaseId={databaseId}
                   isLocked={isLocked}
-                  isEditing={edit.editedId === property.property_id}
-                  handlers={edit.handlersFor(property)}
-                  save={save}
+                  isEditing={editedId === property.property_id}
+                  mark={marks?.[property.property_id]}
+                  actions={actions}
                   commentCount={countOf(property)}
                   onOpenComments={setComments}
                 />

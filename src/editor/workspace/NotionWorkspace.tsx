@@ -1,4 +1,4 @@
-import { lazy, Suspense, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { lazy, Suspense, useCallback, useState } from 'react';
 import { useParams } from 'react-router';
 import { usePageMetadata } from '../../core/app/pageMetadata';
 import { useNotification } from '../../core/notices/NotificationProvider';
@@ -11,8 +11,7 @@ import { PageOutline } from './PageOutline';
 import { rememberPageAccount } from './pageAccountMap';
 import { pageSlots } from './pageSlots';
 import { RowPeek } from './RowPeek';
-import { hydrateRoutePage, isWholePage, recentPages, rememberCachedPage, takeCachedPage } from './routePages';
-import { usePageLoad } from './usePageLoad';
+import { useOpenPage } from './useOpenPage';
 import { useRowOpening } from './useRowOpening';
 import { WorkspaceMessage } from './WorkspaceMessage';
 
@@ -22,15 +21,13 @@ export interface NotionWorkspaceProps {
   userId: string;
   /** The signed-in account, remembered for the pages that it opened. */
   accountId: string | null;
-  /** The page of the address as the workspace holds it: without its text until it was loaded. */
-  heldPage: PageRecord | null;
+  /** The page list's summary of the page, to show while it loads. */
+  listedPage: PageRecord | null;
   /** Makes a loaded page the open one. */
   onPageSelect: (page: PageRecord) => void;
-  /** Takes over what was changed in a page. */
-  onPageUpdate: (page: PageRecord) => void;
   /** Loads the workspace's list of pages again. */
   onRetryPages: () => Promise<void>;
-  pageContext: EditorPageContext;
+  registerEditorCommands: EditorPageContext['registerEditorCommands'];
   /** Where there is no room beside a page, rows open as pages. */
   isPhone: boolean;
 }
@@ -38,7 +35,7 @@ export interface NotionWorkspaceProps {
 /** The page that the address names, with the row that is open beside it. */
 export function NotionWorkspace(props: NotionWorkspaceProps) {
   const { pageId } = useParams();
-  const { userId, isPhone, onPageUpdate } = props;
+  const { userId, isPhone } = props;
   const [showsProperties, setShowsProperties] = useState(true);
   const { showNotification } = useNotification();
   const { peek, openedRow, openRow, openAsPage, closePeek } = useRowOpening(isPhone);
@@ -75,7 +72,6 @@ export function NotionWorkspace(props: NotionWorkspaceProps) {
           peek={peek}
           title={titleOf(peek.rowId)}
           editorProps={shared}
-          onPageUpdate={onPageUpdate}
           onOpenAsPage={(page) => openAsPage(page ? { ...page } : { id: peek.rowId })}
           onClose={closePeek}
         />
@@ -101,37 +97,25 @@ interface RoutePageProps extends NotionWorkspaceProps {
 function RoutePage({
   pageId,
   accountId,
-  heldPage,
+  listedPage,
   onPageSelect,
-  onPageUpdate,
   onRetryPages,
-  pageContext,
+  registerEditorCommands,
   knownTitle,
   editorProps,
   onDatabaseRowOpen,
 }: RoutePageProps) {
-  const [recent] = useState(() => takeCachedPage(recentPages, pageId));
-  const latest = useRef<PageRecord | null>(null);
-
-  const { state, retry } = usePageLoad(pageId, (loaded, requestStartedAt) => {
-    rememberPageAccount(pageId, accountId);
-    onPageSelect(hydrateRoutePage(latest.current, loaded, Date.now(), requestStartedAt));
+  const { context, state, retry } = useOpenPage(pageId, {
+    registerEditorCommands,
+    onLoaded: (loaded) => {
+      rememberPageAccount(pageId, accountId);
+      onPageSelect(loaded);
+    },
   });
+  const { page } = context;
 
-  const page = useMemo(() => {
-    if (heldPage && isWholePage(heldPage)) return heldPage;
-    // Seen a moment ago: shown at once, until the loaded page takes its place.
-    return recent && (state === 'loading' || state === 'failed') ? { ...recent, ...heldPage } : null;
-  }, [heldPage, recent, state]);
-  latest.current = page;
-  useEffect(() => {
-    if (page) rememberCachedPage(recentPages, page);
-  }, [page]);
-
-  const title = extractTitle(heldPage) || knownTitle;
+  const title = extractTitle(listedPage) || knownTitle;
   usePageMetadata({ title: page || title ? extractTitle(page) || title || 'Untitled' : undefined });
-  const { setPage } = pageContext;
-  const slots = useMemo(() => pageSlots({ setPage }), [setPage]);
 
   if (page && state !== 'refused') {
     return (
@@ -139,17 +123,13 @@ function RoutePage({
         {...editorProps}
         page={page}
         addressPageId={pageId}
-        pageContext={pageContext}
-        onSaveSuccess={(saved) => {
-          rememberCachedPage(recentPages, saved);
-          onPageUpdate(saved);
-        }}
+        pageContext={context}
+        onSaveSuccess={context.setPage}
         onDatabaseRowOpen={onDatabaseRowOpen}
-        slots={slots}
+        slots={pageSlots}
       />
     );
   }
-  if (state === 'loading') return <PageOutline title={title} isFullWidth={heldPage?.type === 'database'} />;
   if (state === 'refused') {
     return (
       <Suspense fallback={<PageOutline title="" />}>
@@ -168,5 +148,5 @@ function RoutePage({
       </WorkspaceMessage>
     );
   }
-  return <WorkspaceMessage title="No pages found. Create your first page from the sidebar!" />;
+  return <PageOutline title={title} isFullWidth={listedPage?.type === 'database'} />;
 }

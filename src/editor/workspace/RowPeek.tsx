@@ -9,14 +9,13 @@ import { PageOutline } from './PageOutline';
 import { pageSlots } from './pageSlots';
 import styles from './RowPeek.module.css';
 import type { PeekedRow } from './rowPeekAddress';
-import { usePeekedPage } from './usePeekedPage';
+import { useOpenPage } from './useOpenPage';
 
 interface RowPeekProps {
   peek: PeekedRow;
   /** What the row is called, as far as it is known before its page is. */
   title: string;
   editorProps: SharedPageProps;
-  onPageUpdate: (page: PageRecord) => void;
   onOpenAsPage: (page: PageRecord | null) => void;
   onClose: () => void;
 }
@@ -35,9 +34,9 @@ function useFocusInside(panel: RefObject<HTMLElement | null>, isCovering: boolea
 }
 
 /** A database row as a page beside the page that it was opened from, or in front of it. */
-export function RowPeek({ peek, title, editorProps, onPageUpdate, onOpenAsPage, onClose }: RowPeekProps) {
+export function RowPeek({ peek, title, editorProps, onOpenAsPage, onClose }: RowPeekProps) {
   const isCentered = peek.mode === 'center_peek';
-  const { load, context, onSaveSuccess } = usePeekedPage(peek.rowId, onPageUpdate);
+  const { context, state, retry } = useOpenPage(peek.rowId);
   const panel = useRef<HTMLElement>(null);
   useFocusInside(panel, isCentered);
   useEffect(() => {
@@ -55,7 +54,6 @@ export function RowPeek({ peek, title, editorProps, onPageUpdate, onOpenAsPage, 
     if (event.key === 'Escape' && isOwn && !event.defaultPrevented) onClose();
   };
 
-  const { state } = load;
   return (
     <div className={cx('database-row-peek-shell', `database-row-peek-shell-${peek.mode}`, styles.shell)}>
       <button
@@ -88,13 +86,13 @@ export function RowPeek({ peek, title, editorProps, onPageUpdate, onOpenAsPage, 
           </Button>
         </div>
         <div className={styles.content}>
-          {context.page ? (
+          {context.page && state !== 'refused' ? (
             <NotionPage
               {...editorProps}
               page={context.page}
               pageContext={context}
-              onSaveSuccess={onSaveSuccess}
-              slots={pageSlots(context)}
+              onSaveSuccess={context.setPage}
+              slots={pageSlots}
             />
           ) : state === 'loading' || state === 'ready' ? (
             <PageOutline title={title} />
@@ -102,7 +100,7 @@ export function RowPeek({ peek, title, editorProps, onPageUpdate, onOpenAsPage, 
             <div className={cx('database-row-peek-state', 'database-row-peek-error', styles.error)} role="alert">
               <p>Could not open this row.</p>
               {state === 'failed' && (
-                <Button variant="outline" size="sm" onClick={load.retry}>
+                <Button variant="outline" size="sm" onClick={retry}>
                   Try again
                 </Button>
               )}

@@ -21,11 +21,12 @@ export function SaveStatus() {
     return () => clearTimeout(timer);
   }, [isSaving, lastError]);
 
-  if (lastError && !isSaving) {
+  // The error stays while it is retried, so that it does not flash every few seconds.
+  if (lastError) {
     return (
       <div className={styles.place}>
         <div className={styles.failed} role="alert" title={lastError}>
-          <TriangleAlert aria-hidden /> Error saving
+          {isSaving ? <Spinner size="sm" /> : <TriangleAlert aria-hidden />} Error saving
           <button type="button" onClick={retryUnsavedPages}>
             Retry
           </button>

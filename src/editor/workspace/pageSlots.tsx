@@ -6,7 +6,7 @@ import { MEDIA_BLOCKS } from '../media/mediaBlocks';
 import { createBlockOfType, isBlockLike } from '../model/blocks';
 import { replaceBlock } from '../model/blockTree';
 import type { EditorContextValue } from '../page/EditorContext';
-import type { EditorPageContext, PageSlots } from '../page/notionPageProps';
+import type { PageSlots } from '../page/notionPageProps';
 import { PageLinkBlock } from '../pageLinks/PageLinkBlock';
 import { LinkedDatabase } from './LinkedDatabase';
 import { PageDatabase } from './PageDatabase';
@@ -22,7 +22,9 @@ async function createDatabasePage(blockId: string | null, { editor }: EditorCont
   if (editor.store.hasBlock(database.id)) navigateInApp(buildPagePath(database.id));
 }
 
-const SLOTS: PageSlots = {
+/** Everything that other areas draw and do inside a page. */
+export const pageSlots: PageSlots = {
+  renderTop: (chrome) => <PageTop chrome={chrome} />,
   commands: { create_page: (blockId, context) => void createDatabasePage(blockId, context) },
   renderDatabase: (props) => <PageDatabase {...props} />,
   renderMentionMenu: (props) => <MentionPopup {...props} />,
@@ -42,9 +44,3 @@ const SLOTS: PageSlots = {
     ),
   },
 };
-
-/** Everything that other areas draw and do inside a page. */
-export const pageSlots = ({ setPage }: Pick<EditorPageContext, 'setPage'>): PageSlots => ({
-  ...SLOTS,
-  renderTop: (chrome) => <PageTop chrome={chrome} setPage={setPage} />,
-});

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
+import { hydrateRoutePage, type PageCache, rememberCachedPage, takeCachedPage } from '../../data/pages/routePages';
 import type { PageRecord } from '../../shared/records';
-import { hydrateRoutePage, type PageCache, rememberCachedPage, takeCachedPage } from './routePages';
 import { readRowPeek, withRowPeek } from './rowPeekAddress';
 
 const page = (id: string, fields: Partial<PageRecord> = {}) =>

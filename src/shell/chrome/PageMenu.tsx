@@ -34,14 +34,14 @@ import {
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
 import type { PageRecord } from '../../shared/records';
 import { togglePropertiesPanel, useFrame } from '../frame/frameStore';
-import { collectDescendantIds, notify, pageStore } from '../pages';
+import { collectDescendantIds, notify, pageStore, trashPage } from '../pages';
 import { useEditorCommands } from '../pages/PageContext';
 import { MovePageDialog } from '../sidebar/MovePageDialog';
 import { handleExport } from './exportAndShare';
 import { getExportFormatsForType } from './exportFormats';
 import { PageExportDialog } from './PageExportDialog';
 import styles from './PageMenu.module.css';
-import { changePageProperties, copyPageLink, openDuplicate, trashOpenPage } from './pageMenuActions';
+import { changePageProperties, copyPageLink, openDuplicate } from './pageMenuActions';
 import { VersionHistoryDialog } from './VersionHistoryDialog';
 
 const PageBackground = lazy(() => import('./PageBackground'));
@@ -148,7 +148,7 @@ function PageItems({ page, onMove, onShowVersions, onExportWithOptions }: PageIt
         <History aria-hidden /> Version history
       </DropdownMenuItem>
       <DropdownMenuSeparator />
-      <DropdownMenuItem className={styles.danger} onClick={() => trashOpenPage(page.id)}>
+      <DropdownMenuItem className={styles.danger} onClick={() => trashPage(page.id)}>
         <Trash2 aria-hidden /> Move to Trash
       </DropdownMenuItem>
     </>

@@ -1,4 +1,5 @@
 import { Share2, Star } from 'lucide-react';
+import { isPageTrashed } from '../../data/pages/pageFlags';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { isPageFavorite, toggleFavorite, useSelectedPage } from '../pages';
@@ -11,7 +12,7 @@ import styles from './PageMenuBar.module.css';
 export function PageMenuBar({ pageId }: { pageId: string }) {
   const page = useSelectedPage();
   // Rendered even before the page has loaded, so that the content below does not shift.
-  if (page?.id !== pageId) return <div className={styles.bar} />;
+  if (page?.id !== pageId || isPageTrashed(page)) return <div className={styles.bar} />;
   const isFavorite = isPageFavorite(page);
   const label = isFavorite ? 'Remove from favorites' : 'Add to favorites';
   return (

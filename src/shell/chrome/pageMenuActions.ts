@@ -1,11 +1,10 @@
-import { navigateInApp } from '../../core/links/openLink';
 import { PageService } from '../../data/pages/PageService';
 import { buildAbsolutePageUrl } from '../../database/engine/layouts/links';
 import { copyTextToClipboard } from '../../platform/clipboard';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import type { JsonRecord, PageRecord } from '../../shared/records';
-import { duplicatePage, findPage, notify, openPage, pageStore, trashPage, updatePage } from '../pages';
+import { duplicatePage, findPage, notify, openPage, updatePage } from '../pages';
 
 /** Updates page properties optimistically, and rolls back when saving fails. */
 export async function changePageProperties(page: PageRecord, properties: JsonRecord): Promise<void> {
@@ -40,12 +39,4 @@ export async function copyPageLink(pageId: string): Promise<void> {
     logger.warn('The link could not be copied:', error);
     notify('The link could not be copied. Copy it from the address bar.');
   }
-}
-
-/** Deletes the open page and navigates to its parent. */
-export async function trashOpenPage(pageId: string): Promise<void> {
-  const parent = pageStore.getState().breadcrumbs.at(-2);
-  if (!(await trashPage(pageId))) return;
-  if (parent) openPage(parent.id);
-  else navigateInApp('/dashboard');
 }

@@ -7,22 +7,11 @@ import { cx } from '../../kit/cx';
 import { useIsPhone } from '../../kit/viewport';
 import { PageMenuBar } from '../chrome';
 import { PageContextProvider } from '../pages/PageContext';
-import { updatePage } from '../pages/pageActions';
-import { useSelectedPage } from '../pages/usePages';
 import { Sidebar } from '../sidebar';
 import styles from './AppLayout.module.css';
 import { closeSidebarOnPhone, openTemplateGallery, setSidebarOpen, useFrame } from './frameStore';
 import { WorkspaceSearch } from './WorkspaceSearch';
 import { WorkspaceTemplates } from './WorkspaceTemplates';
-
-/** Provides the open page to the editor and to the menu above it. */
-function OpenPageProvider({ children }: { children: ReactNode }) {
-  return (
-    <PageContextProvider page={useSelectedPage()} onPageUpdate={updatePage}>
-      {children}
-    </PageContextProvider>
-  );
-}
 
 /** The frame around every signed-in screen. */
 export function AppLayout({ openPageId, children }: { openPageId: string | null; children: ReactNode }) {
@@ -59,7 +48,7 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
         />
       )}
       <div className={cx('app-main', styles.column)}>
-        <OpenPageProvider>
+        <PageContextProvider>
           <div className={styles.top}>
             {!isPhone && !isSidebarOpen && (
               <Button
@@ -94,7 +83,7 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
           <main ref={main} className={cx('main-content', styles.main)}>
             {children}
           </main>
-        </OpenPageProvider>
+        </PageContextProvider>
       </div>
     </div>
   );

@@ -1,63 +1,41 @@
-import { createContext, type ReactNode, use, useCallback, useMemo, useRef, useState } from 'react';
-import { stampLocalEdit } from '../../data/pages/localStamps';
+import { createContext, type ReactNode, use, useCallback, useMemo, useState } from 'react';
+import { editOpenPage } from '../../data/pages/openPages';
 import type { EditorCommands, EditorPageContext } from '../../editor';
-import type { PageRecord } from '../../shared/records';
+import { useSelectedPage } from './usePages';
 
 const NO_COMMANDS: Partial<EditorCommands> = {};
 
-const PageContext = createContext<EditorPageContext>({
-  page: null,
-  setPage: () => {},
-  registerEditorCommands: () => () => {},
-});
+const RegisterCommandsContext = createContext<EditorPageContext['registerEditorCommands']>(() => () => {});
 const EditorCommandsContext = createContext(NO_COMMANDS);
 
-interface PageContextProviderProps {
-  page: PageRecord | null;
-  /** Applies a change to the store at once; the caller saves it. */
-  onPageUpdate: (page: PageRecord) => void;
-  children: ReactNode;
-}
-
-/** The page that is open in the editor, for what is drawn around and inside it. */
-export function PageContextProvider({ page, onPageUpdate, children }: PageContextProviderProps) {
-  const latest = useRef(page);
-  latest.current = page;
+/** Lets the editor hand its commands to the menu above it. */
+export function PageContextProvider({ children }: { children: ReactNode }) {
   const [commands, setCommands] = useState(NO_COMMANDS);
-
-  const setPage = useCallback<EditorPageContext['setPage']>(
-    (change) => {
-      const next = typeof change === 'function' ? change(latest.current) : change;
-      if (!next) return;
-      const stamped = stampLocalEdit(next);
-      latest.current = stamped;
-      onPageUpdate(stamped);
-    },
-    [onPageUpdate],
-  );
-  const onTitleChange = useCallback(
-    (title: string) =>
-      setPage((current) => current && { ...current, title, properties: { ...current.properties, title } }),
-    [setPage],
-  );
   const registerEditorCommands = useCallback((registered: EditorCommands) => {
     setCommands(registered);
     // An editor that unmounts after its successor mounted must not remove the successor's commands.
     return () => setCommands((current) => (current === registered ? NO_COMMANDS : current));
   }, []);
-
-  const value = useMemo(
-    () => ({ page, setPage, onTitleChange, registerEditorCommands }),
-    [page, setPage, onTitleChange, registerEditorCommands],
-  );
   return (
-    <PageContext value={value}>
+    <RegisterCommandsContext value={registerEditorCommands}>
       <EditorCommandsContext value={commands}>{children}</EditorCommandsContext>
-    </PageContext>
+    </RegisterCommandsContext>
   );
 }
 
-export const usePageContext = (): EditorPageContext => use(PageContext);
+/** The page that is open in the editor, for what is drawn around it. */
+export function usePageContext(): EditorPageContext {
+  const page = useSelectedPage();
+  const registerEditorCommands = use(RegisterCommandsContext);
+  return useMemo(
+    () => ({
+      page,
+      setPage: (change) => page && editOpenPage(page.id, typeof change === 'function' ? change : () => change),
+      registerEditorCommands,
+    }),
+    [page, registerEditorCommands],
+  );
+}
 
 /** What the open editor can be asked to do; empty while there is none. */
 export const useEditorCommands = (): Partial<EditorCommands> => use(EditorCommandsContext);

@@ -1,6 +1,7 @@
 import { navigateInApp } from '../../core/links/openLink';
 import { catchTyping, takeTypedAhead } from '../../core/typedAhead';
 import { mergePageCover, withoutFlatCover } from '../../data/pages/coverRules';
+import { mergeListedPage, onOpenPageEdit } from '../../data/pages/openPages';
 import { PageService } from '../../data/pages/PageService';
 import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
 import { buildPagePath } from '../../database/engine/layouts/links';
@@ -64,8 +65,8 @@ export function selectPage(page: PageRecord | null | undefined): void {
   if (page.type === 'page') void PageService.markPageOpened(page.id, openedAt);
 }
 
-/** Applies a change of a page to the store; the caller saves it. */
-export function updatePage(page: PageRecord | null | undefined): void {
+/** Applies a change of a page to the store; the caller saves it. `editedFrom` is the copy that was changed. */
+export function updatePage(page: PageRecord | null | undefined, editedFrom?: PageRecord): void {
   if (!page?.id) {
     logger.warn('[updatePage] Received a page without an id.');
     return;
@@ -77,9 +78,23 @@ export function updatePage(page: PageRecord | null | undefined): void {
     return;
   }
   const merged = mergePageCover({ ...held, ...changed, metadata: { ...held.metadata, ...changed.metadata } }, held);
-  holdEdits(held, merged);
+  holdEdits(editedFrom ?? held, merged);
   postponeRefreshes(TYPING_PAUSE_MS);
   putPage(merged);
+}
+
+/** Keeps the open page and its summary in the list in step, until the returned function is called. */
+export function connectOpenPages(): () => void {
+  const stops = [
+    // A row that is open beside a page is not listed, unless it is a favorite.
+    onOpenPageEdit((summary, before) => findPage(summary.id) && updatePage(summary, before)),
+    pageStore.subscribe(({ selectedPage }, before) => {
+      if (selectedPage && selectedPage !== before.selectedPage) mergeListedPage(selectedPage);
+    }),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+  };
 }
 
 /** Adds a page that was created elsewhere, or merges its fields into the listed one. */
@@ -108,6 +123,7 @@ export async function createAndOpenPage(fields: JsonRecord | Promise<JsonRecord 
   const known = await fields;
   const page = known && (await createPage(known));
   if (page) {
+    mergeListedPage(page);
     selectPage(page);
     openPage(page.id);
   } else {
@@ -235,6 +251,16 @@ function dropPage(pageId: string): void {
   setPages(pages.filter(({ id }) => !gone.has(id)));
 }
 
+/** When the open page is deleted, or a page above it, the nearest page that is left opens. */
+function leaveDeletedPage(pageId: string): void {
+  const { breadcrumbs } = pageStore.getState();
+  const index = breadcrumbs.findIndex(({ id }) => id === pageId);
+  if (index < 0) return;
+  const parent = breadcrumbs[index - 1];
+  if (parent) openPage(parent.id);
+  else navigateInApp('/dashboard');
+}
+
 /** Moves a page to the trash and out of the workspace. Tells the user when that fails. */
 export async function trashPage(pageId: string): Promise<boolean> {
   const page = findPage(pageId);
@@ -246,6 +272,7 @@ export async function trashPage(pageId: string): Promise<boolean> {
     notify(errorText(error, `Failed to move "${titleOf(page)}" to trash.`));
     return false;
   }
+  leaveDeletedPage(pageId);
   dropPage(pageId);
   return true;
 }

@@ -1,10 +1,12 @@
 import { createStore } from 'zustand/vanilla';
 import { registerAccountCache } from '../../core/accountCaches';
+import { isPageTrashed } from '../../data/pages/pageFlags';
+import { toPageSummary } from '../../data/pages/routePages';
 import type { Breadcrumb, PageRecord, Teamspace } from '../../shared/records';
 import { isSamePlace } from './pageMarks';
 
 export interface PagesState {
-  /** All pages and databases and the favorite rows, in the order of the server. Listed pages may lack their text. */
+  /** All pages and databases and the favorite rows, in the order of the server. They never hold their text. */
   pages: readonly PageRecord[];
   /** The same pages by id; mutated in place. */
   byId: ReadonlyMap<string, PageRecord>;
@@ -14,7 +16,7 @@ export interface PagesState {
   isLoading: boolean;
   /** A sentence for the user when the pages could not be loaded; the list stays as it was. */
   error: string | null;
-  /** The page open in the editor: the list's own copy while the list has it. */
+  /** The summary of the page in the address: the list's own copy while the list has it. `openPages` has all of it. */
   selectedPage: PageRecord | null;
   /** The selected page's ancestors, outermost first, the page itself last. */
   breadcrumbs: readonly Breadcrumb[];
@@ -60,37 +62,22 @@ export function setPages(pages: readonly PageRecord[]): void {
   pageStore.setState({ pages, byId, arrangement, selectedPage: selected });
 }
 
-/** A page without its content, which would go stale in the list and is loaded again when the page is opened. */
-function withoutText(page: PageRecord): PageRecord {
-  if (!('content' in page || 'children' in page)) return page;
-  const { content: _content, children: _children, _localSyncTimestamp, ...summary } = page;
-  return summary;
-}
-
-/** Replaces a page wherever it is held; one that the list lacks is added when asked for. Only the open page keeps its text. */
+/** Replaces a page wherever it is held; one that the list lacks is added when asked for. */
 export function putPage(given: PageRecord, { add = false } = {}): void {
   const { pages, selectedPage } = pageStore.getState();
-  const page = selectedPage?.id === given.id ? given : withoutText(given);
+  const page = toPageSummary(given);
   const held = byId.get(page.id);
   if (held) setPages(held === page ? pages : pages.with(pages.indexOf(held), page));
   else if (add) setPages([...pages, page]);
   else if (selectedPage?.id === page.id) pageStore.setState({ selectedPage: page });
 }
 
-/** Opens a page, or none. */
+/** Selects a page, or none. */
 export function setSelectedPage(page: PageRecord | null): void {
-  const { pages, selectedPage: before } = pageStore.getState();
-  if (page === before) return;
-  pageStore.setState({ selectedPage: page });
-  let changed = pages;
-  const put = (pageId: string, next: PageRecord) => {
-    const index = pages.findIndex(({ id }) => id === pageId);
-    changed = index < 0 ? changed : changed.with(index, next);
-    return index >= 0;
-  };
-  if (before && before.id !== page?.id) put(before.id, withoutText(byId.get(before.id) ?? before));
-  if (page && !put(page.id, page)) changed = [...changed, page];
-  setPages(changed);
+  const selectedPage = page && toPageSummary(page);
+  if (selectedPage === pageStore.getState().selectedPage) return;
+  pageStore.setState({ selectedPage });
+  if (selectedPage) putPage(selectedPage, { add: !isPageTrashed(selectedPage) });
 }
 
 /** The page as the workspace holds it, listed or open. */

@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
 import { useStore } from 'zustand';
+import { useOpenPageRecord } from '../../data/pages/openPages';
 import type { Breadcrumb, PageRecord, Teamspace } from '../../shared/records';
 import { type PagesState, pageStore } from './pageStore';
 import { buildPageTree, keepUnchangedTree, type PageTree, type SectionId } from './pageTree';
@@ -13,7 +14,11 @@ export const usePages = (): readonly PageRecord[] => useStore(pageStore, ({ page
 
 export const useTeamspaces = (): readonly Teamspace[] => useStore(pageStore, ({ teamspaces }) => teamspaces);
 
-export const useSelectedPage = (): PageRecord | null => useStore(pageStore, ({ selectedPage }) => selectedPage);
+/** The page in the address: with its text once it is loaded. */
+export function useSelectedPage(): PageRecord | null {
+  const summary = useStore(pageStore, ({ selectedPage }) => selectedPage);
+  return useOpenPageRecord(summary?.id) ?? summary;
+}
 
 export const useBreadcrumbs = (): readonly Breadcrumb[] => useStore(pageStore, ({ breadcrumbs }) => breadcrumbs);
 

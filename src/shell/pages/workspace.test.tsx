@@ -4,11 +4,20 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../core/accountCaches';
 import { DATABASE_ROW_SYNC_EVENT } from '../../data/live/rowSyncEvents';
 import { fetchWorkspaceData } from '../../data/live/workspaceDataService';
+import { editOpenPage, findOpenPage, holdOpenPage, receiveLoadedPage } from '../../data/pages/openPages';
 import { PageService } from '../../data/pages/PageService';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import { followSelectedPage } from './breadcrumbs';
-import { movePage, selectPage, showListedPage, toggleFavorite, trashPage, updatePage } from './pageActions';
+import {
+  connectOpenPages,
+  movePage,
+  selectPage,
+  showListedPage,
+  toggleFavorite,
+  trashPage,
+  updatePage,
+} from './pageActions';
 import { getLastOpenedAt, isPageFavorite } from './pageMarks';
 import { findPage, pageStore } from './pageStore';
 import { samplePage } from './testing';
@@ -157,34 +166,49 @@ describe('the live workspace', () => {
 });
 
 describe('what is done here', () => {
+  beforeEach(connectOpenPages);
+
+  function openInEditor(page: PageRecord): void {
+    holdOpenPage(page.id);
+    selectPage(receiveLoadedPage(page, 0));
+  }
+
+  it('stays open with its text when the list reloads without the page and a save is echoed', async () => {
+    const row = samplePage('row', { type: 'database_row', database_id: 'home' });
+    openInEditor({ ...row, content: text('typed') });
+    await load([samplePage('other')]);
+    receiveChange({ eventType: 'UPDATE', table: 'blocks', new: rowOf({ ...row, title: 'New', updated_at: later(1) }) });
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(findOpenPage('row')).toMatchObject({ title: 'New', content: text('typed') });
+  });
+
   it('is not undone by a load that began before it was saved', async () => {
     const page = samplePage('a', { title: 'Old' });
     await load([page, samplePage('b', { position: 9 })]);
-    selectPage({ ...page, content: text('old') });
-    updatePage({ ...page, title: 'Typed', content: text('new'), _localSyncTimestamp: 5000 });
+    openInEditor({ ...page, content: text('old') });
+    editOpenPage('a', (open) => ({ ...open, title: 'Typed', content: text('new') }));
     vi.spyOn(PageService, 'moveBlock').mockResolvedValue(samplePage('b', { position: -1000, content: text('b') }));
     await movePage({ pageId: 'b', overPageId: 'a', action: 'reorder', sectionId: 'private', dropPosition: 'above' });
     await load([{ ...page }, samplePage('b', { position: 9 })]);
-    expect(findPage('a')).toMatchObject({ title: 'Typed', content: text('new') });
+    expect(findOpenPage('a')).toMatchObject({ title: 'Typed', content: text('new') });
     expect(findPage('b')?.position).toBe(-1000);
     // The move's response carried the content of a page that is not open: it would go stale in the list.
     expect(findPage('b')).not.toHaveProperty('content');
 
     await vi.advanceTimersByTimeAsync(3100);
     await load([{ ...page, title: 'From elsewhere', updated_at: later(1) }, samplePage('b', { position: 9 })]);
-    expect(findPage('a')).toMatchObject({ title: 'From elsewhere', content: text('new') });
+    expect(findOpenPage('a')).toMatchObject({ title: 'From elsewhere', content: text('new') });
     expect(findPage('b')?.position).toBe(9);
   });
 
   it('keeps a new cover and what is typed after it', async () => {
     const page = samplePage('a', { content: text('a') });
     await load([samplePage('a')]);
-    selectPage(page);
+    openInEditor(page);
     const cover = { type: 'color', value: '#FFF', saved_at: Date.now() };
-    // The menu stamps with the time of day, the editor with the age of the document.
-    updatePage({ ...page, metadata: { cover }, _localSyncTimestamp: Date.now() });
-    updatePage({ ...page, content: text('ab'), _localSyncTimestamp: 5000 });
-    expect(findPage('a')).toMatchObject({ content: text('ab'), metadata: { cover } });
+    updatePage({ ...page, metadata: { cover } });
+    editOpenPage('a', () => ({ ...page, content: text('ab') }));
+    expect(findOpenPage('a')).toMatchObject({ content: text('ab'), metadata: { cover } });
   });
 
   it('waits with refreshes after a move, and makes up for them', async () => {

@@ -9,6 +9,7 @@ import {
   subscribeWorkspaceChanges,
   type WorkspaceChangeEvent,
 } from '../../data/live/workspaceDataService';
+import { isAnyOpenPageTrashed, refreshTrashState } from '../../data/pages/openPages';
 import { clearAllDatabaseSnapshots, clearDatabaseSnapshot } from '../../database/engine/rows/rowSync';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
@@ -87,7 +88,7 @@ function notifyDatabaseViews(eventType: WorkspaceChangeEvent['eventType'], row: 
   if (row.type !== 'database_row' || !databaseId || !rowId || eventType === 'DELETE') return;
   clearDatabaseSnapshot(databaseId);
   if (eventType === 'INSERT') dispatchRowInserted(databaseId, toPage(row));
-  else dispatchRowPropertiesUpdated(databaseId, rowId, asRecord(row.properties));
+  else dispatchRowPropertiesUpdated(databaseId, rowId, asRecord(row.properties), nonEmptyText(row.updated_at));
 }
 
 /** A row of the change feed as a listed page: neither text nor the history of versions, as in a list from the server. */
@@ -115,12 +116,21 @@ function applyChanges(): void {
   changes.clear();
 
   const held = received.flatMap(({ id }) => findPage(id) ?? []);
-  const merged = new Map(receivePages(held, byId, received).map((page) => [page.id, page]));
+  const merged = new Map(
+    receivePages(held, new Map(held.map((page) => [page.id, page])), received).map((page) => [page.id, page]),
+  );
   const added = [...merged.values()].filter((page) => !byId.has(page.id) && isListed(page));
   const staying = gone.size > 0 ? pages.filter(({ id }) => !gone.has(id)) : pages;
   setPages([...staying.map((page) => merged.get(page.id) ?? page), ...added]);
   const selected = merged.get(selectedPage?.id ?? '');
   if (selected) putPage(selected);
+}
+
+let trashTimer: ReturnType<typeof setTimeout> | undefined;
+
+function refreshTrashStateSoon(): void {
+  clearTimeout(trashTimer);
+  trashTimer = setTimeout(refreshTrashState, REFRESH_DELAY_MS);
 }
 
 /** Of the rows of databases, only favorites are listed. */
@@ -135,6 +145,8 @@ const isListed = (page: PageRecord) =>
 function applyPageChange({ eventType }: WorkspaceChangeEvent, row: JsonRecord): boolean {
   const page = toPage(row);
   const held = findPage(page.id);
+  const mayChangeTrash = eventType === 'DELETE' || isPageGone(page) || isAnyOpenPageTrashed();
+  if (mayChangeTrash) refreshTrashStateSoon();
   const stays = eventType !== 'DELETE' && (isListed(page) || (held?.type === 'database_row' && !isPageGone(page)));
   if (!held && !stays) return false;
   changes.set(page.id, stays ? page : null);

@@ -5,37 +5,27 @@ import { NotionWorkspace } from '../../editor';
 import { Button } from '../../kit/Button';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
 import { useIsPhone } from '../../kit/viewport';
-import type { PageRecord } from '../../shared/records';
 import { usePageContext } from '../pages/PageContext';
-import { selectPage, updatePage } from '../pages/pageActions';
-import { findPage } from '../pages/pageStore';
-import { usePage, usePagesStatus, useSelectedPage, useTeamspaces } from '../pages/usePages';
+import { selectPage } from '../pages/pageActions';
+import { usePage, usePagesStatus, useTeamspaces } from '../pages/usePages';
 import { refreshWorkspace } from '../pages/workspaceSync';
 import { EmptyState } from './EmptyState';
 import { TeamspaceHub } from './TeamspaceHub';
 
-/** Connects the editor to the workspace's copy of the open page. */
 function OpenPage({ pageId }: { pageId: string }) {
   const { user } = useAuth();
-  const selected = useSelectedPage();
   const listed = usePage(pageId);
   return (
     <NotionWorkspace
       userId={user?.id ?? ''}
       accountId={user && getAccountId(user)}
-      heldPage={selected?.id === pageId ? selected : listed}
+      listedPage={listed}
       onPageSelect={selectPage}
-      onPageUpdate={updateHeldPage}
       onRetryPages={refreshWorkspace}
-      pageContext={usePageContext()}
+      registerEditorCommands={usePageContext().registerEditorCommands}
       isPhone={useIsPhone()}
     />
   );
-}
-
-/** Rows that are open beside a page are no part of the list, unless they are favorites. */
-function updateHeldPage(page: PageRecord): void {
-  if (findPage(page.id)) updatePage(page);
 }
 
 function Teamspace({ teamspaceId }: { teamspaceId: string }) {

@@ -54,8 +54,12 @@ export function reorderProperties(
   targetId: string | null | undefined,
 ): SchemaProperty[] {
   const from = schema.findIndex((property) => property.property_id === movedId);
-  const to = schema.findIndex((property) => property.property_id === targetId);
-  if (!movedId || !targetId || from === to || from < 0 || to < 0) return schema;
+  const target = schema.findIndex((property) => property.property_id === targetId);
+  if (!movedId || !targetId || from < 0 || target < 0) return schema;
+  // The title stays the first column.
+  const firstMovable = schema[0]?.property_type === 'title' ? 1 : 0;
+  const to = Math.max(target, firstMovable);
+  if (from === to || from < firstMovable) return schema;
   const moved = [...schema];
   moved.splice(to, 0, ...moved.splice(from, 1));
   return moved.map((property, index) => ({ ...property, position: index, property_position: index }));

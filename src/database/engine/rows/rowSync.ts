@@ -14,7 +14,14 @@ export function applyRowSyncEvent(
   if (detail.type !== 'row-properties-updated' || !detail.properties) return rows;
   const index = rows.findIndex((row) => row.id === detail.rowId);
   const row = rows[index];
-  return row ? rows.with(index, { ...row, properties: { ...row.properties, ...detail.properties } }) : rows;
+  const { properties, updatedAt } = detail;
+  // The echo of a save can arrive after the next save was confirmed.
+  if (!row || Date.parse(updatedAt ?? '') < Date.parse(row.updated_at ?? '')) return rows;
+  return rows.with(index, {
+    ...row,
+    ...(updatedAt && { updated_at: updatedAt }),
+    properties: { ...row.properties, ...properties },
+  });
 }
 
 /** The schema after an event; the very same list when it changes nothing. */

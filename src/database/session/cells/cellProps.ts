@@ -4,6 +4,8 @@ import type { JsonRecord } from '../../../shared/json';
 /** A typed change: what counts is the target's `value`. An input's own event fits. */
 export interface CellInputEvent {
   target: { value: unknown };
+  /** What is typed is no value of the cell's type; the stored value stays. */
+  isInvalid?: boolean;
 }
 
 /** A key in a cell's editor. */

@@ -1,13 +1,16 @@
 import { dequal } from 'dequal';
+import { isUnreachable } from '../../../data/autosave/reconnect';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import { failureMessage } from '../../../data/databases/networkFailure';
-import type { PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
+import type { DatabaseRow, PropertyValue } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
-import { extractTextFromRichText, toRichText } from '../../engine/values/text';
 import { getRawPropertyValue, propertyStub } from '../../engine/values/values';
 import type { NewRows } from '../rows/newRows';
-import type { RowStore } from '../stores/rowStore';
+import type { CellId } from '../stores/editStore';
+import type { CellEdit, RowStore } from '../stores/rowStore';
 import type { SchemaStore } from '../stores/schemaStore';
+import { isSameCellValue, toStoredRowValue } from './storedValues';
+import { findUnsavedCell, setUnsavedCell } from './unsavedCells';
 
 export interface CellSaves {
   /** Shows a value at once and stores it; true when it is stored. */
@@ -16,16 +19,10 @@ export interface CellSaves {
   retryCell(rowId: string, propertyId: string): Promise<boolean>;
 }
 
-const isEmpty = (value: PropertyValue) =>
-  value === undefined || value === null || value === '' || (Array.isArray(value) && value.length === 0);
+/** The results of the saves in flight, so that the same value reported twice is sent once. */
+const inFlight = new WeakMap<CellEdit, Promise<boolean>>();
 
-/** Whether a stored value already says what would be saved: an untouched text must not lose its formatting. */
-function isSameCellValue(stored: PropertyValue, value: PropertyValue): boolean {
-  if (isEmpty(stored) && isEmpty(value)) return true;
-  if (typeof value === 'string' && typeof stored === 'object') return extractTextFromRichText(stored) === value;
-  return dequal(stored, value);
-}
-
+/** The one way in which a value of a row is saved: from a table, any other layout, or the row's page. */
 export function createCellSaves({
   rows,
   newRows,
@@ -37,63 +34,55 @@ export function createCellSaves({
   schema: SchemaStore;
   operations: () => Pick<DatabaseOperations, 'updateCell'>;
 }): CellSaves {
-  /** Saves on their way, so that the same value reported twice is sent once. */
-  const running = new Map<string, { value: PropertyValue; result: Promise<boolean> }>();
-
-  const toStored = (property: SchemaProperty | undefined, value: PropertyValue) =>
-    property?.property_type === 'title' && !Array.isArray(value) ? toRichText(String(value ?? '')) : value;
-
-  async function send(rowId: string, propertyId: string, value: PropertyValue): Promise<boolean> {
-    const edit = { state: 'pending', value } as const;
-    rows.setEdit(rowId, propertyId, edit);
-    /** Whether the cell was changed again meanwhile; then the later save decides what it shows. */
-    const isSuperseded = () => rows.getState().edits.get(rowId)?.[propertyId] !== edit;
+  async function write(cell: CellId, row: DatabaseRow, edit: CellEdit, isResend: boolean): Promise<boolean> {
+    const { rowId, propertyId } = cell;
+    const { value } = edit;
+    /** After a later change of the cell, that change decides what the cell shows. */
+    const isSuperseded = () => findUnsavedCell(cell) !== edit;
     try {
       if (newRows.isWaiting(rowId)) await newRows.stored(rowId);
-      const row = rows.getState().rows.get(rowId);
       const { properties } = schema.getState();
-      const stored = row && (await operations().updateCell(rowId, propertyId, value, [row], properties));
+      const stored = await operations().updateCell(rowId, propertyId, value, [row], properties, { isQuiet: isResend });
       if (!stored) throw new Error('Unable to save change');
       rows.confirmCellUpdate(rowId, isSuperseded() ? [] : [propertyId], stored);
+      if (!isSuperseded()) setUnsavedCell(rows, cell, null);
       return true;
     } catch (error) {
-      logger.warn('[NotionDatabase] A cell could not be saved:', error);
-      if (!isSuperseded()) {
-        rows.setEdit(rowId, propertyId, { state: 'failed', value, message: failureMessage(error) });
-      }
+      if (!isResend) logger.warn('[NotionDatabase] A cell could not be saved:', error);
+      if (isSuperseded()) return false;
+      const failed: CellEdit = { state: 'failed', value, message: failureMessage(error) };
+      setUnsavedCell(rows, cell, failed, isUnreachable(error) ? () => void send(cell, row, failed, true) : undefined);
       return false;
     }
   }
 
-  function saveCell(rowId: string, propertyId: string, given: PropertyValue): Promise<boolean> {
-    const row = rows.getState().rows.get(rowId);
-    if (!row) return Promise.resolve(false);
-    const property = schema.getState().byId.get(propertyId);
-    const value = toStored(property, given);
-    const key = `${rowId} ${propertyId}`;
-    const known = running.get(key);
-    if (known) {
-      if (dequal(known.value, value)) return known.result;
-    } else if (
-      !newRows.isWaiting(rowId) &&
-      isSameCellValue(getRawPropertyValue(row, property ?? propertyStub(propertyId)), given)
-    ) {
-      // Typing the stored value again also settles an edit that failed.
-      rows.setEdit(rowId, propertyId, null);
-      return Promise.resolve(true);
-    }
-    const result = send(rowId, propertyId, value).finally(() => {
-      if (running.get(key)?.result === result) running.delete(key);
-    });
-    running.set(key, { value, result });
+  function send(cell: CellId, row: DatabaseRow, edit: CellEdit, isResend = false): Promise<boolean> {
+    setUnsavedCell(rows, cell, edit);
+    const result = write(cell, row, edit, isResend).finally(() => inFlight.delete(edit));
+    inFlight.set(edit, result);
     return result;
   }
 
   return {
-    saveCell,
+    saveCell(rowId, propertyId, given) {
+      const row = rows.getState().rows.get(rowId);
+      if (!row) return Promise.resolve(false);
+      const property = schema.getState().byId.get(propertyId) ?? propertyStub(propertyId);
+      const stored = getRawPropertyValue(row, property);
+      const value = toStoredRowValue(property, stored, given);
+      const unsaved = findUnsavedCell({ rowId, propertyId });
+      const running = unsaved && dequal(unsaved.value, value) && inFlight.get(unsaved);
+      if (running) return running;
+      // After a failed save nobody knows what the server holds, so even the old value is sent.
+      if (!unsaved && !newRows.isWaiting(rowId) && isSameCellValue(stored, given)) return Promise.resolve(true);
+      return send({ rowId, propertyId }, row, { state: 'pending', value });
+    },
+
     retryCell(rowId, propertyId) {
-      const edit = rows.getState().edits.get(rowId)?.[propertyId];
-      return edit?.state === 'failed' ? saveCell(rowId, propertyId, edit.value) : Promise.resolve(false);
+      const { rows: held, edits } = rows.getState();
+      const [row, edit] = [held.get(rowId), edits.get(rowId)?.[propertyId]];
+      if (!row || edit?.state !== 'failed') return Promise.resolve(false);
+      return send({ rowId, propertyId }, row, { state: 'pending', value: edit.value });
     },
   };
 }

@@ -1,9 +1,17 @@
+import { setLeaveGuard } from '../../../data/autosave/leaveGuard';
 import type { EditActions } from '../actions';
-import { type EditStore, isCell } from '../stores/editStore';
+import { type EditStore, isCell, isSameCell } from '../stores/editStore';
 import { type SchemaStore, titlePropertyOf } from '../stores/schemaStore';
 import type { CellSaves } from './cellSave';
 
-/** The edit of one cell, from the first key to the saving. */
+function blur(target: EventTarget | null): void {
+  if (target instanceof HTMLElement) target.blur();
+}
+
+/**
+ * The edit of one cell. One rule ends it: whenever the edited cell changes, for whatever reason, its draft is saved.
+ * Only Escape discards a draft.
+ */
 export function createEditActions({
   edit,
   schema,
@@ -13,6 +21,14 @@ export function createEditActions({
   schema: SchemaStore;
   saveCell: CellSaves['saveCell'];
 }): EditActions {
+  edit.subscribe(() => {
+    const { cell, draft } = edit.getState();
+    setLeaveGuard(edit, draft !== null);
+    if (!draft || isSameCell(cell, draft)) return;
+    edit.setState({ draft: null });
+    void saveCell(draft.rowId, draft.propertyId, draft.value);
+  });
+
   /** Views name the title "title" whatever its id is. */
   const idOf = (propertyId: string): string => {
     const { byId, properties } = schema.getState();
@@ -20,48 +36,42 @@ export function createEditActions({
     return (isAlias && titlePropertyOf(properties)?.property_id) || propertyId;
   };
 
-  const endEdit = (rowId: string, propertyId: string) => {
-    const { cell, draft } = edit.getState();
-    const isEdited = isCell(cell, rowId, propertyId);
-    const isDrafted = isCell(draft, rowId, propertyId);
-    if (isEdited || isDrafted) edit.setState({ cell: isEdited ? null : cell, draft: isDrafted ? null : draft });
-  };
+  function editCell(rowId: string, propertyId: string): void {
+    edit.setState({ cell: { rowId, propertyId: idOf(propertyId) }, isPassing: false });
+  }
 
-  /** Saves what was typed, if anything was. */
-  const settle = (rowId: string, propertyId: string, value: unknown) => {
-    if (isCell(edit.getState().draft, rowId, propertyId)) void saveCell(rowId, propertyId, value);
-    endEdit(rowId, propertyId);
-  };
-
-  const blur = (target: EventTarget | null) => {
-    if (target instanceof HTMLElement) target.blur();
-  };
+  function endEdit(rowId: string, propertyId: string): void {
+    if (isCell(edit.getState().cell, rowId, propertyId)) edit.setState({ cell: null });
+  }
 
   return {
+    editCell,
     endEdit,
-    editCell: (rowId, propertyId) => edit.setState({ cell: { rowId, propertyId: idOf(propertyId) }, isPassing: false }),
-    typeInCell: ({ target }, rowId, propertyId) => edit.setState({ draft: { rowId, propertyId, value: target.value } }),
-    leaveCell: ({ target }, rowId, propertyId) => settle(rowId, propertyId, target.value),
+
+    typeInCell({ target, isInvalid }, rowId, propertyId) {
+      if (!isCell(edit.getState().cell, rowId, propertyId)) editCell(rowId, propertyId);
+      edit.setState({ draft: isInvalid ? null : { rowId, propertyId, value: target.value } });
+    },
 
     pressKeyInCell(event, rowId, propertyId) {
-      if (event.key === 'Enter') {
-        // With Shift it begins a new line.
-        if (event.shiftKey) return;
-        event.preventDefault();
-        settle(rowId, propertyId, edit.getState().draft?.value);
-        blur(event.target);
-      } else if (event.key === 'Escape') {
-        event.preventDefault();
+      // With Shift, Enter begins a new line.
+      if (event.key !== 'Escape' && (event.key !== 'Enter' || event.shiftKey)) return;
+      event.preventDefault();
+      if (event.key === 'Escape') {
         event.stopPropagation();
-        endEdit(rowId, propertyId);
-        blur(event.target);
+        if (isCell(edit.getState().draft, rowId, propertyId)) edit.setState({ draft: null });
       }
+      endEdit(rowId, propertyId);
+      blur(event.target);
     },
 
     moveTo(cell) {
-      // An input saves when it is left; one that is taken away never is.
       blur(document.activeElement);
       edit.setState({ cell: cell && { ...cell, propertyId: idOf(cell.propertyId) }, isPassing: true });
+    },
+
+    saveDraft(rowId, propertyId) {
+      if (isCell(edit.getState().draft, rowId, propertyId)) endEdit(rowId, propertyId);
     },
   };
 }

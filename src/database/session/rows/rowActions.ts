@@ -1,7 +1,6 @@
 import type { Notifications } from '../../../core/notices/NotificationProvider';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import type { DuplicateRowOptions } from '../../../data/databases/databaseRows';
-import { failureMessage } from '../../../data/databases/networkFailure';
 import type { RowPosition } from '../../../data/databases/rowPositions';
 import { copyTextToClipboard } from '../../../platform/clipboard';
 import type { DatabaseRow, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
@@ -13,6 +12,7 @@ import { getDefaultsFromFilter } from '../../engine/rows/rows';
 import { extractTextFromRichText } from '../../engine/values/text';
 import { getPropertyOptions } from '../../engine/values/values';
 import type { RowActions, SelectionActions } from '../actions';
+import { discardUnsavedCells } from '../cells/unsavedCells';
 import type { DisplayStore } from '../stores/displayStore';
 import type { EditStore } from '../stores/editStore';
 import type { PanelStore } from '../stores/panelStore';
@@ -83,6 +83,7 @@ export function createRowActions(context: RowActionContext): Actions {
 
   function removeRows(rowIds: readonly string[]): void {
     rows.remove(rowIds);
+    discardUnsavedCells(rows, rowIds);
     const { selectedIds } = selection.getState();
     if (rowIds.some((id) => selectedIds.has(id))) {
       selection.setState({ selectedIds: new Set([...selectedIds].filter((id) => !rowIds.includes(id))) });
@@ -92,16 +93,10 @@ export function createRowActions(context: RowActionContext): Actions {
   }
 
   /** Removes a new row that could not be stored, unless the user has typed in it: then it stays, to be retried. */
-  function keepWrittenRow(rowId: string, error: unknown): void {
-    const { edits } = rows.getState();
-    if (edits.has(rowId)) return;
-    if (context.edit.getState().draft?.rowId === rowId) {
-      const value = rows.getRow(rowId)?.properties[titleId()];
-      rows.setEdit(rowId, titleId(), { state: 'failed', value, message: failureMessage(error) });
-    } else {
-      newRows.discard(rowId);
-      removeRows([rowId]);
-    }
+  function discardUnwrittenRow(rowId: string): void {
+    if (rows.getState().edits.has(rowId) || context.edit.getState().draft?.rowId === rowId) return;
+    newRows.discard(rowId);
+    removeRows([rowId]);
   }
 
   /** Waits for a new row; one that the server cannot get is given up. */
@@ -143,7 +138,7 @@ export function createRowActions(context: RowActionContext): Actions {
       } catch (error) {
         logger.error('Failed to add a row:', error);
         notify({ message: 'Failed to add new row', type: 'error' });
-        if (!isQuiet) keepWrittenRow(id, error);
+        if (!isQuiet) discardUnwrittenRow(id);
         return undefined;
       }
     },

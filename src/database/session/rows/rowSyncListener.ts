@@ -1,24 +1,44 @@
 import { DATABASE_ROW_SYNC_EVENT } from '../../../data/live/rowSyncEvents';
-import type { RowSyncEvent } from '../../../shared/databaseTypes';
+import type { RowProperties, RowSyncEvent } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
 import { applyRowSyncEvent, applySchemaSyncEvent } from '../../engine/rows/rowSync';
 import type { RowStore } from '../stores/rowStore';
 import type { SchemaStore } from '../stores/schemaStore';
+import { currentViewOf, type ViewStore } from '../stores/viewStore';
+
+/** The server sorts the rows; it is asked again this long after the last change of a sorted view. */
+const RESORT_DELAY_MS = 300;
+
+/** Types whose value can change with any other value of the row. */
+const DERIVED_TYPES = new Set<unknown>(['last_edited_time', 'last_edited_by', 'formula']);
 
 /** Applies what other screens of this window change in a database, until the returned function is called. */
 export function listenToRowSync({
   databaseId,
   rows,
   schema,
+  views,
   refreshRows,
   reloadSettings,
 }: {
   databaseId: string;
   rows: RowStore;
   schema: SchemaStore;
+  views: ViewStore;
   refreshRows: () => Promise<void>;
   reloadSettings: () => void;
 }): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const refresh = () => refreshRows().catch((error: unknown) => logger.error('Error refreshing database rows:', error));
+
+  /** Whether a change of these values can move their row. */
+  function isSortedBy(values: RowProperties): boolean {
+    const { byId } = schema.getState();
+    return (currentViewOf(views.getState())?.query.sorts ?? []).some(
+      ({ property_id: id = '' }) => id in values || DERIVED_TYPES.has(byId.get(id)?.property_type),
+    );
+  }
+
   function applyToRows(detail: RowSyncEvent): void {
     const held = rows.getState().rows;
     for (const row of applyRowSyncEvent([...held.values()], detail, databaseId)) {
@@ -36,11 +56,16 @@ export function listenToRowSync({
     if (changed !== properties) schema.setProperties(changed);
     applyToRows(detail);
     if (detail.type === 'settings-changed') reloadSettings();
-    if (detail.type === 'row-inserted') {
-      refreshRows().catch((error: unknown) => logger.error('Error refreshing database rows:', error));
+    if (detail.type === 'row-inserted') void refresh();
+    if (detail.type === 'row-properties-updated' && detail.updatedAt && isSortedBy(detail.properties)) {
+      clearTimeout(timer);
+      timer = setTimeout(refresh, RESORT_DELAY_MS);
     }
   }
 
   window.addEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync);
-  return () => window.removeEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync);
+  return () => {
+    clearTimeout(timer);
+    window.removeEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync);
+  };
 }

@@ -219,7 +219,7 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
     setEdit(rowId, propertyId, edit) {
       const { edits, columns } = getState();
       const { [propertyId]: before, ...others } = edits.get(rowId) ?? {};
-      if (!before && !edit) return;
+      if ((before ?? null) === edit) return;
       const next = new Map(edits);
       const own = edit ? { ...others, [propertyId]: edit } : others;
       if (Object.keys(own).length > 0) next.set(rowId, own);
@@ -251,8 +251,13 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
 function withEdits(row: DatabaseRow, edits: RowEdits): DatabaseRow {
   let [result = row] = [row];
   for (const [propertyId, edit] of Object.entries(edits)) {
-    [result = row] = markCellUpdatePending([result], row.id, propertyId, edit.value);
-    if (edit.state === 'failed') [result = row] = markCellUpdateFailed([result], row.id, propertyId, edit.message);
+    if (edit.state === 'pending') {
+      [result = row] = markCellUpdatePending([result], row.id, propertyId, edit.value);
+    } else {
+      // What was typed stays readable until it is saved or replaced.
+      const typed = { ...result, properties: { ...result.properties, [propertyId]: edit.value } };
+      [result = row] = markCellUpdateFailed([typed], row.id, propertyId, edit.message);
+    }
   }
   return result;
 }

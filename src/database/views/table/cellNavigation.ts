@@ -3,6 +3,8 @@ interface TableCellId {
   propertyId: string;
 }
 
+export type NextCell = TableCellId | 'new-row' | 'stay' | null;
+
 /**
  * Where a key leads from a cell, through the rows and columns that are shown: another cell, a new row behind the last
  * one, "stay" when the key has no target but must not leave the table, or null when the key means something else.
@@ -12,7 +14,7 @@ export function nextCell(
   propertyIds: readonly string[],
   { rowId, propertyId }: TableCellId,
   { key, shiftKey }: { key: string; shiftKey: boolean },
-): TableCellId | 'new-row' | 'stay' | null {
+): NextCell {
   const row = rowIds.indexOf(rowId);
   const column = propertyIds.indexOf(propertyId);
   if (row < 0 || column < 0) return null;

@@ -8,8 +8,8 @@ import { DatabaseTable } from './DatabaseTable';
 
 const drawn = vi.hoisted(() => ({ cells: [] as string[] }));
 
-vi.mock('../../cells', async (load) => {
-  const views = await load<typeof import('../../cells')>();
+vi.mock('../../cells/DatabaseTableCell', async (load) => {
+  const views = await load<typeof import('../../cells/DatabaseTableCell')>();
   return {
     ...views,
     DatabaseTableCell: (props: DatabaseTableCellProps) => {

@@ -1,8 +1,13 @@
 import type { KeyboardEvent, SyntheticEvent } from 'react';
 import { isTypedKey } from '../../../kit';
+import { asRecord } from '../../../shared/json';
+import { extractTextFromRichText } from '../../engine/values/text';
 import type { DatabaseSession } from '../../session/session';
 import { type CellId, isSameCell } from '../../session/stores/editStore';
-import { nextCell } from './cellNavigation';
+import { titlePropertyOf } from '../../session/stores/schemaStore';
+import { currentViewOf } from '../../session/stores/viewStore';
+import { type NextCell, nextCell } from './cellNavigation';
+import { readCollapsedKeys, withoutCollapsed } from './collapsedGroups';
 
 export const rowIdOf = (target: EventTarget): string | null =>
   target instanceof Element ? (target.closest<HTMLElement>('tr[data-row-id]')?.dataset.rowId ?? null) : null;
@@ -23,12 +28,43 @@ const isField = (target: EventTarget): target is HTMLInputElement | HTMLTextArea
  */
 function leavesField(target: EventTarget, key: string, isUntouched: boolean): boolean {
   if (!isField(target)) return true;
+  const isVertical = key === 'ArrowUp' || key === 'ArrowDown';
+  if (isVertical && target instanceof HTMLInputElement) return true;
   const { selectionStart: start, selectionEnd: end, value } = target;
   // Number and email inputs do not expose their caret position.
   if (start === null || end === null || (start === 0 && end === value.length)) return isUntouched || value === '';
   const isBackwards = key === 'ArrowLeft' || key === 'ArrowUp';
   const rest = isBackwards ? value.slice(0, end) : value.slice(start);
-  return key === 'ArrowUp' || key === 'ArrowDown' ? !rest.includes('\n') : rest === '';
+  return isVertical ? !rest.includes('\n') : rest === '';
+}
+
+/** The rows that keys lead through: those of all pages, or of the groups that are open. */
+function reachableRowIds({ display, views }: DatabaseSession): readonly string[] {
+  const { entries, accessibleIds, paging } = display.getState();
+  if (paging.enabled) return accessibleIds;
+  const collapsed = readCollapsedKeys(currentViewOf(views.getState())?.format?.collapsed_group_keys);
+  return withoutCollapsed(entries, collapsed).flatMap((entry) => (entry.kind === 'row' ? [entry.id] : []));
+}
+
+/** Whether a row was just added and has no name yet. */
+function isBlankNewRow({ rows, schema, edit }: DatabaseSession, rowId: string): boolean {
+  const { _uiState, ...values } = rows.getRow(rowId)?.properties ?? {};
+  const title = values[titlePropertyOf(schema.getState().properties)?.property_id ?? 'title'];
+  return asRecord(_uiState).isNew === true && !edit.getState().draft && extractTextFromRichText(title) === '';
+}
+
+/** Past the last loaded row come the rows that are still on the server; only after the very last one a new row. */
+async function movePastLastRow(session: DatabaseSession, from: CellId, findNext: () => NextCell): Promise<void> {
+  const { actions, paging, edit } = session;
+  if (!paging.getState().hasMore) {
+    actions.moveTo(null);
+    await actions.addDatabaseRow();
+    return;
+  }
+  await actions.loadMoreRows();
+  const next = findNext();
+  const { cell } = edit.getState();
+  if (typeof next === 'object' && next && (!cell || isSameCell(cell, from))) actions.moveTo(next);
 }
 
 /** Tab and the arrow keys lead from cell to cell, through the rows and columns that are shown. */
@@ -39,7 +75,7 @@ export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSe
   if (!(target instanceof Element) || !currentTarget.contains(target)) return;
   const from = cellOf(target);
   if (!from) return;
-  const { display, actions, edit } = session;
+  const { actions, edit } = session;
   if (target.matches('td') && (key === 'Enter' || isTypedKey(event))) {
     // A character is written into the field that takes the focus here.
     if (key === 'Enter') event.preventDefault();
@@ -52,18 +88,20 @@ export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSe
   if (isArrow ? !leavesField(target, key, !isSameCell(draft, from)) : key !== 'Tab') return;
   // A name that is not edited is a button: there the keys move the page, and Tab the focus. From a value at rest the
   // arrow keys lead on, and Tab goes through what its cell offers.
-  const isEditing = cell !== null || isField(target);
-  if (!isEditing && (!isArrow || target.closest('.notion-db-title-cell'))) return;
-  const rowIds = display.getState().entries.flatMap((entry) => (entry.kind === 'row' ? [entry.id] : []));
-  const next = nextCell(rowIds, columnIds, from, { key, shiftKey });
-  if (!next) return;
-  event.preventDefault();
-  if (next === 'new-row') {
-    actions.moveTo(null);
-    void actions.addDatabaseRow();
-  } else if (next !== 'stay') {
-    actions.moveTo(next);
+  if (!isSameCell(cell, from) && (!isArrow || target.closest('.notion-db-title-cell'))) return;
+  const findNext = () => nextCell(reachableRowIds(session), columnIds, from, { key, shiftKey });
+  const next = findNext();
+  if (next === 'new-row' && key === 'Tab' && isBlankNewRow(session, from.rowId)) {
+    // Tab leaves the table here, instead of adding one empty row after another.
+    actions.endEdit(from.rowId, from.propertyId);
+    currentTarget.querySelector<HTMLElement>('tfoot button')?.focus();
+    event.preventDefault();
+    return;
   }
+  // In a number field the browser would count up.
+  if (next || (key === 'ArrowUp' && target.matches('[type="number"]'))) event.preventDefault();
+  if (next === 'new-row') void movePastLastRow(session, from, findNext);
+  else if (next && next !== 'stay') actions.moveTo(next);
 }
 
 /** Notes which row and cell the pointer, or the focus, is in. */

@@ -1,16 +1,18 @@
-import { registerAccountCache } from '../../core/accountCaches';
-import { isFreshLocalSyncTimestamp } from '../../data/pages/localStamps';
 import type { PageRecord } from '../../shared/records';
-import type { LoadedPage } from '../page/pageCopies';
+import { isFreshLocalSyncTimestamp } from './localStamps';
+
+/** A loaded copy carries when its load began (`performance.now()`) and ended (`Date.now()`). */
+export interface LoadedPage extends PageRecord {
+  _routeHydratedAt?: number;
+  _routeRequestStartedAt?: number;
+  /** The server's revision that the text came with. Other fields may be newer, the text is never older. */
+  _textRevision?: string;
+}
 
 /** Pages shown a moment ago, the latest last, so that going back to one shows it at once. */
 export type PageCache = Map<string, PageRecord>;
 
 export const PAGE_CACHE_LIMIT = 8;
-
-export const recentPages: PageCache = new Map();
-
-registerAccountCache(() => recentPages.clear());
 
 export function rememberCachedPage(cache: PageCache, page: PageRecord, limit = PAGE_CACHE_LIMIT): void {
   cache.delete(page.id);
@@ -41,4 +43,13 @@ export function hydrateRoutePage(
   if (isEdited) return shown;
   const { updated_at: _textRevision } = loaded;
   return { ...loaded, _routeHydratedAt: now, _routeRequestStartedAt: requestStartedAt, _textRevision };
+}
+
+/** A page as lists hold it: without its text, and without what only its editor needs. */
+export function toPageSummary(page: LoadedPage): PageRecord {
+  if (!('content' in page || 'children' in page || '_localSyncTimestamp' in page)) return page;
+  const { content, children, _localSyncTimestamp, _routeHydratedAt, _routeRequestStartedAt, _textRevision, ...rest } =
+    page;
+  const { content: _copy, ...properties } = page.properties ?? {};
+  return { ...rest, properties };
 }

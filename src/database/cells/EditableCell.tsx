@@ -1,0 +1,52 @@
+import { RotateCw } from 'lucide-react';
+import { useEffect } from 'react';
+import { extractTextFromRichText } from '../engine/values/text';
+import type { EditActions } from '../session/actions';
+import type { DatabaseTableCellProps } from '../session/cells/cellProps';
+import type { CellSaves } from '../session/cells/cellSave';
+import type { CellEdit } from '../session/stores/rowStore';
+import styles from './cells.module.css';
+import { DatabaseTableCell } from './DatabaseTableCell';
+
+interface EditableCellProps extends Omit<DatabaseTableCellProps, `onCell${string}` | 'onUpdateCell'> {
+  actions: EditActions & CellSaves;
+  /** Set while the cell's newest value is not saved. */
+  mark: CellEdit | undefined;
+}
+
+/** The editor of one value, wired to the edit and save actions, with a retry button when its save failed. */
+export function EditableCell({ actions, mark, ...props }: EditableCellProps) {
+  const { row, property, isEditing } = props;
+  const rowId = row.id;
+  const propertyId = property.property_id;
+  // An input that is unmounted reports no blur.
+  useEffect(() => {
+    if (isEditing) return () => actions.saveDraft(rowId, propertyId);
+  }, [isEditing, actions, rowId, propertyId]);
+
+  return (
+    <>
+      <DatabaseTableCell
+        {...props}
+        onCellClick={actions.editCell}
+        onCellChange={(event) => actions.typeInCell(event, rowId, propertyId)}
+        onCellBlur={() => actions.endEdit(rowId, propertyId)}
+        onCellKeyDown={actions.pressKeyInCell}
+        onCellEditComplete={actions.endEdit}
+        onUpdateCell={actions.saveCell}
+      />
+      {mark?.state === 'failed' && (
+        <button
+          type="button"
+          className={styles.retry}
+          data-retry
+          title={`Not saved: ${mark.message}. Try again`}
+          aria-label={`Not saved: ${mark.message}. Save "${extractTextFromRichText(mark.value)}" again`}
+          onClick={() => void actions.retryCell(rowId, propertyId)}
+        >
+          <RotateCw size={13} aria-hidden />
+        </button>
+      )}
+    </>
+  );
+}

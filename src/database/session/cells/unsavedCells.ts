@@ -1,0 +1,63 @@
+import { registerAccountCache } from '../../../core/accountCaches';
+import { setLeaveGuard } from '../../../data/autosave/leaveGuard';
+import { RECONNECT_INTERVAL_MS } from '../../../data/autosave/reconnect';
+import type { CellId } from '../stores/editStore';
+import type { CellEdit, RowStore } from '../stores/rowStore';
+
+/*
+ * The cells of this window that the server does not have yet. They outlive the screen they were typed in, show on every
+ * screen that holds their row, and keep the leave guard armed.
+ */
+
+interface UnsavedCell extends CellId {
+  edit: CellEdit;
+  /** Set when the server could not be reached; called until it can. */
+  resend?: () => void;
+}
+
+const unsaved = new Map<string, UnsavedCell>();
+const screens = new Set<RowStore>();
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+const keyOf = ({ rowId, propertyId }: CellId) => `${rowId} ${propertyId}`;
+
+registerAccountCache(() => {
+  unsaved.clear();
+  setLeaveGuard(unsaved, false);
+});
+
+function resendAll(): void {
+  clearTimeout(timer);
+  timer = undefined;
+  for (const { resend } of [...unsaved.values()]) resend?.();
+}
+
+export const findUnsavedCell = (cell: CellId): CellEdit | undefined => unsaved.get(keyOf(cell))?.edit;
+
+/** Records a pending or failed value, or with null that the cell is saved. `origin` may belong to a closed screen. */
+export function setUnsavedCell(origin: RowStore, cell: CellId, edit: CellEdit | null, resend?: () => void): void {
+  if (edit) unsaved.set(keyOf(cell), { ...cell, edit, resend });
+  else unsaved.delete(keyOf(cell));
+  setLeaveGuard(unsaved, unsaved.size > 0);
+  for (const rows of new Set([origin, ...screens])) rows.setEdit(cell.rowId, cell.propertyId, edit);
+  if (!resend) return;
+  timer ??= setTimeout(resendAll, RECONNECT_INTERVAL_MS);
+  window.addEventListener('online', resendAll);
+}
+
+/** Shows the unsaved cells in a screen's rows until the returned function is called. */
+export function showUnsavedCells(rows: RowStore): () => void {
+  for (const [rowId, edits] of rows.getState().edits) {
+    for (const propertyId of Object.keys(edits)) {
+      if (!findUnsavedCell({ rowId, propertyId })) rows.setEdit(rowId, propertyId, null);
+    }
+  }
+  for (const { rowId, propertyId, edit } of unsaved.values()) rows.setEdit(rowId, propertyId, edit);
+  screens.add(rows);
+  return () => screens.delete(rows);
+}
+
+/** Forgets the unsaved cells of rows that were deleted. */
+export function discardUnsavedCells(origin: RowStore, rowIds: readonly string[]): void {
+  for (const cell of [...unsaved.values()]) if (rowIds.includes(cell.rowId)) setUnsavedCell(origin, cell, null);
+}
