@@ -10,6 +10,7 @@ import { pageExport } from './export/pageExport';
 import { mediaDownload } from './files/mediaDownload';
 import { storage } from './files/storage';
 import { type ApiEnv, createFrame } from './frame';
+import { imports } from './import/imports';
 import { membership } from './membership';
 import { blocks } from './pages/blocks';
 import { conversation } from './pages/conversation';
@@ -40,6 +41,7 @@ export function createApi(context: ServerContext): Hono<ApiEnv> {
     storage,
     changeStream,
     membership,
+    imports,
   ]) {
     api.route('/', resource(context));
   }

@@ -1,6 +1,8 @@
+import { importJob } from './imports';
 import type { Job } from './job';
 
 /** Every kind of background work, one line each. */
 export const JOBS: Job[] = [
   // Keep one job on each line.
+  importJob,
 ];

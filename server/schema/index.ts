@@ -15,6 +15,7 @@ import procedures from './057-procedures.sql?raw';
 import workspaceNotices from './058-change-notices.sql?raw';
 import jobs from './060-jobs.sql?raw';
 import assistantSecrets from './110-assistant-secrets-and-search.sql?raw';
+import importProgress from './130-import-progress.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -40,4 +41,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '058-change-notices', sql: workspaceNotices },
   { name: '060-jobs', sql: jobs },
   { name: '110-assistant-secrets-and-search', sql: assistantSecrets },
+  { name: '130-import-progress', sql: importProgress },
 ];

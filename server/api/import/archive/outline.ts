@@ -1,0 +1,112 @@
+/** What the names in an export say: which file is a page or a database, and what lies below what. */
+import { posix } from 'node:path';
+import { ArchiveError, type ZipEntry } from './zip';
+
+/** A page, a database or a row's page. Ids are those of the export: 32 hex digits. */
+export interface OutlineItem {
+  id: string;
+  /** From the file's name, where it is cut and has lost its punctuation. */
+  name: string;
+  /** The folder that its files lie in, and that their links start from. */
+  folder: string;
+  parentId: string | null;
+  page?: ZipEntry;
+  csv?: ZipEntry;
+}
+
+export interface Outline {
+  /** Parents before their children. */
+  items: Map<string, OutlineItem>;
+  attachments: Map<string, ZipEntry>;
+}
+
+const DOCUMENT = /^(.*?) ?([0-9a-f]{32})(_all)?\.(md|html|csv)$/;
+const EXPORT_FOLDER = /^(?:[^/]*_)?Export(?:Block)?-[^/]*\//i;
+
+const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')));
+
+function sortEntries(entries: readonly ZipEntry[]): Outline {
+  const items = new Map<string, OutlineItem>();
+  const attachments = new Map<string, ZipEntry>();
+  for (const entry of entries) {
+    // Each part of an export has a top folder of its own.
+    const path = entry.path.replace(EXPORT_FOLDER, '');
+    const [, name = '', id, isWhole, extension] = DOCUMENT.exec(posix.basename(path)) ?? [];
+    if (!id) {
+      if (path !== 'index.html') attachments.set(path, entry);
+      continue;
+    }
+    const item = items.get(id) ?? { id, name, folder: folderOf(path), parentId: null };
+    items.set(id, item);
+    if (extension !== 'csv') item.page ??= entry;
+    // The plain CSV is the filtered view.
+    else if (isWhole || !item.csv) item.csv = entry;
+  }
+  return { items, attachments };
+}
+
+/** The folder that all items lie in, such as that of the only teamspace. */
+function sharedFolder(items: Iterable<OutlineItem>): string {
+  let shared: string | undefined;
+  for (const { folder } of items) {
+    shared ??= folder;
+    while (shared !== '' && !`${folder}/`.startsWith(`${shared}/`)) shared = folderOf(shared);
+  }
+  return shared ?? '';
+}
+
+/** Folders carry their page's id in older exports, its title in newer ones, and the id's ends where titles repeat. */
+function folderNames({ id, name }: OutlineItem): string[] {
+  return [`${name} ${id.slice(0, 4)}-${id.slice(-4)}`, name.trim(), name.replace(/[. ]+$/, '')];
+}
+
+function findParents(items: Map<string, OutlineItem>): void {
+  const top = sharedFolder(items.values());
+  const usedFolders = new Set([...items.values()].map(({ folder }) => folder));
+  const owners = new Map<string, OutlineItem>();
+  for (const item of items.values()) {
+    const paths = folderNames(item).map((name) => posix.join(item.folder, name));
+    const own = paths.slice(0, usedFolders.has(paths[0] ?? '') ? 1 : undefined);
+    for (const path of own) if (!owners.has(path) || item.csv) owners.set(path, item);
+  }
+
+  const ownerOf = (folder: string): string | null => {
+    if (folder === top || folder === '') return null;
+    const [, name = posix.basename(folder), id] = /^(.*?) ?([0-9a-f]{32})$/.exec(posix.basename(folder)) ?? [];
+    const named = id ? items.get(id) : undefined;
+    const owner = named?.folder === folderOf(folder) ? named : owners.get(folder);
+    if (owner) return owner.id;
+    // A folder without a page, such as one of several teamspaces, becomes a page.
+    const made = { id: id && !named ? id : `folder:${folder}`, name, folder: folderOf(folder), parentId: null };
+    items.set(made.id, made);
+    owners.set(folder, made);
+    return made.id;
+  };
+  // Items added on the way are visited too.
+  for (const item of items.values()) item.parentId = ownerOf(item.folder);
+}
+
+export function readOutline(entries: readonly ZipEntry[]): Outline {
+  const { items, attachments } = sortEntries(entries);
+  if (items.size === 0) {
+    throw new ArchiveError('This archive is not a Notion export: it holds no exported page or database.');
+  }
+  findParents(items);
+  const ordered = [...items.values()].sort((a, b) => a.folder.length - b.folder.length);
+  return { items: new Map(ordered.map((item) => [item.id, item])), attachments };
+}
+
+/** The id of the export's page that an address names, wherever it says that the page lies. */
+export function linkedId(href: string): string | null {
+  const path = href.replace(/[?#].*$/s, '');
+  const isOutside = /^[a-z][a-z0-9+.-]*:/i.test(path) && !/^https?:\/\/[^/]*\bnotion\.(?:so|site|com)\//i.test(path);
+  return isOutside ? null : (/([0-9a-f]{32})(?:_all)?(?:\.(?:md|html|csv))?$/.exec(path)?.[1] ?? null);
+}
+
+/** The attachment that a link in this folder names. A name can hold percent signs, so it is decoded exactly once. */
+export function linkedPath(href: string, folder: string): string {
+  const decoded = href.replace(/(?:%[0-9a-f]{2})+/gi, (codes) =>
+    Buffer.from(codes.replaceAll('%', ''), 'hex').toString(),
+  );
+  return posix.join(folder, decoded).normalize('NFC');
+}

@@ -1,0 +1,216 @@
+/** An export as the records that it becomes, parents before what they hold. */
+import { createHash } from 'node:crypto';
+import { join } from 'node:path';
+import { zoneNamed } from '../../../src/database/engine/dates/calendar';
+import { newBlock, textBlock } from '../../../src/shared/blockBuilders';
+import type { EditorBlock, JsonRecord } from '../../../src/shared/records';
+import { UNTITLED } from '../../../src/shared/titles';
+import type { OutlineItem } from './archive/outline';
+import { ArchiveError } from './archive/zip';
+import { Attachments } from './attachments';
+import { buildDatabase, findTwoWayPairs, type PendingRelation } from './databases/buildDatabase';
+import type { ExportPlan } from './databases/findDatabases';
+import { readTable } from './databases/readTable';
+import { type ImportSettings, storageFolder } from './importSettings';
+import type { RowColumns } from './markdownPage';
+import { attachmentBlock, type LinkTargets, linksOfPage } from './pageLinks';
+import { type ReadPage, readPage, unreadablePage } from './readPage';
+import type { NewBlock, Piece } from './slices';
+
+interface Conversion extends LinkTargets {
+  settings: ImportSettings;
+  relations: PendingRelation[];
+  /** What could not be read, a sentence each. */
+  problems: string[];
+  readCount: number;
+}
+
+const POSITION_STEP = 1024;
+/** The sidebar starts with the pages of the lowest positions, which should be those at the top. */
+const FIRST_CHILD_POSITION = 2 ** 20;
+
+/** The same in every run of one import, and another in the next import of the same archive. */
+function derivedId(importId: string, exportId: string): string {
+  const hex = createHash('sha256').update(`${importId}:${exportId}`).digest('hex');
+  return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-4${hex.slice(13, 16)}-8${hex.slice(17, 20)}-${hex.slice(20, 32)}`;
+}
+
+async function* convertFiles(folder: string, { attachments, problems }: Conversion): AsyncGenerator<Piece> {
+  let count = 0;
+  for (const [archivePath, { entry, name, path, mimeType }] of attachments.all) {
+    const staged = `file-${count++}`;
+    try {
+      await entry.saveAs(join(folder, staged));
+      yield { kind: 'files', record: { staged, path, mimeType, size: entry.size } };
+    } catch (error) {
+      if (error instanceof Error && 'syscall' in error) throw error;
+      attachments.all.delete(archivePath);
+      problems.push(`The file "${name}" is damaged.`);
+    }
+  }
+}
+
+async function readOrReport(item: OutlineItem, conversion: Conversion, rowColumns?: RowColumns): Promise<ReadPage> {
+  try {
+    const isView = conversion.plan.databaseOfView.has(item.id);
+    const page = await readPage(item, linksOfPage(item, conversion), { isView, rowColumns });
+    if (item.page) conversion.readCount += 1;
+    return page;
+  } catch {
+    conversion.problems.push(`The page "${item.name}" could not be read.`);
+    return unreadablePage(item);
+  }
+}
+
+const pageLook = ({ icon, cover }: ReadPage): JsonRecord => ({ ...(icon && { icon }), ...(cover && { cover }) });
+
+const bodyOf = ({ description, blocks }: ReadPage): EditorBlock[] =>
+  description ? [textBlock('paragraph', [{ text: description }]), ...blocks] : blocks;
+
+type Place = Pick<NewBlock, 'parent_id' | 'position'>;
+
+/** Top pages say where they came from; by that an import that fails finds what it has made. */
+function originOf({ parent_id }: Place, { importId, fileName }: ImportSettings): JsonRecord {
+  if (parent_id) return {};
+  const importedAt = new Date().toISOString();
+  return { metadata: { imported: true, importFormat: 'notion', importedAt, originalFileName: fileName, importId } };
+}
+
+/** In the order in which their parent's text links to them; the others follow by name. */
+async function* convertChildren(
+  parentId: string | null,
+  content: string,
+  conversion: Conversion,
+): AsyncGenerator<Piece> {
+  const { plan, idOf, settings } = conversion;
+  const children = (plan.childrenOf.get(parentId) ?? []).filter(({ id }) => !plan.databaseOfRow.has(id));
+  if (children.length === 0) return;
+  const mentioned = [...new Set(content.match(/[0-9a-f-]{36}/g))];
+  const ranks = new Map(mentioned.map((id, rank) => [id, rank]));
+  const ranked = children
+    .map((item) => ({ item, rank: ranks.get(idOf(item.id)) ?? mentioned.length }))
+    .sort((a, b) => a.rank - b.rank || a.item.name.localeCompare(b.item.name, undefined, { numeric: true }));
+  const first = parentId ? FIRST_CHILD_POSITION : settings.firstPosition - children.length * POSITION_STEP;
+  for (const [index, { item }] of ranked.entries()) {
+    const place = { parent_id: parentId && idOf(parentId), position: first + index * POSITION_STEP };
+    yield* plan.databases.has(item.id)
+      ? convertDatabase(item, place, conversion)
+      : convertPage(item, place, conversion);
+  }
+}
+
+async function* convertPage(item: OutlineItem, place: Place, conversion: Conversion): AsyncGenerator<Piece> {
+  const { plan, idOf, settings } = conversion;
+  const page = await readOrReport(item, conversion);
+  const shownDatabase = plan.databaseOfView.get(item.id);
+  if (shownDatabase) page.blocks.push(newBlock('database_embed', { database_id: idOf(shownDatabase) }));
+  const content = JSON.stringify(bodyOf(page));
+  const properties = { title: page.title || UNTITLED, ...pageLook(page), ...originOf(place, settings) };
+  yield { kind: 'blocks', record: { id: idOf(item.id), type: 'page', ...place, properties, content } };
+  yield* convertChildren(item.id, content, conversion);
+}
+
+async function* convertDatabase(item: OutlineItem, place: Place, conversion: Conversion): AsyncGenerator<Piece> {
+  const { plan, attachments, idOf, settings, problems } = conversion;
+  const page = await readOrReport(item, conversion);
+  const title = page.title || UNTITLED;
+  const table = await readTable(plan, item, (problem) => problems.push(`Database "${title}": ${problem}.`));
+  if (table.rows.length > 0) conversion.readCount += 1;
+  const { properties, relations, rows } = buildDatabase(item.id, table, {
+    idOf,
+    databaseOfRow: plan.databaseOfRow,
+    zone: zoneNamed(settings.timeZone),
+    findFile(href, folder) {
+      const file = attachments.find(href, folder);
+      return file && { name: file.name, url: file.url };
+    },
+  });
+  conversion.relations.push(...relations);
+
+  const id = idOf(item.id);
+  const own = {
+    title,
+    description: page.description,
+    _needsSetup: false,
+    ...pageLook(page),
+    ...originOf(place, settings),
+  };
+  yield { kind: 'blocks', record: { id, type: 'database', ...place, properties: own } };
+  for (const record of properties) yield { kind: 'properties', record };
+  for (const [index, row] of rows.entries()) {
+    const rowItem = plan.items.get(row.id);
+    const rowPage = rowItem && (await readOrReport(rowItem, conversion, table.rowColumns));
+    const content = JSON.stringify(rowPage ? bodyOf(rowPage) : []);
+    const record: NewBlock = {
+      ...row,
+      id: idOf(row.id),
+      type: 'database_row',
+      parent_id: id,
+      database_id: id,
+      position: FIRST_CHILD_POSITION + index * POSITION_STEP,
+      properties: { ...row.properties, ...(rowPage && pageLook(rowPage)) },
+      content,
+    };
+    yield { kind: 'blocks', record };
+    yield* convertChildren(row.id, content, conversion);
+  }
+  yield* convertChildren(item.id, '', conversion);
+}
+
+function* convertRelations({ relations, idOf }: Conversion): Generator<Piece> {
+  for (const { property, targetId, links } of relations) {
+    const { database_id = '', property_id } = property;
+    const id = idOf(`${database_id}:${property_id}`);
+    yield { kind: 'properties', record: property };
+    const record = { id, from_database_id: database_id, from_property_id: property_id, to_database_id: idOf(targetId) };
+    yield { kind: 'relations', record };
+    for (const [from, to] of links) {
+      yield { kind: 'links', record: { relation_id: id, from_page_id: idOf(from), to_page_id: idOf(to) } };
+    }
+  }
+  for (const [one, other] of findTwoWayPairs(relations)) {
+    for (const [{ property }, { property: reverse }] of [
+      [one, other],
+      [other, one],
+    ] as const) {
+      const { database_id = '', property_id } = property;
+      const record = { database_id, property_id, reverse_id: reverse.property_id, reverse_name: reverse.property_name };
+      yield { kind: 'sides', record };
+    }
+  }
+}
+
+/** Files that no page shows are somebody's files all the same. */
+function* convertUnlinkedFiles({ attachments, idOf, settings }: Conversion): Generator<Piece> {
+  const files = attachments.unlinked();
+  if (files.length === 0) return;
+  const place = { parent_id: null, position: settings.firstPosition - POSITION_STEP / 2 };
+  const properties = { title: 'Other files of the import', ...originOf(place, settings) };
+  const content = JSON.stringify(files.map((file) => attachmentBlock(file)));
+  yield { kind: 'blocks', record: { id: idOf('unlinked files'), type: 'page', ...place, properties, content } };
+}
+
+/** The archive's files are unpacked into `folder`. What cannot be read is added to `problems`. */
+export async function* convertExport(
+  plan: ExportPlan,
+  folder: string,
+  settings: ImportSettings,
+  problems: string[],
+): AsyncGenerator<Piece> {
+  const conversion: Conversion = {
+    plan,
+    settings,
+    problems,
+    attachments: new Attachments(plan.attachments, storageFolder(settings), settings.origin),
+    idOf: (exportId) => derivedId(settings.importId, exportId),
+    relations: [],
+    readCount: 0,
+  };
+  yield* convertFiles(folder, conversion);
+  yield* convertChildren(null, '', conversion);
+  if (conversion.readCount === 0 && problems.length > 0) {
+    throw new ArchiveError('The archive is damaged: none of its pages could be read. Download the export again.');
+  }
+  yield* convertRelations(conversion);
+  yield* convertUnlinkedFiles(conversion);
+}

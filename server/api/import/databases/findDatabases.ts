@@ -1,0 +1,99 @@
+/** Which items of an export are databases, which only show another one, and whose rows are whose. */
+import type { Outline, OutlineItem } from '../archive/outline';
+import { find, findAll, idOf, parsePage, textOf } from '../html/dom';
+import { readCollectionTable } from '../html/htmlTables';
+import { isHtml, readText } from '../pageFiles';
+import type { Table } from './table';
+
+/** A place where the export shows rows. */
+interface View {
+  item: OutlineItem;
+  tables: Table[];
+  /** It stands in the text of a page. */
+  isInline: boolean;
+}
+
+export interface ExportPlan extends Outline {
+  childrenOf: Map<string | null, OutlineItem[]>;
+  /** The HTML tables of each database. */
+  databases: Map<string, Table[]>;
+  /** The database that each view shows; a database shows itself. */
+  databaseOfView: Map<string, string>;
+  databaseOfRow: Map<string, string>;
+}
+
+async function findViews({ items }: Outline): Promise<Map<string, View>> {
+  const views = new Map<string, View>();
+  const viewOf = (item: OutlineItem) => {
+    const view = views.get(item.id) ?? { item, tables: [], isInline: false };
+    views.set(item.id, view);
+    return view;
+  };
+  for (const item of [...items.values()]) {
+    if (item.csv) viewOf(item);
+    if (!item.page || !isHtml(item.page)) continue;
+    try {
+      const html = await readText(item.page);
+      if (!html.includes('class="collection-content')) continue;
+      for (const shown of findAll(parsePage(html), '.collection-content')) {
+        const isInline = shown.tagName !== 'table';
+        const table = isInline ? find(shown, 'table') : shown;
+        const id = isInline ? idOf(shown) : item.id;
+        if (!table || id === '') continue;
+        // Without its subpages, an export has no file for an inline database.
+        const name = textOf(find(shown, '.collection-title')).trim();
+        const own = items.get(id) ?? { id, name, folder: item.folder, parentId: item.id };
+        items.set(id, own);
+        const view = viewOf(own);
+        view.tables.push(readCollectionTable(table, item.folder));
+        view.isInline ||= isInline;
+      }
+    } catch {
+      // The page is reported when its turn comes and it fails again.
+    }
+  }
+  return views;
+}
+
+function groupChildren(items: Outline['items']): ExportPlan['childrenOf'] {
+  const childrenOf: ExportPlan['childrenOf'] = new Map();
+  for (const item of items.values()) {
+    if (!childrenOf.get(item.parentId)?.push(item)) childrenOf.set(item.parentId, [item]);
+  }
+  return childrenOf;
+}
+
+/** Linked views repeat the rows of their database, and a row has only one: views that share a row are one database. */
+export async function findDatabases(outline: Outline): Promise<ExportPlan> {
+  const views = await findViews(outline);
+  const { items } = outline;
+  const childrenOf = groupChildren(items);
+  const databases: ExportPlan['databases'] = new Map();
+  const databaseOfView = new Map<string, string>();
+  const databaseOfRow = new Map<string, string>();
+
+  // A file in a database's folder is a row's page, unless it is a database or a folder that stood in for a page.
+  const rowPagesOf = ({ item }: View) =>
+    (childrenOf.get(item.id) ?? []).filter(({ id, page }) => page && !views.has(id));
+  const rowCount = ({ tables }: View) => tables[0]?.rows.length ?? 0;
+  const ranked = [...views.values()]
+    .map((view) => ({ view, rowPages: rowPagesOf(view) }))
+    .sort((a, b) => b.rowPages.length - a.rowPages.length || rowCount(b.view) - rowCount(a.view));
+  for (const { view, rowPages } of ranked) for (const { id } of rowPages) databaseOfRow.set(id, view.item.id);
+
+  for (const { view, rowPages } of ranked) {
+    const rows = view.tables.flatMap((table) => table.rows);
+    for (const row of rows) {
+      // A page that was exported without its database stays the page that it is.
+      if (row.id && items.has(row.id) && !databaseOfRow.has(row.id)) row.id = `row:${row.id}`;
+    }
+    const shared = rowPages.length > 0 ? undefined : rows.map(({ id }) => databaseOfRow.get(id ?? '')).find(Boolean);
+    const databaseId = shared ?? view.item.id;
+    databaseOfView.set(view.item.id, databaseId);
+    databases.set(databaseId, [...(databases.get(databaseId) ?? []), ...view.tables]);
+    for (const { id } of rows) if (id && !databaseOfRow.has(id)) databaseOfRow.set(id, databaseId);
+    // An inline view of another database becomes a block of its page, and no page of its own.
+    if (shared && view.isInline && !childrenOf.has(view.item.id)) items.delete(view.item.id);
+  }
+  return { ...outline, childrenOf: groupChildren(items), databases, databaseOfView, databaseOfRow };
+}

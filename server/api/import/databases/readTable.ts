@@ -1,0 +1,80 @@
+import type { OutlineItem } from '../archive/outline';
+import { find, parsePage, textOf } from '../html/dom';
+import { readRowProperties } from '../html/htmlTables';
+import { type RowColumns, rowColumnsOf, splitMarkdownPage } from '../markdownPage';
+import { isHtml, readText } from '../pageFiles';
+import { readCsvTable } from './csvTable';
+import type { ExportPlan } from './findDatabases';
+import { matchRows } from './matchRows';
+import type { Table, TableRow } from './table';
+
+/** Takes the other's values; an empty one does not replace what is known. */
+function addCells(row: TableRow, { cells }: TableRow, isBetter: boolean): void {
+  for (const [name, cell] of cells) {
+    if (!row.cells.get(name)?.text || (isBetter && cell.text !== '')) row.cells.set(name, cell);
+  }
+}
+
+function addColumns(table: Table, columns: Table['columns']): void {
+  for (const [name, type] of columns) {
+    if (name !== table.titleName) table.columns.set(name, table.columns.get(name) ?? type);
+  }
+}
+
+async function readRowPage(
+  { id, name, folder, page }: OutlineItem,
+  table: Table,
+  columns: RowColumns,
+): Promise<TableRow> {
+  // A page that cannot be read is reported when its body is wanted.
+  const text = page ? await readText(page).catch(() => '') : '';
+  if (!page || !isHtml(page)) {
+    const { title, cells } = splitMarkdownPage(text, folder, columns);
+    return { id, title: title ?? name, cells };
+  }
+  const bodyStart = text.indexOf('<div class="page-body"');
+  const head = parsePage(bodyStart === -1 ? text : text.slice(0, bodyStart));
+  const properties = readRowProperties(head, folder);
+  addColumns(table, properties.columns);
+  const heading = find(head, '.page-title');
+  return { id, title: heading ? textOf(heading).trim() : name, cells: properties.cells };
+}
+
+/** All rows and columns of a database, from its CSV, from the tables that show it, and from its rows' pages. */
+export async function readTable(
+  plan: ExportPlan,
+  item: OutlineItem,
+  report: (problem: string) => void,
+): Promise<Table & { rowColumns: RowColumns }> {
+  const shown = plan.databases.get(item.id) ?? [];
+  const csvText = await (item.csv && readText(item.csv).catch(() => report('its table could not be read')));
+  const csv = csvText ? readCsvTable(csvText, item.folder) : undefined;
+  if (csv?.isMalformed) report('its table has misplaced quotes, so some values may be in the wrong cell');
+  const table: Table = { titleName: (shown[0] ?? csv)?.titleName ?? 'Name', columns: new Map(), rows: [] };
+  for (const { columns } of [...shown, ...(csv ? [csv] : [])]) addColumns(table, columns);
+
+  const known = new Map<unknown, TableRow>();
+  const add = (row: TableRow) => {
+    const first = known.get(row.id ?? row);
+    if (first) addCells(first, row, false);
+    else known.set(row.id ?? row, row);
+  };
+  const isOwn = (id: string | null) => id === null || plan.databaseOfRow.get(id) === item.id;
+  for (const { rows } of shown) for (const row of rows) if (isOwn(row.id)) add(row);
+  const rowColumns = rowColumnsOf(csv ?? table);
+  let hasHtml = shown.length > 0;
+  for (const child of plan.childrenOf.get(item.id) ?? []) {
+    if (!isOwn(child.id)) continue;
+    hasHtml ||= child.page !== undefined && isHtml(child.page);
+    add(await readRowPage(child, table, rowColumns));
+  }
+
+  const lines = csv?.rows ?? [];
+  const pageOf = matchRows(lines, [...known.values()]);
+  for (const [line, page] of pageOf) {
+    known.delete(page.id ?? page);
+    line.id = page.id;
+    addCells(line, page, hasHtml);
+  }
+  return { ...table, rows: [...lines, ...known.values()], rowColumns };
+}

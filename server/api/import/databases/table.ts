@@ -1,0 +1,38 @@
+/** A database as an export shows it, before its columns have types. */
+
+export interface Cell {
+  text: string;
+  /** What only the HTML form tells. */
+  options?: Array<{ name: string; color: string }>;
+  people?: string[];
+  links?: Array<{ href: string; text: string }>;
+  /** The folder that the cell's links start from. */
+  folder: string;
+}
+
+export interface TableRow {
+  /** Its id in the export; a CSV has none. */
+  id: string | null;
+  title: string;
+  /** By the names of the columns. */
+  cells: Map<string, Cell>;
+}
+
+export interface Table {
+  titleName: string;
+  /** The other columns in their order, each with its type where the export names one. */
+  columns: Map<string, string | undefined>;
+  rows: TableRow[];
+}
+
+/** Names as they are, but none empty and none twice. */
+export function distinctNames(names: readonly string[]): string[] {
+  const taken = new Set<string>();
+  return names.map((written) => {
+    const base = written.trim() || 'Property';
+    let name = base;
+    for (let count = 2; taken.has(name); count += 1) name = `${base} ${count}`;
+    taken.add(name);
+    return name;
+  });
+}

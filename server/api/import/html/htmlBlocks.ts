@@ -1,0 +1,240 @@
+/** The body of an exported HTML page as blocks. Only words, marks and checked addresses are taken from it. */
+import {
+  calloutBlocks,
+  codeBlock,
+  headingType,
+  isSafeLink,
+  type Marks,
+  newBlock,
+  quoteBlocks,
+  spansText,
+  tableBlock,
+  textBlock,
+  tidySpans,
+} from '../../../../src/shared/blockBuilders';
+import { cellText } from '../../../../src/shared/markdownBlocks';
+import type { EditorBlock, JsonRecord, RichTextSpan } from '../../../../src/shared/records';
+import type { PageLinks } from '../pageLinks';
+import {
+  attribute,
+  childElements,
+  type Element,
+  find,
+  findAll,
+  type HtmlNode,
+  hasClass,
+  idOf,
+  isElement,
+  textOf,
+  WORDLESS_TAGS,
+} from './dom';
+import { toToggleBody } from './toggleMarkup';
+
+const BLOCK_TAGS = new Set(
+  'p div h1 h2 h3 h4 h5 h6 ul ol li blockquote figure pre hr table nav details aside section article'.split(' '),
+);
+const TAG_MARKS = new Map<string, Marks>([
+  ['strong', { bold: true }],
+  ['b', { bold: true }],
+  ['em', { italic: true }],
+  ['i', { italic: true }],
+  ['u', { underline: true }],
+  ['del', { strikethrough: true }],
+  ['s', { strikethrough: true }],
+  ['code', { code: true }],
+]);
+const COLORS = 'gray|brown|orange|yellow|teal|green|blue|purple|pink|red';
+const BLOCK_COLOR = new RegExp(`\\bblock-color-(${COLORS})(_background)?\\b`);
+const TEXT_COLOR = new RegExp(`\\bhighlight-(${COLORS})(_background)?\\b`);
+
+const colorToken = (name: string) => ({ kind: 'preset', id: name === 'green' ? 'teal' : name });
+
+function appearanceOf(element: Element): JsonRecord {
+  const [, color, isBackground] = BLOCK_COLOR.exec(attribute(element, 'class')) ?? [];
+  return color ? { appearance: { [isBackground ? 'backgroundColor' : 'textColor']: colorToken(color) } } : {};
+}
+
+function marksOf(element: Element, links: PageLinks, outer: Marks): Marks {
+  if (element.tagName === 'a') return links.inline(attribute(element, 'href'));
+  if (attribute(element, 'style').includes('border-bottom')) return { underline: true };
+  // Words have no background of their own here, so highlighted ones take its color.
+  const [, color, isBackground] = TEXT_COLOR.exec(attribute(element, 'class')) ?? [];
+  if (color) return isBackground && outer.textColor ? {} : { textColor: colorToken(color) };
+  return TAG_MARKS.get(element.tagName) ?? {};
+}
+
+function readSpans(nodes: readonly HtmlNode[], links: PageLinks, marks: Marks = {}): RichTextSpan[] {
+  return nodes.flatMap((node) => {
+    if (!isElement(node) || node.tagName === 'br') return [{ ...marks, text: textOf(node) }];
+    if (WORDLESS_TAGS.has(node.tagName)) return [];
+    if (hasClass(node, 'katex')) return [{ ...marks, code: true, text: textOf(node) }];
+    return readSpans(node.childNodes, links, { ...marks, ...marksOf(node, links, marks) });
+  });
+}
+
+const isBlock = (node: HtmlNode): node is Element => isElement(node) && BLOCK_TAGS.has(node.tagName);
+
+/** Words between the blocks become paragraphs. */
+export function readBlocks(nodes: readonly HtmlNode[], links: PageLinks, indent = 0): EditorBlock[] {
+  const groups: EditorBlock[][] = [];
+  let words: HtmlNode[] = [];
+  const endText = () => {
+    const spans = readSpans(words, links);
+    if (spansText(spans).trim() !== '') groups.push([textBlock('paragraph', spans)]);
+    words = [];
+  };
+  for (const node of nodes) {
+    if (isBlock(node) || (isElement(node) && node.tagName === 'img')) {
+      endText();
+      groups.push(readBlock(node, links, indent));
+    } else {
+      words.push(node);
+    }
+  }
+  endText();
+  return groups.flat();
+}
+
+function readBlock(element: Element, links: PageLinks, indent: number): EditorBlock[] {
+  const { tagName, childNodes } = element;
+  switch (tagName) {
+    case 'p':
+      // The parser ends a paragraph at the first block inside it, and makes an empty one of its end tag.
+      if (element.attrs.length === 0 && childNodes.length === 0) return [];
+      return [textBlock('paragraph', readSpans(childNodes, links), appearanceOf(element))];
+    case 'ul':
+    case 'ol':
+      return childElements(element).flatMap((item) => readItem(item, element, links, indent));
+    case 'blockquote':
+      return quoteBlocks(readBlocks(childNodes, links), appearanceOf(element));
+    case 'details':
+      return readToggle(element, links, appearanceOf(element));
+    case 'pre':
+      return [codeBlock(textOf(element), /language-(\S+)/.exec(attribute(find(element, 'code'), 'class'))?.[1])];
+    case 'hr':
+      return [newBlock('divider')];
+    case 'img':
+      return hasClass(element, 'icon') ? [] : readImage(element, '', links);
+    case 'table':
+      return readTable(element, links);
+    case 'figure':
+    case 'aside':
+      return readFigure(element, links);
+  }
+  if (/^h\d$/.test(tagName)) {
+    return [textBlock(headingType(Number(tagName[1])), readSpans(childNodes, links), appearanceOf(element))];
+  }
+  if (hasClass(element, 'table_of_contents')) return [textBlock('table_of_contents', [], { entries: [] })];
+  if (hasClass(element, 'column-list')) return readColumns(element, links);
+  const database = hasClass(element, 'collection-content') && links.database(idOf(element));
+  return database ? [database] : readBlocks(childNodes, links, indent);
+}
+
+function readItem(item: Element, list: Element, links: PageLinks, indent: number): EditorBlock[] {
+  const details = hasClass(list, 'toggle') && find(item, 'details');
+  if (details) return readToggle(details, links, appearanceOf(list));
+  const box = childElements(item).find((child) => hasClass(child, 'checkbox'));
+  const nodes = item.childNodes.filter((node) => node !== box);
+  const firstBlock = nodes.findIndex(isBlock);
+  const spans = readSpans(nodes.splice(0, firstBlock === -1 ? nodes.length : firstBlock), links);
+  if (spans[0]) spans[0].text = spans[0].text.trimStart();
+  const properties = { ...(indent > 0 && { indent }), ...appearanceOf(list) };
+  const block = box
+    ? textBlock('to_do', spans, { ...properties, checked: hasClass(box, 'checkbox-on') })
+    : textBlock(list.tagName === 'ol' ? 'numbered-list' : 'bulleted-list', spans, properties);
+  return [block, ...readBlocks(nodes, links, indent + 1)];
+}
+
+const HEADING_SIZES = ['1.875em', '1.5em', '1.25em'];
+
+function readToggle(details: Element, links: PageLinks, properties: JsonRecord): EditorBlock[] {
+  const summary = find(details, 'summary');
+  const children = tidySpans(readSpans(summary?.childNodes ?? [], links));
+  const body = readBlocks(
+    details.childNodes.filter((node) => node !== summary),
+    links,
+  );
+  // A heading that folds holds a whole section, whose blocks should stay blocks.
+  const level =
+    Number(/^h(\d)$/.exec(childElements(summary)[0]?.tagName ?? '')?.[1]) ||
+    HEADING_SIZES.findIndex((size) => attribute(summary, 'style').includes(`font-size:${size}`)) + 1;
+  if (level > 0) return [textBlock(headingType(level), children, properties), ...body];
+  const { markup, rest } = toToggleBody(body);
+  const fields = { children, summary: spansText(children), content: markup, isOpen: false };
+  return [newBlock('toggle', { ...fields, properties: { ...properties, isOpen: false } }), ...rest];
+}
+
+function readColumns(list: Element, links: PageLinks): EditorBlock[] {
+  const columns = findAll(list, '.column').map((column) => {
+    const children = readBlocks(column.childNodes, links);
+    return newBlock('column', { children: children.length > 0 ? children : [textBlock('paragraph', [])] });
+  });
+  return columns.length > 0 ? [newBlock('column_list', { children: columns })] : [];
+}
+
+function readTable(table: Element, links: PageLinks): EditorBlock[] {
+  const rows = findAll(table, 'tr').map((row) =>
+    childElements(row).map((cell) => cellText(readSpans(cell.childNodes, links))),
+  );
+  return [tableBlock(rows, find(table, 'thead') !== undefined)];
+}
+
+function readImage(image: Element, caption: string, links: PageLinks): EditorBlock[] {
+  const source = attribute(image, 'src');
+  const block = links.image(source, caption);
+  const width = Math.round(Number(/width:\s*([\d.]+)px/.exec(attribute(image, 'style'))?.[1]));
+  if (block) return [{ ...block, ...(width > 0 && { width }) }];
+  return [textBlock('paragraph', [{ text: caption || links.nameOf(source) }])];
+}
+
+function readCallout(callout: Element, links: PageLinks): EditorBlock[] {
+  const parts = childElements(callout);
+  const hasIcon = parts.length > 1;
+  const icon = (hasIcon && textOf(parts[0]).trim()) || '💡';
+  return calloutBlocks(readBlocks(parts.slice(hasIcon ? 1 : 0), links), { icon, ...appearanceOf(callout) });
+}
+
+function readBookmark(link: Element): EditorBlock[] {
+  const url = attribute(link, 'href');
+  const title = textOf(find(link, '.bookmark-title')).trim() || url;
+  const description = textOf(find(link, '.bookmark-description')).trim();
+  return [
+    isSafeLink(url)
+      ? newBlock('page_link', { children: [], properties: { page_id: null, url, title, display_variant: 'simple' } })
+      : textBlock('paragraph', [{ text: title }]),
+    ...(description ? [textBlock('quote', [{ text: description }])] : []),
+  ];
+}
+
+/** A file of the archive, an outside page to embed, or another page of the export. */
+function readSource(figure: Element, links: PageLinks): EditorBlock[] | null {
+  const source = hasClass(figure, 'link-to-page') ? figure : find(figure, 'div.source');
+  if (!source) return null;
+  const text = textOf(source)
+    .slice(textOf(find(source, 'span.icon')).length)
+    .trim();
+  const href = attribute(find(source, 'a'), 'href') || text;
+  const block = links.standalone(href, text);
+  if (block) return [block];
+  if (source !== figure && /^https?:\/\//.test(href))
+    return [newBlock('embed', { url: href, children: [{ text: '' }] })];
+  return [textBlock('paragraph', [{ ...links.inline(href), text }])];
+}
+
+function readFigure(figure: Element, links: PageLinks): EditorBlock[] {
+  if (hasClass(figure, 'callout')) return readCallout(figure, links);
+  if (hasClass(figure, 'equation')) return [codeBlock(textOf(figure).trim(), 'latex')];
+  const captionElement = childElements(figure).find(({ tagName }) => tagName === 'figcaption');
+  const caption = textOf(captionElement).trim();
+  const image = hasClass(figure, 'image') && find(figure, 'img');
+  if (image) return readImage(image, caption, links);
+
+  const bookmark = find(figure, 'a.bookmark');
+  const blocks = bookmark ? readBookmark(bookmark) : readSource(figure, links);
+  if (!blocks) return readBlocks(figure.childNodes, links);
+  const [first] = blocks;
+  if (caption === '' || !first) return blocks;
+  if (first.type === 'file') return [{ ...first, description: caption }];
+  if (['image', 'audio', 'video'].includes(first.type)) return [{ ...first, children: [{ text: caption }] }];
+  return [...blocks, textBlock('paragraph', readSpans(captionElement?.childNodes ?? [], links, { italic: true }))];
+}

@@ -1,0 +1,32 @@
+import { join } from 'node:path';
+import { z } from 'zod';
+import type { ServerContext } from '../../context';
+
+export const importSettings = z.object({
+  importId: z.uuid(),
+  userId: z.string(),
+  fileName: z.string(),
+  /** The address of the server, for the addresses of files. */
+  origin: z.string(),
+  /** The zone of the times in the export, which names none. */
+  timeZone: z.string(),
+  /** The place of the workspace's first page; imported pages stand before it. */
+  firstPosition: z.number(),
+});
+
+export type ImportSettings = z.infer<typeof importSettings>;
+
+/** Where the upload and what is unpacked from it lie while the import runs. */
+export const importFolder = ({ dataDir }: ServerContext, importId: string) => join(dataDir, 'imports', importId);
+
+/** Where the import's files lie in the media bucket. */
+export const storageFolder = ({ userId, importId }: ImportSettings) => `${userId}/imports/${importId}`;
+
+export const UPLOAD_NAME = 'upload.zip';
+
+/** The sentence for an error that is the archive's own fault; of a worker's errors only name and message arrive. */
+export function archiveFault(error: unknown): string | null {
+  if (!(error instanceof Error)) return null;
+  if (error.name === 'WorkerLimitError') return 'The archive takes too much time or memory to read.';
+  return error.name === 'ArchiveError' ? error.message : null;
+}

@@ -1,0 +1,82 @@
+import { mkdir, rename, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { Hono } from 'hono';
+import { generateUuid } from '../../../src/shared/ids';
+import { storableText } from '../../../src/shared/storableJson';
+import type { ServerContext } from '../../context';
+import type { Sql } from '../../database/database';
+import { MEGABYTE } from '../../http/body';
+import { withUpload } from '../../http/uploads';
+import { importJob } from '../../jobs/imports';
+import { enqueueJob } from '../../jobs/job';
+import { runInWorker } from '../../workers/runInWorker';
+import { type ApiEnv, ApiFailure } from '../frame';
+import { archiveFault, type ImportSettings, importFolder, UPLOAD_NAME } from './importSettings';
+import type inspectExport from './inspectExport.worker';
+import type { ExportCounts } from './inspectExport.worker';
+
+const MAX_UPLOAD_BYTES = 20_480 * MEGABYTE;
+const INSPECTION_MS = 20 * 60_000;
+const COLUMNS = 'id, file_name, status, processed_items, total_items, error_message, created_at';
+
+async function queueImport(sql: Sql, request: Omit<ImportSettings, 'firstPosition'>, files: ExportCounts) {
+  const totalItems = files.pages + files.databases + files.media;
+  await sql.query(
+    `insert into talvo_mindra.imports (id, file_name, status, total_items, files) values ($1, $2, 'queued', $3, $4::jsonb)`,
+    [request.importId, request.fileName, totalItems, JSON.stringify(files)],
+  );
+  const [first] = await sql.query<{ position: number | null }>(
+    'select min(position) as position from talvo_mindra.blocks where parent_id is null',
+  );
+  await enqueueJob(sql, importJob.name, { payload: { ...request, firstPosition: Math.min(first?.position ?? 0, 0) } });
+  return { importId: request.importId, status: 'queued', files, processedItems: 0, totalItems };
+}
+
+/** Exports of other workspaces: checked when they arrive, and rebuilt in the background. */
+export function imports(context: ServerContext): Hono<ApiEnv> {
+  const api = new Hono<ApiEnv>();
+  const { database } = context;
+
+  api.post('/v1/import', (c) =>
+    withUpload(c, context, MAX_UPLOAD_BYTES, async ({ files: [upload], fields }) => {
+      if (!upload) throw new ApiFailure(400, 'The request holds no file.', 'no_file');
+      const caller = c.get('caller');
+      const request = {
+        importId: generateUuid(),
+        userId: caller.userId,
+        fileName: storableText(upload.name.slice(0, 255)) || 'export.zip',
+        origin: context.addresses.originOf(c.req.url),
+        timeZone: storableText(fields.get('timeZone') ?? 'UTC'),
+      };
+      const folder = importFolder(context, request.importId);
+      try {
+        await mkdir(folder, { recursive: true, mode: 0o700 });
+        await rename(upload.path, join(folder, UPLOAD_NAME));
+        const counts = await runInWorker<typeof inspectExport>('inspectExport', [folder], { timeoutMs: INSPECTION_MS });
+        return c.json(await database.asUser(caller, (sql) => queueImport(sql, request, counts)), 202);
+      } catch (error) {
+        await rm(folder, { recursive: true, force: true });
+        const fault = archiveFault(error);
+        throw fault ? new ApiFailure(400, fault, 'invalid_archive') : error;
+      }
+    }),
+  );
+
+  api.get('/v1/import/status/:importId', async (c) => {
+    const [found] = await database.asUser(c.get('caller'), (sql) =>
+      sql.query(`select ${COLUMNS} from talvo_mindra.imports where id = $1`, [c.req.param('importId')]),
+    );
+    if (!found) throw new ApiFailure(404, 'This import does not exist.', 'not_found');
+    return c.json(found);
+  });
+
+  api.get('/v1/import/history', async (c) => {
+    const limit = Math.min(50, Math.max(1, Math.trunc(Number(c.req.query('limit'))) || 20));
+    const found = await database.asUser(c.get('caller'), (sql) =>
+      sql.query(`select ${COLUMNS} from talvo_mindra.imports order by created_at desc limit $1`, [limit]),
+    );
+    return c.json({ imports: found });
+  });
+
+  return api;
+}

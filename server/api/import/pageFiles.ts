@@ -1,0 +1,12 @@
+import type { ZipEntry } from './archive/zip';
+
+/** A text is read whole, and reading it takes many times its size. */
+const MAX_PAGE_BYTES = 24 * 2 ** 20;
+const MAX_CSV_BYTES = 96 * 2 ** 20;
+
+export const isHtml = ({ path }: ZipEntry): boolean => path.endsWith('.html');
+
+export async function readText(entry: ZipEntry): Promise<string> {
+  if (entry.size > (entry.path.endsWith('.csv') ? MAX_CSV_BYTES : MAX_PAGE_BYTES)) throw new Error('It is too large.');
+  return (await entry.read()).toString();
+}

@@ -1,0 +1,90 @@
+import { posix } from 'node:path';
+import { buildPagePath } from '../../../src/database/engine/layouts/links';
+import { imageBlock, isSafeLink, newBlock } from '../../../src/shared/blockBuilders';
+import type { MarkdownLinks } from '../../../src/shared/markdownBlocks';
+import type { EditorBlock } from '../../../src/shared/records';
+import { linkedId, linkedPath, type OutlineItem } from './archive/outline';
+import type { Attachment, Attachments } from './attachments';
+import type { ExportPlan } from './databases/findDatabases';
+
+export interface PageLinks extends MarkdownLinks {
+  /** The block that shows a database, or a view of one, by its id in the export. */
+  database(id: string): EditorBlock | null;
+  /** The stored address of a picture of the archive; an outside one as it is. */
+  picture(href: string): string | null;
+  nameOf(href: string): string;
+}
+
+export interface LinkTargets {
+  plan: ExportPlan;
+  attachments: Attachments;
+  /** The id here of a page of the export. */
+  idOf(exportId: string): string;
+}
+
+export function attachmentBlock({ url, name, mimeType, entry }: Attachment, label = name): EditorBlock {
+  const properties = { sourceName: label, mimeType, source: 'import' };
+  const [kind] = mimeType.split('/');
+  if (kind === 'image') return { ...imageBlock(url, ''), properties };
+  const children = [{ text: '' }];
+  if (kind === 'audio' || kind === 'video') return newBlock(kind, { url, fileName: label, children, properties });
+  return newBlock('file', { url, name: label, children, properties: { ...properties, size: entry.size } });
+}
+
+/** What the links of one page lead to. Pages are found by their ids, files by their paths. */
+export function linksOfPage(item: OutlineItem, { plan, attachments, idOf }: LinkTargets): PageLinks {
+  const placedDatabases = new Set<string>();
+  const findFile = (href: string) => attachments.find(href, item.folder);
+  const findPage = (href: string) => {
+    const id = linkedId(href) ?? '';
+    return plan.items.has(id) || plan.databaseOfRow.has(id) ? id : plan.databaseOfView.get(id);
+  };
+  const picture = (href: string) => findFile(href)?.url ?? (/^https?:\/\//i.test(href) ? href : null);
+  const isOwnDatabase = (id: string) =>
+    plan.databases.has(id) && plan.items.get(id)?.parentId === item.id && !placedDatabases.has(id);
+
+  const database = (id: string): EditorBlock | null => {
+    const databaseId = plan.databaseOfView.get(id);
+    if (!databaseId) return null;
+    if (!isOwnDatabase(id)) return newBlock('database_embed', { database_id: idOf(databaseId) });
+    placedDatabases.add(id);
+    return {
+      id: idOf(id),
+      type: 'database',
+      children: [],
+      properties: { title: plan.items.get(id)?.name, _needsSetup: false },
+    };
+  };
+
+  return {
+    database,
+    picture,
+    nameOf: (href) => posix.basename(linkedPath(href, '')),
+    inline(href) {
+      const pageId = findPage(href);
+      if (pageId) return { href: buildPagePath(idOf(pageId)), page_id: idOf(pageId) };
+      return isSafeLink(href) ? { href } : {};
+    },
+    standalone(href, text) {
+      const file = findFile(href);
+      // A file's own name can have lost letters that the link's text still has.
+      if (file) return attachmentBlock(file, /^[^/]+\.\w+$/.test(text) ? text : file.name);
+      const pageId = findPage(href);
+      if (!pageId) return null;
+      // A page shows the databases that it holds.
+      if (isOwnDatabase(pageId)) return database(pageId);
+      return newBlock('page_link', {
+        children: [],
+        properties: { page_id: idOf(pageId), title: text, display_variant: 'simple' },
+      });
+    },
+    image(href, alt) {
+      const file = findFile(href);
+      // Without a caption, the exporter writes the file's name or path.
+      const caption = alt === href || alt === file?.name || findFile(alt) ? '' : alt;
+      if (file) return { ...attachmentBlock(file), children: [{ text: caption }] };
+      const url = picture(href);
+      return url ? imageBlock(url, caption) : null;
+    },
+  };
+}

@@ -1,0 +1,64 @@
+import { textBlock } from '../../../src/shared/blockBuilders';
+import { markdownToBlocks } from '../../../src/shared/markdownBlocks';
+import type { EditorBlock, PageCover } from '../../../src/shared/records';
+import type { OutlineItem } from './archive/outline';
+import { attribute, type Element, find, parsePage, textOf } from './html/dom';
+import { readBlocks } from './html/htmlBlocks';
+import { type RowColumns, splitMarkdownPage } from './markdownPage';
+import { isHtml, readText } from './pageFiles';
+import type { PageLinks } from './pageLinks';
+
+export interface ReadPage {
+  title: string;
+  description?: string;
+  icon?: string | null;
+  cover?: PageCover | null;
+  blocks: EditorBlock[];
+}
+
+function readCover(image: Element | undefined, links: PageLinks): PageCover | null {
+  const value = image && links.picture(attribute(image, 'src'));
+  const height = /object-position:center ([\d.]+)%/.exec(attribute(image, 'style'))?.[1];
+  return value ? { type: 'image', value, position_x: 50, position_y: Number(height ?? 50), zoom: 100 } : null;
+}
+
+function readHtmlPage(html: string, item: OutlineItem, links: PageLinks, hasBody: boolean): ReadPage {
+  const page = parsePage(html);
+  const header = find(page, 'header');
+  const body = find(page, '.page-body') ?? find(page, 'body');
+  const icon = find(header, '.page-header-icon');
+  const iconImage = find(icon, 'img');
+  const heading = find(header, '.page-title');
+  return {
+    title: heading ? textOf(heading).trim() : item.name,
+    description: textOf(find(header, '.page-description')).trim(),
+    icon: iconImage ? links.picture(attribute(iconImage, 'src')) : textOf(icon).trim(),
+    cover: readCover(find(header, 'img.page-cover-image'), links),
+    blocks: hasBody ? readBlocks(body?.childNodes.filter((node) => node !== header) ?? [], links) : [],
+  };
+}
+
+interface ReadOptions {
+  /** The page of a database or a view has its table for a body, which is read elsewhere. */
+  isView: boolean;
+  rowColumns?: RowColumns;
+}
+
+export async function readPage(
+  item: OutlineItem,
+  links: PageLinks,
+  { isView, rowColumns }: ReadOptions,
+): Promise<ReadPage> {
+  if (!item.page) return { title: item.name, blocks: [] };
+  const text = await readText(item.page);
+  if (isHtml(item.page)) return readHtmlPage(text, item, links, !isView);
+  const { title, body } = splitMarkdownPage(text, item.folder, rowColumns);
+  if (isView) return { title: title ?? item.name, description: body.trim(), blocks: [] };
+  return { title: title ?? item.name, blocks: body.trim() === '' ? [] : markdownToBlocks(body, links) };
+}
+
+/** It keeps its place, so that the pages below it keep theirs. */
+export function unreadablePage({ name }: OutlineItem): ReadPage {
+  const text = 'This page could not be read from the archive, so its text is missing.';
+  return { title: name, blocks: [textBlock('callout', [{ text }], { icon: '⚠️' })] };
+}

@@ -1,0 +1,154 @@
+import { readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { bucketName } from '../../src/shared/buckets';
+import { chunksOf } from '../../src/shared/chunks';
+import {
+  archiveFault,
+  type ImportSettings,
+  importFolder,
+  importSettings,
+  storageFolder,
+} from '../api/import/importSettings';
+import type sliceExport from '../api/import/sliceExport.worker';
+import { type Slice, sliceName } from '../api/import/slices';
+import { storeSlice } from '../api/import/storeSlice';
+import { removeObjects, saveObject } from '../backend/storage/objects';
+import type { ServerContext } from '../context';
+import { runInWorker } from '../workers/runInWorker';
+import type { Job } from './job';
+
+const MEDIA = bucketName('media');
+const DEADLINE_MS = 6 * 3600_000;
+const NAMED_PROBLEMS = 20;
+
+const callerOf = ({ userId }: ImportSettings) => ({ userId, email: null });
+
+async function storeStagedSlice(context: ServerContext, settings: ImportSettings, index: number): Promise<void> {
+  const folder = importFolder(context, settings.importId);
+  const slice: Slice = JSON.parse(await readFile(join(folder, sliceName(index)), 'utf8'));
+  for (const { staged, path, mimeType, size } of slice.files) {
+    const content = { path: join(folder, staged), field: '', name: '', type: mimeType, size };
+    const object = { content, type: mimeType, cacheControl: 'max-age=3600', replace: true };
+    await saveObject(context, callerOf(settings), MEDIA, path, object);
+  }
+  await context.database.asUser(callerOf(settings), (sql) => storeSlice(sql, settings.importId, index, slice));
+}
+
+/** Stores the slices while the worker makes the next ones. Gives what could not be read. */
+async function storeExport(context: ServerContext, settings: ImportSettings, firstSlice: number, closing: AbortSignal) {
+  const failed = new AbortController();
+  const signal = AbortSignal.any([closing, failed.signal]);
+  let storing = Promise.resolve();
+  const onProgress = (index: unknown) => {
+    if (Number(index) < firstSlice) return;
+    storing = storing
+      .then(() => (signal.aborted ? undefined : storeStagedSlice(context, settings, Number(index))))
+      .catch((error) => failed.abort(error));
+  };
+  const args: Parameters<typeof sliceExport> = [importFolder(context, settings.importId), settings];
+  const problems = await runInWorker<typeof sliceExport>('sliceExport', args, {
+    timeoutMs: DEADLINE_MS,
+    signal,
+    onProgress,
+  }).catch((error) => failed.abort(error));
+  await storing;
+  signal.throwIfAborted();
+  return problems ?? [];
+}
+
+function describeProblems(problems: readonly string[]): string | null {
+  if (problems.length === 0) return null;
+  const unnamed = problems.length - NAMED_PROBLEMS;
+  return [...problems.slice(0, NAMED_PROBLEMS), ...(unnamed > 0 ? [`And ${unnamed} more.`] : [])].join(' ');
+}
+
+/** The deepest first and a few at a time, so that no save waits for it. */
+async function removeImported(context: ServerContext, settings: ImportSettings): Promise<void> {
+  const caller = callerOf(settings);
+  const { blocks, files } = await context.database.asUser(caller, async (sql) => {
+    await sql.query('update talvo_mindra.imports set stored_slices = 0, processed_items = 0 where id = $1', [
+      settings.importId,
+    ]);
+    return {
+      blocks: await sql.query<{ id: string }>(
+        `with recursive made as (
+           select id, 0 as depth from talvo_mindra.blocks
+           where parent_id is null and properties #>> '{metadata,importId}' = $1
+           union all
+           select child.id, depth + 1 from talvo_mindra.blocks child join made on child.parent_id = made.id)
+         select id from made order by depth desc`,
+        [settings.importId],
+      ),
+      files: await sql.query<{ name: string }>(
+        'select name from storage.objects where bucket_id = $1 and starts_with(name, $2)',
+        [MEDIA, `${storageFolder(settings)}/`],
+      ),
+    };
+  });
+  for (const ids of chunksOf(
+    blocks.map(({ id }) => id),
+    100,
+  )) {
+    await context.database.asUser(caller, (sql) =>
+      sql.query('delete from talvo_mindra.blocks where id = any($1::text[])', [ids]),
+    );
+  }
+  for (const paths of chunksOf(
+    files.map(({ name }) => name),
+    100,
+  ))
+    await removeObjects(context, caller, MEDIA, paths);
+}
+
+async function endImport(
+  context: ServerContext,
+  settings: ImportSettings,
+  status: 'completed' | 'failed',
+  message: string | null,
+) {
+  await context.database.asUser(callerOf(settings), (sql) =>
+    sql.query(
+      `update talvo_mindra.imports set status = $2, error_message = $3, updated_at = now(),
+         total_items = case $2 when 'completed' then processed_items else total_items end
+       where id = $1`,
+      [settings.importId, status, message],
+    ),
+  );
+  await rm(importFolder(context, settings.importId), { recursive: true, force: true });
+}
+
+async function failImport(context: ServerContext, settings: ImportSettings, error: unknown): Promise<void> {
+  const reason = archiveFault(error) ?? 'The server could not store the import.';
+  try {
+    await removeImported(context, settings);
+  } catch (cause) {
+    context.log.error('What a failed import had stored could not be removed', cause);
+    return endImport(context, settings, 'failed', `${reason} Some of its pages may have been left in your workspace.`);
+  }
+  await endImport(context, settings, 'failed', `${reason} Nothing was imported.`);
+}
+
+/** Rebuilds an uploaded export in its owner's workspace: all of it, or after a failure nothing. */
+export const importJob: Job = {
+  name: 'import',
+  async run(context, { payload, signal }) {
+    const settings = importSettings.parse(payload);
+    const [started] = await context.database.asUser(callerOf(settings), (sql) =>
+      sql.query<{ stored_slices: number }>(
+        `update talvo_mindra.imports set status = 'processing', updated_at = now()
+         where id = $1 and status in ('queued', 'processing') returning stored_slices`,
+        [settings.importId],
+      ),
+    );
+    if (!started) return rm(importFolder(context, settings.importId), { recursive: true, force: true });
+    try {
+      const problems = await storeExport(context, settings, started.stored_slices, signal);
+      await endImport(context, settings, 'completed', describeProblems(problems));
+    } catch (error) {
+      // Another try reads the same archive.
+      if (!archiveFault(error)) throw error;
+      await failImport(context, settings, error);
+    }
+  },
+  onFailure: (context, payload, error) => failImport(context, importSettings.parse(payload), error),
+};
