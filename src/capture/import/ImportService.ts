@@ -1,0 +1,55 @@
+import { type ApiFetchOptions, apiFetch } from '../../core/backend/apiRequest';
+import { asRecord, nonEmptyText } from '../../shared/json';
+import { logger } from '../../shared/logger';
+import { type ImportJob, normalizeImportJob } from './importJob';
+
+export function assertImportFileType({ name }: Pick<File, 'name'>): void {
+  const extension = name.includes('.') ? name.slice(name.lastIndexOf('.')).toLowerCase() : '';
+  if (extension === '.zip') return;
+  throw new Error(
+    `Unsupported import file type "${extension || 'unknown'}". Upload a Notion export ZIP (.zip). Audio files should use the recording/transcription workflow.`,
+  );
+}
+
+export function readImportError(body: unknown, fallback: string): string {
+  const { message, error } = asRecord(body);
+  return nonEmptyText(message) ?? nonEmptyText(asRecord(error).message) ?? nonEmptyText(error) ?? fallback;
+}
+
+async function request(path: string, options: ApiFetchOptions, failure: string, logLine: string): Promise<unknown> {
+  try {
+    const response = await apiFetch(path, { noSessionMessage: 'Not authenticated', ...options });
+    if (response.ok) return await response.json();
+    throw new Error(readImportError(await response.json().catch(() => null), `${failure} with status ${response.status}`));
+  } catch (error) {
+    logger.error(logLine, error);
+    throw error;
+  }
+}
+
+export const ImportService = {
+  async uploadFile(file: File | undefined, userId: string, onUploadProgress?: (fraction: number) => void): Promise<ImportJob> {
+    if (!file || !userId) throw new Error('File and user ID are required.');
+    assertImportFileType(file);
+    const body = new FormData();
+    body.append('userId', userId);
+    // The times in an export are those of the person who made it, and name no zone.
+    body.append('timeZone', Intl.DateTimeFormat().resolvedOptions().timeZone);
+    body.append('file', file, file.name);
+    const options = { method: 'POST', body, onUploadProgress } as const;
+    return normalizeImportJob(await request('/v1/import', options, 'File upload failed', 'Error uploading file for import:'));
+  },
+
+  async getImportStatus(importId: string): Promise<ImportJob> {
+    if (!importId) throw new Error('Import ID is required.');
+    const path = `/v1/import/status/${encodeURIComponent(importId)}`;
+    return normalizeImportJob(await request(path, {}, 'Failed to get import status', 'Error getting import status:'));
+  },
+
+  async listImportHistory({ limit }: { limit?: number } = {}): Promise<ImportJob[]> {
+    const query = { limit: Math.min(50, Math.max(1, Number(limit) || 20)) };
+    const reply = await request('/v1/import/history', { query }, 'Failed to list import history', 'Error listing import history:');
+    const { imports } = asRecord(reply);
+    return Array.isArray(imports) ? imports.map(normalizeImportJob) : [];
+  },
+};

@@ -1,0 +1,64 @@
+import { useState } from 'react';
+import { useNotification } from '../../core/notices/NotificationProvider';
+import { useBeforeUnloadGuard } from '../../kit/useBeforeUnloadGuard';
+import { errorText } from '../../shared/errorText';
+import { assertImportFileType, ImportService } from './ImportService';
+import { ImportStatusNotification } from './ImportStatusNotification';
+import { isImportDone } from './importJob';
+
+export type ImportUpload =
+  | { state: 'idle' }
+  | { state: 'active'; file: File; sent: number }
+  | { state: 'ready'; file: File }
+  | { state: 'error'; file: File; error: string };
+
+interface UploadHandlers {
+  onStarted: () => void;
+  onImportComplete: () => void;
+}
+
+/** Checks and uploads a chosen file, then hands its job to a notice that follows it. */
+export function useImportUpload(userId: string | undefined, { onStarted, onImportComplete }: UploadHandlers) {
+  const { showNotification } = useNotification();
+  const [upload, setUpload] = useState<ImportUpload>({ state: 'idle' });
+  useBeforeUnloadGuard(upload.state === 'active' && upload.sent < 1);
+
+  const send = async (file: File, owner: string) => {
+    setUpload({ state: 'active', file, sent: 0 });
+    try {
+      const job = await ImportService.uploadFile(file, owner, (sent) => setUpload({ state: 'active', file, sent }));
+      if (isImportDone(job.status)) onImportComplete();
+      showNotification({
+        component: ImportStatusNotification,
+        props: {
+          importId: job.id,
+          initialFiles: job.files,
+          initialStatus: job.status,
+          initialProcessedItems: job.processedItems,
+          initialTotalItems: job.totalItems,
+          onComplete: onImportComplete,
+        },
+      });
+      setUpload({ state: 'ready', file });
+      onStarted();
+    } catch (failure) {
+      const error = errorText(failure, 'An unknown error occurred during upload.');
+      setUpload({ state: 'error', file, error });
+      showNotification({ type: 'error', message: error });
+    }
+  };
+
+  const choose = (files: readonly File[]) => {
+    const file = files.find(({ name }) => /\.zip$/i.test(name)) ?? files[0];
+    if (!file || upload.state === 'active') return;
+    try {
+      assertImportFileType(file);
+      if (!userId) throw new Error('You must be logged in to import files.');
+      void send(file, userId);
+    } catch (refusal) {
+      setUpload({ state: 'error', file, error: errorText(refusal, 'Unsupported import file. Upload a Notion export ZIP (.zip).') });
+    }
+  };
+
+  return { upload, choose };
+}
