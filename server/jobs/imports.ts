@@ -106,14 +106,19 @@ async function endImport(
   status: 'completed' | 'failed',
   message: string | null,
 ) {
-  await context.database.asUser(callerOf(settings), (sql) =>
-    sql.query(
+  await context.database.asUser(callerOf(settings), async (sql) => {
+    if (status === 'completed') {
+      await sql.query(
+        `insert into talvo_mindra.app_business_metrics (event_type, user_id) values ('source_import_success', auth.uid())`,
+      );
+    }
+    await sql.query(
       `update talvo_mindra.imports set status = $2, error_message = $3, updated_at = now(),
          total_items = case $2 when 'completed' then processed_items else total_items end
        where id = $1`,
       [settings.importId, status, message],
-    ),
-  );
+    );
+  });
   await rm(importFolder(context, settings.importId), { recursive: true, force: true });
 }
 

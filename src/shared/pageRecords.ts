@@ -117,6 +117,11 @@ function childRowToBlock(row: BlockRecord): EditorBlock {
   return block;
 }
 
+function nestedIds(block: unknown): unknown[] {
+  const { children } = asRecord(block);
+  return Array.isArray(children) ? children.flatMap((child) => [asRecord(child).id, ...nestedIds(child)]) : [];
+}
+
 /** Lays a page's child rows over the blocks of its content; rows that the content lacks follow at the end. */
 export function mergePageChildrenIntoContent(
   record: PageRecord,
@@ -134,6 +139,8 @@ export function mergePageChildrenIntoContent(
     const { children: _stale, ...properties } = asRecord(block.properties);
     return { ...block, ...row, properties: { ...properties, ...row.properties } };
   });
+  // A database inside a column has its place already.
+  for (const block of merged) for (const id of nestedIds(block)) rows.delete(id);
   const content = serializeBlockContent([...merged, ...rows.values()], { recoverImages: false });
   return { ...record, content, properties: { ...record.properties, content } };
 }

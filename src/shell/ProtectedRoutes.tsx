@@ -1,11 +1,13 @@
 import { type ComponentType, lazy, Suspense, useEffect } from 'react';
 import { matchPath, Navigate, Route, Routes, useLocation, useSearchParams } from 'react-router';
+import { loadImportHistoryPage } from '../capture';
 import { loadWhenOnline } from '../core/app/loadWhenOnline';
 import { useAuth } from '../core/auth/useAuth';
 import { useNotification } from '../core/notices/NotificationProvider';
 import { LoadingSpinner } from '../kit/LoadingSpinner';
 import { loadProfilePage, loadSettingsPage } from '../settings';
 import { AppLayout } from './frame/AppLayout';
+import { ImportHost } from './frame/ImportHost';
 import { followSelectedPage } from './pages/breadcrumbs';
 import { connectOpenPages, showListedPage } from './pages/pageActions';
 import { pageStore } from './pages/pageStore';
@@ -21,6 +23,7 @@ const screen = (load: () => Promise<ComponentType>) => lazy(async () => ({ defau
 const DashboardPage = screen(async () => (await import('./dashboard/DashboardPage')).DashboardPage);
 const SettingsPage = screen(loadSettingsPage);
 const ProfilePage = screen(loadProfilePage);
+const ImportHistoryPage = screen(loadImportHistoryPage);
 const TrashPage = screen(async () => (await import('./trash/TrashPage')).TrashPage);
 const ResourcePage = screen(async () => (await import('./routes/ResourcePage')).ResourcePage);
 const WorkspaceScreen = screen(async () => (await import('./routes/WorkspaceRoute')).WorkspaceRoute);
@@ -81,7 +84,7 @@ function Workspace({ userId }: { userId: string }) {
           <Route path="/dashboard" element={<DashboardPage />} />
           <Route path="/files" element={<TalvoDocsHome />} />
           <Route path="/talvodocs" element={<TalvoDocsRoute />} />
-          <Route path="/imports" element={<ComingScreen title="Imports" />} />
+          <Route path="/imports" element={<ImportHistoryPage />} />
           <Route path="/trash" element={<TrashPage />} />
           <Route path="/files/editor/:pageId" element={<WorkspaceScreen />} />
           <Route path="/settings/*" element={<SettingsPage />} />
@@ -110,5 +113,11 @@ export function ProtectedRoutes() {
   const { user } = useAuth();
   const { pathname } = useLocation();
   if (pathname === '/login') return <SignedInLoginRoute />;
-  return user ? <Workspace userId={user.id} /> : <LoadingSpinner />;
+  return user ? (
+    <ImportHost>
+      <Workspace userId={user.id} />
+    </ImportHost>
+  ) : (
+    <LoadingSpinner />
+  );
 }

@@ -1,6 +1,16 @@
 import { CircleAlert, CircleCheck, FileArchive, Upload } from 'lucide-react';
 import { type DragEvent, useRef, useState } from 'react';
-import { CompatButton, cx, Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle, Progress, Spinner } from '../../kit';
+import {
+  CompatButton,
+  cx,
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogHeader,
+  DialogTitle,
+  Progress,
+  Spinner,
+} from '../../kit';
 import { formatFileSize } from '../../shared/fileSize';
 import styles from './ImportDialog.module.css';
 import { type ImportUpload, useImportUpload } from './useImportUpload';
@@ -35,7 +45,15 @@ const STATES = {
   },
 };
 
-function DropZone({ upload, isOver, onChoose }: { upload: ImportUpload; isOver: boolean; onChoose: (files: File[]) => void }) {
+function DropZone({
+  upload,
+  isOver,
+  onChoose,
+}: {
+  upload: ImportUpload;
+  isOver: boolean;
+  onChoose: (files: File[]) => void;
+}) {
   const picker = useRef<HTMLInputElement>(null);
   if (upload.state === 'active') {
     const percent = Math.floor(upload.sent * 100);
@@ -44,7 +62,11 @@ function DropZone({ upload, isOver, onChoose }: { upload: ImportUpload; isOver: 
         <strong>Validating archive</strong>
         <span className={styles.name}>{upload.file.name}</span>
         {/* Once all is sent, nobody knows how long the check takes. */}
-        <Progress className={styles.progress} aria-label="Import upload in progress" value={percent < 100 ? percent : null} />
+        <Progress
+          className={styles.progress}
+          aria-label="Import upload in progress"
+          value={percent < 100 ? percent : null}
+        />
         <p>Next, the live status notification will track created pages and database rows.</p>
       </div>
     );

@@ -10,8 +10,15 @@ const ImportDialogContext = createContext<ImportDialogAccess>({ importCompletion
 
 type ImportDialogProviderProps = Partial<ImportDialogAccess> & { children: ReactNode };
 
-export function ImportDialogProvider({ openImportDialog, importCompletionVersion = 0, children }: ImportDialogProviderProps) {
-  const value = useMemo(() => ({ openImportDialog, importCompletionVersion }), [openImportDialog, importCompletionVersion]);
+export function ImportDialogProvider({
+  openImportDialog,
+  importCompletionVersion = 0,
+  children,
+}: ImportDialogProviderProps) {
+  const value = useMemo(
+    () => ({ openImportDialog, importCompletionVersion }),
+    [openImportDialog, importCompletionVersion],
+  );
   return <ImportDialogContext value={value}>{children}</ImportDialogContext>;
 }
 

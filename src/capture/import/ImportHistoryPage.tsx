@@ -10,7 +10,14 @@ import { logger } from '../../shared/logger';
 import { useImportDialog } from './ImportDialogProvider';
 import styles from './ImportHistoryPage.module.css';
 import { ImportService } from './ImportService';
-import { ACTIVE_IMPORT_STATUSES, computeImportProgress, formatImportTime, type ImportJob, isImportDone, isImportFailed } from './importJob';
+import {
+  ACTIVE_IMPORT_STATUSES,
+  computeImportProgress,
+  formatImportTime,
+  type ImportJob,
+  isImportDone,
+  isImportFailed,
+} from './importJob';
 
 const RELOAD_MS = 5000;
 
@@ -41,7 +48,11 @@ function ImportEntry({ job }: { job: ImportJob }) {
         <Icon aria-hidden />
         {job.status || 'unknown'}
       </span>
-      <Progress className={cx(styles.bar, !isActive(job) && styles.ended)} aria-label={`${percent}% complete`} value={percent} />
+      <Progress
+        className={cx(styles.bar, !isActive(job) && styles.ended)}
+        aria-label={`${percent}% complete`}
+        value={percent}
+      />
       {job.errorMessage && <p className={styles.error}>{job.errorMessage}</p>}
     </li>
   );
@@ -52,7 +63,13 @@ export function ImportHistoryPage() {
   const { openImportDialog, importCompletionVersion } = useImportDialog();
   const { showNotification } = useNotification();
   const navigate = useNavigate();
-  const { data: jobs, error, isPending, isFetching, refetch } = useQuery({
+  const {
+    data: jobs,
+    error,
+    isPending,
+    isFetching,
+    refetch,
+  } = useQuery({
     queryKey: ['import-history', importCompletionVersion],
     queryFn: loadImportHistory,
     refetchInterval: ({ state }) => state.data?.some(isActive) === true && RELOAD_MS,
@@ -94,7 +111,11 @@ export function ImportHistoryPage() {
             {note}
           </p>
         ) : (
-          <ul>{jobs?.map((job) => <ImportEntry key={job.id} job={job} />)}</ul>
+          <ul>
+            {jobs?.map((job) => (
+              <ImportEntry key={job.id} job={job} />
+            ))}
+          </ul>
         )}
       </section>
     </div>

@@ -20,7 +20,9 @@ async function request(path: string, options: ApiFetchOptions, failure: string, 
   try {
     const response = await apiFetch(path, { noSessionMessage: 'Not authenticated', ...options });
     if (response.ok) return await response.json();
-    throw new Error(readImportError(await response.json().catch(() => null), `${failure} with status ${response.status}`));
+    throw new Error(
+      readImportError(await response.json().catch(() => null), `${failure} with status ${response.status}`),
+    );
   } catch (error) {
     logger.error(logLine, error);
     throw error;
@@ -28,7 +30,11 @@ async function request(path: string, options: ApiFetchOptions, failure: string, 
 }
 
 export const ImportService = {
-  async uploadFile(file: File | undefined, userId: string, onUploadProgress?: (fraction: number) => void): Promise<ImportJob> {
+  async uploadFile(
+    file: File | undefined,
+    userId: string,
+    onUploadProgress?: (fraction: number) => void,
+  ): Promise<ImportJob> {
     if (!file || !userId) throw new Error('File and user ID are required.');
     assertImportFileType(file);
     const body = new FormData();
@@ -37,7 +43,9 @@ export const ImportService = {
     body.append('timeZone', Intl.DateTimeFormat().resolvedOptions().timeZone);
     body.append('file', file, file.name);
     const options = { method: 'POST', body, onUploadProgress } as const;
-    return normalizeImportJob(await request('/v1/import', options, 'File upload failed', 'Error uploading file for import:'));
+    return normalizeImportJob(
+      await request('/v1/import', options, 'File upload failed', 'Error uploading file for import:'),
+    );
   },
 
   async getImportStatus(importId: string): Promise<ImportJob> {
@@ -48,7 +56,12 @@ export const ImportService = {
 
   async listImportHistory({ limit }: { limit?: number } = {}): Promise<ImportJob[]> {
     const query = { limit: Math.min(50, Math.max(1, Number(limit) || 20)) };
-    const reply = await request('/v1/import/history', { query }, 'Failed to list import history', 'Error listing import history:');
+    const reply = await request(
+      '/v1/import/history',
+      { query },
+      'Failed to list import history',
+      'Error listing import history:',
+    );
     const { imports } = asRecord(reply);
     return Array.isArray(imports) ? imports.map(normalizeImportJob) : [];
   },

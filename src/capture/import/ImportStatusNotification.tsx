@@ -4,7 +4,13 @@ import { cx, Progress, Spinner } from '../../kit';
 import { logger } from '../../shared/logger';
 import { ImportService } from './ImportService';
 import styles from './ImportStatusNotification.module.css';
-import { computeImportProgress, type ImportFileCounts, type ImportJob, isImportDone, isImportFailed } from './importJob';
+import {
+  computeImportProgress,
+  type ImportFileCounts,
+  type ImportJob,
+  isImportDone,
+  isImportFailed,
+} from './importJob';
 
 const POLL_MS = 1000;
 
@@ -21,7 +27,12 @@ interface ImportStatusNotificationProps {
 const isFinal = (status: string) => isImportDone(status) || isImportFailed(status);
 
 /** Asks one request at a time, so that a late reply never undoes the final one. */
-function useImportStatus({ importId, initialStatus, initialProcessedItems = 0, onComplete }: ImportStatusNotificationProps) {
+function useImportStatus({
+  importId,
+  initialStatus,
+  initialProcessedItems = 0,
+  onComplete,
+}: ImportStatusNotificationProps) {
   const firstStatus = initialStatus || 'processing';
   const [job, setJob] = useState<Pick<ImportJob, 'status' | 'processedItems' | 'totalItems' | 'errorMessage'>>({
     status: firstStatus,
@@ -61,7 +72,11 @@ export function ImportStatusNotification(props: ImportStatusNotificationProps) {
   const totalItems = job.totalItems || initialTotalItems || (files ? files.pages + files.databases + files.media : 0);
   const detail = errorMessage ?? (isImportFailed(status) ? 'An unknown error occurred.' : null);
 
-  let look = { tone: styles.working, icon: <Spinner size="sm" />, message: `Importing... (${processedItems}/${totalItems})` };
+  let look = {
+    tone: styles.working,
+    icon: <Spinner size="sm" />,
+    message: `Importing... (${processedItems}/${totalItems})`,
+  };
   if (isImportFailed(status)) look = { tone: styles.failed, icon: <CircleX aria-hidden />, message: 'Import failed.' };
   if (isImportDone(status)) {
     const message = `Successfully imported ${processedItems || totalItems} items.`;

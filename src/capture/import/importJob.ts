@@ -42,7 +42,10 @@ export function normalizeImportJob(reply: unknown): ImportJob {
   };
 }
 
-export function computeImportProgress({ processedItems, totalItems }: Pick<ImportJob, 'processedItems' | 'totalItems'>) {
+export function computeImportProgress({
+  processedItems,
+  totalItems,
+}: Pick<ImportJob, 'processedItems' | 'totalItems'>) {
   if (totalItems <= 0) return { processed: 0, total: 0, percent: 0 };
   const percent = Math.min(100, Math.max(0, Math.round((processedItems / totalItems) * 100)));
   return { processed: processedItems, total: totalItems, percent };

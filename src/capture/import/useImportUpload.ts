@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useNotification } from '../../core/notices/NotificationProvider';
-import { useBeforeUnloadGuard } from '../../kit/useBeforeUnloadGuard';
+import { useBeforeUnloadGuard } from '../../data/autosave/useAutosaveQueue';
 import { errorText } from '../../shared/errorText';
 import { assertImportFileType, ImportService } from './ImportService';
 import { ImportStatusNotification } from './ImportStatusNotification';
@@ -56,7 +56,11 @@ export function useImportUpload(userId: string | undefined, { onStarted, onImpor
       if (!userId) throw new Error('You must be logged in to import files.');
       void send(file, userId);
     } catch (refusal) {
-      setUpload({ state: 'error', file, error: errorText(refusal, 'Unsupported import file. Upload a Notion export ZIP (.zip).') });
+      setUpload({
+        state: 'error',
+        file,
+        error: errorText(refusal, 'Unsupported import file. Upload a Notion export ZIP (.zip).'),
+      });
     }
   };
 

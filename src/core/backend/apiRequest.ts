@@ -1,6 +1,7 @@
 import { asRecord, isPlainRecord, type JsonRecord, nonEmptyText } from '../../shared/json';
 import { buildApiUrl } from '../config';
 import { BackendClient } from './BackendClient';
+import { sendWithProgress } from './sendWithProgress';
 import type { AuthSession, SessionOptions } from './types';
 
 /** A REST reply outside 2xx, or no session to ask with. */
@@ -33,6 +34,8 @@ export interface ApiFetchOptions {
   cache?: RequestCache;
   credentials?: RequestCredentials;
   signal?: AbortSignal;
+  /** Called with the share of the body that has been sent, from 0 to 1. */
+  onUploadProgress?: (fraction: number) => void;
 }
 
 export interface ApiRequestOptions extends ApiFetchOptions {
@@ -56,6 +59,7 @@ export async function apiFetch(path: string, options: ApiFetchOptions = {}): Pro
     headers,
     noSessionMessage = 'User not authenticated',
     retryAfterRefresh,
+    onUploadProgress,
     ...rest
   } = options;
   const url = new URL(buildApiUrl(path));
@@ -63,9 +67,8 @@ export async function apiFetch(path: string, options: ApiFetchOptions = {}): Pro
     if (value !== null && value !== undefined) url.searchParams.set(key, String(value));
   }
   const isRaw = body instanceof FormData || body instanceof Blob;
-  const send = async (session: AuthSession) =>
-    fetch(url, {
-      credentials: 'include',
+  const send = async (session: AuthSession) => {
+    const request = {
       ...rest,
       headers: {
         Authorization: `Bearer ${session.access_token}`,
@@ -73,7 +76,10 @@ export async function apiFetch(path: string, options: ApiFetchOptions = {}): Pro
         ...headers,
       },
       body: isRaw ? body : body === undefined ? undefined : JSON.stringify(body),
-    });
+    };
+    if (onUploadProgress) return sendWithProgress(url, request, onUploadProgress);
+    return fetch(url, { credentials: 'include', ...request });
+  };
 
   const session = await findSession(noSessionMessage, { refreshIfNeeded: true });
   const response = await send(session);

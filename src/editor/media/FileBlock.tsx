@@ -3,9 +3,9 @@ import { downloadAttachment } from '../../data/blocks/downloadAttachment';
 import { getFileErrorMessage, uploadEditorFile } from '../../data/blocks/mediaStorage';
 import { Button, FileButton, Spinner } from '../../kit';
 import { errorText } from '../../shared/errorText';
+import { formatFileSize } from '../../shared/fileSize';
 import type { BlockSlotProps } from '../page/EditorContext';
 import {
-  formatFileSize,
   getFileBlockDescription,
   getFileBlockName,
   getFileBlockSize,

@@ -19,14 +19,6 @@ export function decodeSegment(segment: string): string {
   }
 }
 
-export function formatFileSize(bytes: number): string {
-  if (!Number.isFinite(bytes) || bytes < 0) return '';
-  if (bytes < 1024) return `${bytes.toLocaleString()} bytes`;
-  const power = bytes < 1024 ** 2 ? 1 : bytes < 1024 ** 3 ? 2 : 3;
-  const value = bytes / 1024 ** power;
-  return `${value >= 10 ? Math.round(value) : Math.round(value * 10) / 10} ${['KB', 'MB', 'GB'][power - 1]}`;
-}
-
 export function fileNameFromUrl(address: unknown): string {
   const text = firstText(address);
   if (!text || !URL.canParse(text, PLACEHOLDER_BASE)) return '';

@@ -2,8 +2,9 @@
 import { describe, expect, it } from 'vitest';
 import { toDownloadName } from '../../data/blocks/downloadAttachment';
 import { getImageFileExtension, MAX_EDITOR_IMAGE_BYTES, uploadEditorImage } from '../../data/blocks/imageStorage';
+import { formatFileSize } from '../../shared/fileSize';
 import type { EditorBlock } from '../../shared/records';
-import { formatFileSize, getFileBlockName, getFileTypeLabel } from './attachments';
+import { getFileBlockName, getFileTypeLabel } from './attachments';
 import { embedPlayerOf } from './embeds';
 import * as images from './images';
 import { effectiveDuration } from './playbackTime';

@@ -1,0 +1,59 @@
+import { expect, it } from 'vitest';
+import { zoneNamed } from '../../../../src/database/engine/dates/calendar';
+import { typeColumn } from './columnTypes';
+import { readRelatedRows } from './relationCells';
+
+const setting = {
+  zone: zoneNamed('America/New_York'),
+  findFile: (href: string) => (href === 'Row/a.png' ? { name: 'a.png', url: 'https://here/a.png' } : null),
+};
+const cellOf = (text: string) => ({ text, folder: '' });
+
+it.each<[string[], string, object?, unknown?]>([
+  [['1.5', '-20', '0.125'], 'number', { format: 'number', precision: 3 }, 1.5],
+  [['$1,200.50', '$3.00'], 'number', { format: 'dollar', precision: 2 }, 1200.5],
+  [['12%', '5%'], 'number', { format: 'percent' }, 12],
+  [['007', '12'], 'text'],
+  [['12345678901234567890'], 'text'],
+  [['$1', '€2'], 'text'],
+  [['Yes', 'No'], 'checkbox', {}, true],
+  [['May 5, 2025 → May 7, 2025'], 'date', { include_time: false }, { start: '2025-05-05', end: '2025-05-07' }],
+  [
+    ['January 5, 2025 12:05 AM → 1:00 PM'],
+    'date',
+    { include_time: true },
+    { start: '2025-01-05T05:05:00.000Z', end: '2025-01-05T18:00:00.000Z' },
+  ],
+  [['2025/07/01 14:00 (GMT+2)'], 'date', {}, { start: '2025-07-01T12:00:00.000Z' }],
+  [['3. März 2025', '2025年4月1日'], 'date', {}, { start: '2025-03-03' }],
+  [['03/04/2025', '25/04/2025'], 'date', {}, { start: '2025-04-03' }],
+  [['03/04/2025'], 'text'],
+  [['May 5, 2025', 'February 30, 2025'], 'text'],
+  [['https://a.org/x?y=1'], 'url', {}, 'https://a.org/x?y=1'],
+  [['a@b.org'], 'email', {}, 'a@b.org'],
+  [['Open', 'Done', 'Open', 'Open'], 'select', { options: [{ name: 'Open' }, { name: 'Done' }] }, 'option_1'],
+  [['a, b', 'b', 'a, c', 'c'], 'multi_select', {}, ['option_1', 'option_2']],
+  [['Anna', 'Ben', 'Cem'], 'text'],
+  [['Well, no.', 'Well, no.', 'Well, no.'], 'text'],
+  [['Row/a.png, https://a.org/b.pdf'], 'files', {}, [{ name: 'a.png' }, { url: 'https://a.org/b.pdf' }]],
+])('reads %j as %s', (texts, type, config = {}, value = [{ plain_text: texts[0] }]) => {
+  const column = typeColumn(undefined, texts.map(cellOf), setting);
+  expect({ ...column, value: column.read(cellOf(texts[0] ?? '')) }).toMatchObject({ type, config, value });
+});
+
+it('keeps as text what does not fit the type that the export names', () => {
+  expect(typeColumn('date', [cellOf('Next Tuesday')], setting).type).toBe('text');
+});
+
+const id = 'f'.repeat(32);
+
+it.each<[string, string[] | null]>([
+  [
+    `Plan (v2), final (A%20${id}/Plan%20(v2)%20${id}.csv), B (https://www.notion.so/B-${id}?pvs=21)`,
+    ['Plan (v2), final', 'B'],
+  ],
+  [`See Plan (A/Plan%20${id}.md) for more`, null],
+  [`https://example.org/commit/${id}`, null],
+])('finds the related rows in %s', (text, titles) => {
+  expect(readRelatedRows(cellOf(text))?.map(({ title }) => title) ?? null).toEqual(titles);
+});

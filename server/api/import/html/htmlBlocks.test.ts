@@ -1,0 +1,84 @@
+import { expect, it } from 'vitest';
+import { readOutline } from '../archive/outline';
+import { Attachments } from '../attachments';
+import { findDatabases } from '../databases/findDatabases';
+import { linksOfPage } from '../pageLinks';
+import { readPage } from '../readPage';
+import { exportId, htmlPage } from '../testing/sampleExport';
+
+async function blocksOf(body: string) {
+  const entry = (path: string, text = '') => ({
+    path,
+    size: 0,
+    read: async () => Buffer.from(text),
+    saveAs: async () => {},
+  });
+  const plan = await findDatabases(
+    readOutline([entry(`P ${exportId(1)}.html`, htmlPage('P', body)), entry('P/song.mp3')]),
+  );
+  const [item = expect.unreachable()] = plan.items.values();
+  const attachments = new Attachments(plan.attachments, 'user', 'https://here');
+  return (await readPage(item, linksOfPage(item, { plan, attachments, idOf: (id) => id }), { isView: false })).blocks;
+}
+
+const words = (text: string) => ({ children: [{ text }] });
+const preset = (id: string) => ({ kind: 'preset', id });
+
+it.each<[string, string, object[]]>([
+  [
+    'marks and colors',
+    '<p class="block-color-red_background"><strong><em>a</em></strong><mark class="highlight-green">b</mark><br/></p>',
+    [
+      {
+        properties: { appearance: { backgroundColor: preset('red') } },
+        children: [
+          { text: 'a', bold: true, italic: true },
+          { text: 'b', textColor: preset('teal') },
+        ],
+      },
+    ],
+  ],
+  ['a paragraph below another', '<p id="1">a<div class="indented"><p id="2">b</p></div></p>', [words('a'), words('b')]],
+  [
+    'nested lists',
+    '<ol><li>a<ul class="to-do-list"><li><div class="checkbox checkbox-on"></div> <span>b</span></li></ul></li></ol>',
+    [
+      { type: 'numbered-list', ...words('a') },
+      { type: 'to_do', properties: { indent: 1, checked: true }, ...words('b') },
+    ],
+  ],
+  [
+    'a toggle',
+    '<ul class="toggle"><li><details><summary>a</summary><p id="1">&lt;b</p><ul><li>c<ul><li>d</li></ul></li><li>e</li></ul><table><tr><td>f</td></tr></table></details></li></ul>',
+    [
+      { type: 'toggle', summary: 'a', content: '<div>&lt;b</div><ul><li>c<ul><li>d</li></ul></li><li>e</li></ul>' },
+      { type: 'table', rows: [['f']] },
+    ],
+  ],
+  [
+    'a callout',
+    '<figure class="callout"><div><span class="icon">🔥</span></div><div>a<p id="1">b</p></div></figure>',
+    [{ type: 'callout', properties: { icon: '🔥' }, ...words('a\nb') }],
+  ],
+  [
+    'an equation',
+    '<figure class="equation"><style>x</style><span class="katex"><math><mi>G</mi><annotation>G^2</annotation></math><span>G2</span></span></figure>',
+    [{ type: 'code', language: 'latex', ...words('G^2') }],
+  ],
+  [
+    'a sound and an embed',
+    '<figure><div class="source"><a href="P/song.mp3">https://old/song.mp3</a></div><figcaption>c</figcaption></figure><figure><div class="source">https://a.org</div></figure>',
+    [
+      { type: 'audio', fileName: 'song.mp3', ...words('c') },
+      { type: 'embed', url: 'https://a.org' },
+    ],
+  ],
+])('reads %s', async (_name, body, blocks) => {
+  expect(await blocksOf(body)).toMatchObject(blocks);
+});
+
+it('takes over nothing that could run', async () => {
+  const link = '<a href="javascript:run()" class="bookmark"><div class="bookmark-title">a</div></a>';
+  const body = `<script>run()</script><p onclick="run()">${link}</p><figure>${link}</figure><img src="javascript:run()" onerror="run()"><details><summary>s</summary><iframe src="javascript:run()"></iframe>${link}</details>`;
+  expect(JSON.stringify(await blocksOf(body))).not.toMatch(/"(?:url|href|content)":"[^"]*run\(\)|onclick|<script/);
+});

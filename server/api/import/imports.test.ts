@@ -1,0 +1,261 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import type { SchemaProperty } from '../../../src/shared/databaseTypes';
+import { mergePageChildrenIntoContent } from '../../../src/shared/pageRecords';
+import type { BlockRecord, EditorBlock, PageRecord } from '../../../src/shared/records';
+import { extractTitleFromProperty } from '../../../src/shared/titles';
+import { startTestServer, type TestServer, type TestUser } from '../../testing';
+import { exportId, type Files, htmlPage, markdownExport, PIXEL, zipOf } from './testing/sampleExport';
+
+let server: TestServer;
+let accounts = 0;
+beforeAll(async () => {
+  server = await startTestServer();
+});
+afterAll(() => server.close());
+
+const newUser = (on = server) => on.signUp(`importer-${accounts++}@example.com`);
+
+function upload(user: TestUser, archive: Uint8Array<ArrayBuffer>, on = server): Promise<Response> {
+  const body = new FormData();
+  body.append('timeZone', 'Europe/Berlin');
+  body.append('file', new Blob([archive]), 'export.zip');
+  return fetch(`${on.address}/api/v1/import`, {
+    method: 'POST',
+    body,
+    headers: { Authorization: `Bearer ${user.accessToken}` },
+  });
+}
+
+interface Status {
+  status: string;
+  processed_items: number;
+  total_items: number;
+  error_message: string | null;
+}
+
+async function workspaceOf(user: TestUser) {
+  const blocks: BlockRecord[] = (await user.client.from('blocks').select('*').order('position')).data ?? [];
+  const properties: SchemaProperty[] =
+    (await user.client.from('database_schemas').select('*').order('property_position')).data ?? [];
+  const titleOf = (block: BlockRecord) => extractTitleFromProperty(block.properties.title);
+  const named = (title: string) =>
+    blocks.find((block) => titleOf(block) === title) ?? expect.unreachable(`No page "${title}"`);
+  return {
+    blocks,
+    named,
+    titleOf,
+    bodyOf: (block: BlockRecord | undefined): EditorBlock[] => JSON.parse(String(block?.content)),
+    below: (parent: BlockRecord | null) => blocks.filter(({ parent_id }) => parent_id === (parent?.id ?? null)),
+    columnsOf: ({ id }: BlockRecord) => properties.filter(({ database_id }) => database_id === id),
+  };
+}
+
+async function importArchive(archive: Uint8Array<ArrayBuffer>) {
+  const user = await newUser();
+  const started = await (await upload(user, archive)).json();
+  await server.jobs.drain();
+  const status = await user.send<Status>('GET', `/v1/import/status/${started.importId}`);
+  return { user, started, status, ...(await workspaceOf(user)) };
+}
+
+const leftInFolder = () => readdir(join(server.dataDir, 'imports'));
+
+it('rebuilds a Markdown export: pages, links, files, typed rows with their own pages, and relations', async () => {
+  const { user, started, status, named, below, titleOf, bodyOf, columnsOf } = await importArchive(markdownExport());
+  expect(started.files).toEqual({ pages: 7, databases: 2, media: 4 });
+  expect(status).toMatchObject({ status: 'completed', processed_items: 14, total_items: 14, error_message: null });
+  const [home, notes, tasks, projects] = [
+    named('Home: our plans'),
+    named('Заметки'),
+    named('Tasks'),
+    named('Projects'),
+  ];
+  expect(below(null).map(titleOf)).toEqual(['Home: our plans', 'Other files of the import']);
+  expect(below(home).map(titleOf)).toEqual(['Заметки', 'Tasks', 'Projects']);
+
+  const body = bodyOf(home);
+  expect(body).toMatchObject([
+    { children: [{ text: 'Read the ' }, { text: 'notes', bold: true, page_id: notes.id }, { text: ' and this.' }] },
+    { type: 'database', id: tasks.id },
+    { type: 'page_link', properties: { page_id: notes.id } },
+    { type: 'image', children: [{ text: '' }] },
+    { type: 'file', name: 'backup.zip' },
+    { type: 'file', name: 'page.html' },
+  ]);
+  const download = (block?: EditorBlock) => user.api(String(block?.url).replace(/^.*?\/api/, ''));
+  expect(Buffer.from(await (await download(body[3])).arrayBuffer())).toEqual(PIXEL);
+  expect((await download(body[5])).headers.get('Content-Type')).toBe('application/octet-stream');
+
+  expect(columnsOf(tasks).map(({ property_type }) => property_type)).toEqual([
+    'title',
+    'number',
+    'date',
+    'relation',
+    'text',
+  ]);
+  const rows = below(tasks);
+  expect(
+    rows.map((row) => [titleOf(row), row.properties.imported_1, row.properties.imported_2, bodyOf(row)[0]?.children]),
+  ).toEqual([
+    ['Write', 1.5, { start: '2025-03-01T13:00:00.000Z' }, [{ text: 'Hint: the cheap one.' }]],
+    ['Write', 20, { start: '2025-07-04T07:30:00.000Z' }, [{ text: 'The dear one.' }]],
+    ['@May 5, 2025', 3, undefined, [{ text: 'The dated one.' }]],
+    ['Stray', 4, undefined, undefined],
+  ]);
+  expect(bodyOf(notes)[1]?.properties?.page_id).toBe(rows[1]?.id);
+
+  expect(columnsOf(projects)[1]?.property_config).toMatchObject({
+    database_id: tasks.id,
+    two_way: true,
+    to_property_id: 'imported_3',
+  });
+  const linked = () =>
+    user.client
+      .from('relation_links')
+      .select('to_page_id')
+      .eq('from_page_id', named('Garden').id)
+      .order('created_time');
+  expect((await linked()).data?.map((link) => link.to_page_id)).toEqual([rows[0]?.id, rows[1]?.id]);
+  await user.client.from('relation_links').delete().eq('from_page_id', rows[0]?.id);
+  expect((await linked()).data).toEqual([{ to_page_id: rows[1]?.id }]);
+
+  expect(await leftInFolder()).toEqual([]);
+  const stranger = await newUser();
+  expect((await stranger.api(`/v1/import/status/${started.importId}`)).status).toBe(404);
+  expect(await stranger.send('GET', '/v1/import/history')).toEqual({ imports: [] });
+});
+
+it('makes one database of the views in an HTML export that show the same rows', async () => {
+  const [home, books, view, board, first, second] = [1, 2, 3, 4, 5, 6].map(exportId);
+  const head = (icon: string, name: string) =>
+    `<th><span class="icon property-icon"><svg class="types${icon}"></svg></span>${name}</th>`;
+  const line = (id = '', title = '', code = '') =>
+    `<tr id="${id}"><td class="cell-title"><a href="x">${title}</a></td><td>${code}</td></tr>`;
+  const table = (...lines: string[]) =>
+    `<table class="collection-content"><thead><tr>${head('Title', 'Book')}${head('Text', 'Code')}</tr></thead><tbody>${lines.join('')}</tbody></table>`;
+  const [whole, filtered] = [
+    table(line(first, 'Dune', '12'), line(second, 'Emma', '13')),
+    table(line(second, 'Emma', '13')),
+  ];
+  const inline = (id = '', shown = '') =>
+    `<div id="${id}" class="collection-content"><h4 class="collection-title">Books</h4>${shown}</div>`;
+  const hidden = `<table class="properties"><tbody><tr class="property-row property-row-status"><th>State</th><td><span class="status-value select-value-color-green">Read</span></td></tr></tbody></table>`;
+  const look = `<img class="page-cover-image" src="Home/c.png" style="object-position:center 70%"/><div class="page-header-icon"><span class="icon">🏠</span></div>`;
+  const columns = `<div class="column-list"><div class="column">${inline(books, whole)}</div><div class="column"></div></div>`;
+  const { user, named, below, titleOf, bodyOf, columnsOf, blocks } = await importArchive(
+    zipOf({
+      [`Home ${home}.html`]: htmlPage('Home', inline(view, filtered) + columns, look),
+      'Home/c.png': PIXEL,
+      [`Home/Untitled ${view}.html`]: htmlPage('', filtered),
+      [`Home/Board ${board}.html`]: htmlPage('Board', whole),
+      [`Home/Books ${books}.html`]: htmlPage('Books', whole),
+      [`Home/Books/Dune ${first}.html`]: htmlPage('Dune', '<p id="p">Sand.</p>', hidden),
+    }),
+  );
+  const database = named('Books');
+  expect(blocks.filter(({ type }) => type === 'database')).toHaveLength(1);
+  expect(below(named('Home')).map(titleOf)).toEqual(['Books', 'Board']);
+  expect(named('Home').properties).toMatchObject({ icon: '🏠', cover: { type: 'image', position_y: 70 } });
+  expect(bodyOf(named('Board'))).toMatchObject([{ type: 'database_embed', database_id: database.id }]);
+  const opened = await user.send<PageRecord>('GET', `/v1/pages/${named('Home').id}?include=children`);
+  expect(JSON.parse(mergePageChildrenIntoContent(opened, opened.children).content ?? '')).toMatchObject([
+    { type: 'database_embed', database_id: database.id },
+    { type: 'column_list', children: [{ children: [{ type: 'database', id: database.id }] }, {}] },
+  ]);
+  expect(columnsOf(database)).toMatchObject([
+    { property_name: 'Book', property_type: 'title' },
+    { property_name: 'Code', property_type: 'text' },
+    {
+      property_name: 'State',
+      property_type: 'status',
+      property_config: { options: [{ name: 'Read', color: 'green' }] },
+    },
+  ]);
+  expect(below(database).map((row) => [titleOf(row), bodyOf(row).length])).toEqual([
+    ['Dune', 1],
+    ['Emma', 0],
+  ]);
+});
+
+const page = (number: number, text: string): Files => ({
+  [`Page ${number} ${exportId(number)}.md`]: `# Page ${number}\n\n${text}`,
+});
+
+/** The archive with other letters in place of some that it stores unpacked. */
+function corrupt(files: Files, letters: string): Uint8Array<ArrayBuffer> {
+  const archive = Buffer.from(zipOf(files, 0));
+  return new Uint8Array(archive.fill('?', archive.indexOf(letters), archive.indexOf(letters) + letters.length));
+}
+
+it.each<[string, () => Uint8Array<ArrayBuffer>, RegExp]>([
+  ['a file that is no archive', () => new TextEncoder().encode('hello'), /not a ZIP archive, or it is damaged/],
+  ['an archive that was cut off', () => markdownExport().slice(0, 900), /not a ZIP archive, or it is damaged/],
+  ['a damaged part', () => corrupt({ 'Export-1-Part-1.zip': zipOf(page(1, 'words'), 0) }, 'words'), /damaged/],
+  ['an archive of other things', () => zipOf({ 'notes.md': '# Notes' }), /not a Notion export/],
+  ['a name that leads out', () => zipOf({ ...page(1, ''), '../../evil.png': 'x' }), /leads out of its folder/],
+  ['a bomb', () => zipOf({ ...page(1, ''), 'zeros.bin': new Uint8Array(30e6) }), /\d+ times its size/],
+  [
+    'a bomb in a part',
+    () => zipOf({ 'Export-1-Part-1.zip': zipOf({ ...page(1, ''), z: new Uint8Array(30e6) }) }),
+    /times its size/,
+  ],
+])('refuses %s and keeps nothing of it', async (_name, archive, sentence) => {
+  const user = await newUser();
+  const reply = await upload(user, archive());
+  expect([reply.status, (await reply.json()).error]).toEqual([400, expect.stringMatching(sentence)]);
+  expect(await leftInFolder()).toEqual([]);
+  expect((await workspaceOf(user)).blocks).toEqual([]);
+});
+
+it('names a page that cannot be read, and imports the others', async () => {
+  const { status, named, bodyOf } = await importArchive(
+    corrupt({ ...page(1, 'spoiled'), ...page(2, 'whole') }, 'spoiled'),
+  );
+  expect(status).toMatchObject({ status: 'completed', error_message: 'The page "Page 1" could not be read.' });
+  expect(JSON.stringify(bodyOf(named('Page 1')))).toContain('could not be read');
+  expect(bodyOf(named('Page 2'))).toMatchObject([{ children: [{ text: 'whole' }] }]);
+});
+
+it('takes back what it had stored when it fails', async () => {
+  const files: Files = { 'a.png': PIXEL };
+  // More than one slice is stored before it turns out that no page can be read.
+  for (let number = 1; number <= 200; number += 1) Object.assign(files, page(number, 'spoiled'));
+  const archive = Buffer.from(zipOf(files, 0)).toString('latin1').replaceAll('spoiled', '???????');
+  const { user, status, blocks } = await importArchive(new Uint8Array(Buffer.from(archive, 'latin1')));
+  expect(status).toMatchObject({
+    status: 'failed',
+    error_message: expect.stringMatching(/damaged.*Nothing was imported/),
+  });
+  expect(blocks).toEqual([]);
+  expect((await user.client.storage.from('talvo-mindra-media').list(user.id)).data).toEqual([]);
+  expect(await leftInFolder()).toEqual([]);
+});
+
+it('goes on after a restart, and makes each page once', async () => {
+  const dataDir = join(server.dataDir, 'restarted');
+  const first = await startTestServer({ dataDir });
+  const user = await newUser(first);
+  const files: Files = Object.assign({}, ...Array.from({ length: 1500 }, (_, number) => page(number, 'words')));
+  const { importId } = await (await upload(user, zipOf(files), first)).json();
+  const statusOf = () => user.send<Status>('GET', `/v1/import/status/${importId}`);
+  await vi.waitFor(async () => expect((await statusOf()).processed_items).toBeGreaterThan(0), {
+    timeout: 30_000,
+    interval: 5,
+  });
+  await first.close();
+
+  const second = await startTestServer({ dataDir });
+  try {
+    await second.jobs.drain();
+    const [stored] = await second.context.database.asService((sql) =>
+      sql.query(
+        'select status, processed_items, (select count(*)::int from talvo_mindra.blocks) as pages from talvo_mindra.imports',
+      ),
+    );
+    expect(stored).toEqual({ status: 'completed', processed_items: 1500, pages: 1500 });
+  } finally {
+    await second.close();
+  }
+}, 90_000);

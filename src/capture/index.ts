@@ -1,0 +1,4 @@
+export { ImportDialogProvider, useImportDialog } from './import/ImportDialogProvider';
+
+export const loadImportDialog = async () => (await import('./import/ImportDialog')).ImportDialog;
+export const loadImportHistoryPage = async () => (await import('./import/ImportHistoryPage')).ImportHistoryPage;
