@@ -1,6 +1,7 @@
 import { benchEditor } from './editor';
 import { benchEngine } from './engine';
 import { benchEngineViews } from './engineViews';
+import { benchImport } from './import';
 import { type Bench, type Figure, report } from './measure';
 import { benchOpenPages } from './openPages';
 import { benchRowQuery } from './rowQuery';
@@ -12,6 +13,7 @@ const areas: Record<string, Bench> = {
   editor: benchEditor,
   engine: benchEngine,
   engineViews: benchEngineViews,
+  import: benchImport,
   openPages: benchOpenPages,
   rowQuery: benchRowQuery,
   table: benchTable,

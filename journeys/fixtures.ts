@@ -25,7 +25,7 @@ interface Server {
 
 let people = 0;
 
-async function signUp(address: string, name: string): Promise<Person> {
+export async function signUp(address: string, name: string): Promise<Person> {
   people += 1;
   const email = `${name}-${process.pid}-${people}@example.com`;
   const headers = { 'Content-Type': 'application/json' };
@@ -52,6 +52,7 @@ async function signUp(address: string, name: string): Promise<Person> {
 
 interface RunningServer {
   address: string;
+  pid: number;
   stop(): Promise<void>;
 }
 
@@ -66,7 +67,7 @@ export async function startServer(dataDir: string): Promise<RunningServer> {
   };
   for await (const line of createInterface({ input: server.stdout })) {
     const address = /ready at (\S+)/.exec(line)?.[1];
-    if (address) return { address, stop };
+    if (address) return { address, pid: server.pid ?? 0, stop };
   }
   throw new Error('The server ended before it was ready.');
 }

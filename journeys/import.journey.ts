@@ -1,0 +1,40 @@
+import { markdownExport } from '../server/api/import/testing/sampleExport';
+import { expect, test } from './fixtures';
+
+test('an export is dropped, counted up, and found in the workspace; a sound file is refused', async ({
+  page,
+  person,
+}) => {
+  await page.getByRole('link', { name: 'Imports' }).click();
+  await expect(page.getByText('No imports yet.')).toBeVisible();
+  await page.getByRole('button', { name: 'Start Import' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Import Content' });
+  await dialog
+    .locator('input[type=file]')
+    .setInputFiles({ name: 'talk.mp3', mimeType: 'audio/mpeg', buffer: Buffer.from('x') });
+  await expect(dialog.getByRole('alert')).toContainText('Audio files should use the recording/transcription workflow.');
+
+  const dataTransfer = await page.evaluateHandle(
+    (bytes) => {
+      const transfer = new DataTransfer();
+      transfer.items.add(new File([new Uint8Array(bytes)], 'Export.ZIP'));
+      return transfer;
+    },
+    [...markdownExport()],
+  );
+  await dialog.getByText('Drop your Notion export ZIP').dispatchEvent('dragover', { dataTransfer });
+  await dialog.getByText('Drop the Notion ZIP to start').dispatchEvent('drop', { dataTransfer });
+  await expect(page.getByText('Successfully imported 14 items.')).toBeVisible();
+  await expect(dialog).toBeHidden();
+  await expect(page.getByRole('progressbar', { name: '100% complete' })).toBeVisible();
+  const { imports } = await person.api<{ imports: unknown[] }>('/v1/import/history');
+  expect(imports).toMatchObject([{ file_name: 'Export.ZIP', status: 'completed' }]);
+
+  await page.getByRole('complementary', { name: 'Sidebar' }).getByText('Home: our plans').click();
+  const main = page.getByRole('main');
+  await expect(main.getByText('Stray')).toBeVisible();
+  await expect(main.getByText('1.50')).toBeVisible();
+  await expect(main.locator('img[src*="100_.png"]')).toHaveJSProperty('naturalWidth', 1);
+  await main.getByRole('link', { name: 'notes', exact: true }).click();
+  await expect(main.getByRole('checkbox', { name: 'Toggle to-do state' })).toBeChecked();
+});
