@@ -26,6 +26,13 @@ export const UNIVERSAL_SEARCH_APP_ENTRIES: readonly AppEntry[] = [
     keywords: ['docs', 'documents', 'pages', 'database', 'launch'],
   },
   {
+    id: 'app:imports',
+    label: 'Imports',
+    description: 'Review Notion import progress and history',
+    path: '/imports',
+    keywords: ['import', 'notion', 'upload', 'history', 'progress'],
+  },
+  {
     id: 'app:settings',
     label: 'Settings',
     description: 'Account, models, keys, and preferences',

@@ -1,4 +1,4 @@
-import { House, LayoutTemplate, Library, type LucideIcon, Trash2 } from 'lucide-react';
+import { House, Import, LayoutTemplate, Library, type LucideIcon, Trash2 } from 'lucide-react';
 
 interface WorkspaceLink {
   label: string;
@@ -11,6 +11,7 @@ interface WorkspaceLink {
 export const WORKSPACE_LINKS: readonly WorkspaceLink[] = [
   { label: 'Dashboard', path: '/dashboard', Icon: House },
   { label: 'TalvoDocs', path: '/talvodocs', Icon: Library },
+  { label: 'Imports', path: '/imports', Icon: Import },
   { label: 'Templates', path: null, Icon: LayoutTemplate },
   { label: 'Trash', path: '/trash', Icon: Trash2 },
 ];

@@ -5,7 +5,10 @@ import { closeSidebarOnPhone, openTemplateGallery } from '../frame/frameStore';
 import { WorkspaceSearch } from '../frame/WorkspaceSearch';
 import styles from './PhoneTools.module.css';
 
-const LINKS = [...WORKSPACE_LINKS, { label: 'Settings', path: '/settings', Icon: Settings }];
+const LINKS = [
+  ...WORKSPACE_LINKS.filter(({ path }) => path !== '/imports'),
+  { label: 'Settings', path: '/settings', Icon: Settings },
+];
 
 /** What the top bar holds on wide screens. */
 export function PhoneTools() {
