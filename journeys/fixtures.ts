@@ -17,10 +17,12 @@ export interface Person {
   api<Reply>(path: string, body?: unknown, method?: string): Promise<Reply>;
 }
 
-interface Server {
+export interface Server {
   address: string;
   dataDir: string;
   signUp(name: string): Promise<Person>;
+  /** Stops the server, runs `meanwhile`, and starts it again at the same address. */
+  restart(meanwhile?: () => Promise<void>): Promise<void>;
 }
 
 let people = 0;
@@ -56,9 +58,9 @@ interface RunningServer {
   stop(): Promise<void>;
 }
 
-export async function startServer(dataDir: string): Promise<RunningServer> {
+export async function startServer(dataDir: string, port = '0'): Promise<RunningServer> {
   const server = spawn(process.execPath, ['--enable-source-maps', SERVER], {
-    env: { ...process.env, PORT: '0', DATA_DIR: dataDir, SIGN_IN_TEST_PROVIDER: '1' },
+    env: { ...process.env, PORT: port, DATA_DIR: dataDir, SIGN_IN_TEST_PROVIDER: '1' },
     stdio: ['ignore', 'pipe', 'inherit'],
   });
   const stop = async () => {
@@ -99,9 +101,18 @@ export const test = base.extend<{ person: Person }, { server: Server }>({
     async ({}, use) => {
       const dataDir = await mkdtemp(join(tmpdir(), 'journey-'));
       await cp(preparedData(), dataDir, { recursive: true });
-      const { address, stop } = await startServer(dataDir);
-      await use({ address, dataDir, signUp: (name) => signUp(address, name) });
-      await stop();
+      let running = await startServer(dataDir);
+      const { address } = running;
+      const restart: Server['restart'] = async (meanwhile) => {
+        await running.stop();
+        try {
+          await meanwhile?.();
+        } finally {
+          running = await startServer(dataDir, new URL(address).port);
+        }
+      };
+      await use({ address, dataDir, restart, signUp: (name) => signUp(address, name) });
+      await running.stop();
       await rm(dataDir, { recursive: true, force: true });
     },
     { scope: 'worker', timeout: 120_000 },

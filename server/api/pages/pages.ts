@@ -7,6 +7,7 @@ import type { ServerContext } from '../../context';
 import type { Caller, Sql } from '../../database/database';
 import { bodyLimit } from '../../http/body';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
+import { applyBlockChanges } from './blockChanges';
 import { BELOW_TRASH, BLOCK_COLUMNS, LISTED_COLUMNS, PAGE_COLUMNS, SUMMARY_COLUMNS, toPage } from './blockRecords';
 import { createOnce } from './createOnce';
 import { applyPageChange } from './pageChanges';
@@ -63,7 +64,7 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
     const page = await database.asUser(caller, (sql) =>
       updatePage(sql, c.req.param('id'), patch, caller, context.now()),
     );
-    return c.json(toPage(page));
+    return c.json({ ...toPage(page), ...(patch.block_changes ? { block_changes_saved: true } : null) });
   });
 
   api.delete('/v1/pages/:id', async (c) => {
@@ -272,6 +273,7 @@ async function updatePage(sql: Sql, id: string, patch: JsonRecord, caller: Calle
     now,
   });
   const content = bodyText(patch.content);
+  if (patch.block_changes) await applyBlockChanges(sql, id, patch.block_changes);
   const { parentId, teamspaceId } = await resolveMove(sql, stored, patch);
 
   const [page] = await sql.query<BlockRecord>(

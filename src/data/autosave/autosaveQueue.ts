@@ -11,12 +11,17 @@ import {
   mergePageMetaPayload,
   type PayloadSource,
 } from './autosaveRules';
-import type { BlockWriter } from './blockWriter';
+import type { BlockChange, BlockChanges, BlockWriter } from './blockWriter';
 import { isUnreachable, RECONNECT_INTERVAL_MS } from './reconnect';
 import type { UnsavedEdits } from './unsavedEdits';
 
 export interface AutosaveServices extends BlockWriter {
   savePage(pageId: string, patch: JsonRecord): Promise<unknown>;
+  /**
+   * Saves a page patch and its blocks as one write, so that a save that is cut off stores all of it or nothing. Call
+   * `takeBlocks` for each request, together with reading the page's text: it gives the changes up to that moment.
+   */
+  savePageWithBlocks?(pageId: string, patch: JsonRecord, takeBlocks: () => BlockChanges): Promise<unknown>;
   /** Throws when the signed-in person is not the one who made the edits. */
   authorize?(): Promise<void>;
 }
@@ -94,9 +99,19 @@ function resolvePage(payloads: readonly PayloadSource[], pageId: string): JsonRe
   );
 }
 
+interface TakenBlock {
+  entry: BlockEntry;
+  payload: JsonRecord;
+}
+
+const toChanges = (taken: readonly TakenBlock[]): BlockChange[] =>
+  taken.flatMap(({ entry: { blockId, operation, mayExist }, payload }) =>
+    operation === 'delete' ? [] : { blockId, operation, payload, mayExist },
+  );
+
 /**
  * Saves the edits of one page. Edits of the same block are folded together; after a pause everything is written in
- * one pass, blocks first, then the page. What could not be written stays queued, whatever happens.
+ * one pass. What could not be written stays queued, whatever happens.
  */
 export class AutosaveQueue {
   readonly pageId: string;
@@ -241,8 +256,10 @@ export class AutosaveQueue {
     let notStored: string | null = null;
     try {
       await this.#services.authorize?.();
-      await this.#writeBlocks(blockIds, false);
-      await this.#writeBlocks(blockIds, true);
+      if (!withPage || !this.#services.savePageWithBlocks) {
+        await this.#writeBlocks(blockIds, false);
+        await this.#writeBlocks(blockIds, true);
+      }
       if (withPage) notStored = await this.#writePage();
     } catch (error) {
       logger.error('useAutosaveQueue flush error', error);
@@ -288,9 +305,9 @@ export class AutosaveQueue {
     this.#repeatMs = Math.min(this.#repeatMs * 2, LONGEST_REPEAT_MS);
   }
 
-  /** Takes the blocks that are to be deleted, or else those that are to be written, out of the queue and saves them. */
-  async #writeBlocks(blockIds: readonly string[], isDeletion: boolean): Promise<void> {
-    const taken: { entry: BlockEntry; payload: JsonRecord }[] = [];
+  /** Takes the blocks that are to be deleted, or else those that are to be written, out of the queue. */
+  #takeBlocks(blockIds: readonly string[], isDeletion: boolean): TakenBlock[] {
+    const taken: TakenBlock[] = [];
     for (const blockId of blockIds) {
       const queued = this.#blocks.get(blockId);
       if (!queued || this.#inFlightBlocks.has(blockId) || (queued.operation === 'delete') !== isDeletion) continue;
@@ -301,6 +318,11 @@ export class AutosaveQueue {
       this.#inFlightBlocks.set(blockId, entry);
       taken.push({ entry, payload });
     }
+    return taken;
+  }
+
+  async #writeBlocks(blockIds: readonly string[], isDeletion: boolean): Promise<void> {
+    const taken = this.#takeBlocks(blockIds, isDeletion);
     const [first] = taken;
     if (!first) return;
     await this.#attempt(
@@ -309,12 +331,7 @@ export class AutosaveQueue {
       () =>
         isDeletion
           ? this.#services.remove(taken.map(({ entry }) => entry.blockId))
-          : this.#services.write(
-              taken.flatMap(({ entry: { blockId, operation, mayExist }, payload }) =>
-                operation === 'delete' ? [] : { blockId, operation, payload, mayExist },
-              ),
-              this.pageId,
-            ),
+          : this.#services.write(toChanges(taken), this.pageId),
     );
   }
 
@@ -328,17 +345,29 @@ export class AutosaveQueue {
     let sent = payload;
     await this.#attempt([taken], PAGE_META, async () => {
       try {
-        await this.#services.savePage(this.pageId, sent);
+        await this.#savePage(sent);
       } catch (error) {
         const shorter = isRefusedForSize(error) ? dropOversizedContentSnapshot(sent) : sent;
         if (shorter === sent) throw error;
         sent = shorter;
-        await this.#services.savePage(this.pageId, sent);
+        await this.#savePage(sent);
       }
     });
     if (sent === payload) return null;
     this.#requeuePage({ payloads: [{ content: payload.content }], retryCount: 0 });
     return PAGE_TOO_LONG;
+  }
+
+  #savePage(patch: JsonRecord): Promise<unknown> {
+    const services = this.#services;
+    if (!services.savePageWithBlocks) return services.savePage(this.pageId, patch);
+    return services.savePageWithBlocks(this.pageId, patch, () => {
+      this.#blocks = this.#mergedEntries();
+      this.#inFlightBlocks.clear();
+      const blockIds = [...this.#blocks.keys()];
+      const written = toChanges(this.#takeBlocks(blockIds, false));
+      return { written, removed: this.#takeBlocks(blockIds, true).map(({ entry }) => entry.blockId) };
+    });
   }
 
   async #attempt(entries: { retryCount: number }[], blockId: string, write: () => Promise<unknown>): Promise<void> {

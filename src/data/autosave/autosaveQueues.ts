@@ -2,7 +2,7 @@ import { registerAccountCache } from '../../core/accountCaches';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { type OpenText, PageText } from '../pages/pageText';
 import { type AutosaveClock, AutosaveQueue, type AutosaveServices } from './autosaveQueue';
-import { blockWriter } from './blockWriter';
+import { type BlockChanges, blockWriter, finishBlockChanges, toPagePatch } from './blockWriter';
 import { setLeaveGuard } from './leaveGuard';
 import { registerPageSave, removePageSave } from './openSaves';
 
@@ -29,6 +29,14 @@ function servicesFor(userId: string, text: PageText): AutosaveServices {
   return {
     ...blockWriter,
     savePage: (_pageId, patch) => text.save(patch),
+    async savePageWithBlocks(pageId, patch, takeBlocks) {
+      let changes: BlockChanges = { written: [], removed: [] };
+      const reply = await text.save(patch, () => {
+        changes = takeBlocks();
+        return toPagePatch(changes);
+      });
+      await finishBlockChanges(changes, pageId, reply);
+    },
     async authorize() {
       const { data } = await BackendClient.auth.ensureFreshSession();
       const current = data.session?.user.id;

@@ -15,6 +15,11 @@ export interface BlockChange {
   mayExist?: boolean;
 }
 
+export interface BlockChanges {
+  written: readonly BlockChange[];
+  removed: readonly string[];
+}
+
 /** How the autosave queue writes blocks. Each write may be sent twice: a lost reply says nothing about the rows. */
 export interface BlockWriter {
   write(changes: readonly BlockChange[], pageId: string): Promise<void>;
@@ -106,6 +111,32 @@ async function write(changes: readonly BlockChange[], pageId: string): Promise<v
   if (rest.length === 0) return;
   await upsertBlocks(rest, pageId);
   await propagateToSyncedCopies(rest.filter(({ operation }) => operation === 'update'));
+}
+
+/** A database is edited on its own screen as well, so an update of its row is never sent as a whole row. */
+const isWholeRow = ({ operation, payload: { type } }: BlockChange) =>
+  typeof type === 'string' && (operation === 'create' || !OWN_SCREEN.has(type));
+
+/** The block changes as a field of the page's update request, which stores them in the same transaction. */
+export function toPagePatch({ written, removed }: BlockChanges): JsonRecord {
+  const upsert = written
+    .filter(isWholeRow)
+    .map(({ blockId, payload }) => ({ id: blockId, type: payload.type, properties: asRecord(payload.properties) }));
+  return upsert.length + removed.length > 0 ? { block_changes: { upsert, remove: removed } } : {};
+}
+
+/** Writes what the page's update request did not. A server that does not know `block_changes` has stored none of them. */
+export async function finishBlockChanges(
+  { written, removed }: BlockChanges,
+  pageId: string,
+  reply: unknown,
+): Promise<void> {
+  const areSaved = asRecord(reply).block_changes_saved === true;
+  const rest = areSaved ? written.filter((change) => !isWholeRow(change)) : written;
+  if (rest.length > 0) await write(rest, pageId);
+  if (!areSaved && removed.length > 0) await BlockService.deleteBlocks(removed);
+  const updated = written.filter((change) => change.operation === 'update' && !rest.includes(change));
+  if (updated.length > 0) await propagateToSyncedCopies(updated);
 }
 
 export const blockWriter: BlockWriter = { write, remove: BlockService.deleteBlocks };

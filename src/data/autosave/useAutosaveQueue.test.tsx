@@ -15,7 +15,6 @@ import {
 
 let signedIn = 'u1';
 
-vi.mock('./blockWriter', () => ({ blockWriter: {} }));
 vi.mock('../pages/pageWrites', () => ({ updatePage: vi.fn() }));
 vi.mock('../../core/backend/BackendClient', () => ({
   BackendClient: { auth: { ensureFreshSession: async () => ({ data: { session: { user: { id: signedIn } } } }) } },

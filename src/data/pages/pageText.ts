@@ -73,9 +73,10 @@ export class PageText {
     this.#revision = this.#editor?.loadedRevision() ?? null;
   }
 
-  save = async (patch: JsonRecord): Promise<PageRecord> => {
+  /** `blockChanges` gives further fields of each request, at the moment when the text is read. */
+  save = async (patch: JsonRecord, blockChanges: () => JsonRecord = () => ({})): Promise<PageRecord> => {
     const editor = this.#editor;
-    if (!editor || patch.content === undefined) return updatePage(this.pageId, patch);
+    if (!editor || patch.content === undefined) return updatePage(this.pageId, { ...patch, ...blockChanges() });
     this.#isSaving = true;
     try {
       for (let attempt = 1; ; attempt += 1) {
@@ -83,7 +84,7 @@ export class PageText {
         const blocks = editor.blocks();
         const text = { content: editor.toContent(blocks), expected_updated_at: this.#revision };
         try {
-          const page = await updatePage(this.pageId, { ...patch, ...text });
+          const page = await updatePage(this.pageId, { ...patch, ...text, ...blockChanges() });
           this.#common = blocks;
           this.#revision = page.updated_at;
           return page;

@@ -1,0 +1,42 @@
+import { z } from 'zod';
+import { storedJson } from '../../../src/shared/storableJson';
+import type { Sql } from '../../database/database';
+import { ApiFailure } from '../frame';
+
+const blockChanges = z.object({
+  upsert: z.array(
+    z.object({ id: z.string().min(1), type: z.string().min(1), properties: z.record(z.string(), z.unknown()) }),
+  ),
+  remove: z.array(z.string()),
+});
+
+/** Rows with a screen of their own: a page's save never overwrites or deletes them. */
+const OWN_SCREEN = `('page', 'database', 'database_row')`;
+
+/**
+ * Writes the block rows of a page. It runs in the transaction that saves the page's text, so that what is stored is
+ * always a state that the page has had. Sending the same changes twice does no harm.
+ */
+export async function applyBlockChanges(sql: Sql, pageId: string, changes: unknown): Promise<void> {
+  const { data } = blockChanges.safeParse(changes);
+  if (!data) throw new ApiFailure(400, 'The changed blocks of this page could not be read.', 'invalid_block_changes');
+  await sql.query(
+    `insert into talvo_mindra.blocks as stored (id, type, parent_id, properties)
+     select id, type, $1, properties from jsonb_to_recordset($2::jsonb) as given (id text, type text, properties jsonb)
+     on conflict (id) do update
+       set type = excluded.type, properties = excluded.properties, last_edited_by = auth.uid()
+       where stored.parent_id = $1 and stored.type not in ${OWN_SCREEN}
+         and (stored.type, stored.properties) is distinct from (excluded.type, excluded.properties)`,
+    [pageId, storedJson(data.upsert)],
+  );
+  await sql.query(
+    `delete from talvo_mindra.blocks where parent_id = $1 and id = any($2::text[]) and type not in ${OWN_SCREEN}`,
+    [pageId, data.remove],
+  );
+  await sql.query(
+    `update talvo_mindra.blocks page set has_children = found.any_child
+     from (select exists (select from talvo_mindra.blocks where parent_id = $1) as any_child) found
+     where page.id = $1 and page.has_children is distinct from found.any_child`,
+    [pageId],
+  );
+}
