@@ -1,0 +1,44 @@
+import { BackendClient } from '../../core/backend/BackendClient';
+import { buildCoverUploadPath } from '../pages/coverRules';
+import { EditorImageValidationError, isImageFile } from './imageStorage';
+
+/* The covers and icons that a person has uploaded: one folder for each person in each bucket. */
+
+const SIGNED_SECONDS = 3600;
+
+export const COVER_IMAGES = { bucket: 'cover_images', listLimit: 100, isPublic: true } as const;
+export const ICON_IMAGES = { bucket: 'icons', listLimit: 50, isPublic: false } as const;
+
+type ImageFolder = typeof COVER_IMAGES | typeof ICON_IMAGES;
+
+/** The address to store in a page. A signed one is signed again wherever it is shown. */
+async function addressOf({ bucket, isPublic }: ImageFolder, path: string): Promise<string> {
+  const storage = BackendClient.storage.from(bucket);
+  if (isPublic) return storage.getPublicUrl(path).data.publicUrl;
+  const { data, error } = await storage.createSignedUrl(path, SIGNED_SECONDS);
+  if (error) throw error;
+  return data.signedUrl;
+}
+
+export async function uploadUserImage(folder: ImageFolder, userId: string, file: File): Promise<string> {
+  if (!isImageFile(file)) throw new EditorImageValidationError(`"${file.name}" is not a supported image.`);
+  const path = buildCoverUploadPath(userId, file.name);
+  const { error } = await BackendClient.storage.from(folder.bucket).upload(path, file, { upsert: true });
+  if (error && 'status' in error && error.status === 413) {
+    throw new EditorImageValidationError(`"${file.name}" is too large. Choose a smaller image and try again.`);
+  }
+  if (error) throw error;
+  return addressOf(folder, path);
+}
+
+/** Newest first. An image that cannot be signed is left out. */
+export async function listUserImages(folder: ImageFolder, userId: string): Promise<string[]> {
+  const { data, error } = await BackendClient.storage
+    .from(folder.bucket)
+    .list(userId, { limit: folder.listLimit, offset: 0, sortBy: { column: 'created_at', order: 'desc' } });
+  // Someone who has never uploaded has no folder.
+  if (error?.message.includes('The resource was not found')) return [];
+  if (error) throw error;
+  const results = await Promise.allSettled(data.map(({ name }) => addressOf(folder, `${userId}/${name}`)));
+  return results.flatMap((result) => (result.status === 'fulfilled' ? [result.value] : []));
+}

@@ -1,0 +1,125 @@
+import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
+import { useSignedUrl } from '../../data/blocks/useMediaAddress';
+import type { CoverInfo } from '../../data/pages/coverRules';
+import { cx, Slider } from '../../kit';
+import styles from './CoverDisplay.module.css';
+import { type CoverPlacement, computeCoverDragPosition, getCoverStyle } from './coverPlacement';
+
+interface CoverDisplayProps {
+  cover: CoverInfo;
+  isLocked: boolean;
+  onChangeCover: () => void;
+  onReposition: (placement: CoverPlacement) => void;
+  onRemove: () => void;
+}
+
+/** The band of color or picture across the top of a page. */
+export function CoverDisplay({ cover, isLocked, onChangeCover, onReposition, onRemove }: CoverDisplayProps) {
+  const isImage = cover.type === 'image';
+  const address = useSignedUrl(isImage ? cover.value : null);
+  const [isRepositioning, setRepositioning] = useState(false);
+
+  if (isRepositioning && isImage && !isLocked) {
+    const finish = (placement: CoverPlacement | null) => {
+      setRepositioning(false);
+      if (placement) onReposition(placement);
+    };
+    return <RepositionedCover cover={cover} address={address} onFinish={finish} />;
+  }
+  const style = isImage ? getCoverStyle(address, cover) : { backgroundColor: cover.value ?? undefined };
+  return (
+    <div className={cx('page-cover', styles.cover)} style={style}>
+      {!isLocked && (
+        <div className={cx(styles.bar, styles.actions)}>
+          <button type="button" onClick={onChangeCover}>
+            Change cover
+          </button>
+          {isImage && (
+            <button type="button" onClick={() => setRepositioning(true)}>
+              Reposition
+            </button>
+          )}
+          <button type="button" onClick={onRemove}>
+            Remove
+          </button>
+        </div>
+      )}
+    </div>
+  );
+}
+
+const KEY_MOVES: Readonly<Record<string, [right: number, down: number]>> = {
+  ArrowLeft: [-5, 0],
+  ArrowRight: [5, 0],
+  ArrowUp: [0, -5],
+  ArrowDown: [0, 5],
+};
+
+const focusOnMount = (element: HTMLElement | null) => element?.focus({ preventScroll: true });
+
+interface RepositionedCoverProps {
+  cover: CoverPlacement;
+  address: string | null;
+  /** Null cancels. */
+  onFinish: (placement: CoverPlacement | null) => void;
+}
+
+/** The draft lives here, so that a drag renders nothing but the band. */
+function RepositionedCover({ cover: { position_x, position_y, zoom }, address, onFinish }: RepositionedCoverProps) {
+  const [draft, setDraft] = useState<CoverPlacement>({ position_x, position_y, zoom });
+  const drag = useRef<{ x: number; y: number; start: CoverPlacement } | null>(null);
+
+  const beginCoverDrag = (event: PointerEvent) => {
+    event.currentTarget.setPointerCapture(event.pointerId);
+    drag.current = { x: event.clientX, y: event.clientY, start: draft };
+  };
+  const follow = ({ clientX, clientY, currentTarget: { clientWidth, clientHeight } }: PointerEvent) => {
+    if (!drag.current) return;
+    const { x, y, start } = drag.current;
+    setDraft(computeCoverDragPosition(start, ((clientX - x) / clientWidth) * 100, ((clientY - y) / clientHeight) * 100));
+  };
+  const endCoverDrag = () => {
+    drag.current = null;
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    const move = KEY_MOVES[event.key];
+    if (move) setDraft(computeCoverDragPosition(draft, ...move));
+    else if (event.key === 'Escape') onFinish(null);
+    else return;
+    event.preventDefault();
+  };
+
+  return (
+    <div className={cx('page-cover', styles.cover)} style={getCoverStyle(address, draft)}>
+      <button
+        ref={focusOnMount}
+        type="button"
+        className={styles.surface}
+        onPointerDown={beginCoverDrag}
+        onPointerMove={follow}
+        onLostPointerCapture={endCoverDrag}
+        onKeyDown={onKeyDown}
+      >
+        <span>Drag to reposition</span>
+      </button>
+      <div className={cx('cover-reposition-controls', styles.bar)}>
+        <div className={cx('cover-zoom-slider-container', styles.zoom)}>
+          <Slider
+            aria-label="Cover zoom"
+            min={50}
+            max={200}
+            value={[draft.zoom]}
+            onValueChange={(value) => setDraft({ ...draft, zoom: [value].flat()[0] ?? 100 })}
+          />
+          {draft.zoom}%
+        </div>
+        <button type="button" onClick={() => onFinish(null)}>
+          Cancel
+        </button>
+        <button type="button" onClick={() => onFinish(draft)}>
+          Save
+        </button>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,84 @@
+import { X } from 'lucide-react';
+import { useState } from 'react';
+import { ICON_IMAGES } from '../../data/blocks/userImages';
+import { type Anchor, Button, cx, EmojiPicker, FileButton, Popover, Tabs, TabsList, TabsPanel, TabsTab } from '../../kit';
+import styles from './pickers.module.css';
+import { Thumbnail } from './Thumbnail';
+import { useUserImages } from './useUserImages';
+
+const QUICK_ICONS = [
+  '📝 📋 📊 📈 📉 📆 📅 🗓️ ⏰ ⏳ 💡 🎯 🚀 ⭐ 🔥 💯 ✅ ❌ ⚠️ 📍',
+  '🎨 🎵 🎬 📸 📹 🎮 🔧 ⚙️ 🔍 📚 💰 💳 🏠 🏢 🚗 ✈️ 🌍 🌟 💎 🎁',
+].flatMap((line) => line.split(' '));
+
+interface IconPickerProps {
+  anchor: Anchor;
+  userId: string;
+  hasIcon: boolean;
+  /** An emoji or an image's address; null removes the icon. */
+  onChoose: (icon: string | null) => void;
+  onClose: () => void;
+}
+
+export default function IconPicker({ anchor, userId, hasIcon, onChoose, onClose }: IconPickerProps) {
+  const choose = (icon: string | null) => {
+    onClose();
+    onChoose(icon);
+  };
+  const [file, setFile] = useState<File>();
+  const images = useUserImages(ICON_IMAGES, userId, choose, 'Failed to upload icon');
+  return (
+    <Popover label="Page icon" anchor={anchor} className={cx('icon-picker-menu', styles.iconPicker)} onClose={onClose}>
+      <Tabs defaultValue="emoji">
+        <div className={styles.top}>
+          <TabsList>
+            {['Emoji', 'Upload', 'Gallery'].map((name) => (
+              <TabsTab key={name} className="icon-picker-tab" value={name.toLowerCase()}>
+                {name}
+              </TabsTab>
+            ))}
+          </TabsList>
+          {hasIcon && (
+            <Button variant="ghost" size="sm" onClick={() => choose(null)}>
+              Remove icon
+            </Button>
+          )}
+          <Button variant="ghost" size="sm" aria-label="Close icon picker" onClick={onClose}>
+            <X aria-hidden />
+          </Button>
+        </div>
+        <TabsPanel value="emoji" className={styles.section}>
+          <EmojiPicker className={styles.emoji} onSelect={choose} />
+          <h3>Quick Icons</h3>
+          <div className={styles.quickIcons}>
+            {QUICK_ICONS.map((icon) => (
+              <button key={icon} type="button" onClick={() => choose(icon)}>
+                {icon}
+              </button>
+            ))}
+          </div>
+        </TabsPanel>
+        <TabsPanel value="upload" className={styles.section}>
+          <FileButton accept="image/*" disabled={images.isUploading} onFile={setFile}>
+            <span className={styles.fileName}>{file?.name ?? 'Choose an image'}</span>
+          </FileButton>
+          {file && (
+            <Button size="sm" disabled={images.isUploading} onClick={() => images.upload(file)}>
+              {images.isUploading ? 'Uploading...' : 'Upload'}
+            </Button>
+          )}
+          {images.error && <span role="alert" className={styles.error}>{images.error}</span>}
+        </TabsPanel>
+        <TabsPanel value="gallery" className={styles.section}>
+          <h3>Your Icons</h3>
+          {images.addresses.length === 0 && !images.isListing && <p>No icons uploaded yet. Upload some icons to see them here.</p>}
+          <div className={styles.icons}>
+            {images.addresses.map((address, index) => (
+              <Thumbnail key={address} address={address} label={`Use uploaded icon ${index + 1}`} onClick={() => choose(address)} />
+            ))}
+          </div>
+        </TabsPanel>
+      </Tabs>
+    </Popover>
+  );
+}

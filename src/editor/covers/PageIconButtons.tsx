@@ -1,0 +1,49 @@
+import { ImageIcon, Smile } from 'lucide-react';
+import { lazy, Suspense, useRef, useState } from 'react';
+import { cx } from '../../kit/cx';
+import type { PageChrome } from '../page/notionPageProps';
+import { PageIconView } from '../workspace/PageIconView';
+import styles from './PageIconButtons.module.css';
+
+const IconPicker = lazy(() => import('./IconPicker'));
+
+interface PageIconButtonsProps {
+  chrome: PageChrome;
+  /** Given while the page has no cover. */
+  onAddCover?: () => void;
+}
+
+/** Above the title: the page's icon, and the buttons that add an icon or a cover. */
+export function PageIconButtons({ chrome: { icon, isLocked, userId, changeIcon }, onAddCover }: PageIconButtonsProps) {
+  const [isPicking, setPicking] = useState(false);
+  // One button for both states, so that the focus stays on it when an icon is chosen or removed.
+  const button = useRef<HTMLButtonElement>(null);
+  return (
+    <div className={cx('add-cover-button-container', styles.row, icon && !onAddCover && styles.overCover)}>
+      {(icon || !isLocked) && (
+        <button
+          ref={button}
+          type="button"
+          className={icon ? styles.icon : cx('add-icon-button page-header-action-button', styles.add)}
+          aria-label={icon ? 'Change page icon' : undefined}
+          aria-haspopup="dialog"
+          aria-expanded={isPicking}
+          disabled={isLocked}
+          onClick={() => setPicking(!isPicking)}
+        >
+          {icon ? <PageIconView icon={icon} /> : <><Smile aria-hidden /> Add icon</>}
+        </button>
+      )}
+      {onAddCover && !isLocked && (
+        <button type="button" className={cx('add-cover-button page-header-action-button', styles.add)} onClick={onAddCover}>
+          <ImageIcon aria-hidden /> Add cover
+        </button>
+      )}
+      {isPicking && (
+        <Suspense>
+          <IconPicker anchor={button} userId={userId} hasIcon={icon !== null} onChoose={changeIcon} onClose={() => setPicking(false)} />
+        </Suspense>
+      )}
+    </div>
+  );
+}

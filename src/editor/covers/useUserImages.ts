@@ -1,0 +1,27 @@
+import { useQuery } from '@tanstack/react-query';
+import { getImageErrorMessage } from '../../data/blocks/imageStorage';
+import { listUserImages, uploadUserImage } from '../../data/blocks/userImages';
+import { logged } from '../../data/logged';
+import { useUpload } from '../media/useUpload';
+
+/** A picker's uploaded images, listed anew at each opening, and the upload of one more. */
+export function useUserImages(
+  folder: Parameters<typeof listUserImages>[0],
+  userId: string,
+  onUploaded: (address: string) => void,
+  failure: string,
+) {
+  const { data, isPending } = useQuery({
+    queryKey: ['user-images', folder.bucket, userId],
+    queryFn: () => logged('Error listing uploaded images:', () => listUserImages(folder, userId)),
+    gcTime: 0,
+    retry: false,
+    networkMode: 'always',
+    refetchOnWindowFocus: false,
+  });
+  const upload = useUpload(
+    async (file) => onUploaded(await uploadUserImage(folder, userId, file)),
+    (error) => getImageErrorMessage(error, failure),
+  );
+  return { addresses: data ?? [], isListing: isPending, ...upload };
+}

@@ -1,0 +1,104 @@
+import { Plus, Trash2, X } from 'lucide-react';
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { UserDisplay } from '../../database/cells';
+import { PropertyTypeIcon } from '../../database/controls';
+import { formatDateTimeForDisplay } from '../../database/engine/values/format';
+import { PropertyTypeMenu } from '../../database/views/columnMenus/PropertyTypeMenu';
+import { Button, cx, useOutsidePress } from '../../kit';
+import type { SchemaProperty } from '../../shared/databaseTypes';
+import type { PageChrome } from '../page/notionPageProps';
+import styles from './PagePropertiesPanel.module.css';
+import { PanelValue } from './PanelValue';
+import { systemProperties } from './panelProperties';
+import { usePanelProperties } from './usePanelProperties';
+
+function Item({ property, onDelete, children }: { property: SchemaProperty; onDelete?: () => void; children: ReactNode }) {
+  return (
+    <div className={cx('page-property-item', styles.item)} data-type={property.property_type}>
+      <dt>
+        <PropertyTypeIcon type={property.property_type} />
+        <span>{property.property_name}</span>
+        {onDelete && (
+          <button type="button" aria-label="Delete property" title="Delete property" onClick={onDelete}>
+            <Trash2 aria-hidden />
+          </button>
+        )}
+      </dt>
+      <dd>{children}</dd>
+    </div>
+  );
+}
+
+/** The panel beside a page with its times, its authors and the properties that it keeps. */
+export default function PagePropertiesPanel({ chrome, onRequestClose }: { chrome: PageChrome; onRequestClose: () => void }) {
+  const { page, isLocked } = chrome;
+  const panel = useRef<HTMLElement>(null);
+  const [isAdding, setAdding] = useState(false);
+  const { properties, isLoading, ...actions } = usePanelProperties(chrome);
+
+  useOutsidePress(panel, ({ target }) => {
+    // Menus and pickers, those of this panel among them, stand outside the application's frame.
+    const isInFrame = target instanceof Element && target.closest('.app-layout') && !target.closest('[data-page-properties-toggle]');
+    if (isInFrame) onRequestClose();
+  });
+  useLayoutEffect(() => {
+    const place = () => {
+      const top = Math.max(44, Math.round(document.querySelector('.page-menu-bar')?.getBoundingClientRect().bottom ?? 0));
+      panel.current?.style.setProperty('--page-properties-panel-top', `${top}px`);
+    };
+    place();
+    window.addEventListener('resize', place);
+    return () => window.removeEventListener('resize', place);
+  }, []);
+
+  return (
+    <aside ref={panel} className={cx('page-properties-panel visible', styles.panel)} aria-label="Page properties">
+      <header>
+        <h2>Properties</h2>
+        <Button id="panel-add-prop-btn" variant="ghost" size="icon" className="page-properties-add-btn" aria-label="Add page property" disabled={isLocked} onClick={() => setAdding(true)}>
+          <Plus aria-hidden />
+        </Button>
+        <Button variant="ghost" size="icon" aria-label="Close properties" onClick={onRequestClose}>
+          <X aria-hidden />
+        </Button>
+      </header>
+      <PropertyTypeMenu
+        isOpen={isAdding}
+        anchorSelector="#panel-add-prop-btn"
+        onClose={() => setAdding(false)}
+        onAddProperty={(type) => {
+          setAdding(false);
+          void actions.add(type);
+        }}
+      />
+      <dl className="page-properties-list">
+        {systemProperties(page).map(({ property, value }) => (
+          <Item key={property.property_id} property={property}>
+            {property.property_id.endsWith('_by') ? <UserDisplay userId={value ?? null} /> : formatDateTimeForDisplay(value) || 'Unknown'}
+          </Item>
+        ))}
+        {!isLoading &&
+          properties.map((property) =>
+            property.property_type === 'title' ? (
+              <Item key={property.property_id} property={property}>
+                {chrome.title}
+              </Item>
+            ) : (
+              <Item key={property.property_id} property={property} onDelete={isLocked ? undefined : () => actions.remove(property)}>
+                <div inert={isLocked}>
+                  <PanelValue
+                    property={property}
+                    value={page.metadata[property.property_id]}
+                    ownerId={page.id}
+                    onSave={(value) => actions.setValue(property, value)}
+                    onConfigure={(config) => actions.configure(property, config)}
+                  />
+                </div>
+              </Item>
+            ),
+          )}
+      </dl>
+      {isLoading && <p role="status" className="page-property-loading">Loading properties...</p>}
+    </aside>
+  );
+}

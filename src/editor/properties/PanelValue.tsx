@@ -1,0 +1,56 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { NotionPropertyRenderer } from '../../database/cells';
+import type { PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
+import type { JsonRecord } from '../../shared/records';
+
+interface PanelValueProps {
+  property: SchemaProperty;
+  value: PropertyValue;
+  /** Whose options these are; options can be managed only where they have an owner. */
+  ownerId: string;
+  onSave: (value: PropertyValue) => unknown;
+  onConfigure: (config: JsonRecord) => unknown;
+}
+
+/** One value in the properties panel. What was typed is saved on leaving the field, and when the panel closes. */
+export function PanelValue({ property, value, ownerId, onSave, onConfigure }: PanelValueProps) {
+  const [draft, setDraft] = useState<{ value: PropertyValue } | null>(null);
+  const unsaved = useRef<{ value: PropertyValue } | null>(null);
+  // A date's editor saves each change itself, and its parts take the focus from one another.
+  const isTyped = property.property_type !== 'date';
+
+  const cancel = () => {
+    unsaved.current = null;
+    setDraft(null);
+  };
+  const save = () => {
+    if (unsaved.current && unsaved.current.value !== (value ?? '')) onSave(unsaved.current.value);
+    cancel();
+  };
+  const saveOnClose = useEffectEvent(save);
+  useEffect(() => () => saveOnClose(), []);
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: only hears the focus leave the field inside
+    <div onBlur={({ currentTarget, relatedTarget }) => unsaved.current && !currentTarget.contains(relatedTarget) && save()}>
+      <NotionPropertyRenderer
+        size="small"
+        className="page-property-value-display"
+        property={property}
+        value={value}
+        databaseId={ownerId}
+        isEditing={draft !== null}
+        editValue={draft?.value}
+        onEdit={(initial) => setDraft({ value: initial })}
+        setEditValue={(next) => {
+          if (isTyped) unsaved.current = { value: next };
+          setDraft({ value: next });
+        }}
+        onSave={save}
+        onCancel={cancel}
+        onUpdate={onSave}
+        onPropertyConfigUpdate={(_id, config) => onConfigure(config)}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,68 @@
+import { SYSTEM_PROPERTY_TYPES } from '../../database/engine/rows/rows';
+import { getDefaultPropertyNames } from '../../database/engine/values/presentation';
+import { normalizeSchemaProperty } from '../../database/engine/values/values';
+import type { PropertyType, SchemaProperty } from '../../shared/databaseTypes';
+import { randomSuffix } from '../../shared/ids';
+import { asRecord, nonEmptyText } from '../../shared/json';
+import { type JsonRecord, type PageRecord, RESERVED_ROW_KEYS } from '../../shared/records';
+
+/* Any page can keep properties of its own in its metadata: definitions under `_properties`, values under their keys. */
+
+function toProperty(id: string, definition: JsonRecord): SchemaProperty {
+  return normalizeSchemaProperty({
+    property_id: id,
+    property_name: nonEmptyText(definition.name) ?? 'Untitled Property',
+    property_type: nonEmptyText(definition.type) ?? nonEmptyText(definition.property_type) ?? 'text',
+    property_config: asRecord(definition.config),
+  });
+}
+
+const SYSTEM_FIELDS = [
+  ['created_time', 'Created time', 'created_at'],
+  ['last_edited_time', 'Last edited time', 'updated_at'],
+  ['created_by', 'Created by', 'created_by'],
+  ['last_edited_by', 'Last edited by', 'last_edited_by'],
+] as const;
+
+/** The times and authors that every page has, with their values. */
+export const systemProperties = (page: PageRecord) =>
+  SYSTEM_FIELDS.map(([type, name, field]) => ({ property: toProperty(type, { name, type }), value: page[field] }));
+
+/** Older pages keep a definition directly in the metadata. A cover has a `type` too, and is none. */
+function isLooseDefinition(key: string, value: unknown): boolean {
+  const { type, property_type } = asRecord(value);
+  return !key.startsWith('_') && !RESERVED_ROW_KEYS.has(key) && Boolean(type || property_type);
+}
+
+/** The page's own properties, then those of its database. Where both have one, the database's definition holds. */
+export function listPanelProperties(metadata: JsonRecord, schema: readonly SchemaProperty[]): SchemaProperty[] {
+  const loose = Object.entries(metadata).filter(([key, value]) => isLooseDefinition(key, value));
+  // A value can look like a definition (a place has a type and a name), so `_properties` comes last and wins.
+  const definitions = [...loose, ...Object.entries(asRecord(metadata._properties))];
+  const own = new Map(definitions.map(([id, definition]) => [id, toProperty(id, asRecord(definition))]));
+  for (const property of schema) {
+    if (!SYSTEM_PROPERTY_TYPES.has(property.property_type)) own.set(property.property_id, property);
+  }
+  const order = Object.keys(asRecord(metadata._properties));
+  const rank = ({ property_id }: SchemaProperty) => (order.includes(property_id) ? 0 : 1);
+  // The database does not keep the order of keys, but own keys begin with the time at which they were made.
+  return [...own.values()].sort((a, b) => rank(a) - rank(b) || (rank(a) === 0 ? a.property_id.localeCompare(b.property_id) : 0));
+}
+
+/** The changed metadata keys after a definition has been added or changed. */
+export function withDefinition(metadata: JsonRecord, id: string, changes: JsonRecord): JsonRecord {
+  const definitions = asRecord(metadata._properties);
+  return { _properties: { ...definitions, [id]: { ...asRecord(definitions[id]), ...changes, _lastUpdated: Date.now() } } };
+}
+
+export function withNewProperty(metadata: JsonRecord, type: PropertyType): JsonRecord {
+  const names: Readonly<Record<string, string>> = getDefaultPropertyNames();
+  const config = ['select', 'multi_select', 'status'].includes(type) ? { options: [] } : {};
+  return withDefinition(metadata, `prop_${Date.now()}_${randomSuffix(5)}`, { name: names[type] ?? 'Property', type, config });
+}
+
+/** The server merges metadata key by key, so the value has to be cleared by name. */
+export function withoutProperty(metadata: JsonRecord, id: string): JsonRecord {
+  const { [id]: _removed, ...kept } = asRecord(metadata._properties);
+  return { _properties: kept, [id]: null };
+}

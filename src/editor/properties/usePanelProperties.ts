@@ -1,0 +1,69 @@
+import { useRef } from 'react';
+import { useNotification } from '../../core/notices/NotificationProvider';
+import { useDatabaseOperations } from '../../data/databases/useDatabaseOperations';
+import { dispatchRowSyncEvent } from '../../data/live/rowSyncEvents';
+import { PageService } from '../../data/pages/PageService';
+import type { PropertyType, PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
+import { errorText } from '../../shared/errorText';
+import { logger } from '../../shared/logger';
+import type { JsonRecord } from '../../shared/records';
+import { useEditor } from '../page/EditorContext';
+import type { PageChrome } from '../page/notionPageProps';
+import { listPanelProperties, withDefinition, withNewProperty, withoutProperty } from './panelProperties';
+import { configureRowProperty } from './rowSchemaActions';
+import { useRowSchema } from './useRowSchema';
+
+/** The properties that the panel lists, and their changes. A change shows at once and is taken back if it fails. */
+export function usePanelProperties({ page, userId, showMetadata }: PageChrome) {
+  const databaseId = page.type === 'database' ? page.id : null;
+  const schema = useRowSchema(databaseId);
+  const { showNotification } = useNotification();
+  const operations = useDatabaseOperations(userId, showNotification);
+  const currentPage = useEditor().page;
+  const metadata = () => currentPage()?.metadata ?? {};
+  // Each write carries whole values, so the writes must arrive in order.
+  const lastWrite = useRef<Promise<unknown>>(Promise.resolve());
+
+  async function write(changes: JsonRecord, describe: (error: unknown) => string): Promise<boolean> {
+    const before = Object.fromEntries(Object.keys(changes).map((key) => [key, metadata()[key] ?? null]));
+    showMetadata(changes);
+    const saving = lastWrite.current.then(() => PageService.updatePage(page.id, { metadata: changes }));
+    lastWrite.current = saving.catch(() => {});
+    try {
+      await saving;
+      return true;
+    } catch (error) {
+      logger.error('[PagePropertiesPanel] Error saving a property:', error);
+      showMetadata(before);
+      showNotification({ message: describe(error) });
+      return false;
+    }
+  }
+
+  const notUpdated = () => 'Failed to update property. Please try again.';
+  const isOfDatabase = ({ property_id }: SchemaProperty) => schema?.some((other) => other.property_id === property_id);
+
+  return {
+    properties: listPanelProperties(page.metadata, schema ?? []),
+    isLoading: databaseId !== null && schema === null,
+
+    setValue: ({ property_id }: SchemaProperty, value: PropertyValue) => write({ [property_id]: value ?? null }, notUpdated),
+
+    remove: ({ property_id }: SchemaProperty) => write(withoutProperty(metadata(), property_id), () => 'Failed to delete property.'),
+
+    configure: (property: SchemaProperty, config: JsonRecord) =>
+      databaseId && isOfDatabase(property)
+        ? configureRowProperty(databaseId, property, config)
+        : write(withDefinition(metadata(), property.property_id, { name: property.property_name, type: property.property_type, config }), notUpdated),
+
+    async add(type: PropertyType): Promise<void> {
+      if (!databaseId) {
+        await write(withNewProperty(metadata(), type), (error) => `Failed to add property: ${errorText(error, 'Unknown error')}`);
+        return;
+      }
+      // The operation reports its own failure.
+      const property = await operations.addProperty(databaseId, type, schema ?? []).catch(() => null);
+      if (property) dispatchRowSyncEvent({ type: 'schema-property-added', databaseId, property });
+    },
+  };
+}

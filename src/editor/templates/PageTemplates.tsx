@@ -1,0 +1,48 @@
+import { use, useEffect } from 'react';
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
+import { navigateInApp } from '../../core/links/openLink';
+import { TemplateService } from '../../data/templates/TemplateService';
+import { buildPagePath } from '../../database/engine/layouts/links';
+import { logger } from '../../shared/logger';
+import { isUntitledTitle } from '../../shared/titles';
+import { TemplateGallery } from '../../templates';
+import { isBlankPage } from '../model/pageBlocks';
+import { useEditor } from '../page/EditorContext';
+import type { PageChrome } from '../page/notionPageProps';
+import type { PageEditor } from '../page/pageEditor';
+import { RoutePageHostContext } from '../workspace/routePageHost';
+
+/** The editor whose gallery is open: a page and a row's peek can be on screen together. */
+const gallery = createStore<{ openIn: PageEditor | null }>(() => ({ openIn: null }));
+
+export const openPageTemplates = (editor: PageEditor): void => gallery.setState({ openIn: editor });
+const close = () => gallery.setState({ openIn: null });
+
+/** The gallery of an open page. A template fills the page while it is blank, and becomes a page beside it otherwise. */
+export function PageTemplates({ chrome: { page, title, flushQueue } }: { chrome: PageChrome }) {
+  const { editor } = useEditor();
+  const host = use(RoutePageHostContext);
+  const isOpen = useStore(gallery, ({ openIn }) => openIn === editor);
+  useEffect(() => (isOpen ? close : undefined), [isOpen]);
+
+  async function applyTemplate(templateId: string): Promise<void> {
+    close();
+    try {
+      if (host && isUntitledTitle(title) && isBlankPage(editor.blocks)) {
+        // A save that came later would write the blank page over the template.
+        if (!(await flushQueue())) throw new Error('The page has unsaved edits.');
+        await TemplateService.applyTemplateToBlock(templateId, page.id);
+        host.reload();
+      } else {
+        // A row's parent is its database, which holds rows and no pages.
+        const parentId = page.type === 'database_row' ? null : page.parent_id;
+        navigateInApp(buildPagePath((await TemplateService.instantiateTemplate(templateId, parentId)).id));
+      }
+    } catch (error) {
+      logger.error('Failed to apply template:', error);
+    }
+  }
+
+  return isOpen && <TemplateGallery onClose={close} onSelect={applyTemplate} />;
+}

@@ -1,0 +1,40 @@
+import { BacklinkService } from '../../data/comments/BacklinkService';
+import { MentionService } from '../../data/comments/MentionService';
+import type { EditorBlock } from '../../shared/records';
+import { getBlockPlainText } from '../model/plainText';
+import type { MentionItem } from '../page/blockOperations';
+import type { EditorContextValue } from '../page/EditorContext';
+
+/** Records a chosen mention, so that the page it names shows a backlink. */
+export async function recordMention(blockId: string, item: MentionItem, { page, editor }: EditorContextValue) {
+  const pageId = page()?.id;
+  if (!pageId) return;
+  try {
+    await MentionService.createMention({
+      source_block_id: blockId,
+      source_page_id: pageId,
+      mention_type: item.type,
+      display_text: item.title,
+      ...(item.type === 'date' ? { target_date: item.id } : { target_id: item.id }),
+    });
+    BacklinkService.invalidateCache(item.id);
+  } catch {
+    editor.notify('error', `The mention of "${item.title}" could not be linked. Check your connection and add it again.`);
+  }
+}
+
+/**
+ * Removes the records of mentions whose text is gone. Call it when an edited page closes: until then, undo can bring
+ * the text back. The whole page is searched, because splitting and merging move text between blocks.
+ */
+export async function pruneMentions(pageId: string, blocks: readonly EditorBlock[]): Promise<void> {
+  const mentions = await MentionService.getMentionsOnPage(pageId);
+  if (mentions.length === 0) return;
+  const text = blocks.map(getBlockPlainText).join('\n');
+  for (const { id, display_text, target_id } of mentions) {
+    if (!display_text || text.includes(display_text)) continue;
+    // The service has logged a failure, and the next closing tries again.
+    await MentionService.deleteMention(id).catch(() => {});
+    if (target_id) BacklinkService.invalidateCache(target_id);
+  }
+}
