@@ -13,6 +13,7 @@ export const PASSWORD = 'correct horse battery';
 export interface Person {
   id: string;
   email: string;
+  accessToken: string;
   /** Asks the REST API, and fails when it refuses: `await person.api('/v1/pages', { title: 'Plan' })`. */
   api<Reply>(path: string, body?: unknown, method?: string): Promise<Reply>;
 }
@@ -40,6 +41,7 @@ export async function signUp(address: string, name: string): Promise<Person> {
   return {
     id: user.id,
     email,
+    accessToken: access_token,
     async api(path, body, method = body === undefined ? 'GET' : 'POST') {
       const answer = await fetch(`${address}/api${path}`, {
         method,

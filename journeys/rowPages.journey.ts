@@ -30,6 +30,10 @@ async function openRow(page: Page, title: string): Promise<void> {
   await page.getByRole('cell', { name: title, exact: true }).hover();
   await page.getByRole('button', { name: `Open ${title} as page` }).click();
   await expect(page.getByLabel('Page title').last()).toHaveValue(title);
+  const toggle = page
+    .getByRole('region', { name: 'Database row properties' })
+    .getByRole('button', { name: /^Properties/ });
+  if ((await toggle.getAttribute('aria-expanded')) === 'false') await toggle.click();
 }
 
 test('a row beside its table: every change shows in both, and is stored', async ({ page, person }) => {
@@ -68,6 +72,7 @@ test('a row beside its table: every change shows in both, and is stored', async 
 test('a date on a row page reminds as long as it says so', async ({ page, person }) => {
   const { rowIds } = await newDatabase(person, ['Call Ben']);
   await page.goto(`/files/editor/${rowIds[0]}`);
+  await page.getByRole('button', { name: /^Properties/ }).click();
   const dates = page.getByRole('dialog', { name: 'Date editor' });
   const reminders = async () => {
     const found = await person.api<{ reminders: { status: string }[] }>(`/v1/reminders?target_block_id=${rowIds[0]}`);

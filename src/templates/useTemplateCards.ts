@@ -1,5 +1,6 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
+import { READ_ONCE } from '../core/backend/queryOptions';
 import { TemplateService } from '../data/templates/TemplateService';
 import { logger } from '../shared/logger';
 import { type TemplateCardData, toTemplateCard } from './templateCards';
@@ -16,10 +17,7 @@ export function useTemplateCards(databaseId: string | undefined, onDefaultChange
   const query = useQuery({
     queryKey,
     queryFn: async () => (await TemplateService.getTemplates(databaseId)).map(toTemplateCard),
-    gcTime: 0,
-    retry: false,
-    networkMode: 'always',
-    refetchOnWindowFocus: false,
+    ...READ_ONCE,
   });
   const [running, setRunning] = useState<RunningAction | null>(null);
   const change = (edit: (cards: TemplateCardData[]) => TemplateCardData[]) =>

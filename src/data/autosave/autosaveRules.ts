@@ -56,7 +56,7 @@ export function foldBlockEntries(
 /** A newer page patch over the queued one; `metadata` and `properties` are merged one level deeper. */
 export function mergePageMetaPayload(queued: JsonRecord, newer: JsonRecord): JsonRecord {
   const merged = { ...queued, ...newer };
-  for (const key of ['metadata', 'properties']) {
+  for (const key of ['metadata', 'properties', 'page_chrome_action']) {
     const before = queued[key];
     const after = newer[key];
     if (isPlainRecord(before) && isPlainRecord(after)) merged[key] = { ...before, ...after };

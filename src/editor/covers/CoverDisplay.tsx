@@ -76,7 +76,9 @@ function RepositionedCover({ cover: { position_x, position_y, zoom }, address, o
   const follow = ({ clientX, clientY, currentTarget: { clientWidth, clientHeight } }: PointerEvent) => {
     if (!drag.current) return;
     const { x, y, start } = drag.current;
-    setDraft(computeCoverDragPosition(start, ((clientX - x) / clientWidth) * 100, ((clientY - y) / clientHeight) * 100));
+    setDraft(
+      computeCoverDragPosition(start, ((clientX - x) / clientWidth) * 100, ((clientY - y) / clientHeight) * 100),
+    );
   };
   const endCoverDrag = () => {
     drag.current = null;

@@ -46,9 +46,20 @@ function Colors({ onChoose }: { onChoose: (color: string) => void }) {
       ))}
       <div className={styles.custom}>
         Custom
-        <input type="color" aria-label="Custom cover color" value={custom} onChange={(event) => setCustom(event.target.value)} />
+        <input
+          type="color"
+          aria-label="Custom cover color"
+          value={custom}
+          onChange={(event) => setCustom(event.target.value)}
+        />
         <code>{color ?? custom}</code>
-        <Button variant="outline" size="sm" aria-label="Apply custom color" disabled={!color} onClick={() => color && onChoose(color)}>
+        <Button
+          variant="outline"
+          size="sm"
+          aria-label="Apply custom color"
+          disabled={!color}
+          onClick={() => color && onChoose(color)}
+        >
           Apply
         </Button>
       </div>
@@ -67,7 +78,12 @@ function ImageLink({ onChoose }: { onChoose: (address: string) => void }) {
         onChoose(address);
       }}
     >
-      <Input aria-label="Image link" placeholder="Paste an image URL..." value={text} onChange={(event) => setText(event.target.value)} />
+      <Input
+        aria-label="Image link"
+        placeholder="Paste an image URL..."
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+      />
       <Button type="submit" variant="outline" aria-label="Apply image link" disabled={!address}>
         Apply
       </Button>
@@ -81,7 +97,12 @@ export default function CoverPicker({ userId, hasCover, onChoose, onClose }: Cov
     onChoose(cover);
   };
   const chooseImage = (value: string) => choose({ type: 'image', value });
-  const images = useUserImages(COVER_IMAGES, userId, chooseImage, 'The image could not be uploaded. Check your connection and try again.');
+  const images = useUserImages(
+    COVER_IMAGES,
+    userId,
+    chooseImage,
+    'The image could not be uploaded. Check your connection and try again.',
+  );
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogContent size="lg" isolated closeLabel="Close cover picker">
@@ -93,19 +114,30 @@ export default function CoverPicker({ userId, hasCover, onChoose, onClose }: Cov
           {images.addresses.length === 0 && <p>{images.isListing ? 'Loading...' : 'No saved covers'}</p>}
           <div className={styles.pictures}>
             {images.addresses.map((address, index) => (
-              <Thumbnail key={address} address={address} label={`Use gallery image ${index + 1} as cover`} onClick={() => chooseImage(address)} />
+              <Thumbnail
+                key={address}
+                address={address}
+                label={`Use gallery image ${index + 1} as cover`}
+                onClick={() => chooseImage(address)}
+              />
             ))}
           </div>
         </Card>
         <Card title="Recommended">
-          <OpenverseImages onChoose={(image) => choose({ ...buildCoverAttribution(image), type: 'image', value: image.imageUrl })} />
+          <OpenverseImages
+            onChoose={(image) => choose({ ...buildCoverAttribution(image), type: 'image', value: image.imageUrl })}
+          />
         </Card>
         <Card title="Upload">
           <div className={styles.row}>
             <FileButton accept="image/*" aria-label="Upload image" disabled={images.isUploading} onFile={images.upload}>
               {images.isUploading && <Spinner />} {images.isUploading ? 'Uploading...' : 'Upload image'}
             </FileButton>
-            {images.error && <span role="alert" className={styles.error}>{images.error}</span>}
+            {images.error && (
+              <span role="alert" className={styles.error}>
+                {images.error}
+              </span>
+            )}
           </div>
         </Card>
         <Card title="Link">

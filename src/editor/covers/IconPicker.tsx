@@ -1,7 +1,18 @@
 import { X } from 'lucide-react';
 import { useState } from 'react';
 import { ICON_IMAGES } from '../../data/blocks/userImages';
-import { type Anchor, Button, cx, EmojiPicker, FileButton, Popover, Tabs, TabsList, TabsPanel, TabsTab } from '../../kit';
+import {
+  type Anchor,
+  Button,
+  cx,
+  EmojiPicker,
+  FileButton,
+  Popover,
+  Tabs,
+  TabsList,
+  TabsPanel,
+  TabsTab,
+} from '../../kit';
 import styles from './pickers.module.css';
 import { Thumbnail } from './Thumbnail';
 import { useUserImages } from './useUserImages';
@@ -67,14 +78,25 @@ export default function IconPicker({ anchor, userId, hasIcon, onChoose, onClose 
               {images.isUploading ? 'Uploading...' : 'Upload'}
             </Button>
           )}
-          {images.error && <span role="alert" className={styles.error}>{images.error}</span>}
+          {images.error && (
+            <span role="alert" className={styles.error}>
+              {images.error}
+            </span>
+          )}
         </TabsPanel>
         <TabsPanel value="gallery" className={styles.section}>
           <h3>Your Icons</h3>
-          {images.addresses.length === 0 && !images.isListing && <p>No icons uploaded yet. Upload some icons to see them here.</p>}
+          {images.addresses.length === 0 && !images.isListing && (
+            <p>No icons uploaded yet. Upload some icons to see them here.</p>
+          )}
           <div className={styles.icons}>
             {images.addresses.map((address, index) => (
-              <Thumbnail key={address} address={address} label={`Use uploaded icon ${index + 1}`} onClick={() => choose(address)} />
+              <Thumbnail
+                key={address}
+                address={address}
+                label={`Use uploaded icon ${index + 1}`}
+                onClick={() => choose(address)}
+              />
             ))}
           </div>
         </TabsPanel>

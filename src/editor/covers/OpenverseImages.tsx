@@ -39,7 +39,12 @@ export function OpenverseImages({ onChoose }: { onChoose: (image: OpenverseImage
           value={text}
           onChange={(event) => setText(event.target.value)}
         />
-        <Button type="submit" variant="outline" aria-label="Search Openverse images" disabled={isSearching || !text.trim()}>
+        <Button
+          type="submit"
+          variant="outline"
+          aria-label="Search Openverse images"
+          disabled={isSearching || !text.trim()}
+        >
           {isSearching ? 'Searching...' : 'Search'}
         </Button>
       </form>

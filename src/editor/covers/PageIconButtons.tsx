@@ -31,17 +31,33 @@ export function PageIconButtons({ chrome: { icon, isLocked, userId, changeIcon }
           disabled={isLocked}
           onClick={() => setPicking(!isPicking)}
         >
-          {icon ? <PageIconView icon={icon} /> : <><Smile aria-hidden /> Add icon</>}
+          {icon ? (
+            <PageIconView icon={icon} />
+          ) : (
+            <>
+              <Smile aria-hidden /> Add icon
+            </>
+          )}
         </button>
       )}
       {onAddCover && !isLocked && (
-        <button type="button" className={cx('add-cover-button page-header-action-button', styles.add)} onClick={onAddCover}>
+        <button
+          type="button"
+          className={cx('add-cover-button page-header-action-button', styles.add)}
+          onClick={onAddCover}
+        >
           <ImageIcon aria-hidden /> Add cover
         </button>
       )}
       {isPicking && (
         <Suspense>
-          <IconPicker anchor={button} userId={userId} hasIcon={icon !== null} onChoose={changeIcon} onClose={() => setPicking(false)} />
+          <IconPicker
+            anchor={button}
+            userId={userId}
+            hasIcon={icon !== null}
+            onChoose={changeIcon}
+            onClose={() => setPicking(false)}
+          />
         </Suspense>
       )}
     </div>

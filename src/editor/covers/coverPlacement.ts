@@ -11,7 +11,11 @@ const clampPercent = (value: number) => Math.min(100, Math.max(0, value));
 
 /** The placement after a move by so many percent of the band's width and height. */
 export function computeCoverDragPosition(start: CoverPlacement, right: number, down: number): CoverPlacement {
-  return { ...start, position_x: clampPercent(start.position_x + right), position_y: clampPercent(start.position_y - down) };
+  return {
+    ...start,
+    position_x: clampPercent(start.position_x + right),
+    position_y: clampPercent(start.position_y - down),
+  };
 }
 
 export function getCoverStyle(address: string | null, { position_x, position_y, zoom }: CoverPlacement): CSSProperties {

@@ -18,12 +18,7 @@ export function useCoverPicker({ page, userId, changeCover }: PageChrome) {
   };
   const picker = (isOpen || host?.showCoverOptionsForNoCover) && (
     <Suspense>
-      <CoverPicker
-        userId={userId}
-        hasCover={cover !== null}
-        onChoose={changeCover}
-        onClose={close}
-      />
+      <CoverPicker userId={userId} hasCover={cover !== null} onChoose={changeCover} onClose={close} />
     </Suspense>
   );
   return { cover, picker, changeCover: open, addCover: host?.onRequestCoverOptions ?? open };

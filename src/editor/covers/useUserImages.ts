@@ -1,4 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
+import { READ_ONCE } from '../../core/backend/queryOptions';
 import { getImageErrorMessage } from '../../data/blocks/imageStorage';
 import { listUserImages, uploadUserImage } from '../../data/blocks/userImages';
 import { logged } from '../../data/logged';
@@ -14,10 +15,7 @@ export function useUserImages(
   const { data, isPending } = useQuery({
     queryKey: ['user-images', folder.bucket, userId],
     queryFn: () => logged('Error listing uploaded images:', () => listUserImages(folder, userId)),
-    gcTime: 0,
-    retry: false,
-    networkMode: 'always',
-    refetchOnWindowFocus: false,
+    ...READ_ONCE,
   });
   const upload = useUpload(
     async (file) => onUploaded(await uploadUserImage(folder, userId, file)),

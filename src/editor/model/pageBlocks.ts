@@ -58,3 +58,7 @@ export function blocksOfPage(page: PageRecord): EditorBlock[] {
   const blocks = prepareBlocks(content);
   return blocks.length > 0 ? blocks : [createBlockOfType('paragraph')];
 }
+
+/** Nothing but one paragraph without text. */
+export const isBlankPage = (blocks: readonly EditorBlock[]): boolean =>
+  blocks.length <= 1 && blocks[0]?.type === 'paragraph' && runsToText(blocks[0].children).trim() === '';

@@ -54,7 +54,7 @@ export interface EditorSlots {
   renderDatabase?: (props: DatabaseSlotProps) => ReactNode;
   renderMentionMenu?: (props: MentionSlotProps) => ReactNode;
   /** Told after a mention was written into a block. */
-  onMention?: (blockId: string, item: MentionItem) => void;
+  onMention?: (blockId: string, item: MentionItem, context: EditorContextValue) => void;
   /** Components for further block types, by type name. */
   renderBlock?: Readonly<Record<string, (props: BlockSlotProps) => ReactNode>>;
 }

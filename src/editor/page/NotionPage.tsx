@@ -13,6 +13,7 @@ import { SettingsContext } from '../../core/settings/SettingsProvider';
 import { useTheme } from '../../core/theme/ThemeProvider';
 import { pageTextOf } from '../../data/autosave/autosaveQueues';
 import { useAutosaveQueue, useBeforeUnloadGuard } from '../../data/autosave/useAutosaveQueue';
+import { applyCoverUpdate, readCover } from '../../data/pages/coverRules';
 import { getPageWidthMode, isPageLocked, isPageTrashed, isSmallTextPage } from '../../data/pages/pageFlags';
 import type { OpenText } from '../../data/pages/pageText';
 import { getTitlePropertyId, resolveRowOpenMode } from '../../database/engine/values/panel';
@@ -22,7 +23,7 @@ import { mobilePlatform } from '../../platform/shells';
 import { isBlockContentEmpty } from '../../shared/blockContent';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
-import type { PageIcon, PageRecord } from '../../shared/records';
+import type { JsonRecord, PageIcon, PageRecord } from '../../shared/records';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import {
   type ColorToken,
@@ -33,6 +34,7 @@ import {
   resolveColorTokenHex,
 } from '../colors/colors';
 import { createBlockOfType } from '../model/blocks';
+import { isBlankPage } from '../model/pageBlocks';
 import { BlockEditingContext, CaretNavigationContext } from '../text/editing';
 import { BlockArea } from './BlockArea';
 import {
@@ -46,7 +48,7 @@ import { createLockGuard } from './lockGuard';
 import type { NotionPageProps, PageChrome } from './notionPageProps';
 import { OpenPage } from './openPage';
 import { pickEditorPageCopy } from './pageCopies';
-import { pageIconOf, rowDatabaseId } from './pageFlags';
+import { pageIconOf, rowDatabaseId, withPagePart } from './pageFlags';
 import { pageServices, saveTelemetry } from './pageServices';
 import { storedRowsOf } from './storedRows';
 import { useDatabaseRowSync } from './useDatabaseRowSync';
@@ -196,8 +198,9 @@ function OpenNotionPage(props: OpenNotionPageProps) {
       redo: step('redo'),
       insertTableOfContents: operations.insertTableOfContents,
       setPageBackground,
+      saveQueue: queue,
     });
-  }, [registerEditorCommands, editor, operations, saving]);
+  }, [registerEditorCommands, editor, operations, saving, queue]);
 
   useDatabaseRowSync(page);
 
@@ -237,8 +240,20 @@ function OpenNotionPage(props: OpenNotionPageProps) {
       changeIcon: (next: PageIcon | null) => {
         const { page: current, pageContext: context } = latest.current;
         setIcon(next);
-        context?.setPage({ ...current, icon: next, metadata: { ...asRecord(current.metadata), icon: next } });
-        saving.queuePageUpdate({ icon: next, ...(next === null && { page_chrome_action: { icon: 'remove' } }) });
+        context?.setPage(withPagePart(current, 'icon', next));
+        saving.queuePageUpdate({ icon: next, page_chrome_action: { icon: next ? 'set' : 'remove' } });
+      },
+      changeCover: (change: JsonRecord | null) => {
+        const { page: current, pageContext: context } = latest.current;
+        const cover = change && readCover(applyCoverUpdate(current, change));
+        context?.setPage(withPagePart(current, 'cover', cover));
+        saving.queuePageUpdate({ properties: { cover }, page_chrome_action: { cover: cover ? 'set' : 'remove' } });
+      },
+      showMetadata: (changes: JsonRecord) => {
+        const { page: current, pageContext: context } = latest.current;
+        latest.current.page = { ...current, metadata: { ...current.metadata, ...changes } };
+        // A save can fail after its page was left.
+        context?.setPage((shown) => (shown?.id === current.id ? latest.current.page : null));
       },
       queuePageUpdate: saving.queuePageUpdate.bind(saving),
       flushQueue: () => queueRef.current.flushQueue(),
@@ -271,7 +286,6 @@ function OpenNotionPage(props: OpenNotionPageProps) {
     rowDatabaseId: databaseId,
     description: String(asRecord(page.properties).description ?? ''),
     hasContent: !isBlockContentEmpty(editor.blocks),
-    iconPickerRequestId: props.iconPickerRequestId,
     showPropertiesPanel: props.showPropertiesPanel ?? false,
     onTogglePropertiesPanel: props.onTogglePropertiesPanel,
   };
@@ -328,10 +342,7 @@ const BlockAreaOfPage = memo(BlockArea);
 
 /** Shown while a page has neither a title nor a text and nobody writes in it. */
 function Starter({ title, children }: { title: string; children: ReactNode }) {
-  const isUntouched = useEditorState(
-    'content',
-    ({ blocks }) => blocks.length <= 1 && isBlockContentEmpty(blocks) && blocks[0]?.type === 'paragraph',
-  );
+  const isUntouched = useEditorState('content', ({ blocks }) => isBlankPage(blocks));
   const isWrittenIn = useEditorState('activeId', ({ activeId }) => activeId !== null);
   return isUntouched && !isWrittenIn && isUntitledTitle(title) ? children : null;
 }

@@ -54,13 +54,14 @@ function OpenSlashMenu() {
 }
 
 function OpenMentionMenu() {
-  const { editor, operations, slots } = useEditor();
+  const context = useEditor();
+  const { editor, operations, slots } = context;
   const { isOpen, blockId, query, position } = useEditorState('mentionMenu', ({ mentionMenu }) => mentionMenu);
   const { renderMentionMenu, onMention } = slots();
   if (!isOpen || blockId === null || !renderMentionMenu) return null;
   const onClose = () => editor.store.closeMenu('mentionMenu');
   const onSelect = (item: MentionItem) => {
-    if (operations.insertMention(blockId, query, item)) onMention?.(blockId, item);
+    if (operations.insertMention(blockId, query, item)) onMention?.(blockId, item, context);
     onClose();
   };
   return renderMentionMenu({ query, position, onSelect, onClose });

@@ -1,10 +1,11 @@
 import type { ReactNode } from 'react';
-import type { Breadcrumb, PageIcon, PageRecord } from '../../shared/records';
+import type { Breadcrumb, JsonRecord, PageIcon, PageRecord } from '../../shared/records';
 import type { ColorToken } from '../colors/colors';
 import type { EditorSlots, OpenedRow, RowOpener } from './EditorContext';
 import type { NoticeType } from './pageEditor';
 import type { PageChanges } from './pageSaving';
 import type { PageServices } from './pageServices';
+import type { SaveStateSource } from './useSaveState';
 
 /** What the page menu, outside the editor, can ask of it. */
 export interface EditorCommands {
@@ -12,6 +13,8 @@ export interface EditorCommands {
   redo: () => boolean;
   insertTableOfContents: () => boolean;
   setPageBackground: (color: ColorToken | null) => boolean;
+  /** For the bar above the page, which says how the saving stands. */
+  saveQueue: SaveStateSource;
 }
 
 /** The page as everything around the editor knows it. */
@@ -35,12 +38,15 @@ export interface PageChrome {
   rowDatabaseId: string | null;
   /** Someone has put something into the page besides its title. */
   hasContent: boolean;
-  iconPickerRequestId?: unknown;
   showPropertiesPanel: boolean;
   onTogglePropertiesPanel?: (open?: boolean) => void;
   changeTitle: (title: string) => void;
   changeDescription: (description: string) => void;
   changeIcon: (icon: PageIcon | null) => void;
+  /** Changes the given fields of the cover; null removes it. */
+  changeCover: (change: JsonRecord | null) => void;
+  /** Shows changed metadata keys; saving them is up to the caller. */
+  showMetadata: (changes: JsonRecord) => void;
   /** Queues changes of the page's own fields. */
   queuePageUpdate: (changes: PageChanges) => void;
   flushQueue: () => Promise<boolean>;
@@ -65,7 +71,6 @@ export interface NotionPageProps {
   /** Receives the changed page: a title at once, text after a pause, everything before the page closes. */
   onSaveSuccess?: (page: PageRecord) => void;
   onRequestPageCreation?: (blockId: string | null) => void;
-  iconPickerRequestId?: unknown;
   showPropertiesPanel?: boolean;
   onTogglePropertiesPanel?: (open?: boolean) => void;
   onPageSelect?: (page: OpenedRow) => void;

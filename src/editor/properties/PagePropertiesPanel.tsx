@@ -12,7 +12,15 @@ import { PanelValue } from './PanelValue';
 import { systemProperties } from './panelProperties';
 import { usePanelProperties } from './usePanelProperties';
 
-function Item({ property, onDelete, children }: { property: SchemaProperty; onDelete?: () => void; children: ReactNode }) {
+function Item({
+  property,
+  onDelete,
+  children,
+}: {
+  property: SchemaProperty;
+  onDelete?: () => void;
+  children: ReactNode;
+}) {
   return (
     <div className={cx('page-property-item', styles.item)} data-type={property.property_type}>
       <dt>
@@ -30,7 +38,13 @@ function Item({ property, onDelete, children }: { property: SchemaProperty; onDe
 }
 
 /** The panel beside a page with its times, its authors and the properties that it keeps. */
-export default function PagePropertiesPanel({ chrome, onRequestClose }: { chrome: PageChrome; onRequestClose: () => void }) {
+export default function PagePropertiesPanel({
+  chrome,
+  onRequestClose,
+}: {
+  chrome: PageChrome;
+  onRequestClose: () => void;
+}) {
   const { page, isLocked } = chrome;
   const panel = useRef<HTMLElement>(null);
   const [isAdding, setAdding] = useState(false);
@@ -38,12 +52,16 @@ export default function PagePropertiesPanel({ chrome, onRequestClose }: { chrome
 
   useOutsidePress(panel, ({ target }) => {
     // Menus and pickers, those of this panel among them, stand outside the application's frame.
-    const isInFrame = target instanceof Element && target.closest('.app-layout') && !target.closest('[data-page-properties-toggle]');
+    const isInFrame =
+      target instanceof Element && target.closest('.app-layout') && !target.closest('[data-page-properties-toggle]');
     if (isInFrame) onRequestClose();
   });
   useLayoutEffect(() => {
     const place = () => {
-      const top = Math.max(44, Math.round(document.querySelector('.page-menu-bar')?.getBoundingClientRect().bottom ?? 0));
+      const top = Math.max(
+        44,
+        Math.round(document.querySelector('.page-menu-bar')?.getBoundingClientRect().bottom ?? 0),
+      );
       panel.current?.style.setProperty('--page-properties-panel-top', `${top}px`);
     };
     place();
@@ -55,7 +73,15 @@ export default function PagePropertiesPanel({ chrome, onRequestClose }: { chrome
     <aside ref={panel} className={cx('page-properties-panel visible', styles.panel)} aria-label="Page properties">
       <header>
         <h2>Properties</h2>
-        <Button id="panel-add-prop-btn" variant="ghost" size="icon" className="page-properties-add-btn" aria-label="Add page property" disabled={isLocked} onClick={() => setAdding(true)}>
+        <Button
+          id="panel-add-prop-btn"
+          variant="ghost"
+          size="icon"
+          className="page-properties-add-btn"
+          aria-label="Add page property"
+          disabled={isLocked}
+          onClick={() => setAdding(true)}
+        >
           <Plus aria-hidden />
         </Button>
         <Button variant="ghost" size="icon" aria-label="Close properties" onClick={onRequestClose}>
@@ -74,7 +100,11 @@ export default function PagePropertiesPanel({ chrome, onRequestClose }: { chrome
       <dl className="page-properties-list">
         {systemProperties(page).map(({ property, value }) => (
           <Item key={property.property_id} property={property}>
-            {property.property_id.endsWith('_by') ? <UserDisplay userId={value ?? null} /> : formatDateTimeForDisplay(value) || 'Unknown'}
+            {property.property_id.endsWith('_by') ? (
+              <UserDisplay userId={value ?? null} />
+            ) : (
+              formatDateTimeForDisplay(value) || 'Unknown'
+            )}
           </Item>
         ))}
         {!isLoading &&
@@ -84,7 +114,11 @@ export default function PagePropertiesPanel({ chrome, onRequestClose }: { chrome
                 {chrome.title}
               </Item>
             ) : (
-              <Item key={property.property_id} property={property} onDelete={isLocked ? undefined : () => actions.remove(property)}>
+              <Item
+                key={property.property_id}
+                property={property}
+                onDelete={isLocked ? undefined : () => actions.remove(property)}
+              >
                 <div inert={isLocked}>
                   <PanelValue
                     property={property}
@@ -98,7 +132,11 @@ export default function PagePropertiesPanel({ chrome, onRequestClose }: { chrome
             ),
           )}
       </dl>
-      {isLoading && <p role="status" className="page-property-loading">Loading properties...</p>}
+      {isLoading && (
+        <p role="status" className="page-property-loading">
+          Loading properties...
+        </p>
+      )}
     </aside>
   );
 }

@@ -32,7 +32,9 @@ export function PanelValue({ property, value, ownerId, onSave, onConfigure }: Pa
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only hears the focus leave the field inside
-    <div onBlur={({ currentTarget, relatedTarget }) => unsaved.current && !currentTarget.contains(relatedTarget) && save()}>
+    <div
+      onBlur={({ currentTarget, relatedTarget }) => unsaved.current && !currentTarget.contains(relatedTarget) && save()}
+    >
       <NotionPropertyRenderer
         size="small"
         className="page-property-value-display"

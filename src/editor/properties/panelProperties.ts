@@ -46,19 +46,26 @@ export function listPanelProperties(metadata: JsonRecord, schema: readonly Schem
   const order = Object.keys(asRecord(metadata._properties));
   const rank = ({ property_id }: SchemaProperty) => (order.includes(property_id) ? 0 : 1);
   // The database does not keep the order of keys, but own keys begin with the time at which they were made.
-  return [...own.values()].sort((a, b) => rank(a) - rank(b) || (rank(a) === 0 ? a.property_id.localeCompare(b.property_id) : 0));
+  return [...own.values()].sort(
+    (a, b) => rank(a) - rank(b) || (rank(a) === 0 ? a.property_id.localeCompare(b.property_id) : 0),
+  );
 }
 
 /** The changed metadata keys after a definition has been added or changed. */
 export function withDefinition(metadata: JsonRecord, id: string, changes: JsonRecord): JsonRecord {
   const definitions = asRecord(metadata._properties);
-  return { _properties: { ...definitions, [id]: { ...asRecord(definitions[id]), ...changes, _lastUpdated: Date.now() } } };
+  return {
+    _properties: { ...definitions, [id]: { ...asRecord(definitions[id]), ...changes, _lastUpdated: Date.now() } },
+  };
 }
 
 export function withNewProperty(metadata: JsonRecord, type: PropertyType): JsonRecord {
-  const names: Readonly<Record<string, string>> = getDefaultPropertyNames();
   const config = ['select', 'multi_select', 'status'].includes(type) ? { options: [] } : {};
-  return withDefinition(metadata, `prop_${Date.now()}_${randomSuffix(5)}`, { name: names[type] ?? 'Property', type, config });
+  return withDefinition(metadata, `prop_${Date.now()}_${randomSuffix(5)}`, {
+    name: getDefaultPropertyNames()[type] ?? 'Property',
+    type,
+    config,
+  });
 }
 
 /** The server merges metadata key by key, so the value has to be cleared by name. */

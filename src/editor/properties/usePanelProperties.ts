@@ -47,18 +47,30 @@ export function usePanelProperties({ page, userId, showMetadata }: PageChrome) {
     properties: listPanelProperties(page.metadata, schema ?? []),
     isLoading: databaseId !== null && schema === null,
 
-    setValue: ({ property_id }: SchemaProperty, value: PropertyValue) => write({ [property_id]: value ?? null }, notUpdated),
+    setValue: ({ property_id }: SchemaProperty, value: PropertyValue) =>
+      write({ [property_id]: value ?? null }, notUpdated),
 
-    remove: ({ property_id }: SchemaProperty) => write(withoutProperty(metadata(), property_id), () => 'Failed to delete property.'),
+    remove: ({ property_id }: SchemaProperty) =>
+      write(withoutProperty(metadata(), property_id), () => 'Failed to delete property.'),
 
     configure: (property: SchemaProperty, config: JsonRecord) =>
       databaseId && isOfDatabase(property)
         ? configureRowProperty(databaseId, property, config)
-        : write(withDefinition(metadata(), property.property_id, { name: property.property_name, type: property.property_type, config }), notUpdated),
+        : write(
+            withDefinition(metadata(), property.property_id, {
+              name: property.property_name,
+              type: property.property_type,
+              config,
+            }),
+            notUpdated,
+          ),
 
     async add(type: PropertyType): Promise<void> {
       if (!databaseId) {
-        await write(withNewProperty(metadata(), type), (error) => `Failed to add property: ${errorText(error, 'Unknown error')}`);
+        await write(
+          withNewProperty(metadata(), type),
+          (error) => `Failed to add property: ${errorText(error, 'Unknown error')}`,
+        );
         return;
       }
       // The operation reports its own failure.

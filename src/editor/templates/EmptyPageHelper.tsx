@@ -24,7 +24,9 @@ export function EmptyPageHelper({ chrome }: { chrome: PageChrome }) {
       <div className={cx('helper-options-grid', styles.options)}>
         {option(FileText, 'Empty page', 'Start from scratch', chrome.focusFirstBlock)}
         {option(LayoutTemplate, 'Templates', 'Browse pre-defined layouts', () => openPageTemplates(editor))}
-        {option(Database, 'Database', 'Create a structured table', () => operations.replaceByType(editor.blocks[0]?.id ?? '', 'database'))}
+        {option(Database, 'Database', 'Create a structured table', () =>
+          operations.replaceByType(editor.blocks[0]?.id ?? '', 'database'),
+        )}
       </div>
     </div>
   );

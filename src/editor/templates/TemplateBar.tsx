@@ -15,15 +15,26 @@ export function TemplateBar({ databaseId, isDefault }: { databaseId: string | nu
     queryKey: ['template-source', databaseId],
     enabled: databaseId !== null,
     queryFn: () =>
-      logged('[NotionPage] Failed to load source database:', async () => extractTitle(await PageService.getPage(databaseId ?? ''))),
+      logged('[NotionPage] Failed to load source database:', async () =>
+        extractTitle(await PageService.getPage(databaseId ?? '')),
+      ),
   });
   return (
-    <section className={cx('template-editing-context-bar', styles.bar)} role="status" aria-label="Database template editing mode">
+    <section
+      className={cx('template-editing-context-bar', styles.bar)}
+      role="status"
+      aria-label="Database template editing mode"
+    >
       <strong>Editing template</strong>
       <span>{title || 'Source database'}</span>
       {isDefault && <span className={styles.badge}>Default template</span>}
       {databaseId && (
-        <Button variant="outline" size="sm" aria-label="Back to source database" onClick={() => navigateInApp(buildPagePath(databaseId))}>
+        <Button
+          variant="outline"
+          size="sm"
+          aria-label="Back to source database"
+          onClick={() => navigateInApp(buildPagePath(databaseId))}
+        >
           Back to database
         </Button>
       )}

@@ -1,6 +1,7 @@
 import { lazy, Suspense, useCallback, useState } from 'react';
 import { useParams } from 'react-router';
 import { usePageMetadata } from '../../core/app/pageMetadata';
+import { useCoverOptions } from '../../core/coverOptions';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { Button } from '../../kit/Button';
 import type { PageRecord } from '../../shared/records';
@@ -11,6 +12,7 @@ import { PageOutline } from './PageOutline';
 import { rememberPageAccount } from './pageAccountMap';
 import { pageSlots } from './pageSlots';
 import { RowPeek } from './RowPeek';
+import { RoutePageHostContext } from './routePageHost';
 import { useOpenPage } from './useOpenPage';
 import { useRowOpening } from './useRowOpening';
 import { WorkspaceMessage } from './WorkspaceMessage';
@@ -30,13 +32,18 @@ export interface NotionWorkspaceProps {
   registerEditorCommands: EditorPageContext['registerEditorCommands'];
   /** Where there is no room beside a page, rows open as pages. */
   isPhone: boolean;
+  showPropertiesPanel: boolean;
+  onTogglePropertiesPanel: (show?: boolean) => void;
+  showCoverOptionsForNoCover: boolean;
+  onCloseCoverOptions: () => void;
 }
 
 /** The page that the address names, with the row that is open beside it. */
 export function NotionWorkspace(props: NotionWorkspaceProps) {
   const { pageId } = useParams();
   const { userId, isPhone } = props;
-  const [showsProperties, setShowsProperties] = useState(true);
+  // A peek has its own switch: the page's would also open the panel of the database behind it.
+  const [showsProperties, setShowsProperties] = useState(false);
   const { showNotification } = useNotification();
   const { peek, openedRow, openRow, openAsPage, closePeek } = useRowOpening(isPhone);
   const toggleProperties = useCallback(() => setShowsProperties((shown) => !shown), []);
@@ -104,7 +111,12 @@ function RoutePage({
   knownTitle,
   editorProps,
   onDatabaseRowOpen,
+  showPropertiesPanel,
+  onTogglePropertiesPanel,
+  showCoverOptionsForNoCover,
+  onCloseCoverOptions,
 }: RoutePageProps) {
+  const { onRequestCoverOptions } = useCoverOptions();
   const { context, state, retry } = useOpenPage(pageId, {
     registerEditorCommands,
     onLoaded: (loaded) => {
@@ -119,15 +131,21 @@ function RoutePage({
 
   if (page && state !== 'refused') {
     return (
-      <NotionPage
-        {...editorProps}
-        page={page}
-        addressPageId={pageId}
-        pageContext={context}
-        onSaveSuccess={context.setPage}
-        onDatabaseRowOpen={onDatabaseRowOpen}
-        slots={pageSlots}
-      />
+      <RoutePageHostContext
+        value={{ reload: retry, showCoverOptionsForNoCover, onRequestCoverOptions, onCloseCoverOptions }}
+      >
+        <NotionPage
+          {...editorProps}
+          showPropertiesPanel={showPropertiesPanel}
+          onTogglePropertiesPanel={onTogglePropertiesPanel}
+          page={page}
+          addressPageId={pageId}
+          pageContext={context}
+          onSaveSuccess={context.setPage}
+          onDatabaseRowOpen={onDatabaseRowOpen}
+          slots={pageSlots}
+        />
+      </RoutePageHostContext>
     );
   }
   if (state === 'refused') {

@@ -4,13 +4,13 @@ import { cx } from '../../kit/cx';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import type { PageChrome } from '../page/notionPageProps';
 import styles from './PageHeader.module.css';
-import { PageIconView } from './PageIconView';
 
 interface PageHeaderProps {
   chrome: PageChrome;
   onTitleChange?: (title: string) => void;
   /** A database shows its description itself. */
   showDescriptionControl?: boolean;
+  aboveTitle?: ReactNode;
   /** Shown below the title. */
   children?: ReactNode;
 }
@@ -20,14 +20,15 @@ export function PageHeader({
   chrome,
   onTitleChange = chrome.changeTitle,
   showDescriptionControl = true,
+  aboveTitle,
   children,
 }: PageHeaderProps) {
-  const { icon, description, isLocked } = chrome;
+  const { description, isLocked } = chrome;
   return (
     <header className={cx('page-header-container', styles.header)}>
-      {icon && <PageIconView icon={icon} />}
+      {aboveTitle}
       <Title chrome={chrome} onChange={onTitleChange} />
-      {children && <div className="page-header-metadata-slot">{children}</div>}
+      {children && <div className={cx('page-header-metadata-slot', styles.metadata)}>{children}</div>}
       {showDescriptionControl && (description || !isLocked) && (
         <Description
           key={description}

@@ -18,8 +18,8 @@ export function PageIconView({ icon }: { icon: PageIcon }) {
   const url = useSignedUrl(address);
   if (!text) return null;
   return (
-    <div className={styles.icon} aria-hidden>
+    <span className={styles.icon} aria-hidden>
       {address ? url && <img src={url} alt="" referrerPolicy="no-referrer" /> : text}
-    </div>
+    </span>
   );
 }

@@ -1,14 +1,29 @@
+import { lazy, Suspense, use, useEffect } from 'react';
+import { BacklinksPanel } from '../../comments/BacklinksPanel';
+import { PageActivitySummary } from '../../comments/PageActivitySummary';
+import { navigateInApp } from '../../core/links/openLink';
 import { dispatchRowPropertiesUpdated } from '../../data/live/rowSyncEvents';
-import { isPageTrashed } from '../../data/pages/pageFlags';
+import { isPageTrashed, pageMetadata } from '../../data/pages/pageFlags';
+import { buildPagePath } from '../../database/engine/layouts/links';
 import { getTitlePropertyId } from '../../database/engine/values/panel';
 import { toRichText } from '../../database/engine/values/text';
+import { isTemplatePage } from '../../shared/titles';
+import { CoverDisplay } from '../covers/CoverDisplay';
+import { PageIconButtons } from '../covers/PageIconButtons';
+import { useCoverPicker } from '../covers/useCoverPicker';
+import { useEditor } from '../page/EditorContext';
 import type { PageChrome } from '../page/notionPageProps';
 import { RowProperties } from '../properties/RowProperties';
 import { useRowSchema } from '../properties/useRowSchema';
-import { PageCover } from './PageCover';
+import { PageTemplates } from '../templates/PageTemplates';
+import { TemplateBar } from '../templates/TemplateBar';
+import { pruneMentions } from './mentions';
 import { PageHeader } from './PageHeader';
+import { RoutePageHostContext } from './routePageHost';
 import { SaveStatus } from './SaveStatus';
 import { TrashNotice } from './TrashNotice';
+
+const PagePropertiesPanel = lazy(() => import('../properties/PagePropertiesPanel'));
 
 interface PageTopProps {
   chrome: PageChrome;
@@ -18,6 +33,15 @@ interface PageTopProps {
 export function PageTop({ chrome }: PageTopProps) {
   const { page, rowDatabaseId, changeTitle } = chrome;
   const schema = useRowSchema(rowDatabaseId);
+  const { cover, picker, changeCover, addCover } = useCoverPicker(chrome);
+  const isPeek = use(RoutePageHostContext) === null;
+  const { editor } = useEditor();
+  useEffect(
+    () => () => {
+      if (editor.saving.hasEdits) void pruneMentions(page.id, editor.blocks);
+    },
+    [editor, page.id],
+  );
   const onTitleChange = (title: string) => {
     changeTitle(title);
     // Tables that show the row follow its name as it is typed.
@@ -26,9 +50,35 @@ export function PageTop({ chrome }: PageTopProps) {
   return (
     <>
       {isPageTrashed(page) && <TrashNotice page={page} />}
-      <SaveStatus />
-      <PageCover page={page} />
-      <PageHeader chrome={chrome} onTitleChange={onTitleChange} showDescriptionControl={page.type !== 'database'} />
+      {isPeek && <SaveStatus />}
+      {isTemplatePage(page) && (
+        <TemplateBar databaseId={rowDatabaseId} isDefault={pageMetadata(page).is_default === true} />
+      )}
+      {cover && (
+        <CoverDisplay
+          cover={cover}
+          isLocked={chrome.isLocked}
+          onChangeCover={changeCover}
+          onReposition={(placement) => chrome.changeCover({ ...placement })}
+          onRemove={() => chrome.changeCover(null)}
+        />
+      )}
+      {picker}
+      <PageTemplates chrome={chrome} />
+      <PageHeader
+        chrome={chrome}
+        onTitleChange={onTitleChange}
+        showDescriptionControl={page.type !== 'database'}
+        aboveTitle={<PageIconButtons chrome={chrome} onAddCover={cover ? undefined : addCover} />}
+      >
+        <BacklinksPanel pageId={page.id} variant="pageHeader" onNavigate={(id) => navigateInApp(buildPagePath(id))} />
+        <PageActivitySummary pageId={page.id} />
+      </PageHeader>
+      {chrome.showPropertiesPanel && page.type !== 'database_row' && (
+        <Suspense>
+          <PagePropertiesPanel chrome={chrome} onRequestClose={() => chrome.onTogglePropertiesPanel?.(false)} />
+        </Suspense>
+      )}
       {rowDatabaseId && <RowProperties chrome={chrome} databaseId={rowDatabaseId} schema={schema} />}
     </>
   );

@@ -2,14 +2,15 @@ import { Check, TriangleAlert } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { retryUnsavedPages } from '../../data/autosave/useAutosaveQueue';
 import { Spinner } from '../../kit/Spinner';
-import { useSaveState } from '../page/useSaveState';
+import { type SaveStateSource, useSaveState } from '../page/useSaveState';
 import styles from './SaveStatus.module.css';
 
 const SAVED_MS = 2000;
 
-/** How the saving of the page stands, at the page's upper edge wherever one reads. */
-export function SaveStatus() {
-  const { isSaving, lastError } = useSaveState();
+/** How the saving of a page stands: in the bar that passes its queue, or else floating at the top of the page. */
+export function SaveStatus({ queue }: { queue?: SaveStateSource }) {
+  const { isSaving, lastError } = useSaveState(queue);
+  const place = queue ? styles.inBar : styles.place;
   const [isSaved, setSaved] = useState(false);
   const wasSaving = useRef(false);
   useEffect(() => {
@@ -24,7 +25,7 @@ export function SaveStatus() {
   // The error stays while it is retried, so that it does not flash every few seconds.
   if (lastError) {
     return (
-      <div className={styles.place}>
+      <div className={place}>
         <div className={styles.failed} role="alert" title={lastError}>
           {isSaving ? <Spinner size="sm" /> : <TriangleAlert aria-hidden />} Error saving
           <button type="button" onClick={retryUnsavedPages}>
@@ -35,7 +36,7 @@ export function SaveStatus() {
     );
   }
   return (
-    <div className={styles.place}>
+    <div className={place}>
       {isSaving ? (
         <span className={styles.status}>
           <Spinner size="sm" /> Saving...

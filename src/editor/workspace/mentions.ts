@@ -19,7 +19,10 @@ export async function recordMention(blockId: string, item: MentionItem, { page, 
     });
     BacklinkService.invalidateCache(item.id);
   } catch {
-    editor.notify('error', `The mention of "${item.title}" could not be linked. Check your connection and add it again.`);
+    editor.notify(
+      'error',
+      `The mention of "${item.title}" could not be linked. Check your connection and add it again.`,
+    );
   }
 }
 

@@ -8,7 +8,10 @@ import { replaceBlock } from '../model/blockTree';
 import type { EditorContextValue } from '../page/EditorContext';
 import type { PageSlots } from '../page/notionPageProps';
 import { PageLinkBlock } from '../pageLinks/PageLinkBlock';
+import { EmptyPageHelper } from '../templates/EmptyPageHelper';
+import { openPageTemplates } from '../templates/PageTemplates';
 import { LinkedDatabase } from './LinkedDatabase';
+import { recordMention } from './mentions';
 import { PageDatabase } from './PageDatabase';
 import { PageTop } from './PageTop';
 
@@ -25,9 +28,14 @@ async function createDatabasePage(blockId: string | null, { editor }: EditorCont
 /** Everything that other areas draw and do inside a page. */
 export const pageSlots: PageSlots = {
   renderTop: (chrome) => <PageTop chrome={chrome} />,
-  commands: { create_page: (blockId, context) => void createDatabasePage(blockId, context) },
+  commands: {
+    template_gallery: (_blockId, { editor }) => openPageTemplates(editor),
+    create_page: (blockId, context) => void createDatabasePage(blockId, context),
+  },
   renderDatabase: (props) => <PageDatabase {...props} />,
   renderMentionMenu: (props) => <MentionPopup {...props} />,
+  onMention: recordMention,
+  renderStarter: (chrome) => <EmptyPageHelper chrome={chrome} />,
   renderBlock: {
     ...MEDIA_BLOCKS,
     database_embed: LinkedDatabase,

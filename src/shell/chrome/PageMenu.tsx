@@ -170,6 +170,7 @@ export function PageMenu({ page }: { page: PageRecord }) {
         <DropdownMenuTrigger
           render={<Button variant="ghost" size="icon" />}
           className={styles.trigger}
+          data-page-properties-toggle
           aria-label="More options"
           title="More options"
         >

@@ -1,23 +1,29 @@
 import { Share2, Star } from 'lucide-react';
+import { lazy, Suspense } from 'react';
 import { isPageTrashed } from '../../data/pages/pageFlags';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { isPageFavorite, toggleFavorite, useSelectedPage } from '../pages';
+import { useEditorCommands } from '../pages/PageContext';
 import { EditorBreadcrumbTrail } from './EditorBreadcrumbTrail';
 import { handleShare } from './exportAndShare';
 import { PageMenu } from './PageMenu';
 import styles from './PageMenuBar.module.css';
 
+const SaveStatus = lazy(async () => ({ default: (await import('../../editor')).SaveStatus }));
+
 /** The bar above the open page: breadcrumbs and the page menu. */
 export function PageMenuBar({ pageId }: { pageId: string }) {
   const page = useSelectedPage();
+  const { saveQueue } = useEditorCommands();
   // Rendered even before the page has loaded, so that the content below does not shift.
   if (page?.id !== pageId || isPageTrashed(page)) return <div className={styles.bar} />;
   const isFavorite = isPageFavorite(page);
   const label = isFavorite ? 'Remove from favorites' : 'Add to favorites';
   return (
-    <div className={styles.bar}>
+    <div className={cx('page-menu-bar', styles.bar)}>
       <EditorBreadcrumbTrail />
+      <Suspense>{saveQueue && <SaveStatus key={pageId} queue={saveQueue} />}</Suspense>
       <Button
         variant="ghost"
         size="icon"

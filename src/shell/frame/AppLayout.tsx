@@ -2,6 +2,7 @@ import { PanelLeftOpen } from 'lucide-react';
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useLocation } from 'react-router';
 import { MobileHeader, NavigationHeader } from '../../components/NavigationHeader';
+import { CoverOptionsProvider } from '../../core/coverOptions';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { useIsPhone } from '../../kit/viewport';
@@ -9,7 +10,14 @@ import { PageMenuBar } from '../chrome';
 import { PageContextProvider } from '../pages/PageContext';
 import { Sidebar } from '../sidebar';
 import styles from './AppLayout.module.css';
-import { closeSidebarOnPhone, openTemplateGallery, setSidebarOpen, useFrame } from './frameStore';
+import {
+  closeCoverOptions,
+  closeSidebarOnPhone,
+  openTemplateGallery,
+  requestCoverOptions,
+  setSidebarOpen,
+  useFrame,
+} from './frameStore';
 import { WorkspaceSearch } from './WorkspaceSearch';
 import { WorkspaceTemplates } from './WorkspaceTemplates';
 
@@ -32,6 +40,7 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
   useLayoutEffect(() => {
     main.current?.scrollTo(0, 0);
     closeSidebarOnPhone();
+    closeCoverOptions();
     setSignOutFailed(false);
   }, [pathname]);
 
@@ -81,7 +90,7 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
           )}
           {openPageId && <PageMenuBar pageId={openPageId} />}
           <main ref={main} className={cx('main-content', styles.main)}>
-            {children}
+            <CoverOptionsProvider onRequestCoverOptions={requestCoverOptions}>{children}</CoverOptionsProvider>
           </main>
         </PageContextProvider>
       </div>

@@ -7,17 +7,22 @@ interface FrameState {
   isTemplateGalleryOpen: boolean;
   /** A row's properties are expanded, and any other page has its properties panel beside it. */
   showPropertiesPanel: boolean;
+  showCoverOptionsForNoCover: boolean;
 }
 
 export const frameStore = createStore<FrameState>(() => ({
   isTemplateGalleryOpen: false,
   showPropertiesPanel: false,
+  showCoverOptionsForNoCover: false,
   isSidebarOpen: !isMobileViewport(),
 }));
 
 export const setSidebarOpen = (isSidebarOpen: boolean): void => frameStore.setState({ isSidebarOpen });
 
 export const openTemplateGallery = (): void => frameStore.setState({ isTemplateGalleryOpen: true });
+
+export const requestCoverOptions = (): void => frameStore.setState({ showCoverOptionsForNoCover: true });
+export const closeCoverOptions = (): void => frameStore.setState({ showCoverOptionsForNoCover: false });
 
 export const togglePropertiesPanel = (show = !frameStore.getState().showPropertiesPanel): void =>
   frameStore.setState({ showPropertiesPanel: show });

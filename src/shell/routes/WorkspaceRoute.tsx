@@ -5,6 +5,7 @@ import { NotionWorkspace } from '../../editor';
 import { Button } from '../../kit/Button';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
 import { useIsPhone } from '../../kit/viewport';
+import { closeCoverOptions, togglePropertiesPanel, useFrame } from '../frame/frameStore';
 import { usePageContext } from '../pages/PageContext';
 import { selectPage } from '../pages/pageActions';
 import { usePage, usePagesStatus, useTeamspaces } from '../pages/usePages';
@@ -24,6 +25,10 @@ function OpenPage({ pageId }: { pageId: string }) {
       onRetryPages={refreshWorkspace}
       registerEditorCommands={usePageContext().registerEditorCommands}
       isPhone={useIsPhone()}
+      showPropertiesPanel={useFrame((state) => state.showPropertiesPanel)}
+      onTogglePropertiesPanel={togglePropertiesPanel}
+      showCoverOptionsForNoCover={useFrame((state) => state.showCoverOptionsForNoCover)}
+      onCloseCoverOptions={closeCoverOptions}
     />
   );
 }

@@ -1,0 +1,151 @@
+import { readFile } from 'node:fs/promises';
+import type { Page } from '@playwright/test';
+import type { PageRecord } from '../src/shared/records';
+import { expect, type Person, test } from './fixtures';
+
+/* What stands around a page's text: cover, icon, properties, templates, backlinks, export. */
+
+const PICTURE = {
+  name: 'Hills.SVG',
+  mimeType: 'image/svg+xml',
+  buffer: Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="800" height="800"><circle r="700"/></svg>'),
+};
+
+async function openPage(page: Page, person: Person, title: string) {
+  const { id } = await person.api<PageRecord>('/v1/pages', { title });
+  await page.goto(`/files/editor/${id}`);
+  await expect(page.getByLabel('Page title')).toBeVisible();
+  return { id, stored: () => person.api<PageRecord>(`/v1/pages/${id}`) };
+}
+
+const button = (page: Page, name: string) => page.getByRole('main').getByRole('button', { name, exact: true });
+
+async function chooseInMenu(page: Page, ...items: string[]): Promise<void> {
+  await page.getByRole('button', { name: 'More options' }).click();
+  for (const name of items) await page.getByRole('menuitem', { name, exact: true }).click();
+}
+
+test('a page gets a cover, an icon and a star, and keeps them', async ({ page, person }) => {
+  await page.route('**/v1/images/**', (route) => route.abort());
+  const { stored } = await openPage(page, person, 'Hills');
+  const band = page.locator('.page-cover');
+  await button(page, 'Add cover').click();
+  await expect(page.getByText('Recommendations unavailable')).toBeVisible();
+  await page.getByRole('button', { name: 'Choose cover color #FFD166' }).click();
+  await expect(band).toHaveCSS('background-color', 'rgb(255, 209, 102)');
+
+  await button(page, 'Change cover').click();
+  await page.getByRole('dialog').locator('input[type="file"]').setInputFiles(PICTURE);
+  await button(page, 'Reposition').click();
+  const box = await band.boundingBox();
+  if (!box) throw new Error('The cover is not shown.');
+  await page.mouse.move(box.x + 100, box.y + 60);
+  await page.mouse.down();
+  await page.mouse.move(box.x + 100, box.y + 60 + box.height / 2 + 2);
+  await page.mouse.up();
+  await page.getByRole('slider', { name: 'Cover zoom' }).press('End');
+  await button(page, 'Save').click();
+
+  // Removed and chosen again before the first change was saved.
+  await button(page, 'Add icon').click();
+  await page.getByRole('button', { name: '🚀' }).last().click();
+  await button(page, 'Change page icon').click();
+  await page.getByRole('button', { name: 'Remove icon' }).click();
+  await button(page, 'Add icon').click();
+  await page.getByRole('button', { name: '🎯' }).last().click();
+  await page.locator('.page-menu-bar').getByRole('button', { name: 'Add to favorites' }).click();
+  const cover = {
+    type: 'image',
+    value: expect.stringMatching(`/${person.id}/\\d+\\.svg$`),
+    saved_at: expect.any(Number),
+  };
+  await expect.poll(stored).toMatchObject({
+    icon: '🎯',
+    metadata: { cover: { ...cover, position_x: 50, position_y: 0, zoom: 200 } },
+    properties: { is_favorite: true },
+  });
+
+  await page.reload();
+  await expect(band).toHaveCSS('background-size', '200% auto');
+  await expect(band).toHaveCSS('background-position', '50% 0%');
+  await expect(button(page, 'Change page icon')).toHaveText('🎯');
+  await page.locator('.page-menu-bar').getByRole('button', { name: 'Remove from favorites' }).click();
+  await button(page, 'Remove').click();
+  await expect(page.locator('.page-menu-bar').getByText('Saved')).toBeVisible();
+  await expect.poll(stored).toMatchObject({ cover: null, properties: { is_favorite: false } });
+  await page.reload();
+  await button(page, 'Add cover').click();
+  await expect(page.getByRole('button', { name: 'Use gallery image 1 as cover' })).toBeVisible();
+});
+
+test('a template fills a blank page, and becomes a page of its own from the top bar', async ({ page, person }) => {
+  const { id, stored } = await openPage(page, person, 'New Page');
+  await page.getByRole('button', { name: /Browse pre-defined layouts/ }).click();
+  await page.getByRole('button', { name: 'Use Weekly Planner template' }).click();
+  await expect(page.getByLabel('Page title')).toHaveValue('Weekly Planner');
+  await page.getByText('Monday:').click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' dentist');
+  await expect.poll(async () => (await stored()).content).toMatch(/Three priorities.*Monday: dentist/);
+
+  await page.getByRole('button', { name: 'Templates', exact: true }).click();
+  await page.getByRole('button', { name: 'Use Class Notes template' }).click();
+  await expect(page.getByLabel('Page title')).toHaveValue('Class Notes');
+  expect(page.url()).not.toContain(id);
+});
+
+test('a mention shows as a backlink for as long as its text is there', async ({ page, person }) => {
+  await person.api('/v1/pages', { title: 'Garden' });
+  const { id } = await openPage(page, person, 'Diary');
+  const openGarden = () => page.getByRole('complementary').getByText('Garden').first().click();
+  await page.getByLabel('Page title').press('Enter');
+  await expect(page.locator('.rich-text-editor')).toBeFocused();
+  await page.keyboard.type('See @Gar');
+  await page.getByRole('option', { name: /Garden/ }).click();
+  await expect.poll(() => person.api(`/v1/mentions/page/${id}`)).toHaveLength(1);
+
+  await openGarden();
+  await button(page, '1 backlink').click();
+  await page.getByRole('button', { name: /Diary.*Mentioned in/ }).click();
+  await page.getByText('See @Garden').click();
+  await expect(page.locator('.rich-text-editor')).toBeFocused();
+  await page.keyboard.press('End');
+  for (let key = 0; key < 4; key += 1) await page.keyboard.press('Backspace');
+  await openGarden();
+  await expect.poll(() => person.api(`/v1/mentions/page/${id}`)).toHaveLength(0);
+});
+
+test('a page keeps properties of its own, and is exported with what was just typed', async ({ page, person }) => {
+  const { stored } = await openPage(page, person, 'Trip: Oslo');
+  const panel = page.getByRole('complementary', { name: 'Page properties' });
+  await chooseInMenu(page, 'Show properties');
+  await panel.getByRole('button', { name: 'Add page property' }).click();
+  await page.getByRole('menuitem', { name: 'Text', exact: true }).click();
+  await panel.getByRole('button', { name: /^Edit .* property$/ }).click();
+  await page.keyboard.type('By train');
+  // A press beside the panel closes it, and what was typed is kept.
+  await page.getByLabel('Page title').click();
+  await expect(panel).toBeHidden();
+  const values = async () => Object.values((await stored()).metadata);
+  await expect.poll(values).toContain('By train');
+
+  await page.reload();
+  await chooseInMenu(page, 'Show properties');
+  await expect(panel).toContainText('By train');
+  await panel.getByRole('button', { name: 'Delete property' }).click();
+  await expect.poll(values).not.toContain('By train');
+
+  await page.getByLabel('Page title').press('Enter');
+  await expect(page.locator('.rich-text-editor')).toBeFocused();
+  await page.keyboard.type('Pack boots');
+  await chooseInMenu(page, 'Export', 'Export with options...');
+  const download = page.waitForEvent('download');
+  await page.getByRole('button', { name: 'Export Markdown' }).click();
+  expect((await download).suggestedFilename()).toBe('trip-oslo.md');
+  expect(await readFile(await (await download).path(), 'utf8')).toContain('Pack boots');
+
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await page.getByRole('button', { name: 'Share', exact: true }).click();
+  await expect(page.getByText('Page link copied')).toBeVisible();
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(page.url());
+});

@@ -1,0 +1,150 @@
+import { readFile } from 'node:fs/promises';
+import type { Locator, Page } from '@playwright/test';
+import type { EditorBlock, PageRecord } from '../src/shared/records';
+import { expect, type Person, test } from './fixtures';
+
+/* Images, files, sound and outside pages in a page. */
+
+const text = (id: string, words: string, type = 'paragraph'): EditorBlock => ({
+  id,
+  type,
+  children: [{ text: words }],
+});
+
+async function openPage(page: Page, person: Person, blocks: EditorBlock[]) {
+  const own = blocks.map((block) => ({ ...block, id: `${block.id}-${person.id}` }));
+  const { id } = await person.api<PageRecord>('/v1/pages', { title: 'Trip', content: JSON.stringify(own) });
+  await page.goto(`/files/editor/${id}`);
+  return async (): Promise<EditorBlock[]> =>
+    JSON.parse((await person.api<PageRecord>(`/v1/pages/${id}`)).content ?? '');
+}
+
+/** Pastes or drops a picture of 400 by 100 pixels. */
+function bringImage(target: Locator, how: 'paste' | 'drop'): Promise<void> {
+  return target.evaluate(async (element, type) => {
+    const canvas = new OffscreenCanvas(400, 100);
+    canvas.getContext('2d')?.fillRect(0, 0, 400, 100);
+    const data = new DataTransfer();
+    data.items.add(new File([await canvas.convertToBlob()], `${type}.png`, { type: 'image/png' }));
+    const options = { bubbles: true, cancelable: true, clipboardData: data, dataTransfer: data };
+    element.dispatchEvent(type === 'paste' ? new ClipboardEvent(type, options) : new DragEvent(type, options));
+  }, how);
+}
+
+async function slash(page: Page, command: string): Promise<void> {
+  const height = (await page.locator('.page-content').boundingBox())?.height ?? 0;
+  await page.locator('.page-content-wrapper').click({ position: { x: 400, y: height + 40 } });
+  await expect(page.locator('.rich-text-editor')).toBeFocused();
+  await page.keyboard.type(`/${command}`);
+  await page.keyboard.press('Enter');
+}
+
+test('a pasted image, an attached file and an image dropped on a callout are there after a reload', async ({
+  page,
+  person,
+}) => {
+  const stored = await openPage(page, person, [text('a', 'Packing'), text('b', 'Remember', 'callout')]);
+  await page.getByText('Packing').click();
+  await bringImage(page.locator('.rich-text-editor'), 'paste');
+  await expect(page.getByRole('img', { name: 'paste.png' })).toHaveJSProperty('naturalWidth', 400);
+  await expect(page.getByLabel('Caption')).toBeFocused();
+  await page.keyboard.type('The van');
+  await page.getByRole('slider', { name: 'Image width' }).press('ArrowLeft');
+  await bringImage(page.getByText('Remember'), 'drop');
+  await expect(page.getByText('Image added to callout')).toBeVisible();
+
+  await slash(page, 'file');
+  const ticket = { name: 'Ticket (1).pdf', mimeType: 'application/pdf', buffer: Buffer.from('%PDF-1.4 ticket') };
+  await page.route('**/storage/v1/object/**', (route) => route.abort(), { times: 1 });
+  await page.getByLabel('Choose a file to attach').setInputFiles(ticket);
+  await expect(page.getByText('Could not upload this file.')).toBeVisible();
+  await page.getByLabel('Choose a file to attach').setInputFiles(ticket);
+  await expect(page.getByText('PDF · 15 bytes')).toBeVisible();
+
+  const address = (bucket: string) =>
+    expect.stringContaining(`/api/platform/storage/${bucket}/view?path=${person.id}%2F`);
+  await expect
+    .poll(stored)
+    .toMatchObject([
+      { type: 'paragraph' },
+      { type: 'image', url: address('dorudu-reder-images'), width: 600, properties: { aspectRatio: 4 } },
+      { type: 'callout', properties: { media: [{ url: address('dorudu-reder-images') }] } },
+      { type: 'file', url: address('media'), name: 'Ticket (1).pdf' },
+    ]);
+
+  await page.reload();
+  await expect(page.getByRole('img', { name: 'The van' })).toHaveJSProperty('naturalWidth', 400);
+  await expect(page.locator('[data-callout-media] img')).toHaveJSProperty('naturalWidth', 400);
+  const download = page.waitForEvent('download');
+  await page.getByRole('button', { name: 'Download Ticket (1).pdf' }).click();
+  expect(await readFile(await (await download).path(), 'utf8')).toBe('%PDF-1.4 ticket');
+});
+
+test('an embed is sandboxed and takes web addresses only; a new synced block can be typed in', async ({
+  page,
+  person,
+}) => {
+  await page.route('https://example.com/**', (route) => route.fulfill({ contentType: 'text/html', body: 'Outside' }));
+  const stored = await openPage(page, person, [text('a', 'Links')]);
+  await slash(page, 'embed a link');
+  await page.getByLabel('Link to embed').fill('javascript:alert(1)');
+  await page.getByRole('button', { name: 'Embed', exact: true }).click();
+  await expect(page.getByText('Preview not available')).toBeVisible();
+  await page.getByRole('button', { name: 'Edit', exact: true }).click();
+  await page.getByLabel('Link to embed').fill('https://example.com/map');
+  await page.keyboard.press('Enter');
+  await expect(page.frameLocator('iframe[title="Embed"]').getByText('Outside')).toBeVisible();
+  await expect(page.locator('iframe[title="Embed"]')).toHaveAttribute('sandbox', /^(?!.*top-navigation).+/);
+
+  const refused: string[] = [];
+  page.on('response', (reply) => reply.status() >= 400 && refused.push(reply.url()));
+  await expect(page.locator('.rich-text-editor')).toBeFocused();
+  await page.keyboard.type('/sync');
+  await page.keyboard.press('Enter');
+  await expect(page.locator('.synced-block .rich-text-editor')).toBeFocused();
+  await page.keyboard.type('Shared words');
+  await expect.poll(async () => JSON.stringify((await stored()).at(-1))).toContain('Shared words');
+  expect(refused).toEqual([]);
+});
+
+/** Half a minute of silence. */
+function wave(): Buffer {
+  const samples = 30 * 8000;
+  const header = Buffer.from('RIFF....WAVEfmt ....................data....');
+  const fields = [
+    [4, 36 + samples],
+    [16, 16],
+    [20, 0x10001],
+    [24, 8000],
+    [28, 8000],
+    [32, 0x80001],
+    [40, samples],
+  ] as const;
+  for (const [offset, value] of fields) header.writeUInt32LE(value, offset);
+  return Buffer.concat([header, Buffer.alloc(samples, 128)]);
+}
+
+test('a recording whose stored address has expired plays, seeks and downloads', async ({ page, person, server }) => {
+  const filePath = `${person.id}/talk.wav`;
+  const folder = `${server.address}/storage/v1/object`;
+  const headers = { Authorization: `Bearer ${person.accessToken}`, 'Content-Type': 'audio/wav' };
+  await page.request.post(`${folder}/talvo-mindra-recordings/${filePath}`, { headers, data: wave() });
+  const url = `${folder}/sign/talvo-mindra-recordings/${filePath}?token=expired`;
+  await openPage(page, person, [
+    { ...text('a', '', 'audio'), url, filePath, fileName: 'talk.wav', metadata: { isPrivate: true } },
+    { ...text('b', '', 'video'), filePath: `${person.id}/gone.webm` },
+  ]);
+
+  const bar = page.getByRole('slider', { name: 'Seek audio playback' });
+  await expect(bar).toHaveAttribute('aria-valuetext', '0:00 of 0:30');
+  await page.getByRole('button', { name: 'Skip forward 10s' }).click();
+  await bar.press('ArrowRight');
+  await expect(bar).toHaveAttribute('aria-valuetext', '0:15 of 0:30');
+  await page.getByRole('button', { name: 'Play', exact: true }).click();
+  await expect.poll(async () => Number(await bar.inputValue())).toBeGreaterThan(15.2);
+  await page.getByRole('button', { name: 'Pause' }).click();
+  const download = page.waitForEvent('download');
+  await page.getByRole('button', { name: 'Download audio file' }).click();
+  expect((await download).suggestedFilename()).toBe('talk.wav');
+  await expect(page.getByText('Private video file - access expired or unavailable')).toBeVisible();
+});
