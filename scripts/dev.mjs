@@ -7,7 +7,12 @@ await installPackages();
 await buildServer();
 
 const children = [
-  spawn(process.execPath, ['--enable-source-maps', join(root, 'dist/server/main.js')], { cwd: root, stdio: 'inherit' }),
+  spawn(process.execPath, ['--enable-source-maps', join(root, 'dist/server/main.js')], {
+    cwd: root,
+    stdio: 'inherit',
+    // The front end passes requests on under its own address.
+    env: { SITE_URL: 'http://localhost:3024', ...process.env },
+  }),
   spawn(tool('vite'), [], { cwd: root, stdio: 'inherit' }),
 ];
 const stop = () => {

@@ -1,17 +1,19 @@
-// npm test: types, lint, unit tests, the production build, then journeys in a real browser.
+// npm test: types, lint, the production build, unit tests, the server's again on PostgreSQL, then journeys in a real browser.
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { startPostgres } from './postgres.mjs';
 import { buildClient, buildServer, ensureChromium, installPackages, root, run, tool } from './prepare.mjs';
 
 const results = join(root, 'test-results');
 const unitReport = join(results, 'unit.json');
+const postgresReport = join(results, 'postgres.json');
 const journeyReport = join(results, 'journeys.json');
 
 function counts() {
   let passed = 0;
   let failed = 0;
-  if (existsSync(unitReport)) {
-    const report = JSON.parse(readFileSync(unitReport, 'utf8'));
+  for (const file of [unitReport, postgresReport].filter(existsSync)) {
+    const report = JSON.parse(readFileSync(file, 'utf8'));
     passed += report.numPassedTests;
     failed += report.numFailedTests;
   }
@@ -29,6 +31,17 @@ async function step(name, work) {
   console.log(`${name}: ${((performance.now() - start) / 1000).toFixed(1)} s`);
 }
 
+const runUnitTests = (report, filters = [], settings = {}) =>
+  run(tool('vitest'), ['run', ...filters, '--reporter=default', '--reporter=json', `--outputFile.json=${report}`], {
+    env: { ...process.env, ...settings },
+  });
+
+async function testOnPostgres() {
+  const postgres = await startPostgres();
+  if (!postgres) return console.log('Skipped the tests on PostgreSQL: this machine has no PostgreSQL 15 or newer.');
+  await runUnitTests(postgresReport, ['server/'], { TEST_DATABASE_URL: postgres.url }).finally(postgres.stop);
+}
+
 let failure = null;
 try {
   await installPackages();
@@ -44,9 +57,8 @@ try {
     ]),
   );
   await step('build', () => Promise.all([buildServer(), buildClient()]));
-  await step('unit tests', () =>
-    run(tool('vitest'), ['run', '--reporter=default', '--reporter=json', `--outputFile.json=${unitReport}`]),
-  );
+  await step('unit tests', () => runUnitTests(unitReport));
+  await step('server tests on PostgreSQL', testOnPostgres);
   await step('journeys', () =>
     run(tool('playwright'), ['test'], {
       env: { ...process.env, CHROMIUM_PATH: chromium, PLAYWRIGHT_JSON_OUTPUT_NAME: journeyReport },

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { Hono } from 'hono';
 import { cors } from 'hono/cors';
 import { createApi } from './api';
@@ -10,9 +11,29 @@ import { tableRoutes } from './backend/tables/routes';
 import type { ServerContext } from './context';
 import { limitBodies } from './http/body';
 
+const HEALTH_TIMEOUT_MS = 5000;
+
+function isHealthy({ database }: ServerContext): Promise<boolean> {
+  const answer = database.asVisitor((sql) => sql.query('select 1')).then(Boolean, () => false);
+  return Promise.race([answer, sleep(HEALTH_TIMEOUT_MS, false, { ref: false })]);
+}
+
 /** Everything that answers at the server's one address. */
 export function createApp(context: ServerContext, catalog: Catalog, client: Hono): Hono {
   const app = new Hono();
+  // Load balancers ask under any name.
+  app.get('/health', async (c) =>
+    (await isHealthy(context)) ? c.json({ status: 'ok' }) : c.json({ status: 'unavailable' }, 503),
+  );
+  app.use(async (c, next) => {
+    if (!context.addresses.isHost(new URL(c.req.url).host)) {
+      return c.text('This server does not answer under this address. If it should, name the address in SITE_URL.', 421);
+    }
+    // CORS only hides the reply from a foreign page; the request itself would still be carried out.
+    const origin = c.req.header('Origin');
+    if (origin === undefined || c.req.method === 'GET' || context.addresses.isClient(origin)) return next();
+    return c.json({ error: 'Pages of this origin may not call this server.', code: 'forbidden_origin' }, 403);
+  });
   app.use(
     cors({
       origin: (origin) => (context.addresses.isClient(origin) ? origin : null),
@@ -29,7 +50,6 @@ export function createApp(context: ServerContext, catalog: Catalog, client: Hono
     }),
   );
   app.use(limitBodies);
-  app.get('/health', (c) => c.json({ status: 'ok' }));
   app.route('/auth/v1', authRoutes(context));
   app.route('/rest/v1', tableRoutes(context, catalog));
   app.route('/storage/v1', storageRoutes(context));

@@ -1,6 +1,7 @@
 import type { Addresses } from './addresses';
 import type { ChangeFeed } from './database/changeFeed';
 import type { Database } from './database/database';
+import type { Disk } from './disk';
 import type { Log } from './log';
 import type { Mail } from './mail';
 import type { Secrets } from './secrets';
@@ -15,6 +16,7 @@ export interface ServerContext {
   settings: Readonly<Record<string, string | undefined>>;
   /** The folder that holds everything the server stores. */
   dataDir: string;
+  disk: Disk;
   addresses: Addresses;
   tokens: Tokens;
   secrets: Secrets;

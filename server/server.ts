@@ -1,25 +1,28 @@
-import { randomBytes } from 'node:crypto';
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import { join } from 'node:path';
 import { getRequestListener } from '@hono/node-server';
 import { createAddresses } from './addresses';
 import { createApp } from './app';
 import { serveRealtime } from './backend/realtime/socket';
-import { removeLostFiles } from './backend/storage/objects';
+import { sortStrayFiles } from './backend/storage/strayFiles';
 import { readCatalog } from './backend/tables/catalog';
 import { OPEN_SCHEMAS } from './backend/tables/routes';
 import { clientFiles } from './clientFiles';
 import type { ServerContext } from './context';
 import { createChangeFeed } from './database/changeFeed';
-import { type Database, openDatabase } from './database/database';
+import type { Database } from './database/database';
 import { ensureDatabaseFolder } from './database/databaseFolder';
+import { openEmbeddedDatabase } from './database/embeddedDatabase';
+import { openExternalDatabase } from './database/externalDatabase';
 import { lockFolder } from './database/folderLock';
+import { createDisk, freeBytesAt } from './disk';
 import { JOBS } from './jobs';
 import { type JobRunner, startJobs } from './jobs/runner';
 import { consoleLog, type Log } from './log';
-import { createMailFolder } from './mail';
+import { createMailFolder, createSmtpMail } from './mail';
 import { createSecrets } from './secrets';
+import { readServerSecret } from './serverSecret';
 import { createSessions } from './sessions';
 import { createTokens } from './tokens';
 
@@ -35,6 +38,8 @@ export interface ServerOptions {
   now?: () => Date;
   /** A database folder to copy instead of making a new one. */
   preparedDatabase?: string;
+  /** Stands in for the disk's own figure. */
+  freeBytes?: () => number;
 }
 
 export interface RunningServer {
@@ -57,17 +62,6 @@ function listen(server: Server, port: number, host: string): Promise<number> {
   });
 }
 
-/** The secret behind all tokens, made at the first start and readable by its owner only. */
-async function readSecret(dataDir: string): Promise<string> {
-  const file = join(dataDir, 'token-secret');
-  try {
-    await writeFile(file, randomBytes(48).toString('base64url'), { flag: 'wx', mode: 0o600 });
-  } catch (error) {
-    if (!(error instanceof Error && 'code' in error && error.code === 'EEXIST')) throw error;
-  }
-  return readFile(file, 'utf8');
-}
-
 export async function startServer(options: ServerOptions): Promise<RunningServer> {
   // What has been opened so far, to be closed in reverse: at the end, or when a later step fails.
   const opened: (() => unknown)[] = [];
@@ -88,7 +82,8 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
 async function open(options: ServerOptions, opened: (close: () => unknown) => void): Promise<ServerContext> {
   const { host, dataDir, settings = {}, log = consoleLog, now = () => new Date() } = options;
   await mkdir(dataDir, { recursive: true, mode: 0o700 });
-  opened(lockFolder(dataDir));
+  if (!settings.DATABASE_URL) opened(lockFolder(dataDir));
+  const secret = await readServerSecret(dataDir, settings);
 
   let listener: ReturnType<typeof getRequestListener> | undefined;
   const server = createServer((request, response) => {
@@ -109,37 +104,38 @@ async function open(options: ServerOptions, opened: (close: () => unknown) => vo
     await database?.close();
   });
 
-  const databaseFolder = join(dataDir, 'database');
-  await ensureDatabaseFolder(databaseFolder, options.preparedDatabase);
-  database = await openDatabase(databaseFolder, {
-    onBackgroundError: (error) => log.error('The database could not finish its background work', error),
-  });
+  const disk = createDisk(options.freeBytes ?? (() => freeBytesAt(dataDir)));
+  const onBackgroundError = (error: unknown) => log.error('The database reports a problem', error);
+  if (settings.DATABASE_URL) {
+    database = await openExternalDatabase(settings.DATABASE_URL, { onBackgroundError });
+  } else {
+    const folder = join(dataDir, 'database');
+    await ensureDatabaseFolder(folder, options.preparedDatabase);
+    database = await openEmbeddedDatabase(folder, { onBackgroundError, disk });
+  }
 
-  const secret = await readSecret(dataDir);
   const tokens = createTokens(secret, now);
+  const { SITE_URL: site, BACKEND_DESKTOP_CALLBACK_URL: desktopCallback, SMTP_URL, MAIL_FROM } = settings;
+  const addresses = createAddresses({ host, port, site, desktopCallback });
+  const sender = MAIL_FROM || `TalvoMindra <no-reply@${new URL(addresses.own).hostname}>`;
   const context: ServerContext = {
     database,
     changes: await createChangeFeed(database, log),
     settings,
     dataDir,
-    addresses: createAddresses({
-      host,
-      port,
-      site: settings.SITE_URL,
-      desktopCallback: settings.BACKEND_DESKTOP_CALLBACK_URL,
-    }),
+    disk,
+    addresses,
     tokens,
     secrets: createSecrets(secret),
     sessions: createSessions(tokens, database),
-    mail: createMailFolder(dataDir, log, now),
+    mail: SMTP_URL ? await createSmtpMail(SMTP_URL, sender) : createMailFolder(dataDir, log, now),
     log,
     now,
   };
   const catalog = await database.asService((sql) => readCatalog(sql, OPEN_SCHEMAS));
   opened(serveRealtime(server, context));
   const client = await clientFiles(options.clientDir);
-  // Before the first request, while no upload can be half-way.
-  await removeLostFiles(context);
+  await sortStrayFiles(context);
   listener = getRequestListener(createApp(context, catalog, client).fetch);
   return context;
 }

@@ -5,9 +5,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createClient } from '@supabase/supabase-js';
+import pg from 'pg';
 import { WebSocket } from 'ws';
-import { openDatabase } from './database/database';
 import { ensureDatabaseFolder } from './database/databaseFolder';
+import { openEmbeddedDatabase } from './database/embeddedDatabase';
 import { silentLog } from './log';
 import { schemaSteps } from './schema';
 import { type RunningServer, type ServerOptions, startServer } from './server';
@@ -45,16 +46,42 @@ export interface TestServer extends RunningServer {
 
 export const TEST_PASSWORD = 'correct horse battery';
 
-/** A server on a free port over a fresh folder, in the time that it takes to copy a prepared database. */
+/** A PostgreSQL server on which tests may create databases. With it, test servers use that instead of the embedded engine. */
+export const TEST_POSTGRES = process.env.TEST_DATABASE_URL;
+
+async function administerPostgres(statement: string, postgres: string): Promise<void> {
+  const client = new pg.Client(postgres);
+  await client.connect();
+  await client.query(statement).finally(() => client.end());
+}
+
+/** The settings for an external database that belongs to a data folder; it is created when it is missing. */
+export async function postgresSettings(dataDir: string, postgres: string) {
+  const name = `test_${createHash('sha256').update(dataDir).digest('hex').slice(0, 16)}`;
+  await administerPostgres(`create database ${name}`, postgres).catch((error) => {
+    if (error.code !== '42P04') throw error;
+  });
+  const url = new URL(postgres);
+  url.pathname = name;
+  return { DATABASE_URL: url.href, SERVER_SECRET: createHash('sha256').update(name).digest('hex') };
+}
+
+/**
+ * A server on a free port over a fresh folder, in the time that it takes to copy a prepared database. A test of the
+ * embedded engine itself passes `settings: { DATABASE_URL: '' }`.
+ */
 export async function startTestServer(options: Partial<ServerOptions> = {}): Promise<TestServer> {
   const dataDir = options.dataDir ?? (await mkdtemp(join(tmpdir(), 'workspace-')));
+  const postgres = options.settings?.DATABASE_URL === undefined ? TEST_POSTGRES : undefined;
+  const settings = { ...(postgres ? await postgresSettings(dataDir, postgres) : {}), ...options.settings };
   const server = await startServer({
     port: 0,
     host: '127.0.0.1',
     dataDir,
     log: silentLog,
-    preparedDatabase: await preparedDatabase(),
+    preparedDatabase: settings.DATABASE_URL ? undefined : await preparedDatabase(),
     ...options,
+    settings,
   });
 
   return {
@@ -136,7 +163,7 @@ export async function preparedDatabase(): Promise<string> {
     const draft = `${folder}.draft`;
     await rm(draft, { recursive: true, force: true });
     await ensureDatabaseFolder(draft);
-    const database = await openDatabase(draft);
+    const database = await openEmbeddedDatabase(draft);
     await database.close();
     await rename(draft, folder);
     return folder;

@@ -1,5 +1,6 @@
 import { Hono } from 'hono';
 import type { ServerContext } from '../context';
+import { MAX_BACKLOG_BYTES } from '../database/changeFeed';
 import type { RowChange } from '../database/database';
 import { type ApiEnv, ApiFailure } from './frame';
 
@@ -23,29 +24,35 @@ export function changeStream(context: ServerContext): Hono<ApiEnv> {
     const encoder = new TextEncoder();
     let open = true;
     let stop = () => {};
-    const body = new ReadableStream<Uint8Array>({
-      start(controller) {
-        const send = async (text: string) => {
-          const isSignedIn = await context.sessions.callerOf(caller.accessToken ?? '').catch(() => null);
-          if (!open) return;
-          if (isSignedIn) return controller.enqueue(encoder.encode(text));
-          stop();
-          controller.close();
-        };
-        const unfollow = context.changes.follow(caller, async (changes) => {
+    const start = (controller: ReadableStreamDefaultController<Uint8Array>) => {
+      const end = () => {
+        if (!open) return;
+        stop();
+        controller.close();
+      };
+      const send = async (text: string) => {
+        const isSignedIn = await context.sessions.callerOf(caller.accessToken ?? '').catch(() => null);
+        const keepsUp = (controller.desiredSize ?? 0) > 0;
+        if (open && isSignedIn && keepsUp) controller.enqueue(encoder.encode(text));
+        else end();
+      };
+      const unfollow = context.changes.follow(caller, {
+        async onChanges(changes) {
           const events = changes.filter(({ table }) => TABLES.has(table)).map(toEvent);
           if (events.length > 0) await send(events.join(''));
-        });
-        const timer = setInterval(() => send(': ping\n\n'), PING_MS);
-        stop = () => {
-          open = false;
-          clearInterval(timer);
-          unfollow();
-        };
-        controller.enqueue(encoder.encode(': ready\n\n'));
-      },
-      cancel: () => stop(),
-    });
+        },
+        onGap: end,
+      });
+      const timer = setInterval(() => send(': ping\n\n'), PING_MS);
+      stop = () => {
+        open = false;
+        clearInterval(timer);
+        unfollow();
+      };
+      controller.enqueue(encoder.encode(': ready\n\n'));
+    };
+    const backlog = new ByteLengthQueuingStrategy({ highWaterMark: MAX_BACKLOG_BYTES });
+    const body = new ReadableStream<Uint8Array>({ start, cancel: () => stop() }, backlog);
     return c.body(body, 200, {
       'Content-Type': 'text/event-stream',
       'Cache-Control': 'no-store',

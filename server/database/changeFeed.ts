@@ -2,14 +2,24 @@ import { nameOf, quote } from '../backend/tables/catalog';
 import type { Log } from '../log';
 import type { Caller, Database, RowChange, Sql } from './database';
 
-type Listener = (changes: RowChange[]) => void | Promise<void>;
+export interface Follower {
+  onChanges(changes: RowChange[]): void | Promise<void>;
+  /** Changes were missed: the client must connect again and reload. */
+  onGap(): void;
+}
 
 export interface ChangeFeed {
   /** The committed changes of rows that the caller may read, in order, from now on. */
-  follow(caller: Caller, listener: Listener): () => void;
+  follow(caller: Caller, follower: Follower): () => void;
 }
 
-/** Which rows a signed-in user may read, as a condition on a row; absent for tables without access rules. */
+/** A connection with this much unread is closed: one that never reads must not fill the memory. */
+export const MAX_BACKLOG_BYTES = 32 * 2 ** 20;
+
+/** How many changes one transaction checks for a user; a large commit must not hold up the next save. */
+const BATCH_SIZE = 500;
+
+/** Which rows a signed-in user may read, as a condition on a row, by table; absent for tables without access rules. */
 type ReadRules = Map<string, string>;
 
 const tableKey = ({ schema, table }: { schema: string; table: string }) => `${schema}.${table}`;
@@ -31,81 +41,119 @@ async function readRules(sql: Sql): Promise<ReadRules> {
   return new Map(rows.map((row) => [tableKey(row), row.rule]));
 }
 
-/** Judges rows by the table's own access rules, so that deleted rows are judged as well. */
-async function readableRows(sql: Sql, rule: string, table: RowChange, rows: unknown[]): Promise<Set<number>> {
-  const name = nameOf({ schema: table.schema, name: table.table });
-  const readable = await sql.query<{ place: number }>(
-    `select place::int from jsonb_array_elements($1::jsonb) with ordinality as given(row, place)
-       cross join lateral jsonb_populate_record(null::${name}, given.row) as ${quote(table.table)}
+/** The indexes of the rows that pass the table's own access rules; they are given as values, so deleted ones count too. */
+async function readableRows(
+  sql: Sql,
+  rule: string,
+  { schema, table }: RowChange,
+  rows: unknown[],
+): Promise<Set<number>> {
+  const [readable] = await sql.query<{ indexes: number[] | null }>(
+    `select array_agg(given.place::int - 1) as indexes from jsonb_array_elements($1::jsonb) with ordinality as given(row, place)
+       cross join lateral jsonb_populate_record(null::${nameOf({ schema, name: table })}, given.row) as ${quote(table)}
      where ${rule}`,
     [JSON.stringify(rows)],
   );
-  return new Set(readable.map(({ place }) => place - 1));
+  return new Set(readable?.indexes);
 }
 
+/** Large values that the rule does not look at need not travel to the database and back. */
+const columnsFor = (rule: string, row: RowChange['record']) =>
+  Object.fromEntries(
+    Object.entries(row ?? {}).filter(([name, value]) => typeof value !== 'object' || rule.includes(name)),
+  );
+
 async function readableChanges(sql: Sql, rules: ReadRules, changes: RowChange[]): Promise<RowChange[]> {
-  const groups = new Map<string, RowChange[]>();
-  for (const change of changes) {
-    groups.set(tableKey(change), [...(groups.get(tableKey(change)) ?? []), change]);
-  }
-  const seen = new Map<RowChange, RowChange>();
-  for (const [table, group] of groups) {
-    const [first] = group;
+  const readable = new Map<RowChange, RowChange>();
+  for (const table of new Set(changes.map(tableKey))) {
+    const group = changes.filter((change) => tableKey(change) === table);
     const rule = rules.get(table);
-    if (!first || !rule) continue;
-    const rows = group.flatMap((change) => [change.record, change.old]);
-    const readable = await readableRows(
-      sql,
-      rule,
-      first,
-      rows.map((row) => row ?? {}),
-    );
-    group.forEach((change, place) => {
-      const record = readable.has(2 * place) ? change.record : null;
-      const old = readable.has(2 * place + 1) ? change.old : null;
-      if (change.type === 'DELETE' ? old : record) seen.set(change, { ...change, record, old });
+    if (!group[0] || !rule) continue;
+    const rows = group.flatMap(({ record, old }) => [columnsFor(rule, record), columnsFor(rule, old)]);
+    const indexes = await readableRows(sql, rule, group[0], rows);
+    group.forEach((change, index) => {
+      const record = indexes.has(2 * index) ? change.record : null;
+      const old = indexes.has(2 * index + 1) ? change.old : null;
+      if (change.type === 'DELETE' ? old : record) readable.set(change, { ...change, record, old });
     });
   }
-  return changes.flatMap((change) => seen.get(change) ?? []);
+  return changes.flatMap((change) => readable.get(change) ?? []);
+}
+
+/** Tables whose rows, when they have an owner, nobody else may read. The access rules still decide for the owner. */
+const PRIVATE_TABLES = new Set(['blocks', 'teamspaces', 'synced_blocks'].map((table) => `talvo_mindra.${table}`));
+
+/** The only user who may be told of a change; null when it could be anybody. */
+function onlyReader(change: RowChange): string | null {
+  const owner = (change.record ?? change.old)?.created_by;
+  return PRIVATE_TABLES.has(tableKey(change)) && typeof owner === 'string' ? owner : null;
+}
+
+interface FollowedUser {
+  caller: Caller;
+  followers: Set<Follower>;
+  /** Changes that wait to be checked and sent, in order. */
+  queue: RowChange[];
+  isSending: boolean;
 }
 
 export async function createChangeFeed(database: Database, log: Log): Promise<ChangeFeed> {
   const rules = await database.asService(readRules);
-  const followers = new Map<string, { caller: Caller; listeners: Set<Listener> }>();
-  let turn = Promise.resolve();
+  const users = new Map<string, FollowedUser>();
+  /** Users take turns, a few at a time, so that a change for everybody does not fill the database's queue. */
+  const waiting = new Set<FollowedUser>();
+  let senders = 0;
+  const maxSenders = database.isEmbedded ? 1 : 4;
 
-  async function tell(changes: RowChange[]): Promise<void> {
-    for (const { caller, listeners } of [...followers.values()]) {
-      try {
-        const readable = await database.asUser(caller, (sql) => readableChanges(sql, rules, changes));
-        if (readable.length > 0) for (const listener of listeners) await passOn(listener, readable);
-      } catch (error) {
-        log.error('A change could not be judged', error);
-      }
+  async function sendBatch(user: FollowedUser): Promise<void> {
+    const changes = user.queue.splice(0, BATCH_SIZE);
+    try {
+      const readable = await database.asUser(user.caller, (sql) => readableChanges(sql, rules, changes));
+      if (readable.length > 0) await Promise.all([...user.followers].map((follower) => follower.onChanges(readable)));
+    } catch (error) {
+      log.error('Changes could not be passed on', error);
+      for (const follower of [...user.followers]) follower.onGap();
     }
   }
 
-  /** One broken connection must not keep the news from the others. */
-  async function passOn(listener: Listener, changes: RowChange[]): Promise<void> {
-    try {
-      await listener(changes);
-    } catch (error) {
-      log.error('A change was not passed on', error);
+  function sendWaiting(): void {
+    for (const user of waiting) {
+      if (senders >= maxSenders) return;
+      waiting.delete(user);
+      if (user.followers.size === 0) continue;
+      senders += 1;
+      user.isSending = true;
+      void sendBatch(user).finally(() => {
+        senders -= 1;
+        user.isSending = false;
+        if (user.queue.length > 0) waiting.add(user);
+        sendWaiting();
+      });
     }
   }
 
   database.onCommit((changes) => {
-    if (followers.size > 0) turn = turn.then(() => tell(changes));
+    for (const change of changes) {
+      if (!rules.has(tableKey(change))) continue;
+      const reader = onlyReader(change);
+      for (const user of reader === null ? users.values() : [users.get(reader)]) {
+        user?.queue.push(change);
+        if (user && !user.isSending) waiting.add(user);
+      }
+    }
+    sendWaiting();
+  });
+  database.onGap(() => {
+    for (const follower of [...users.values()].flatMap(({ followers }) => [...followers])) follower.onGap();
   });
 
   return {
-    follow(caller, listener) {
-      const follower = followers.get(caller.userId) ?? { caller, listeners: new Set() };
-      followers.set(caller.userId, follower);
-      follower.listeners.add(listener);
+    follow(caller, follower) {
+      const user = users.get(caller.userId) ?? { caller, followers: new Set(), queue: [], isSending: false };
+      users.set(caller.userId, user);
+      user.followers.add(follower);
       return () => {
-        follower.listeners.delete(listener);
-        if (follower.listeners.size === 0) followers.delete(caller.userId);
+        if (user.followers.delete(follower) && user.followers.size === 0) users.delete(caller.userId);
       };
     },
   };

@@ -1,9 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { silentLog } from '../log';
 import { startServer } from '../server';
@@ -15,33 +14,19 @@ const ROUNDS = Number(process.env.CRASH_ROUNDS ?? 2);
 const WRITERS = 4;
 
 let folder: string;
-let program: string;
 let server: ChildProcess | undefined;
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'workspace-crash-'));
-  // Inside the project, where the packages are found.
-  program = join(process.cwd(), '.cache', `crash-${process.pid}.mjs`);
-  await mkdir(join(process.cwd(), '.cache'), { recursive: true });
-  await build({
-    entryPoints: ['server/main.ts'],
-    outfile: program,
-    bundle: true,
-    platform: 'node',
-    format: 'esm',
-    packages: 'external',
-    loader: { '.sql': 'text' },
-  });
   await ensureDatabaseFolder(join(folder, 'database'), await preparedDatabase());
 }, 60_000);
 afterAll(async () => {
   server?.kill('SIGKILL');
-  await rm(program, { force: true });
   await rm(folder, { recursive: true, force: true });
 });
 
 async function start(): Promise<string> {
-  const child = spawn(process.execPath, [program], {
+  const child = spawn(process.execPath, ['dist/server/main.js'], {
     env: { ...process.env, PORT: '0', DATA_DIR: folder },
     stdio: ['ignore', 'pipe', 'inherit'],
   });

@@ -5,8 +5,9 @@ import { inspect } from 'node:util';
 import { PGlite } from '@electric-sql/pglite';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { preparedDatabase } from '../testing';
-import { type Database, DatabaseBusyError, databaseFault, openDatabase, type RowChange } from './database';
+import { type Database, DatabaseBusyError, databaseFault, type RowChange } from './database';
 import { ensureDatabaseFolder } from './databaseFolder';
+import { openEmbeddedDatabase } from './embeddedDatabase';
 import { runMaintenance } from './maintenance';
 
 const ada = { userId: '00000000-0000-4000-8000-00000000000a', email: null };
@@ -19,7 +20,7 @@ const changes: RowChange[] = [];
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'workspace-database-'));
   await ensureDatabaseFolder(join(folder, 'database'), await preparedDatabase());
-  database = await openDatabase(join(folder, 'database'), { requestTimeoutMs: 500 });
+  database = await openEmbeddedDatabase(join(folder, 'database'), { requestTimeoutMs: 500 });
   await database.asService(async (sql) => {
     await sql.query('create table talvo_mindra.notes (id int primary key, owner uuid default auth.uid(), body text)');
     await sql.query('alter table talvo_mindra.notes enable row level security');

@@ -1,22 +1,22 @@
-import type { PGlite } from '@electric-sql/pglite';
-
 /** Above this much log, a killed server would take seconds longer to start. */
 const LOG_BYTES = 32 * 2 ** 20;
 
 /**
  * What a PostgreSQL server does in the background and an embedded one leaves to us: shorten the log, reuse the space
- * of old row versions, and keep the planner's figures. Says whether the log was shortened.
+ * of old row versions, and keep the planner's statistics. Says whether the log was shortened.
  */
-export async function runMaintenance(engine: PGlite): Promise<boolean> {
+export async function runMaintenance(engine: {
+  query<Row extends object>(text: string): Promise<{ rows: Row[] }>;
+}): Promise<boolean> {
   const worn = await engine.query<{ name: string }>(
     `select relid::regclass::text as name from pg_stat_user_tables
      where n_dead_tup > 200 + 0.2 * n_live_tup or n_mod_since_analyze > 200 + 0.2 * n_live_tup`,
   );
-  for (const { name } of worn.rows) await engine.exec(`vacuum (analyze) ${name}`);
+  for (const { name } of worn.rows) await engine.query(`vacuum (analyze) ${name}`);
   const log = await engine.query<{ bytes: number }>(
     'select pg_wal_lsn_diff(pg_current_wal_lsn(), redo_lsn)::float8 as bytes from pg_control_checkpoint()',
   );
   if ((log.rows[0]?.bytes ?? 0) < LOG_BYTES) return false;
-  await engine.exec('checkpoint');
+  await engine.query('checkpoint');
   return true;
 }

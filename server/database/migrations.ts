@@ -1,26 +1,61 @@
-import type { PGlite } from '@electric-sql/pglite';
-import { schemaSteps } from '../schema';
+import type pg from 'pg';
+import { type SchemaStep, schemaSteps } from '../schema';
+
+/**
+ * Roles belong to the whole PostgreSQL server: they may exist already, or be made for another database this very moment.
+ * The owner of our tables passes row-level security anyway, and must be able to act as a visitor or a user.
+ */
+const ENSURE_ROLES = `do $$
+declare
+  name text;
+begin
+  foreach name in array '{anon, authenticated, service_role}'::text[] loop
+    begin
+      if to_regrole(name) is null then execute format('create role %I nologin noinherit', name); end if;
+    exception when duplicate_object or unique_violation then null;
+    end;
+    begin
+      if name <> 'service_role' and not pg_has_role(name, case
+        when current_setting('server_version_num')::int >= 160000 then 'set' else 'member' end)
+      then execute format('grant %I to current_user', name); end if;
+    exception when unique_violation then null;
+    end;
+  end loop;
+end $$`;
+
+/** The first step creates the roles in a way that only a superuser on a new server can. */
+const withoutRoles = ({ name, sql }: SchemaStep) =>
+  name === '001-roles' ? sql.replace(/^create role .*$/gm, '') : sql;
 
 /** Brings a database up to date: each step of `schema/` runs once, in order, wholly or not at all. */
-export async function migrate(engine: PGlite): Promise<void> {
-  await engine.exec(`
-    create schema if not exists setup;
-    create table if not exists setup.steps (name text primary key, done_at timestamptz not null default now());
-  `);
-  const done = new Set(
-    (await engine.query<{ name: string }>('select name from setup.steps')).rows.map((row) => row.name),
-  );
-  for (const step of schemaSteps) {
-    if (done.has(step.name)) continue;
-    try {
-      await engine.transaction(async (transaction) => {
-        await transaction.exec(step.sql);
-        await transaction.query('insert into setup.steps (name) values ($1)', [step.name]);
-      });
-    } catch (error) {
-      throw new Error(`The database step ${step.name} failed: ${error instanceof Error ? error.message : error}`, {
-        cause: error,
-      });
-    }
+export async function migrate(pool: pg.Pool, steps: readonly SchemaStep[] = schemaSteps): Promise<void> {
+  const client = await pool.connect();
+  try {
+    // Processes that start together wait here, and then find the work done.
+    await client.query("select pg_advisory_lock(hashtextextended('schema', 0))");
+    await client.query(ENSURE_ROLES);
+    await client.query(`
+      create schema if not exists setup;
+      create table if not exists setup.steps (name text primary key, done_at timestamptz not null default now());
+    `);
+    const { rows: done } = await client.query<{ name: string }>('select name from setup.steps');
+    for (const step of steps) if (!done.some(({ name }) => name === step.name)) await applyStep(client, step);
+    await client.query('select pg_advisory_unlock_all()');
+    client.release();
+  } catch (error) {
+    client.release(true);
+    throw error;
+  }
+}
+
+async function applyStep(client: pg.ClientBase, step: SchemaStep): Promise<void> {
+  try {
+    await client.query('begin');
+    await client.query(withoutRoles(step));
+    await client.query('insert into setup.steps (name) values ($1)', [step.name]);
+    await client.query('commit');
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : error;
+    throw new Error(`The database step ${step.name} failed: ${reason}`, { cause: error });
   }
 }

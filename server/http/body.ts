@@ -88,7 +88,7 @@ function nestsDeeperThan(text: string, limit: number): boolean {
 
 /** Refuses text that would overflow a stack if somebody parsed it as JSON. */
 export function checkJsonDepth(text: string): void {
-  if (nestsDeeperThan(text, MAX_JSON_DEPTH)) {
+  if (/^\s*[[{]/.test(text) && nestsDeeperThan(text, MAX_JSON_DEPTH)) {
     throw new Refusal(400, 'too_deep', `The request is nested more than ${MAX_JSON_DEPTH} levels deep.`);
   }
 }
@@ -99,10 +99,17 @@ export async function readJson(c: Context): Promise<unknown> {
   if (text.trim() === '') return undefined;
   checkJsonDepth(text);
   try {
-    return JSON.parse(text);
-  } catch {
-    throw new Refusal(400, 'invalid_json', 'The request is not valid JSON.');
+    // The slower way of parsing is needed only where the key can stand, plainly or escaped.
+    return JSON.parse(text, /toString|\\u00[5-7]/.test(text) ? refuseToString : undefined);
+  } catch (error) {
+    throw error instanceof Refusal ? error : new Refusal(400, 'invalid_json', 'The request is not valid JSON.');
   }
+}
+
+/** A record with this key throws wherever it is turned into a text or a number, here and in every client that loads it. */
+function refuseToString(key: string, value: unknown): unknown {
+  if (key === 'toString') throw new Refusal(400, 'invalid_value', 'A record cannot have the key "toString".');
+  return value;
 }
 
 /** The body as a record; an absent one counts as empty. */

@@ -6,6 +6,7 @@ import { pipeline } from 'node:stream/promises';
 import busboy from 'busboy';
 import type { Context } from 'hono';
 import type { ServerContext } from '../context';
+import { DiskFullError } from '../database/database';
 import { bodyStream, setBodyLimit } from './body';
 import { Refusal } from './refusal';
 
@@ -39,13 +40,22 @@ export async function withUpload<T>(
   work: (upload: Upload) => Promise<T>,
 ): Promise<T> {
   setBodyLimit(c, maxBytes);
+  const announced = Math.min(maxBytes, Number(c.req.header('Content-Length') ?? 0));
+  if (!context.disk.hasRoom('user', announced)) throw new DiskFullError();
+  // Not every sender announces a size, and others write meanwhile.
+  async function* whileThereIsRoom(chunks: AsyncIterable<Buffer>) {
+    for await (const chunk of chunks) {
+      if (!context.disk.hasRoom('user')) throw new DiskFullError();
+      yield chunk;
+    }
+  }
   const uploads = join(context.dataDir, 'uploads');
   await mkdir(uploads, { recursive: true, mode: 0o700 });
   const folder = await mkdtemp(join(uploads, 'upload-'));
   let count = 0;
   const write: WriteFile = async (content, file) => {
     const path = join(folder, String(count++));
-    await pipeline(content, createWriteStream(path, { mode: 0o600 }));
+    await pipeline(content, whileThereIsRoom, createWriteStream(path, { mode: 0o600 }));
     return { ...file, path, size: (await stat(path)).size };
   };
   try {
@@ -80,7 +90,7 @@ async function readForm(body: Readable, type: string, write: WriteFile): Promise
   } catch (error) {
     await Promise.allSettled(writes);
     // The parser's own errors are the only ones without a code.
-    if (error instanceof Error && 'code' in error) throw error;
+    if (error instanceof DiskFullError || (error instanceof Error && 'code' in error)) throw error;
     throw new Refusal(400, 'invalid_upload', 'The upload is not a valid form.');
   }
 }

@@ -14,6 +14,9 @@ import administration from './056-administration.sql?raw';
 import procedures from './057-procedures.sql?raw';
 import workspaceNotices from './058-change-notices.sql?raw';
 import jobs from './060-jobs.sql?raw';
+import catchUp from './061-catch-up.sql?raw';
+import manyProcesses from './062-many-processes.sql?raw';
+import ownership from './063-ownership.sql?raw';
 import assistantSecrets from './110-assistant-secrets-and-search.sql?raw';
 import importProgress from './130-import-progress.sql?raw';
 
@@ -40,6 +43,9 @@ export const schemaSteps: SchemaStep[] = [
   { name: '057-procedures', sql: procedures },
   { name: '058-change-notices', sql: workspaceNotices },
   { name: '060-jobs', sql: jobs },
+  { name: '061-catch-up', sql: catchUp },
+  { name: '062-many-processes', sql: manyProcesses },
+  { name: '063-ownership', sql: ownership },
   { name: '110-assistant-secrets-and-search', sql: assistantSecrets },
   { name: '130-import-progress', sql: importProgress },
 ];

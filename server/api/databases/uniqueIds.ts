@@ -1,7 +1,7 @@
 import { buildUniqueIdValue } from '../../../src/database/engine/rows/rows';
 import { getUniqueIdNumber } from '../../../src/database/engine/values/values';
 import type { JsonRecord } from '../../../src/shared/records';
-import type { Sql } from '../../database/database';
+import { lock, type Sql } from '../../database/database';
 
 const listUniqueIds = (sql: Sql, databaseId: string) =>
   sql.query<{ id: string; config: JsonRecord }>(
@@ -22,6 +22,7 @@ export async function withFreeUniqueIds(sql: Sql, databaseId: string, properties
   for (const { id, config } of await listUniqueIds(sql, databaseId)) {
     const number = getUniqueIdNumber(properties[id]);
     if (number === null) continue;
+    await lock(sql, `unique ids ${databaseId}`);
     // Rows in the trash keep their numbers: they may come back.
     const [taken] = await sql.query<{ highest: number }>(
       `select max(number::float8) as highest

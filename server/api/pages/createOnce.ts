@@ -1,6 +1,6 @@
 import { nonEmptyText } from '../../../src/shared/json';
 import type { BlockRecord } from '../../../src/shared/records';
-import type { Sql } from '../../database/database';
+import { lock, type Sql } from '../../database/database';
 import { PAGE_COLUMNS } from './blockRecords';
 
 /** Makes a record once for each request id: a request that is sent again gets the first record. */
@@ -11,6 +11,7 @@ export async function createOnce(
 ): Promise<BlockRecord> {
   const key = nonEmptyText(requestId);
   if (!key) return create();
+  await lock(sql, `create ${key}`);
   const [first] = await sql.query<BlockRecord>(
     `select ${PAGE_COLUMNS} from talvo_mindra.blocks
      where id = (select block_id from talvo_mindra.create_requests where user_id = auth.uid() and request_id = $1)`,

@@ -2,7 +2,7 @@ import { Hono } from 'hono';
 import type { BlockRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
-import type { Sql } from '../../database/database';
+import { lock, type Sql } from '../../database/database';
 import { type ApiEnv, readBody } from '../frame';
 import { PAGE_COLUMNS, toPage } from './blockRecords';
 
@@ -18,6 +18,7 @@ export function home(context: ServerContext): Hono<ApiEnv> {
   api.post('/v1/talvodocs/home/ensure', async (c) => {
     const { migrate } = await readBody(c);
     return context.database.asUser(c.get('caller'), async (sql) => {
+      await lock(sql, `home ${c.get('caller').userId}`);
       const found = await findHome(sql);
       const database = found ?? (await createHome(sql));
       const migrated = migrate === true ? await collectCaptures(sql, database.id) : 0;

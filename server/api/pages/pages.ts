@@ -253,7 +253,7 @@ const editorName = (caller: Caller) => caller.email ?? caller.userId;
 
 async function updatePage(sql: Sql, id: string, patch: JsonRecord, caller: Caller, now: Date): Promise<BlockRecord> {
   const [stored] = await sql.query<BlockRecord>(
-    `select ${BLOCK_COLUMNS} from talvo_mindra.blocks where id = $1 for update`,
+    `select ${BLOCK_COLUMNS} from talvo_mindra.blocks where id = $1 for no key update`,
     [id],
   );
   if (!stored) throw new ApiFailure(404, 'This page does not exist, or you have no access to it.', 'not_found');

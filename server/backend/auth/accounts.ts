@@ -1,4 +1,5 @@
 import type { Sql } from '../../database/database';
+import { signUpClosed } from './failure';
 
 export interface Account {
   id: string;
@@ -101,6 +102,7 @@ async function dropUnprovenPassword(sql: Sql, userId: string): Promise<boolean> 
 export async function accountOfProvider(
   sql: Sql,
   profile: ProviderProfile,
+  mayCreate: boolean,
 ): Promise<{ userId: string; isReclaimed: boolean }> {
   const [known] = await sql.query<{ user_id: string }>(
     'select user_id from auth.identities where provider = $1 and provider_id = $2',
@@ -110,6 +112,7 @@ export async function accountOfProvider(
     await addIdentity(sql, known.user_id, profile);
     return { userId: known.user_id, isReclaimed: false };
   }
+  if (!mayCreate && !(await accountByEmail(sql, profile.email))) throw signUpClosed();
   const [account] = await sql.query<{ id: string }>(
     `insert into auth.users (email, raw_user_meta_data) values ($1, $2)
      on conflict (email) do update set raw_user_meta_data = excluded.raw_user_meta_data || auth.users.raw_user_meta_data

@@ -1,4 +1,5 @@
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
+import type { ServerContext } from '../../context';
 
 /** A refusal with the code by which the client tells it apart. */
 export class AuthFailure extends Error {
@@ -11,3 +12,8 @@ export class AuthFailure extends Error {
     super(message);
   }
 }
+
+export const isSignUpClosed = ({ settings }: ServerContext) => settings.SIGN_UP?.trim().toLowerCase() === 'closed';
+
+export const signUpClosed = () =>
+  new AuthFailure(422, 'signup_disabled', 'This server does not take new accounts. Ask the person who runs it.');

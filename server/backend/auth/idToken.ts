@@ -1,4 +1,4 @@
-import { createPublicKey, type JsonWebKey, verify } from 'node:crypto';
+import { createRemoteJWKSet, type JWTPayload, jwtVerify } from 'jose';
 
 export interface IdTokenRules {
   issuers: string[];
@@ -9,26 +9,15 @@ export interface IdTokenRules {
   now: Date;
 }
 
-const decode = (part: string): Record<string, unknown> => JSON.parse(Buffer.from(part, 'base64url').toString('utf8'));
-
-/** The claims of a provider's token, once its signature, sender, receiver, time and purpose are right. */
-export async function verifyIdToken(token: string, rules: IdTokenRules): Promise<Record<string, unknown>> {
-  const [header = '', payload = '', signature = ''] = token.split('.');
-  const { alg, kid } = decode(header);
-  if (alg !== 'RS256') throw new Error('The identity token is signed in an unknown way.');
-  const reply = await fetch(rules.keys, { signal: AbortSignal.timeout(15_000) });
-  const { keys }: { keys: (JsonWebKey & { kid?: string })[] } = await reply.json();
-  const key = keys.find((candidate) => candidate.kid === kid);
-  if (!key) throw new Error('The identity token is signed with an unknown key.');
-  const signed = Buffer.from(`${header}.${payload}`);
-  const publicKey = createPublicKey({ key, format: 'jwk' });
-  if (!verify('RSA-SHA256', signed, publicKey, Buffer.from(signature, 'base64url'))) {
-    throw new Error('The identity token has a wrong signature.');
-  }
-  const claims = decode(payload);
-  if (!rules.issuers.includes(String(claims.iss))) throw new Error('The identity token comes from somebody else.');
-  if (claims.aud !== rules.audience) throw new Error('The identity token is meant for somebody else.');
-  if (Number(claims.exp) * 1000 <= rules.now.getTime()) throw new Error('The identity token has ended.');
-  if (claims.nonce !== rules.nonce) throw new Error('The identity token belongs to another sign-in.');
-  return claims;
+/** The claims of a provider's token, once its signature, issuer, audience, expiry and nonce are right. */
+export async function verifyIdToken(token: string, rules: IdTokenRules): Promise<JWTPayload> {
+  const { payload } = await jwtVerify(token, createRemoteJWKSet(new URL(rules.keys), { timeoutDuration: 15_000 }), {
+    algorithms: ['RS256'],
+    issuer: rules.issuers,
+    audience: rules.audience,
+    currentDate: rules.now,
+    requiredClaims: ['exp'],
+  });
+  if (payload.nonce !== rules.nonce) throw new Error('The identity token belongs to another sign-in.');
+  return payload;
 }

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { type Context, Hono } from 'hono';
 import type { ServerContext } from '../../context';
 import { accountOfProvider, type ProviderProfile } from './accounts';
-import { AuthFailure } from './failure';
+import { AuthFailure, isSignUpClosed } from './failure';
 import { verifyIdToken } from './idToken';
 import { closeSessions, issueCode } from './openSessions';
 import { testProviderRoutes } from './testProvider';
@@ -62,7 +62,7 @@ export function providerRoutes(context: ServerContext, { returnAddress, challeng
   routes.get('/settings', (c) =>
     c.json({
       external: { email: true, google: googleProvider(context) !== null },
-      disable_signup: false,
+      disable_signup: isSignUpClosed(context),
       mailer_autoconfirm: true,
     }),
   );
@@ -116,7 +116,7 @@ export function providerRoutes(context: ServerContext, { returnAddress, challeng
     try {
       const profile = await profileOf(c.req.query('code') ?? '', callbackOf(c), String(flow.nonce));
       const { userId, isReclaimed, code } = await context.database.asService(async (sql) => {
-        const account = await accountOfProvider(sql, profile);
+        const account = await accountOfProvider(sql, profile, !isSignUpClosed(context));
         const codeChallenge = String(flow.codeChallenge);
         const code = await issueCode(sql, { ...account, beganWith: 'google', codeChallenge, now: context.now() });
         return { ...account, code };
@@ -124,6 +124,9 @@ export function providerRoutes(context: ServerContext, { returnAddress, challeng
       if (isReclaimed) await closeSessions(context, userId, null);
       return c.redirect(withQuery(redirectTo, { code, state }));
     } catch (error) {
+      if (error instanceof AuthFailure) {
+        return c.redirect(withQuery(redirectTo, { error: error.code, error_description: error.message, state }));
+      }
       context.log.error('Google sign-in failed', error);
       const description = 'Google did not confirm the sign-in. Please try again.';
       return c.redirect(withQuery(redirectTo, { error: 'server_error', error_description: description, state }));

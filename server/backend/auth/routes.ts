@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto';
+import { getConnInfo } from '@hono/node-server/conninfo';
 import { type Context, Hono } from 'hono';
 import type { ServerContext } from '../../context';
 import type { Caller } from '../../database/database';
 import { bearerToken, readBody } from '../../http/body';
 import { refusalFor } from '../../http/refusal';
 import { accountByEmail, accountById, createAccount, describeAccount, normalizeEmail } from './accounts';
-import { AuthFailure } from './failure';
+import { limitGuesses, limitRecoveryEmails } from './attempts';
+import { AuthFailure, isSignUpClosed, signUpClosed } from './failure';
 import { closeSessions, exchangeCode, issueCode, openSession, refreshSession, sha256 } from './openSessions';
 import { hashPassword, isPassword, passwordProblem } from './passwords';
 import { providerRoutes } from './providers';
@@ -26,7 +28,7 @@ function checkPassword(password: string): void {
 }
 
 function checkEmail(email: string): void {
-  if (!/^[^\s@]+@[^\s@]+$/.test(email)) {
+  if (email.length > 254 || !/^[^\s@]+@[^\s@]+$/.test(email)) {
     throw new AuthFailure(400, 'email_address_invalid', 'Unable to validate email address: invalid format');
   }
 }
@@ -58,7 +60,7 @@ export function authRoutes(context: ServerContext): Hono {
   const returnAddress = (c: Context): string => {
     const asked = c.req.query('redirect_to');
     if (!asked) return `${addresses.originOf(c.req.url)}/login`;
-    if (addresses.isReturn(asked, c.req.url)) return asked;
+    if (addresses.isReturn(asked)) return asked;
     throw new AuthFailure(400, 'validation_failed', 'This return address is not allowed.');
   };
 
@@ -75,6 +77,7 @@ export function authRoutes(context: ServerContext): Hono {
   });
 
   routes.post('/signup', async (c) => {
+    if (isSignUpClosed(context)) throw signUpClosed();
     const body = await readBody(c);
     const email = normalizeEmail(textOf(body, 'email'));
     checkEmail(email);
@@ -95,8 +98,11 @@ export function authRoutes(context: ServerContext): Hono {
     const body = await readBody(c);
     switch (c.req.query('grant_type')) {
       case 'password': {
-        const account = await database.asService((sql) => accountByEmail(sql, textOf(body, 'email')));
-        const right = await isPassword(textOf(body, 'password'), account?.encrypted_password ?? null);
+        const email = normalizeEmail(textOf(body, 'email'));
+        const account = await database.asService((sql) => accountByEmail(sql, email));
+        const right = await limitGuesses(context, { account: email, sender: getConnInfo(c).remote.address ?? '' }, () =>
+          isPassword(textOf(body, 'password'), account?.encrypted_password ?? null),
+        );
         if (!account || !right) throw new AuthFailure(400, 'invalid_credentials', 'Invalid login credentials');
         return c.json(await openSession(context, account.id, 'password'));
       }
@@ -146,7 +152,11 @@ export function authRoutes(context: ServerContext): Hono {
       return { stored: (await accountById(sql, userId))?.encrypted_password ?? null, beganWith: session?.began_with };
     });
     // An open session must not be enough to take the account; a reset link proves more.
-    const proven = !stored || beganWith === 'recovery' || (await isPassword(textOf(body, 'current_password'), stored));
+    const knowsPassword = () =>
+      limitGuesses(context, { account: userId, sender: sessionId }, () =>
+        isPassword(textOf(body, 'current_password'), stored),
+      );
+    const proven = !stored || beganWith === 'recovery' || (await knowsPassword());
     if (!proven) {
       throw new AuthFailure(400, 'invalid_credentials', 'The current password is not correct.');
     }
@@ -162,6 +172,7 @@ export function authRoutes(context: ServerContext): Hono {
     checkEmail(email);
     const codeChallenge = challengeOf(textOf(body, 'code_challenge'), textOf(body, 'code_challenge_method'));
     const redirectTo = returnAddress(c);
+    await limitRecoveryEmails(context, email);
     const account = await database.asService((sql) => accountByEmail(sql, email));
     if (account) {
       const token = await tokens.sign(

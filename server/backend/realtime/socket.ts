@@ -1,6 +1,7 @@
 import type { Server } from 'node:http';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { ServerContext } from '../../context';
+import { MAX_BACKLOG_BYTES } from '../../database/changeFeed';
 import type { RowChange } from '../../database/database';
 
 /** A message of the client's protocol: [join reference, reference, topic, event, payload]. */
@@ -27,6 +28,8 @@ interface Channel {
 }
 
 const MAX_MESSAGE_BYTES = 2 ** 20;
+const MAX_CHANNELS = 2000;
+const MAX_SUBSCRIPTIONS = 50;
 
 const recordOf = (value: unknown): Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? { ...value } : {};
@@ -64,6 +67,10 @@ export function serveRealtime(server: Server, context: ServerContext): () => voi
     socket.on('error', () => socket.destroy());
     if (request.url?.split('?')[0] !== '/realtime/v1/websocket') {
       return void socket.end('HTTP/1.1 404 Not Found\r\n\r\n');
+    }
+    const { host = '', origin } = request.headers;
+    if (!context.addresses.isHost(host) || (origin !== undefined && !context.addresses.isClient(origin))) {
+      return void socket.end('HTTP/1.1 403 Forbidden\r\n\r\n');
     }
     sockets.handleUpgrade(request, socket, head, (client) => serveClient(client, context));
   });
@@ -107,16 +114,27 @@ function serveClient(client: WebSocket, context: ServerContext): void {
     if (unknown) return `Unknown filter: ${unknown.filter}`;
 
     leave(topic);
+    if (channels.size >= MAX_CHANNELS || subscriptions.length > MAX_SUBSCRIPTIONS) return 'Too many subscriptions.';
+    // The client joins again, with the token that it has by then.
+    const interrupt = (reason: string) => {
+      if (channels.get(topic) !== channel) return;
+      leave(topic);
+      send(joinRef, null, topic, 'phx_error', { reason });
+    };
     const channel: Channel = {
       joinRef,
       accessToken,
-      stop: context.changes.follow(caller, async (changes) => {
-        if ((await context.sessions.callerOf(channel.accessToken))?.userId !== caller.userId) {
-          // The client joins again with the token that it has by then.
-          leave(topic);
-          return send(joinRef, null, topic, 'phx_error', { reason: 'The access token has ended.' });
-        }
-        for (const change of changes) sendChange(channel, topic, subscriptions, change);
+      stop: context.changes.follow(caller, {
+        async onChanges(changes) {
+          const wanted = changes.filter((change) => subscriptions.some((one) => matches(one, change)));
+          if (wanted.length === 0) return;
+          if ((await context.sessions.callerOf(channel.accessToken))?.userId !== caller.userId) {
+            return interrupt('The access token has ended.');
+          }
+          if (client.bufferedAmount > MAX_BACKLOG_BYTES) return client.terminate();
+          for (const change of wanted) sendChange(channel, topic, subscriptions, change);
+        },
+        onGap: () => interrupt('Changes were missed.'),
       }),
     };
     channels.set(topic, channel);
@@ -126,7 +144,6 @@ function serveClient(client: WebSocket, context: ServerContext): void {
 
   function sendChange({ joinRef }: Channel, topic: string, subscriptions: Subscription[], change: RowChange): void {
     const ids = subscriptions.filter((subscription) => matches(subscription, change)).map(({ id }) => id);
-    if (ids.length === 0) return;
     const { schema, table, type, commitTimestamp, record, old } = change;
     const data = { schema, table, type, commit_timestamp: commitTimestamp, columns: [], errors: null };
     send(joinRef, null, topic, 'postgres_changes', {

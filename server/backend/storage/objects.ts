@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
-import { copyFile, link, mkdir, open, readdir, rm } from 'node:fs/promises';
+import { copyFile, link, mkdir, open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ServerContext } from '../../context';
-import { type Caller, databaseFault } from '../../database/database';
+import { type Caller, DiskFullError, databaseFault } from '../../database/database';
 import { Refusal } from '../../http/refusal';
 import type { UploadedFile } from '../../http/uploads';
 
@@ -63,6 +63,7 @@ export async function saveObject(
   { content, type, cacheControl, replace }: NewObject,
 ): Promise<StoredObject> {
   checkPath(path);
+  if (!context.disk.hasRoom('user')) throw new DiskFullError();
   const version = randomUUID();
   const file = fileOf(context, { version });
   await mkdir(join(context.dataDir, 'files'), { recursive: true, mode: 0o700 });
@@ -214,17 +215,4 @@ export async function listObjects(
       [bucket, start, search, limit, offset],
     ),
   );
-}
-
-/** Contents whose upload or removal was cut off by a crash. */
-export async function removeLostFiles(context: ServerContext): Promise<void> {
-  const folder = join(context.dataDir, 'files');
-  const files = await readdir(folder).catch(() => []);
-  if (files.length === 0) return;
-  const known = await context.database.asService((sql) =>
-    sql.query<{ version: string }>('select version from storage.objects'),
-  );
-  const versions = new Set(known.map((object) => object.version));
-  const lost = files.filter((file) => !versions.has(file));
-  await Promise.all(lost.map((file) => rm(join(folder, file), { force: true })));
 }

@@ -4,8 +4,12 @@ import type { Context } from 'hono';
 import type { ServerContext } from '../../context';
 import { fileOf, type StoredObject } from './objects';
 
-/** Types that can carry scripts; opened at the application's own address they must not run. */
-const ACTIVE = /html|xml|svg|javascript/i;
+/**
+ * Types that cannot carry a script, and that browsers may refuse to show in a sandbox. The uploader chooses the type, so
+ * it must match as a whole: browsers take the last one of a list. All others are sandboxed.
+ */
+const HARMLESS =
+  /^(image\/(png|jpeg|gif|webp|avif)|(audio|video)\/(mp4|mpeg|ogg|wav|webm)|application\/pdf)(; ?codecs=[\w.]+)?$/;
 
 function rangeOf(header: string | undefined, size: number): { start: number; end: number } | null {
   const [, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? [];
@@ -26,7 +30,7 @@ export function sendObject(c: Context, context: ServerContext, object: StoredObj
     'Last-Modified': new Date(object.updated_at).toUTCString(),
     'X-Content-Type-Options': 'nosniff',
   });
-  if (ACTIVE.test(mimetype)) {
+  if (!HARMLESS.test(mimetype)) {
     headers.set('Content-Security-Policy', "default-src 'none'; img-src data:; style-src 'unsafe-inline'; sandbox");
   }
   const download = c.req.query('download');

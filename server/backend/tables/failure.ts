@@ -22,7 +22,6 @@ const STATUS_OF_CODE: Record<string, ContentfulStatusCode> = {
   '42883': 404,
   '42P01': 404,
   '42P17': 500,
-  '25006': 405,
 };
 
 export function tableFailure(error: unknown, signedIn: boolean): TableFailure | null {
@@ -34,6 +33,6 @@ export function tableFailure(error: unknown, signedIn: boolean): TableFailure | 
   }
   const { code, message, detail, hint } = fault;
   if (code === '42501') return new TableFailure(signedIn ? 403 : 401, code, message, detail, hint);
-  const status = STATUS_OF_CODE[code] ?? (/^(22|23|42|P0)/.test(code) ? 400 : 500);
+  const status = STATUS_OF_CODE[code] ?? (/^(0A|21|22|23|42|54|P0)/.test(code) ? 400 : 500);
   return new TableFailure(status, code, message, detail, hint);
 }

@@ -1,3 +1,4 @@
+import { checkJsonDepth } from '../../http/body';
 import { type Catalog, type Link, nameOf, type Procedure, quote, type Table } from './catalog';
 import { TableFailure } from './failure';
 import type { Condition, Field, Operator, Order, Path, Request } from './syntax';
@@ -25,6 +26,8 @@ const STATES = new Set(['null', 'not_null', 'true', 'false', 'unknown']);
 interface Source {
   table: Table;
   alias: string;
+  /** Many rows of the table above may lead to each of these. */
+  isShared?: boolean;
 }
 
 interface Connection {
@@ -174,7 +177,11 @@ export class StatementWriter {
 
   linked(source: Source, field: Field & { kind: 'linked' }, filters: Request | undefined) {
     const connection = this.connection(source.table, field.table, field.hint);
-    const inner: Source = { table: connection.table, alias: this.alias() };
+    // Each row's parent with all its children is the square of the table.
+    if (source.isShared && !connection.single) {
+      throw new TableFailure(400, 'PGRST100', 'The request is too complex', 'no list inside a single linked row');
+    }
+    const inner: Source = { table: connection.table, alias: this.alias(), isShared: connection.single };
     const request: Request = {
       ...(filters ?? { conditions: [], orders: [], limit: null, offset: 0, linked: new Map() }),
       fields: field.fields.length > 0 ? field.fields : [{ kind: 'all' }],
@@ -339,6 +346,8 @@ export function callStatement(procedure: Procedure, values: Record<string, unkno
     .filter(({ name }) => name in values)
     .map(({ name, type }) => {
       const value = values[name];
+      // A procedure may parse a text as JSON.
+      if (typeof value === 'string') checkJsonDepth(value);
       const text = value === null || typeof value === 'string' || type.endsWith('[]') ? value : JSON.stringify(value);
       const json = (type === 'json' || type === 'jsonb') && value !== null ? JSON.stringify(value) : text;
       params.push(json);

@@ -1,3 +1,4 @@
+import { checkJsonDepth } from '../../http/body';
 import { TableFailure } from './failure';
 
 /** A column, or a value inside a JSON column: `properties->metadata->>is_template`. */
@@ -38,6 +39,22 @@ export type Operator = (typeof OPERATORS)[number];
 
 const malformed = (text: string, expected: string) =>
   new TableFailure(400, 'PGRST100', `failed to parse "${text}"`, `expected ${expected}`);
+
+/** Far beyond what a client asks for. The work of planning and running a statement grows much faster than its text. */
+const LIMITS = {
+  depth: 8,
+  'nested tables': 2,
+  'linked tables': 6,
+  columns: 100,
+  conditions: 200,
+  orders: 16,
+  'JSON keys': 10,
+};
+
+function checkLimit(kind: keyof typeof LIMITS, count: number): void {
+  if (count <= LIMITS[kind]) return;
+  throw new TableFailure(400, 'PGRST100', 'The request is too complex', `${kind}: at most ${LIMITS[kind]}`);
+}
 
 const QUOTED = /(?:[^"\\]|\\.)*/s;
 /** In a list, clients leave quotes inside an item as they are: only one before a comma or the bracket ends it. */
@@ -94,6 +111,7 @@ class Reader {
   path(): Path {
     const path: Path = { column: this.name(), keys: [] };
     while (this.take('->')) path.keys.push({ asText: this.take('>'), key: this.name() });
+    checkLimit('JSON keys', path.keys.length);
     return path;
   }
 
@@ -104,16 +122,17 @@ class Reader {
   }
 }
 
-function readFields(reader: Reader): Field[] {
+function readFields(reader: Reader, depth = 0): Field[] {
+  checkLimit('nested tables', depth);
   const fields: Field[] = [];
   do {
     if (reader.take('*')) fields.push({ kind: 'all' });
-    else fields.push(readField(reader));
+    else fields.push(readField(reader, depth));
   } while (reader.take(','));
   return fields;
 }
 
-function readField(reader: Reader): Field {
+function readField(reader: Reader, depth: number): Field {
   let path = reader.path();
   let name: string | null = null;
   // One colon renames, two cast.
@@ -129,7 +148,7 @@ function readField(reader: Reader): Field {
     else if (word !== 'left') hint = word;
   }
   if (reader.take('(')) {
-    const fields = reader.take(')') ? [] : readFields(reader);
+    const fields = reader.take(')') ? [] : readFields(reader, depth + 1);
     if (fields.length > 0) reader.expect(')');
     return { kind: 'linked', table: path.column, name, hint, required, fields };
   }
@@ -170,18 +189,19 @@ function readBraces(reader: Reader): string {
   return text;
 }
 
-function readGroup(reader: Reader, any: boolean, negated: boolean): Condition {
+function readGroup(reader: Reader, any: boolean, negated: boolean, depth = 1): Condition {
+  checkLimit('depth', depth);
   const conditions: Condition[] = [];
   reader.expect('(');
-  do conditions.push(readCondition(reader));
+  do conditions.push(readCondition(reader, depth));
   while (reader.take(','));
   reader.expect(')');
   return { kind: 'group', any, negated, conditions };
 }
 
-function readCondition(reader: Reader): Condition {
+function readCondition(reader: Reader, depth: number): Condition {
   const group = reader.match(/(?:not\.)?(?:and|or)(?=\()/);
-  if (group) return readGroup(reader, group.endsWith('or'), group.startsWith('not.'));
+  if (group) return readGroup(reader, group.endsWith('or'), group.startsWith('not.'), depth + 1);
   const path = reader.path();
   reader.expect('.');
   const { operator, negated } = readOperator(reader);
@@ -240,6 +260,22 @@ const emptyRequest = (): Request => ({
   linked: new Map(),
 });
 
+const allFields = (fields: Field[]): Field[] =>
+  fields.flatMap((field) => [field, ...(field.kind === 'linked' ? allFields(field.fields) : [])]);
+const allTests = (conditions: Condition[]): (Condition & { kind: 'test' })[] =>
+  conditions.flatMap((condition) => (condition.kind === 'group' ? allTests(condition.conditions) : condition));
+
+function checkSize(whole: Request): void {
+  const requests = [whole, ...whole.linked.values()];
+  const fields = allFields(whole.fields);
+  const tests = requests.flatMap(({ conditions }) => allTests(conditions));
+  checkLimit('columns', fields.length);
+  checkLimit('linked tables', fields.filter(({ kind }) => kind === 'linked').length);
+  checkLimit('conditions', tests.length);
+  checkLimit('orders', requests.flatMap(({ orders }) => orders).length);
+  for (const { value, list } of tests) for (const text of [value, ...list]) checkJsonDepth(text);
+}
+
 /** Keys that say what to do with the rows rather than which rows are meant. */
 const SETTINGS = new Set(['columns', 'on_conflict']);
 
@@ -269,5 +305,6 @@ export function readRequest(query: URLSearchParams): Request {
       if (!reader.ended) throw malformed(text, 'one group');
     } else request.conditions.push(readTest(name, text));
   }
+  checkSize(whole);
   return whole;
 }

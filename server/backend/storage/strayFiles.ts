@@ -1,0 +1,44 @@
+import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { ServerContext } from '../../context';
+
+/** No upload of another process takes this long. */
+const UPLOAD_AGE_MS = 24 * 3_600_000;
+
+const namesIn = (folder: string) => readdir(folder).catch(() => []);
+
+/** Another process that starts at the same time may have been faster. */
+function ignoreMissing(error: unknown): void {
+  if (!(error instanceof Error && 'code' in error && error.code === 'ENOENT')) throw error;
+}
+
+/**
+ * Moves files that the database does not know to `stray-files`, and back when it knows them again. They are never
+ * deleted: the database may be the one that is missing or out of date. Runs before the first request.
+ */
+export async function sortStrayFiles({ dataDir, database, log }: ServerContext): Promise<void> {
+  const [files, strays, uploads] = [join(dataDir, 'files'), join(dataDir, 'stray-files'), join(dataDir, 'uploads')];
+  const isAbandoned = async (path: string) =>
+    database.isEmbedded || Date.now() - ((await stat(path).catch(() => null))?.mtimeMs ?? Date.now()) > UPLOAD_AGE_MS;
+  const move = async (name: string, from: string, to: string) => {
+    await mkdir(to, { recursive: true, mode: 0o700 });
+    await rename(join(from, name), join(to, name)).catch(ignoreMissing);
+  };
+
+  const [inFiles, inStrays] = [await namesIn(files), await namesIn(strays)];
+  const rows = await database.asService((sql) => sql.query<{ version: string }>('select version from storage.objects'));
+  const known = new Set(rows.map(({ version }) => version));
+  for (const name of inStrays) if (known.has(name)) await move(name, strays, files);
+  let moved = 0;
+  for (const name of inFiles) {
+    if (known.has(name) || !(await isAbandoned(join(files, name)))) continue;
+    await move(name, files, strays);
+    moved += 1;
+  }
+  if (moved > 0) log.warn(`${moved} uploaded files are unknown to the database and were moved to ${strays}.`);
+
+  // Requests that were cut off: nobody was told that these are stored.
+  for (const name of await namesIn(uploads)) {
+    if (await isAbandoned(join(uploads, name))) await rm(join(uploads, name), { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,90 @@
+import type pg from 'pg';
+import type { Disk } from '../disk';
+import { createPool } from './connectionPool';
+import type { Database } from './database';
+import { EngineSocket } from './engineSocket';
+import { runMaintenance } from './maintenance';
+import { migrate } from './migrations';
+import { type DatabaseOptions, PooledDatabase, type Role } from './transactions';
+
+export interface EmbeddedOptions extends DatabaseOptions {
+  disk?: Disk;
+}
+
+/** Maintenance holds the one connection, so it waits for a pause in the writing, but not forever. */
+const MAINTENANCE = { checkMs: 5000, everyMs: 60_000, pauseMs: 3000, latestMs: 10 * 60_000 };
+
+/** The database in a folder, run by this process alone. */
+export async function openEmbeddedDatabase(folder: string, options: EmbeddedOptions = {}): Promise<Database> {
+  const engine = { ended: Promise.resolve() };
+  const stream = () => {
+    const socket = new EngineSocket(folder, engine.ended);
+    engine.ended = socket.ended;
+    return socket;
+  };
+  // One connection, first come, first served. When it is given up, the pool opens the folder again.
+  const pool = createPool(
+    { stream, max: 1, idleTimeoutMillis: 0, user: 'postgres', database: 'postgres', ssl: false },
+    options.onBackgroundError ?? console.error,
+  );
+  const database = new EmbeddedDatabase(pool, engine, options);
+  try {
+    await migrate(pool);
+  } catch (error) {
+    await database.close();
+    throw error;
+  }
+  return database;
+}
+
+class EmbeddedDatabase extends PooledDatabase {
+  readonly isEmbedded = true;
+  readonly #disk: Disk | undefined;
+  readonly #timer = setInterval(() => this.#maintainWhenDue(), MAINTENANCE.checkMs).unref();
+  #maintenance = Promise.resolve();
+  #maintainedAt = Date.now();
+  #changedAt = 0;
+
+  constructor(
+    pool: pg.Pool,
+    private readonly engine: { ended: Promise<void> },
+    options: EmbeddedOptions,
+  ) {
+    super(pool, options);
+    this.#disk = options.disk;
+    // A commit that was cut off may have been stored without its notice.
+    pool.on('release', (isBroken) => isBroken && this.notifyGap());
+  }
+
+  async catchUp(): Promise<void> {}
+
+  protected begin(role: Role): string {
+    // The engine does not survive a full disk, so it must never get there.
+    const hasRoom = this.#disk?.hasRoom(role === 'service' ? 'service' : 'user') ?? true;
+    return hasRoom ? 'begin' : 'begin read only';
+  }
+
+  protected async commit(client: pg.ClientBase): Promise<void> {
+    const results = await client.query<{ notices: string | null }>('select notices.pending() as notices; commit');
+    const notices = [results].flat()[0]?.rows[0]?.notices;
+    if (!notices) return;
+    this.#changedAt = Date.now();
+    this.notifyCommit(notices, new Date().toISOString());
+  }
+
+  protected async shutDown(): Promise<void> {
+    clearInterval(this.#timer);
+    await this.#maintenance;
+    await this.pool.end();
+    await this.engine.ended;
+  }
+
+  #maintainWhenDue(): void {
+    const age = Date.now() - this.#maintainedAt;
+    const isQuiet = Date.now() - this.#changedAt > MAINTENANCE.pauseMs && this.pool.idleCount > 0;
+    if (age < (isQuiet ? MAINTENANCE.everyMs : MAINTENANCE.latestMs) || this.#disk?.hasRoom('service') === false)
+      return;
+    this.#maintainedAt = Date.now();
+    this.#maintenance = this.#maintenance.then(() => runMaintenance(this.pool)).then(() => {}, this.onBackgroundError);
+  }
+}

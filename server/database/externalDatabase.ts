@@ -1,0 +1,59 @@
+import type pg from 'pg';
+import { createPool } from './connectionPool';
+import type { Database } from './database';
+import { migrate } from './migrations';
+import { NoticeLog } from './noticeLog';
+import { type DatabaseOptions, PooledDatabase } from './transactions';
+
+const MAX_CONNECTIONS = 16;
+
+/** A PostgreSQL server, which any number of processes may share. */
+export async function openExternalDatabase(url: string, options: DatabaseOptions = {}): Promise<Database> {
+  const config = { connectionString: url, keepAlive: true, connectionTimeoutMillis: 60_000 };
+  const pool = createPool({ ...config, max: MAX_CONNECTIONS }, options.onBackgroundError ?? console.error);
+  const database = new ExternalDatabase(pool, config, options);
+  try {
+    await migrate(pool);
+    await database.catchUp();
+  } catch (error) {
+    await database.close();
+    const reason = error instanceof Error ? error.message || String(Reflect.get(error, 'code')) : error;
+    throw new Error(`The database of DATABASE_URL cannot be used: ${reason}`, { cause: error });
+  }
+  return database;
+}
+
+class ExternalDatabase extends PooledDatabase {
+  readonly isEmbedded = false;
+  readonly #notices: NoticeLog;
+
+  constructor(pool: pg.Pool, config: pg.ClientConfig, options: DatabaseOptions) {
+    super(pool, options);
+    this.#notices = new NoticeLog(config, {
+      onCommit: (notices, committedAt) => this.notifyCommit(notices, committedAt),
+      onGap: () => this.notifyGap(),
+      onError: this.onBackgroundError,
+    });
+  }
+
+  catchUp(): Promise<void> {
+    return this.#notices.read();
+  }
+
+  protected begin(): string {
+    // The deadline here comes first. These end the work and its locks when this process hangs or is gone.
+    const limit = this.timeoutMs + 1000;
+    return `begin isolation level read committed; set local statement_timeout = ${limit};
+      set local idle_in_transaction_session_timeout = ${limit}`;
+  }
+
+  protected async commit(client: pg.ClientBase): Promise<void> {
+    const results = await client.query<{ published: boolean }>('select notices.publish() as published; commit');
+    if ([results].flat()[0]?.rows[0]?.published) this.#notices.announce();
+  }
+
+  protected async shutDown(): Promise<void> {
+    await this.#notices.close();
+    await this.pool.end();
+  }
+}

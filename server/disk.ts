@@ -1,0 +1,20 @@
+import { statfsSync } from 'node:fs';
+
+const MEGABYTE = 2 ** 20;
+/** What people write stops first, so that signing in and reading still work. */
+const RESERVES = { user: 256 * MEGABYTE, service: 64 * MEGABYTE };
+
+export interface Disk {
+  /** Whether more than the reserve is free, also after writing `bytes`. */
+  hasRoom(writer: keyof typeof RESERVES, bytes?: number): boolean;
+}
+
+export function freeBytesAt(folder: string): number {
+  const { bavail, bsize, blocks } = statfsSync(folder);
+  // Some network file systems report no size at all.
+  return blocks === 0 ? Number.POSITIVE_INFINITY : bavail * bsize;
+}
+
+export const createDisk = (freeBytes: () => number): Disk => ({
+  hasRoom: (writer, bytes = 0) => freeBytes() - bytes > RESERVES[writer],
+});
