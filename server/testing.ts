@@ -73,7 +73,11 @@ export async function postgresSettings(dataDir: string, postgres: string) {
 export async function startTestServer(options: Partial<ServerOptions> = {}): Promise<TestServer> {
   const dataDir = options.dataDir ?? (await mkdtemp(join(tmpdir(), 'workspace-')));
   const postgres = options.settings?.DATABASE_URL === undefined ? TEST_POSTGRES : undefined;
-  const settings = { ...(postgres ? await postgresSettings(dataDir, postgres) : {}), ...options.settings };
+  // Inherited, not copied: tests change their settings while the server runs.
+  const settings = Object.assign(
+    Object.create(options.settings ?? {}),
+    postgres && (await postgresSettings(dataDir, postgres)),
+  );
   const server = await startServer({
     port: 0,
     host: '127.0.0.1',
