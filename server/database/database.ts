@@ -7,6 +7,8 @@ export interface Caller {
   userId: string;
   email: string | null;
   accessToken?: string;
+  /** Set when a program asks with one of the user's API keys. */
+  apiKeyId?: string;
 }
 
 export interface RowChange {

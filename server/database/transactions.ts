@@ -50,7 +50,7 @@ export abstract class PooledDatabase implements Database {
   abstract catchUp(): Promise<void>;
 
   asUser<T>(caller: Caller, work: Work<T>): Promise<T> {
-    return this.#run('authenticated', { sub: caller.userId, email: caller.email }, work);
+    return this.#run('authenticated', { sub: caller.userId, email: caller.email, api_key_id: caller.apiKeyId }, work);
   }
 
   asVisitor<T>(work: Work<T>): Promise<T> {
