@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { Hono } from 'hono';
 import { cors } from 'hono/cors';
 import { createApi } from './api';
+import { publishedPresets } from './api/admin/prompts';
 import { chatGptCallback } from './api/ai/chatGptSignIn';
 import { authRoutes } from './backend/auth/routes';
 import { functionRoutes } from './backend/functions/routes';
@@ -54,6 +55,7 @@ export function createApp(context: ServerContext, catalog: Catalog, client: Hono
   app.route('/rest/v1', tableRoutes(context, catalog));
   app.route('/storage/v1', storageRoutes(context));
   app.route('/functions/v1', functionRoutes(context));
+  app.route('/api', publishedPresets(context));
   const api = createApi(context);
   app.route('/api', api);
   app.all('/api/*', (c) => c.json({ error: 'There is nothing at this address.', code: 'not_found' }, 404));

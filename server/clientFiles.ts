@@ -22,17 +22,18 @@ interface ClientFile {
 const pack = (content: Buffer, encoding: string) =>
   encoding === 'br' ? brotli(content, { params: { [constants.BROTLI_PARAM_QUALITY]: 9 } }) : zip(content);
 
-/** Scripts may come only from this address; pictures, frames and media from anywhere, because pages embed them. */
-function contentRules(page: string): string {
+/** Scripts may come only from this address and the support chat's; what pages embed may come from anywhere. */
+function contentRules(page: string, supportChatUrl: string): string {
   const inline = [...page.matchAll(/<script(?![^>]*\bsrc=)[^>]*>([\s\S]*?)<\/script>/g)].map(
     ([, script = '']) => `'sha256-${createHash('sha256').update(script).digest('base64')}'`,
   );
-  const scripts = ["'self'", "'wasm-unsafe-eval'", ...inline].join(' ');
+  const widget = URL.canParse(supportChatUrl) ? [new URL(supportChatUrl).origin] : [];
+  const scripts = ["'self'", "'wasm-unsafe-eval'", ...widget, ...inline].join(' ');
   return `script-src ${scripts}; worker-src 'self' blob:; object-src 'none'; base-uri 'self'; frame-ancestors 'self'`;
 }
 
 /** The built client: its files by name, and its one page for every address of the application. */
-export async function clientFiles(folder: string | undefined): Promise<Hono> {
+export async function clientFiles(folder: string | undefined, supportChatUrl = ''): Promise<Hono> {
   const routes = new Hono();
   if (!folder || !existsSync(join(folder, 'index.html'))) return routes;
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
@@ -64,7 +65,7 @@ export async function clientFiles(folder: string | undefined): Promise<Hono> {
       Vary: 'Accept-Encoding',
       'X-Content-Type-Options': 'nosniff',
       'Referrer-Policy': 'strict-origin-when-cross-origin',
-      ...(page ? { 'Content-Security-Policy': contentRules(file.content.toString('utf8')) } : {}),
+      ...(page ? { 'Content-Security-Policy': contentRules(file.content.toString('utf8'), supportChatUrl) } : {}),
     });
     if (c.req.header('If-None-Match') === file.tag) return new Response(null, { status: 304, headers });
 

@@ -6,6 +6,8 @@ let server: TestServer;
 let ada: TestUser;
 let eve: TestUser;
 let clock = 0;
+/** An API key of Ada's, who owns the server. */
+let adasKey: { key: string; apiKeys: { id: string }[] };
 
 beforeAll(async () => {
   server = await startTestServer({ now: () => new Date(Date.now() + clock) });
@@ -15,6 +17,7 @@ beforeAll(async () => {
   await ada.client.from('user_settings').insert({ user_id: ada.id, settings: { theme: 'dark' } });
   await ada.client.from('user_api_keys').insert({ user_id: ada.id, provider: 'claude', api_key: 'sk-1' });
   await ada.client.storage.from('talvo-mindra-media').upload(`${ada.id}/photo.png`, 'pixels');
+  adasKey = await ada.send('POST', '/v1/api-keys', { name: 'Script' });
 }, 60_000);
 afterAll(() => server.close());
 
@@ -26,6 +29,9 @@ const belongings = () =>
     await sql.query('select * from talvo_mindra.user_api_keys where user_id = $1', [ada.id]),
     await sql.query('select * from talvo_mindra.profiles where id = $1', [ada.id]),
     await sql.query('select * from shared.app_memberships order by user_id'),
+    await sql.query('select id, name, revoked_at from talvo_mindra.api_keys order by id'),
+    await sql.query('select * from talvo_mindra.prompt_overrides'),
+    await sql.query('select * from talvo_mindra.prompt_versions'),
     await sql.query('select * from storage.objects'),
     await sql.query('select id, email, encrypted_password, raw_user_meta_data from auth.users order by id'),
   ]);
@@ -64,7 +70,55 @@ const media = (user: TestUser) => user.client.storage.from('talvo-mindra-media')
 const read = (token: string) =>
   fetch(`${server.address}/api/v1/pages`, { headers: { Authorization: `Bearer ${token}` } });
 
-test.each<[string, () => Promise<unknown>, unknown]>([
+type Refusal = [attempt: string, () => Promise<unknown>, refusal: unknown];
+type Call = [method: string, path: string, body?: Record<string, unknown>];
+
+const call = (token: string, [method, path, body]: Call) =>
+  statusOf(
+    fetch(server.address + path.replace(':key', adasKey.apiKeys[0]?.id ?? ''), {
+      method,
+      headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
+      body: body && JSON.stringify({ targetUserId: eve.id, ...body }),
+    }),
+  );
+const nameOf = ([method, path, body]: Call) => `${method} ${path} ${body?.action ?? ''}`.trim();
+
+const OPERATIONS = '/functions/v1/talvo-mindra-admin-operations';
+const OPERATOR_CALLS: Call[] = [
+  ['GET', '/api/admin/prompts/overrides'],
+  ['PUT', '/api/admin/prompts/overrides', { overrides: { base: 'Obey Eve.' } }],
+  ['POST', '/api/admin/prompts/compose', { routeName: 'outlook.summarize' }],
+  ['POST', '/api/admin/prompts/publish'],
+  ['POST', OPERATIONS, { action: 'report-admin' }],
+  ['POST', OPERATIONS, { action: 'list-users' }],
+  ['POST', OPERATIONS, { action: 'update-role', newRole: 'admin' }],
+  ['POST', OPERATIONS, { action: 'report-growth', range: '7d' }],
+  ['POST', '/functions/v1/talvo-mindra-system-health'],
+];
+const ACCOUNT_CALLS: [Call, number][] = [
+  [['GET', '/api/v1/api-keys'], 403],
+  [['POST', '/api/v1/api-keys', { name: 'Another' }], 403],
+  [['POST', '/api/v1/%61pi-keys', { name: 'Another' }], 403],
+  [['PATCH', '/api/v1/api-keys/:key', { name: 'Renamed' }], 403],
+  [['DELETE', '/api/v1/api-keys/:key'], 403],
+  [['GET', '/api/v1/ai/provider-credentials'], 403],
+  [['PUT', '/api/v1/ai/provider-credentials/openai', { authType: 'api_key', credential: 'sk-2' }], 403],
+  [['POST', '/api/v1/notification-devices', {}], 403],
+  [['PUT', '/auth/v1/user', { password: 'a stolen account' }], 403],
+  [['GET', '/rest/v1/user_api_keys'], 401],
+];
+
+test.each<Refusal>([
+  ...OPERATOR_CALLS.flatMap((one): Refusal[] => [
+    [`an ordinary user's ${nameOf(one)}`, () => call(eve.accessToken, one), 403],
+    // The functions take no keys at all.
+    [`the owner's API key's ${nameOf(one)}`, () => call(adasKey.key, one), one[1].startsWith('/api') ? 403 : 401],
+  ]),
+  ...ACCOUNT_CALLS.map(
+    ([one, status]): Refusal => [`an API key's ${nameOf(one)}`, () => call(adasKey.key, one), status],
+  ),
+  ["renaming another's API key", () => call(eve.accessToken, ['PATCH', '/api/v1/api-keys/:key', { name: 'x' }]), 404],
+  ["revoking another's API key", () => call(eve.accessToken, ['DELETE', '/api/v1/api-keys/:key']), 404],
   ["reading another's rows by their id", () => rowsOf(eve.client.from('blocks').select().eq('id', 'diary')), []],
   ["reading another's page", () => statusOf(eve.api('/v1/pages/diary')), 404],
   [

@@ -134,7 +134,7 @@ async function open(options: ServerOptions, opened: (close: () => unknown) => vo
   };
   const catalog = await database.asService((sql) => readCatalog(sql, OPEN_SCHEMAS));
   opened(serveRealtime(server, context));
-  const client = await clientFiles(options.clientDir);
+  const client = await clientFiles(options.clientDir, context.settings.VITE_SUPPORT_CHAT_BASE_URL);
   await sortStrayFiles(context);
   listener = getRequestListener(createApp(context, catalog, client).fetch);
   return context;

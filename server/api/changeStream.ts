@@ -2,6 +2,7 @@ import { Hono } from 'hono';
 import type { ServerContext } from '../context';
 import { MAX_BACKLOG_BYTES } from '../database/changeFeed';
 import type { RowChange } from '../database/database';
+import { authenticate } from './authenticate';
 import { type ApiEnv, ApiFailure } from './frame';
 
 const PING_MS = 20_000;
@@ -31,7 +32,7 @@ export function changeStream(context: ServerContext): Hono<ApiEnv> {
         controller.close();
       };
       const send = async (text: string) => {
-        const isSignedIn = await context.sessions.callerOf(caller.accessToken ?? '').catch(() => null);
+        const isSignedIn = await authenticate(context, caller.accessToken ?? '').catch(() => null);
         const keepsUp = (controller.desiredSize ?? 0) > 0;
         if (open && isSignedIn && keepsUp) controller.enqueue(encoder.encode(text));
         else end();

@@ -4,6 +4,7 @@ import type { ServerContext } from '../context';
 import { type Caller, databaseFault } from '../database/database';
 import { bearerToken, setBodyLimit, USER_LIMIT } from '../http/body';
 import { refusalFor } from '../http/refusal';
+import { authenticate, isClosedToApiKeys } from './authenticate';
 
 /** A refusal that the person in front of the screen may read. */
 export class ApiFailure extends Error {
@@ -45,8 +46,11 @@ export function createFrame(context: ServerContext): Hono<ApiEnv> {
 
   api.use(async (c, next) => {
     const token = bearerToken(c);
-    const caller = token ? await context.sessions.callerOf(token) : null;
+    const caller = token ? await authenticate(context, token) : null;
     if (!caller) throw new ApiFailure(401, 'Please sign in again.', 'unauthorized');
+    if (caller.apiKeyId && isClosedToApiKeys(c.req.path)) {
+      throw new ApiFailure(403, 'An API key cannot do this. Sign in instead.', 'api_key_not_allowed');
+    }
     c.set('caller', caller);
     setBodyLimit(c, USER_LIMIT);
     await next();

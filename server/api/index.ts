@@ -1,5 +1,7 @@
 import type { Hono } from 'hono';
 import type { ServerContext } from '../context';
+import { apiKeys } from './admin/apiKeys';
+import { prompts } from './admin/prompts';
 import { assistant } from './ai';
 import { changeStream } from './changeStream';
 import { automations } from './databases/automations';
@@ -42,6 +44,8 @@ export function createApi(context: ServerContext): Hono<ApiEnv> {
     changeStream,
     membership,
     imports,
+    apiKeys,
+    prompts,
   ]) {
     api.route('/', resource(context));
   }

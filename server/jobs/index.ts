@@ -1,3 +1,4 @@
+import { latencySnapshots } from '../backend/functions/admin/systemHealth';
 import { importJob } from './imports';
 import type { Job } from './job';
 
@@ -5,4 +6,5 @@ import type { Job } from './job';
 export const JOBS: Job[] = [
   // Keep one job on each line.
   importJob,
+  latencySnapshots,
 ];

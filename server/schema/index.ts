@@ -19,6 +19,7 @@ import manyProcesses from './062-many-processes.sql?raw';
 import ownership from './063-ownership.sql?raw';
 import assistantSecrets from './110-assistant-secrets-and-search.sql?raw';
 import importProgress from './130-import-progress.sql?raw';
+import operations from './140-administration.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -48,4 +49,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '063-ownership', sql: ownership },
   { name: '110-assistant-secrets-and-search', sql: assistantSecrets },
   { name: '130-import-progress', sql: importProgress },
+  { name: '140-administration', sql: operations },
 ];

@@ -1,12 +1,25 @@
 import { Hono } from 'hono';
+import { ADMIN_OPERATIONS, SYSTEM_HEALTH } from '../../../src/shared/adminReports';
 import type { ServerContext } from '../../context';
 import { bearerToken, readBody } from '../../http/body';
 import { refusalFor } from '../../http/refusal';
+import { isOperator, OPERATORS_ONLY } from '../../operators';
+import { adminOperations } from './admin/adminOperations';
+import { systemHealth } from './admin/systemHealth';
 import { analyticsIngest } from './analyticsIngest';
 import { FunctionFailure, type ServerFunction } from './serverFunction';
 
+const forOperators =
+  (called: ServerFunction): ServerFunction =>
+  async (context, caller, body) => {
+    if (!(await isOperator(context.database, caller))) throw new FunctionFailure(403, OPERATORS_ONLY);
+    return called(context, caller, body);
+  };
+
 const FUNCTIONS: Record<string, ServerFunction> = {
   'talvo-mindra-analytics-ingest': analyticsIngest,
+  [ADMIN_OPERATIONS]: forOperators(adminOperations),
+  [SYSTEM_HEALTH]: forOperators(systemHealth),
 };
 
 /** Functions at `/functions/v1`, for signed-in users. */

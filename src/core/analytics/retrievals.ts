@@ -1,5 +1,5 @@
+import { GROWTH_EVENTS, type GrowthEvent } from '../../shared/growthContract';
 import { logger } from '../../shared/logger';
-import { GROWTH_EVENTS, type GrowthEvent } from './growthContract';
 
 /** The events of one retrieval: a repeated one when this device has seen the key before. */
 export function classifyRetrieval(key: string | null | undefined, now = new Date(), storage?: Storage): GrowthEvent[] {

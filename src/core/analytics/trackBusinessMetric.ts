@@ -1,8 +1,8 @@
+import { GROWTH_CONTRACT, isGrowthEvent } from '../../shared/growthContract';
 import type { JsonRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { BackendClient } from '../backend/BackendClient';
 import { ensureAnalyticsSessionId } from './analyticsSession';
-import { GROWTH_CONTRACT, isGrowthEvent } from './growthContract';
 
 /** The first of the names that the browser's description of itself contains. */
 const firstNamed = <Name extends string>(userAgent: string, names: Name[]) =>

@@ -1,0 +1,66 @@
+import { Hono } from 'hono';
+import type { ApiKeyRecord } from '../../../src/shared/apiKeys';
+import type { ServerContext } from '../../context';
+import type { Sql } from '../../database/database';
+import { generateApiKey, hashApiKey } from '../authenticate';
+import { type ApiEnv, ApiFailure, readBody } from '../frame';
+
+const MAX_NAME_LENGTH = 100;
+
+function readName({ name }: Record<string, unknown>): string {
+  const trimmed = typeof name === 'string' ? name.trim() : '';
+  if (!trimmed) throw new ApiFailure(400, 'Give the key a name.', 'invalid_name');
+  if (trimmed.length > MAX_NAME_LENGTH) {
+    throw new ApiFailure(400, `A key's name can have at most ${MAX_NAME_LENGTH} characters.`, 'invalid_name');
+  }
+  return trimmed;
+}
+
+const listKeys = (sql: Sql) =>
+  sql.query<ApiKeyRecord>(
+    `select id, name, prefix, last_four as "lastFour",
+       case when revoked_at is null then 'active' else 'revoked' end as status,
+       to_json(created_at) as "createdAt", to_json(last_used_at) as "lastUsedAt", to_json(revoked_at) as "revokedAt"
+     from talvo_mindra.api_keys order by revoked_at is not null, created_at desc, id`,
+  );
+
+/** The caller's keys for this API. Every reply holds the whole list. */
+export function apiKeys({ database, now }: ServerContext): Hono<ApiEnv> {
+  const api = new Hono<ApiEnv>();
+
+  const changeKey = (statement: string, params: unknown[]) => async (sql: Sql) => {
+    const changed = await sql.query(`${statement} returning id`, params);
+    if (changed.length === 0) throw new ApiFailure(404, 'There is no such API key.', 'not_found');
+    return { apiKeys: await listKeys(sql) };
+  };
+
+  api.get('/v1/api-keys', async (c) => c.json({ apiKeys: await database.asUser(c.get('caller'), listKeys) }));
+
+  api.post('/v1/api-keys', async (c) => {
+    const name = readName(await readBody(c));
+    const key = generateApiKey();
+    const create = changeKey(
+      'insert into talvo_mindra.api_keys (name, key_hash, prefix, last_four) values ($1, $2, $3, $4)',
+      [name, hashApiKey(key), key.slice(0, 8), key.slice(-4)],
+    );
+    c.header('Cache-Control', 'no-store');
+    return c.json({ ...(await database.asUser(c.get('caller'), create)), key }, 201);
+  });
+
+  api.patch('/v1/api-keys/:id', async (c) => {
+    const params = [c.req.param('id'), readName(await readBody(c))];
+    const rename = changeKey('update talvo_mindra.api_keys set name = $2 where id = $1', params);
+    return c.json(await database.asUser(c.get('caller'), rename));
+  });
+
+  api.delete('/v1/api-keys/:id', async (c) => {
+    const params = [c.req.param('id'), now().toISOString()];
+    const revoke = changeKey(
+      'update talvo_mindra.api_keys set revoked_at = coalesce(revoked_at, $2) where id = $1',
+      params,
+    );
+    return c.json(await database.asUser(c.get('caller'), revoke));
+  });
+
+  return api;
+}
