@@ -4,9 +4,9 @@ import { useSettings } from '../core/settings/SettingsProvider';
 import { type EditorLayout, normalizeEditorLayout } from '../core/settings/userSettings';
 import { cx } from '../kit/cx';
 import { SettingsActionButton, SettingsActions, SettingsPanel, SettingsSection } from '../kit/SettingsPanel';
+import { useOutcome } from '../kit/useOutcome';
 import { errorText } from '../shared/errorText';
 import styles from './settings.module.css';
-import { useOutcome } from './useOutcome';
 
 const EDITOR_LAYOUT_OPTIONS: readonly { id: EditorLayout; label: string; description: string }[] = [
   { id: 'comfortable', label: 'Comfortable', description: 'A centered reading column for writing-heavy pages.' },

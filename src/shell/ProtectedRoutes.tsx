@@ -1,5 +1,6 @@
 import { type ComponentType, lazy, Suspense, useEffect } from 'react';
 import { matchPath, Navigate, Route, Routes, useLocation, useSearchParams } from 'react-router';
+import { loadAdminDashboard } from '../admin';
 import { loadImportHistoryPage } from '../capture';
 import { loadWhenOnline } from '../core/app/loadWhenOnline';
 import { useAuth } from '../core/auth/useAuth';
@@ -21,6 +22,7 @@ import { UnsavedPages } from './routes/UnsavedPages';
 const screen = (load: () => Promise<ComponentType>) => lazy(async () => ({ default: await loadWhenOnline(load) }));
 
 const DashboardPage = screen(async () => (await import('./dashboard/DashboardPage')).DashboardPage);
+const AdminDashboard = screen(loadAdminDashboard);
 const SettingsPage = screen(loadSettingsPage);
 const ProfilePage = screen(loadProfilePage);
 const ImportHistoryPage = screen(loadImportHistoryPage);
@@ -69,7 +71,7 @@ function TalvoDocsRoute() {
 
 const admin = (
   <AdminRouteGuard>
-    <ComingScreen title="Administration" />
+    <AdminDashboard />
   </AdminRouteGuard>
 );
 

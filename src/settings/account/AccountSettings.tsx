@@ -6,7 +6,7 @@ import { config } from '../../core/config';
 import { openExternalUrl } from '../../core/links/openLink';
 import { buttonVariants } from '../../kit/Button';
 import { SettingsActions, SettingsPanel, SettingsSection } from '../../kit/SettingsPanel';
-import { useOutcome } from '../useOutcome';
+import { useOutcome } from '../../kit/useOutcome';
 import { getAppVersion } from './appVersion';
 import { PasswordForm } from './PasswordForm';
 import { QuickSwitch } from './QuickSwitch';

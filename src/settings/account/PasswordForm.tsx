@@ -3,10 +3,10 @@ import { useAuth } from '../../core/auth/useAuth';
 import { MIN_PASSWORD_LENGTH, passwordLengthMessage } from '../../core/signIn/signInMessages';
 import { Input } from '../../kit/Input';
 import { SettingsActionButton, SettingsActions, SettingsField, SettingsSection } from '../../kit/SettingsPanel';
+import { useOutcome } from '../../kit/useOutcome';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import styles from '../settings.module.css';
-import { useOutcome } from '../useOutcome';
 
 const EMPTY = { current: '', next: '', confirmation: '' };
 const NEW_PASSWORD = { autoComplete: 'new-password', minLength: MIN_PASSWORD_LENGTH };

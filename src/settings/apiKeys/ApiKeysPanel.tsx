@@ -11,10 +11,10 @@ import {
   SettingsSection,
   SettingsStatus,
 } from '../../kit/SettingsPanel';
+import { useOutcome } from '../../kit/useOutcome';
 import { copyTextToClipboard } from '../../platform/clipboard';
 import type { ApiKeyRecord } from '../../shared/apiKeys';
 import { errorText } from '../../shared/errorText';
-import { useOutcome } from '../useOutcome';
 import { ApiKeyRow } from './ApiKeyRow';
 import { type ApiKeysReply, createApiKey, listApiKeys, renameApiKey, revokeApiKey } from './apiKeyService';
 import styles from './apiKeys.module.css';

@@ -1,5 +1,6 @@
 import { UserRound } from 'lucide-react';
-import { type ChangeEvent, useRef, useState } from 'react';
+import { useState } from 'react';
+import { FileButton } from '../../kit/FileButton';
 import { SettingsActionButton, SettingsActions, SettingsSection } from '../../kit/SettingsPanel';
 import { Spinner } from '../../kit/Spinner';
 import shared from '../settings.module.css';
@@ -15,16 +16,8 @@ interface AvatarSectionProps {
 }
 
 export function AvatarSection({ address, isUploading, disabled, onChoose, onRemove }: AvatarSectionProps) {
-  const chooser = useRef<HTMLInputElement>(null);
   const [brokenAddress, setBrokenAddress] = useState('');
   const hasPreview = address !== '' && address !== brokenAddress;
-
-  const handleFileChange = ({ target }: ChangeEvent<HTMLInputElement>) => {
-    const file = target.files?.[0];
-    // Otherwise choosing the same file again would go unnoticed.
-    target.value = '';
-    if (file) onChoose(file);
-  };
 
   return (
     <SettingsSection title="Profile Picture" description="Recommended size: 200x200px. Max 5MB.">
@@ -42,12 +35,17 @@ export function AvatarSection({ address, isUploading, disabled, onChoose, onRemo
           )}
         </div>
         <div className={styles.beside}>
-          <input ref={chooser} type="file" hidden accept={AVATAR_TYPES.join()} onChange={handleFileChange} />
           <SettingsActions>
-            <SettingsActionButton disabled={disabled} onClick={() => chooser.current?.click()}>
+            <FileButton
+              className="settings-action-button"
+              accept={AVATAR_TYPES.join()}
+              inputLabel="Picture file"
+              disabled={disabled}
+              onFile={onChoose}
+            >
               {isUploading && <Spinner size="sm" />}
               {isUploading ? 'Uploading' : hasPreview ? 'Change' : 'Upload'}
-            </SettingsActionButton>
+            </FileButton>
             {hasPreview && (
               <SettingsActionButton tone="danger" disabled={disabled} onClick={onRemove}>
                 Remove

@@ -62,7 +62,7 @@ function ProfileFields({ user, profile }: { user: AuthUser; profile: UserProfile
     void run('save', () => saveProfile(user.id, fields));
   };
 
-  const choosePicture = (file: File) => {
+  const handleFileChange = (file: File) => {
     const refusal = avatarRefusal(file);
     if (refusal) showNotification({ message: refusal });
     else void run('upload', async () => setAvatarUrl(await uploadAvatar(user.id, file, avatarUrl)));
@@ -74,7 +74,7 @@ function ProfileFields({ user, profile }: { user: AuthUser; profile: UserProfile
         address={avatarUrl}
         isUploading={running === 'upload'}
         disabled={running !== null}
-        onChoose={choosePicture}
+        onChoose={handleFileChange}
         onRemove={() => run('remove', () => removeAvatar(user.id, avatarUrl).then(() => setAvatarUrl('')))}
       />
       <SettingsSection

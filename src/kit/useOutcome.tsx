@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { SettingsStatus } from '../kit/SettingsPanel';
+import { SettingsStatus } from './SettingsPanel';
 
 interface Outcome {
   type: 'error' | 'success';

@@ -1,0 +1,1 @@
+export const loadAdminDashboard = async () => (await import('./AdminDashboard')).AdminDashboard;

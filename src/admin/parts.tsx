@@ -1,0 +1,106 @@
+import { type ComponentProps, type ReactNode, useId } from 'react';
+import { isOwnerOrAdminRole } from '../core/auth/roles';
+import { useAuth } from '../core/auth/useAuth';
+import { Button } from '../kit/Button';
+import { cx } from '../kit/cx';
+import { SettingsStatus } from '../kit/SettingsPanel';
+import styles from './admin.module.css';
+import { localTime } from './format';
+
+/** Mounts its children, and so starts their reads, only for an operator. */
+export function OperatorsOnly({ refusal, children }: { refusal: string; children: ReactNode }) {
+  const { role, roleLoading } = useAuth();
+  if (roleLoading) return <p role="status">Checking operator access...</p>;
+  return isOwnerOrAdminRole(role) ? children : <SettingsStatus type="error">{refusal}</SettingsStatus>;
+}
+
+interface TabHeaderProps {
+  eyebrow?: ReactNode;
+  title: string;
+  description?: ReactNode;
+  /** The controls beside it. */
+  children?: ReactNode;
+}
+
+export function TabHeader({ eyebrow, title, description, children }: TabHeaderProps) {
+  return (
+    <header className={styles.header}>
+      <div className={styles.heading}>
+        {eyebrow && <p className={styles.small}>{eyebrow}</p>}
+        <h2>{title}</h2>
+        {description && <p className={styles.muted}>{description}</p>}
+      </div>
+      {children && <div className={styles.row}>{children}</div>}
+    </header>
+  );
+}
+
+interface CardProps extends Omit<ComponentProps<'section'>, 'title'> {
+  title: string;
+  description?: ReactNode;
+  /** At the end of the title's line. */
+  aside?: ReactNode;
+}
+
+export function Card({ title, description, aside, className, children, ...section }: CardProps) {
+  const titleId = useId();
+  return (
+    <section className={cx(styles.card, className)} aria-labelledby={titleId} {...section}>
+      <div className={styles.cardHead}>
+        <div className={styles.heading}>
+          <h3 id={titleId}>{title}</h3>
+          {description && <p className={styles.muted}>{description}</p>}
+        </div>
+        {aside}
+      </div>
+      {children}
+    </section>
+  );
+}
+
+export function Figure({ value, caption }: { value: string; caption: string }) {
+  return (
+    <p>
+      <strong className={cx(styles.figure, !/\d/.test(value) && styles.noFigure)}>{value}</strong>{' '}
+      <span className={styles.small}>{caption}</span>
+    </p>
+  );
+}
+
+export type BadgeVariant = 'success' | 'error' | 'warning' | 'neutral';
+
+export function StatusBadge({ variant = 'neutral', children }: { variant?: BadgeVariant; children: ReactNode }) {
+  return (
+    <span className={styles.badge} data-variant={variant}>
+      {children}
+    </span>
+  );
+}
+
+export function SourceLine({ source, generatedAt }: { source: string; generatedAt: string }) {
+  return (
+    <p className={styles.small}>
+      Source: {source} · Updated {localTime(generatedAt)}
+    </p>
+  );
+}
+
+export function WaitScreen({ children }: { children: ReactNode }) {
+  return (
+    <div className={styles.screen} role="status" aria-live="polite">
+      {children}
+    </div>
+  );
+}
+
+export function FailureScreen({ title, text, onRetry }: { title: string; text: string; onRetry: () => unknown }) {
+  return (
+    <div className={styles.screen} role="alert">
+      <h2>{title}</h2>
+      <p>{text}</p>
+      <Button variant="outline" size="sm" onClick={() => void onRetry()}>
+        Try again
+      </Button>
+    </div>
+  );
+}

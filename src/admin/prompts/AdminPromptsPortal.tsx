@@ -1,0 +1,107 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useState } from 'react';
+import { READ_ONCE } from '../../core/backend/queryOptions';
+import { Button } from '../../kit/Button';
+import { Tabs, TabsList, TabsPanel, TabsTab } from '../../kit/Tabs';
+import { errorText } from '../../shared/errorText';
+import { type PromptOverrides, presetsOf } from '../../shared/promptOverrides';
+import shared from '../admin.module.css';
+import { localTime } from '../format';
+import { FailureScreen, StatusBadge, TabHeader, WaitScreen } from '../parts';
+import { AdminPromptsApi, type StoredPrompts } from './AdminPromptsApi';
+import { ComposePreview } from './ComposePreview';
+import { OverridesEditor } from './OverridesEditor';
+import { PresetsEditor } from './PresetsEditor';
+import { usePromptActivity } from './usePromptActivity';
+
+const PUBLISHED_KEY = ['published-presets'];
+const timeOrDash = (time: string | null | undefined) => (time ? localTime(time) : '—');
+
+function PromptsEditor({ loaded }: { loaded: StoredPrompts }) {
+  const queries = useQueryClient();
+  const activity = usePromptActivity();
+  const [stored, setStored] = useState(loaded);
+  const [overrides, setOverrides] = useState<PromptOverrides>(loaded.overrides);
+  const { data: published } = useQuery({
+    queryKey: PUBLISHED_KEY,
+    queryFn: AdminPromptsApi.getPublishedInfo,
+    ...READ_ONCE,
+  });
+
+  const save = () =>
+    activity.run('save', async () => {
+      const saved = await AdminPromptsApi.upsertOverrides(overrides);
+      setStored(saved);
+      // What was typed while the save was under way stays.
+      setOverrides((now) => (now === overrides ? saved.overrides : now));
+      return 'Overrides saved successfully';
+    });
+
+  const publish = () =>
+    activity.run('publish', async () => {
+      const snapshot = await AdminPromptsApi.publish();
+      queries.setQueryData(PUBLISHED_KEY, snapshot);
+      return `Published successfully (v${snapshot.version})`;
+    });
+
+  const editor = { overrides, onChange: setOverrides, activity };
+  return (
+    <>
+      <TabHeader title="Admin Prompts Portal">
+        <Button size="sm" title="Save overrides" disabled={activity.isRunning('save')} onClick={save}>
+          Save
+        </Button>
+        <Button
+          variant="outline"
+          size="sm"
+          title="Snapshot current presets for the Outlook add-in"
+          disabled={activity.isRunning('publish')}
+          onClick={publish}
+        >
+          {activity.isRunning('publish') ? 'Publishing…' : 'Publish'}
+        </Button>
+      </TabHeader>
+      <div className={shared.row}>
+        <StatusBadge>Block {stored.blockId ?? '—'}</StatusBadge>
+        <StatusBadge>Updated {timeOrDash(stored.updatedAt)}</StatusBadge>
+        <StatusBadge>
+          Published v{published?.version ?? 0} • {timeOrDash(published?.updatedAt)}
+        </StatusBadge>
+        <span className={shared.small} role="status">
+          {activity.busyText}
+        </span>
+      </div>
+      {activity.line}
+      <Tabs defaultValue="overrides">
+        <TabsList aria-label="Prompts">
+          <TabsTab value="overrides">Overrides</TabsTab>
+          <TabsTab value="presets">Improve Draft Presets</TabsTab>
+          <TabsTab value="compose">Compose Preview</TabsTab>
+        </TabsList>
+        <TabsPanel value="overrides">
+          <OverridesEditor {...editor} />
+        </TabsPanel>
+        <TabsPanel value="presets">
+          <PresetsEditor {...editor} />
+        </TabsPanel>
+        <TabsPanel value="compose" keepMounted>
+          <ComposePreview presets={presetsOf(overrides)} activity={activity} />
+        </TabsPanel>
+      </Tabs>
+    </>
+  );
+}
+
+/** There is no editor before the stored set has been read: saving an empty one would wipe every prompt. */
+export function AdminPromptsPortal() {
+  const { data, error, refetch } = useQuery({
+    queryKey: ['prompt-overrides'],
+    queryFn: AdminPromptsApi.getOverrides,
+    ...READ_ONCE,
+  });
+  if (data) return <PromptsEditor loaded={data} />;
+  if (!error) return <WaitScreen>Loading...</WaitScreen>;
+  return (
+    <FailureScreen title="Admin Prompts Portal" text={errorText(error, 'Failed to load overrides')} onRetry={refetch} />
+  );
+}

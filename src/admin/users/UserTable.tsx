@@ -1,0 +1,123 @@
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { Shield, UserMinus, UserPlus } from 'lucide-react';
+import { useLayoutEffect, useRef } from 'react';
+import { Avatar, AvatarFallback, AvatarImage } from '../../kit/Avatar';
+import { Button } from '../../kit/Button';
+import { cx } from '../../kit/cx';
+import { Spinner } from '../../kit/Spinner';
+import type { AdminUserEntry } from '../../shared/adminReports';
+import shared from '../admin.module.css';
+import styles from './users.module.css';
+
+const ROW_HEIGHT = 56;
+const COLUMNS = ['User Profile', 'Identity', 'Joining Date', 'Access Level', 'Actions'];
+
+interface UserRowProps {
+  user: AdminUserEntry;
+  index: number;
+  isOwn: boolean;
+  isUpdating: boolean;
+  onToggleRole: (user: AdminUserEntry) => void;
+}
+
+function UserRow({ user, index, isOwn, isUpdating, onToggleRole }: UserRowProps) {
+  const isAdmin = user.role === 'admin';
+  const isOwner = user.membership_role === 'owner';
+  const action =
+    isOwner || isOwn
+      ? 'Role changes are unavailable for owners and your current account'
+      : `${isAdmin ? 'Remove' : 'Grant'} administrator access for ${user.email}`;
+  const Icon = isAdmin ? UserMinus : UserPlus;
+  return (
+    <tr aria-rowindex={index + 2} style={{ height: ROW_HEIGHT }}>
+      <td>
+        <div className={styles.person}>
+          <Avatar style={{ width: 32, height: 32 }}>
+            {user.avatar_url && <AvatarImage src={user.avatar_url} alt="" />}
+            <AvatarFallback>{user.email?.[0]?.toUpperCase()}</AvatarFallback>
+          </Avatar>
+          <div className={styles.names}>
+            <p>{user.full_name || user.username || 'Anonymous User'}</p>
+            <p className={shared.small}>{user.email}</p>
+          </div>
+        </div>
+      </td>
+      <td className={styles.identity}>{user.id.slice(0, 8)}...</td>
+      <td>{new Date(user.created_at).toLocaleDateString()}</td>
+      <td>
+        <span className={cx(shared.badge, styles.role)} data-admin={isAdmin}>
+          {isAdmin && <Shield aria-hidden size={12} />}
+          {isOwner ? 'owner' : user.role}
+        </span>
+      </td>
+      <td>
+        <Button
+          variant="ghost"
+          size="sm"
+          className={isAdmin ? styles.remove : styles.grant}
+          aria-label={action}
+          title={action}
+          disabled={isOwner || isOwn || isUpdating}
+          onClick={() => onToggleRole(user)}
+        >
+          {isUpdating ? <Spinner size="sm" /> : <Icon aria-hidden size={16} />}
+        </Button>
+      </td>
+    </tr>
+  );
+}
+
+interface UserTableProps {
+  users: readonly AdminUserEntry[];
+  /** Another search starts at the top again. */
+  search: string;
+  ownId: string | undefined;
+  updatingIds: readonly string[];
+  onToggleRole: (user: AdminUserEntry) => void;
+}
+
+/** Draws only the rows in sight. */
+export function UserTable({ users, search, ownId, updatingIds, onToggleRole }: UserTableProps) {
+  const scroller = useRef<HTMLDivElement>(null);
+  const rows = useVirtualizer({
+    count: users.length,
+    getScrollElement: () => scroller.current,
+    estimateSize: () => ROW_HEIGHT,
+    overscan: 6,
+  }).getVirtualItems();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each new search
+  useLayoutEffect(() => void scroller.current?.scrollTo({ top: 0 }), [search]);
+
+  const above = rows[0]?.start ?? 0;
+  const below = users.length * ROW_HEIGHT - (rows.at(-1)?.end ?? 0);
+  return (
+    <div ref={scroller} className={cx(shared.scroller, styles.scroller)}>
+      <table className={cx(shared.table, styles.table)} aria-label="Users" aria-rowcount={users.length + 1}>
+        <thead>
+          <tr>
+            {COLUMNS.map((name) => (
+              <th key={name}>{name}</th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {above > 0 && <tr style={{ height: above }} />}
+          {rows.map(({ index }) => {
+            const user = users[index];
+            return (
+              user && (
+                <UserRow
+                  key={user.id}
+                  {...{ user, index, onToggleRole }}
+                  isOwn={user.id === ownId}
+                  isUpdating={updatingIds.includes(user.id)}
+                />
+              )
+            );
+          })}
+          {below > 0 && <tr style={{ height: below }} />}
+        </tbody>
+      </table>
+    </div>
+  );
+}
