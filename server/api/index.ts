@@ -5,6 +5,7 @@ import { prompts } from './admin/prompts';
 import { assistant } from './ai';
 import { changeStream } from './changeStream';
 import { automations } from './databases/automations';
+import { chartExport } from './databases/chartExport';
 import { databaseQuery } from './databases/databaseQuery';
 import { databaseSchemas } from './databases/databaseSchemas';
 import { databaseViews } from './databases/databaseViews';
@@ -32,6 +33,7 @@ export function createApi(context: ServerContext): Hono<ApiEnv> {
     databaseSchemas,
     databaseViews,
     databaseQuery,
+    chartExport,
     automations,
     conversation,
     reminders,

@@ -92,6 +92,8 @@ export interface DatabaseRow {
   metadata?: JsonRecord | null;
   /** The body of the row's page: a list of blocks, or its JSON text as stored. */
   content?: unknown;
+  /** The first words of the body, which the row query sends in its place. */
+  excerpt?: string;
   title?: string;
   icon?: unknown;
   cover?: unknown;

@@ -1,4 +1,5 @@
 import { Hono } from 'hono';
+import { MAX_ROWS_PER_REQUEST } from '../../../src/database/engine/query/pagination';
 import { withSystemProperties } from '../../../src/database/engine/rows/rows';
 import { normalizeSchemaProperty } from '../../../src/database/engine/values/values';
 import { chunksOf } from '../../../src/shared/chunks';
@@ -17,8 +18,6 @@ import { compileRowFilter, orderRows, parseRowQuery, ResultCache, readCursor, wr
 import { containsText } from './rowSearch';
 import { createRowStore } from './rowStore';
 
-const MAX_LIMIT = 1000;
-
 interface RowPage {
   rows: Array<DatabaseRow | Omit<PageRecord, 'content'>>;
   pageInfo: { hasMore: boolean; endCursor: string | null; totalCount: number; limit: number };
@@ -32,7 +31,7 @@ export function databaseQuery(context: ServerContext): Hono<ApiEnv> {
 
   api.post('/v1/database-query', async (c) => {
     const body = await readBody(c);
-    const limit = wholeNumber(body.limit, 100, 1, MAX_LIMIT);
+    const limit = wholeNumber(body.limit, 100, 1, MAX_ROWS_PER_REQUEST);
     const databaseId = nonEmptyText(body.databaseId);
     if (databaseId) return c.json(await queryRows(c.get('caller'), databaseId, body, limit));
 
@@ -88,7 +87,7 @@ export function databaseQuery(context: ServerContext): Hono<ApiEnv> {
   return api;
 }
 
-async function readDatabase(sql: Sql, id: string): Promise<{ schema: SchemaProperty[]; access: unknown }> {
+export async function readDatabase(sql: Sql, id: string): Promise<{ schema: SchemaProperty[]; access: unknown }> {
   const [found] = await sql.query<{ properties: JsonRecord }>(
     `select properties from talvo_mindra.blocks where id = $1 and type = 'database'`,
     [id],

@@ -1,3 +1,4 @@
+import { excerptOfStoredContent } from '../../../src/database/engine/layouts/cards';
 import type { DatabaseRow } from '../../../src/shared/databaseTypes';
 import type { Caller, Database, RowChange, Sql } from '../../database/database';
 
@@ -7,10 +8,11 @@ const MAX_ROWS = 150_000;
 /** Columns cost more than the text in them when a hundred thousand rows are read: all but the id travel as one. */
 const SEPARATOR = '\x1f';
 const PACKED_ROW = `concat_ws(chr(31), coalesce(parent_id, ''), coalesce(teamspace_id, ''), coalesce(position::text, ''),
-  coalesce(created_by::text, ''), coalesce(last_edited_by::text, ''), created_at, updated_at, properties)`;
+  coalesce(created_by::text, ''), coalesce(last_edited_by::text, ''), created_at, updated_at, properties,
+  coalesce(left(content, 1200), ''))`;
 
 function unpackRow(databaseId: string, { id, packed }: { id: string; packed: string }): DatabaseRow {
-  const [parent, teamspace, position, createdBy, editedBy, createdAt = '', updatedAt = '', properties = '{}'] =
+  const [parent, teamspace, position, createdBy, editedBy, createdAt = '', updatedAt = '', properties = '{}', content] =
     packed.split(SEPARATOR);
   const row = {
     id,
@@ -20,6 +22,7 @@ function unpackRow(databaseId: string, { id, packed }: { id: string; packed: str
     teamspace_id: teamspace || null,
     position: position ? Number(position) : null,
     properties: JSON.parse(properties),
+    ...(content && content !== '[]' && { excerpt: excerptOfStoredContent(content) }),
     archived: false,
     in_trash: false,
     created_by: createdBy || null,

@@ -19,6 +19,13 @@ import type { CellCommentsRequest, CellInputEvent, CellKeyEvent, OpenRow } from 
 import type { CellId } from './stores/editStore';
 import type { EditedProperty } from './stores/panelStore';
 
+export interface RowMove {
+  /** The value that places the row in its new column or on its new day. */
+  cell?: { propertyId: string; value: PropertyValue };
+  /** Its new neighbors in the manual order; null at either end. */
+  between?: { afterId: string | null; beforeId: string | null };
+}
+
 /** Everything about rows: each shows its result at once, saves it, and puts it back with a notice when that fails. */
 export interface RowActions {
   /** Gives the created row, or nothing after telling the user why not. A quiet one leaves the cursor where it is. */
@@ -30,6 +37,8 @@ export interface RowActions {
   /** Sends a value again that could not be saved. */
   retryCell(rowId: string, propertyId: string): Promise<boolean>;
   reorderRows(draggedId: string, targetId: string): Promise<void>;
+  /** Stores a drop on a board or a calendar. When any of it is refused, the row goes back and the user is told. */
+  moveRow(rowId: string, move: RowMove): Promise<void>;
   openRow: OpenRow;
   openCellComments(request: CellCommentsRequest): void;
   setCellCommentCount(blockId: string, count: number): void;

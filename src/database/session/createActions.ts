@@ -8,6 +8,7 @@ import { createDatabaseActions } from './databaseActions';
 import { createPropertyActions } from './propertyActions';
 import type { NewRows } from './rows/newRows';
 import { createRowActions } from './rows/rowActions';
+import { createRowMoves } from './rows/rowMoves';
 import { createRowOpener } from './rows/rowOpener';
 import type { RowQueries } from './rows/rowQuery';
 import type { SchemaLoader } from './schemaLoader';
@@ -49,6 +50,7 @@ export function createActions(parts: ActionParts): DatabaseActions {
     ...cellSaves,
     ...editActions,
     ...rowActions,
+    ...createRowMoves({ ...context, ...cellSaves }),
     ...createScheduleActions({ ...context, updateRowProperties: services.rows.updateRowProperties }),
     ...createTransferActions({ ...context, addRow: rowActions.addDatabaseRow, saveFile: saveExport }),
     ...createLinkActions(context),

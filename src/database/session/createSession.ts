@@ -27,8 +27,9 @@ import { resetPageOnQueryChange } from './views/pageReset';
 import { createViewList, lastShownViews } from './views/viewList';
 import { createViewPatches } from './views/viewPatches';
 
-/** How often the rows of an open database are refreshed, for each page of them that is loaded. */
+/** The pause between refreshes of an open database, for every `ROWS_PER_PAUSE` loaded rows. */
 const REFRESH_MS = { desktop: 5000, elsewhere: 15_000 };
+const ROWS_PER_PAUSE = 1000;
 
 /** Everything that a mounted database holds and does. `start` once it is known to exist; `stop` when it is left. */
 export function createSession(
@@ -72,7 +73,7 @@ export function createSession(
     loadedSchema: loader.loadedSchema,
     notify,
   });
-  const queries = createRowQueries({ ...context, limit, queryRows: services.rows.queryRows });
+  const queries = createRowQueries({ ...context, limit, isNativeAndroid, queryRows: services.rows.queryRows });
   const actions = createActions({ ...context, ...loader, newRows, queries, patches, viewList, services });
 
   const listeners = new Set<() => void>();
@@ -110,7 +111,7 @@ export function createSession(
         ...[rows, schema, views, edit, selection, comments].map((store) => store.subscribe(notifyListeners)),
         resetPageOnQueryChange(views),
         keepRowsCurrent({
-          intervalMs: () => refreshMs * Math.max(1, Math.ceil(rows.getState().order.length / limit)),
+          intervalMs: () => refreshMs * Math.max(1, Math.ceil(rows.getState().order.length / ROWS_PER_PAUSE)),
           refreshRows: async () => {
             await Promise.all([queries.refreshLoadedRows(), loader.reloadProperties()]);
           },

@@ -250,7 +250,7 @@ describe('the rows of a view', () => {
     server.queries = [];
     const before = session.rows.getRows();
     await actions.refreshLoadedRows();
-    expect(server.queries.map((query) => query.cursor)).toEqual([null, '100']);
+    expect(server.queries.map(({ cursor, limit }) => [cursor, limit])).toEqual([[null, 200]]);
     expect(session.rows.getRows()).toBe(before);
   });
 

@@ -19,4 +19,14 @@ export interface Layout {
 /** The layouts by view type. Each loads on first use. */
 export const LAYOUTS: Partial<Record<ViewType, Layout>> = {
   table: { load: async () => (await import('./table/DatabaseTable')).DatabaseTable },
+  board: { load: async () => (await import('./board/BoardView')).BoardView },
+  gallery: { load: async () => (await import('./gallery/GalleryView')).GalleryView },
+  list: { load: async () => (await import('./list/ListView')).ListView },
+  feed: { load: async () => (await import('./feed/FeedView')).FeedView },
+  calendar: { load: async () => (await import('./calendar/CalendarView')).CalendarView },
+  timeline: { load: async () => (await import('./timeline/TimelineView')).TimelineView },
+  chart: { load: async () => (await import('./chart/ChartView')).ChartView },
+  dashboard: { load: async () => (await import('./dashboard/DashboardView')).DashboardView },
+  map: { load: async () => (await import('./map/MapView')).MapView },
+  form: { load: async () => (await import('./form/FormView')).FormView },
 };

@@ -7,7 +7,7 @@ import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { DatabaseAutomationBuilder } from '../automations/DatabaseAutomationBuilder';
 import { AccessSection } from './AccessSection';
-import { ColorRules } from './ColorRules';
+import { LayoutSections } from './LayoutSections';
 import { Expander } from './MenuSection';
 import styles from './menu.module.css';
 import { TransferSection } from './TransferSection';
@@ -35,7 +35,7 @@ export default function DatabaseEllipsisMenu({ anchor }: { anchor: Anchor }) {
       onClose={actions.closePanels}
     >
       {view && <ViewIdentity key={view.id} view={view} />}
-      {view && !['form', 'dashboard'].includes(view.view_type) && <ColorRules view={view} />}
+      {view && <LayoutSections view={view} />}
       <PopoverSeparator />
       <PopoverItem icon={<SlidersHorizontal />} onClick={() => actions.togglePanel(PANELS.PROPERTIES)}>
         Properties

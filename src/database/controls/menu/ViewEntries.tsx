@@ -3,22 +3,10 @@ import { PopoverItem } from '../../../kit';
 import type { ViewType } from '../../../shared/databaseTypes';
 import { useDatabaseSession } from '../../session/session';
 import type { ViewRecord } from '../../session/stores/viewStore';
-import { viewTypeIcon, viewTypeLabel } from '../../session/views/viewRules';
+import { SWITCH_LAYOUTS } from '../viewTabs/layoutCatalog';
+import { LayoutIcon } from '../viewTabs/ViewIcon';
 import { MenuSection } from './MenuSection';
 import styles from './menu.module.css';
-
-const LAYOUTS: ViewType[] = [
-  'table',
-  'board',
-  'gallery',
-  'list',
-  'feed',
-  'calendar',
-  'timeline',
-  'dashboard',
-  'map',
-  'form',
-];
 
 /** Links to the view and copies of it. Each entry closes the menu first. */
 export function ViewEntries({ view }: { view: ViewRecord }) {
@@ -41,9 +29,9 @@ export function ViewEntries({ view }: { view: ViewRecord }) {
       </PopoverItem>
       <MenuSection title="Duplicate as">
         <div className={styles.layouts}>
-          {LAYOUTS.filter((layout) => layout !== view.view_type).map((layout) => (
-            <PopoverItem key={layout} icon={viewTypeIcon(layout)} onClick={closeAnd(() => duplicateAs(layout))}>
-              {viewTypeLabel(layout)}
+          {SWITCH_LAYOUTS.filter(({ type }) => type !== view.view_type).map(({ type, name }) => (
+            <PopoverItem key={type} icon={<LayoutIcon layout={type} />} onClick={closeAnd(() => duplicateAs(type))}>
+              {name}
             </PopoverItem>
           ))}
         </div>

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { cx, Input, Popover, usePopover } from '../../../kit';
 import { useDatabaseSession } from '../../session/session';
 import type { ViewRecord } from '../../session/stores/viewStore';
+import { ViewIcon } from '../viewTabs/ViewIcon';
 import { MenuSection } from './MenuSection';
 import styles from './menu.module.css';
 import { ViewIconPicker } from './ViewIconPicker';
@@ -12,7 +13,6 @@ export function ViewIdentity({ view }: { view: ViewRecord }) {
   const [name, setName] = useState(view.name);
   const isEdited = useRef(false);
   const picker = usePopover();
-  const icon = view.config?.icon || '📋';
 
   const commitName = () => {
     if (isEdited.current && name.trim() !== '' && name.trim() !== view.name) void viewList.rename(view.id, name.trim());
@@ -26,7 +26,7 @@ export function ViewIdentity({ view }: { view: ViewRecord }) {
     <MenuSection title="View options">
       <div className={styles.identity}>
         <button type="button" title="Change icon" aria-label="Change icon" {...picker.trigger}>
-          {/^(https?:)?\//.test(icon) ? <img src={icon} alt="" /> : icon}
+          <ViewIcon view={view} />
         </button>
         <Input
           className={cx('notion-view-name-input', styles.name)}

@@ -1,9 +1,7 @@
-import { useState } from 'react';
 import { useStore } from 'zustand';
 import { Button } from '../../../kit';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
-import { viewTypeLabel } from '../../session/views/viewRules';
 import { LAYOUTS } from '../../views/registry';
 import { useLayoutComponent } from '../../views/useLayoutComponent';
 import { LoadingDatabase } from './LoadingDatabase';
@@ -14,27 +12,16 @@ export function DatabaseBody() {
   const { views, schema } = useDatabaseSession();
   const view = useStore(views, currentViewOf);
   const properties = useStore(schema, (state) => state.properties);
-  const [shownAsTable, setShownAsTable] = useState<string | null>(null);
-  const layout = view && LAYOUTS[shownAsTable === view.id ? 'table' : view.view_type];
+  const layout = view && LAYOUTS[view.view_type];
   const { View, hasFailed, retry } = useLayoutComponent(layout);
-  if (!view || properties.length === 0) return null;
+  if (!view || !layout || properties.length === 0) return null;
   if (View) return <View key={view.id} view={view} properties={properties} />;
-  if (hasFailed) {
-    return (
-      <div className={styles.notice} role="alert">
-        <p>This layout could not be loaded. Check your connection.</p>
-        <Button variant="outline" onClick={retry}>
-          Try again
-        </Button>
-      </div>
-    );
-  }
-  if (layout) return <LoadingDatabase />;
+  if (!hasFailed) return <LoadingDatabase />;
   return (
-    <div className={styles.notice}>
-      <p>The layout "{viewTypeLabel(view.view_type)}" cannot be shown yet. Its rows and settings are kept.</p>
-      <Button variant="outline" onClick={() => setShownAsTable(view.id)}>
-        Show the rows as a table
+    <div className={styles.notice} role="alert">
+      <p>This layout could not be loaded. Check your connection.</p>
+      <Button variant="outline" onClick={retry}>
+        Try again
       </Button>
     </div>
   );

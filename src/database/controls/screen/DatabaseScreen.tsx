@@ -6,7 +6,7 @@ import { CellComments } from './CellComments';
 import { DatabaseBody } from './DatabaseBody';
 import { DatabaseHeader } from './DatabaseHeader';
 import { DatabaseToolbar } from './DatabaseToolbar';
-import { PagingBars } from './PagingBars';
+import { LoadingRest, PagingBars } from './PagingBars';
 import { StatusMessages } from './StatusMessages';
 import styles from './screen.module.css';
 import { useDatabaseShortcuts } from './useDatabaseShortcuts';
@@ -20,6 +20,7 @@ export function DatabaseScreen() {
     <section ref={screen} className={styles.database} aria-label="Database">
       <DatabaseHeader />
       <DatabaseToolbar />
+      <LoadingRest />
       <DatabaseBody />
       <PagingBars />
       <StatusMessages />

@@ -9,31 +9,9 @@ import { NewPageButton } from '../../views/NewPageButton';
 import { DatabaseMenuButton } from '../menu/DatabaseMenuButton';
 import { PropertiesPanel } from '../properties/PropertiesPanel';
 import { FilterSortControls } from '../queries/FilterSortControls';
+import { ViewTabs } from '../viewTabs/ViewTabs';
 import styles from './screen.module.css';
 import { searchSummary } from './searchSummary';
-
-function ViewTabs() {
-  const { views, actions } = useDatabaseSession();
-  const list = useStore(views, (state) => state.views);
-  const currentViewId = useStore(views, (state) => state.currentViewId);
-  return (
-    <div className={cx('notion-db-view-controls', styles.tabs)} role="tablist" aria-label="Views">
-      {list.map((view) => (
-        <button
-          key={view.id}
-          type="button"
-          role="tab"
-          data-view-id={view.id}
-          aria-selected={view.id === currentViewId}
-          className={styles.tab}
-          onClick={() => actions.selectView(view.id)}
-        >
-          <span aria-hidden>{view.config?.icon}</span> {view.name}
-        </button>
-      ))}
-    </div>
-  );
-}
 
 function RowSearch() {
   const { views, panels, paging, display, actions } = useDatabaseSession();

@@ -1,19 +1,36 @@
 import { useStore } from 'zustand';
-import { Button } from '../../../kit';
+import { Button, Spinner } from '../../../kit';
 import { useDatabaseSession } from '../../session/session';
 import styles from './screen.module.css';
 
 function ServerPaging() {
   const { paging, rows, actions } = useDatabaseSession();
-  const { hasMore, limit, isLoadingMore } = useStore(paging);
+  const { hasMore, limit, isLoadingMore, isLoadingRest } = useStore(paging);
   const loaded = useStore(rows, (state) => state.order.length);
-  if (!hasMore) return null;
+  if (!hasMore || isLoadingRest) return null;
   return (
     <div className={styles.bar} role="status">
       <span>Loaded {loaded} rows. More rows are available on the server.</span>
       <Button variant="outline" size="sm" disabled={isLoadingMore} onClick={() => void actions.loadMoreRows()}>
         {isLoadingMore ? 'Loading...' : `Load ${limit} more`}
       </Button>
+    </div>
+  );
+}
+
+/** Says that counts and totals are not final yet. It lies over the view, so that nothing moves when it goes. */
+export function LoadingRest() {
+  const { paging, rows } = useDatabaseSession();
+  const { isLoadingRest, totalCount } = useStore(paging);
+  const loaded = useStore(rows, (state) => state.order.length);
+  return (
+    <div className={styles.loadingRest} role="status">
+      {isLoadingRest && (
+        <span>
+          <Spinner /> Loading rows: {loaded.toLocaleString('en-US')}
+          {totalCount !== undefined && ` of ${totalCount.toLocaleString('en-US')}`}
+        </span>
+      )}
     </div>
   );
 }

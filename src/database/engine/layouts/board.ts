@@ -29,6 +29,12 @@ export function matchesBoardOption(value: PropertyValue, option: { id?: unknown;
   return key === String(option.id || option.name) || key === option.name;
 }
 
+/** Columns that take no cards: only the system puts rows there. */
+export const BLOCKED_DROP_GROUP_KEYS: readonly string[] = ['running'];
+
+export const acceptsCards = (columnId: string): boolean =>
+  !BLOCKED_DROP_GROUP_KEYS.includes(columnId.trim().toLowerCase());
+
 const COMPLETED = ['done', 'complete', 'closed', 'resolved'];
 
 export function isCompletedBoardGroup(
@@ -78,7 +84,8 @@ export function buildBoardColumns<Row extends DatabaseRow>(
   for (const column of columns) if (!byKey.has(column.id)) byKey.set(column.id, column);
   for (const column of columns) if (!byKey.has(column.name)) byKey.set(column.name, column);
   const read = compileAccessor(groupProperty);
-  for (const row of rows) byKey.get(getBoardGroupKey(read(row)))?.rows.push(row);
+  // A row whose option was deleted must not vanish from the board.
+  for (const row of rows) (byKey.get(getBoardGroupKey(read(row))) ?? noValue).rows.push(row);
 
   const showCompleted = getBoardShowCompletedGroups(format);
   const showEmpty = getBoardShowEmptyGroups(format);

@@ -75,6 +75,47 @@ export function formatPreviewValueOrDescription(
   return formatPreviewValue(value, limit, property) || truncatePreviewText(getRowDescriptionText(row), limit);
 }
 
+const CONTENT_PREVIEW_LIMIT = 180;
+const TEXT_KEYS = ['plain_text', 'text', 'rich_text', 'title', 'children', 'content', 'properties', 'name', 'value'];
+
+function contentText(value: unknown): string {
+  if (Array.isArray(value)) return value.map(contentText).join(' ').replace(/\s+/g, ' ').trim();
+  if (!isRecord(value)) return String(value ?? '').trim();
+  return contentText(TEXT_KEYS.map((key) => value[key]).find((part) => part !== undefined && part !== null));
+}
+
+/** The beginning of a row's page, or its description when the page is empty. */
+export function getRowContentPreview(row: DatabaseRow): string {
+  const content = row.content ?? row.properties.content;
+  const isJson = typeof content === 'string' && content.startsWith('[');
+  const text = row.excerpt || (isJson ? excerptOfStoredContent(content) : contentText(content));
+  return truncatePreviewText(text || getRowDescriptionText(row), CONTENT_PREVIEW_LIMIT);
+}
+
+/** The first words of a page's stored JSON. It is scanned, not parsed, so that the beginning of it is enough. */
+export function excerptOfStoredContent(json: string): string {
+  let excerpt = '';
+  for (const [match, quoted] of json.matchAll(/"children":|"text":\s*("(?:[^"\\]|\\.)*)(?:"|\\?$)/g)) {
+    if (excerpt.length > CONTENT_PREVIEW_LIMIT) break;
+    excerpt += match === '"children":' ? ' ' : unquote(quoted ?? '"');
+  }
+  return truncatePreviewText(excerpt.replace(/\s+/g, ' ').trim(), CONTENT_PREVIEW_LIMIT);
+}
+
+function unquote(openString: string): string {
+  try {
+    return JSON.parse(`${openString}"`);
+  } catch {
+    // The text was cut in the middle of an escape sequence.
+    return '';
+  }
+}
+
+/** A row's icon, wherever it is stored. */
+export function getRowIcon({ icon, properties }: DatabaseRow): unknown {
+  return icon || properties.icon || (isRecord(properties.metadata) ? properties.metadata.icon : null);
+}
+
 export interface PageIconDisplay {
   type: 'image' | 'emoji';
   value: string;

@@ -1,8 +1,14 @@
-import type { DatabaseRow, PropertyValue, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
+import type {
+  DatabaseRow,
+  PropertyValue,
+  SchemaProperty,
+  TimeContext,
+  ViewFormat,
+} from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { compareSortKeys, compileOrderedAccessor, compileSortKey, type SortKey } from '../query/sort';
 import { compileDateFormat } from '../values/format';
-import { CHART_GROUP_TYPES, firstOfTypes } from '../values/propertyLists';
+import { CHART_GROUP_TYPES, firstOfTypes, getChartGroupProperties, getNumberProperties } from '../values/propertyLists';
 import { extractTextFromRichText } from '../values/text';
 import {
   compileOptionLookup,
@@ -13,10 +19,12 @@ import {
   getRawPropertyValue,
   toNumberValue,
 } from '../values/values';
+import { storedIds } from './viewFormats';
 
 export { CHART_GROUP_TYPES, getChartGroupProperties, getNumberProperties } from '../values/propertyLists';
 
 export const CHART_AGGREGATIONS = { COUNT: 'count', SUM: 'sum', AVERAGE: 'average', MIN: 'min', MAX: 'max' } as const;
+export const CHART_AGGREGATION_LABELS = { count: 'Count', sum: 'Sum', average: 'Average', min: 'Min', max: 'Max' };
 
 /** The group palette, repeated when there are more groups. */
 export const CHART_COLORS: readonly string[] = [
@@ -39,6 +47,37 @@ const EMPTY = 'Empty';
 export function getDefaultChartGroupProperty(schema: readonly SchemaProperty[]): SchemaProperty | null {
   return firstOfTypes(schema, CHART_GROUP_TYPES);
 }
+
+export const MAX_EXPORTED_CHART_ROWS = 100;
+export const CHART_TYPES = ['bar', 'line', 'pie'] as const;
+export type ChartType = (typeof CHART_TYPES)[number];
+export type ChartAggregation = keyof typeof CHART_AGGREGATION_LABELS;
+
+/** What a chart view or a dashboard's chart widget shows. */
+export function readChartSettings(format: ViewFormat, schema: readonly SchemaProperty[]) {
+  const groupId = format.x_axis_property || format.group_by_property;
+  const groupProperty =
+    getChartGroupProperties(schema).find(({ property_id }) => property_id === groupId) ??
+    getDefaultChartGroupProperty(schema);
+  const measureProperty = getNumberProperties(schema).find(({ property_id }) => property_id === format.y_axis_property);
+  const stored = Object.values(CHART_AGGREGATIONS).find((name) => name === format.y_axis_aggregation);
+  const aggregation: ChartAggregation = measureProperty ? (stored ?? 'sum') : 'count';
+  const measure = measureProperty
+    ? `${CHART_AGGREGATION_LABELS[aggregation]} of ${measureProperty.property_name}`
+    : 'Page count';
+  return {
+    type: CHART_TYPES.find((type) => type === format.chart_type) ?? 'bar',
+    groupProperty,
+    measureProperty,
+    aggregation,
+    hiddenGroups: storedIds(format.hidden_chart_groups),
+    omitZeroValues: format.omit_zero_values === true,
+    showLegend: format.show_chart_legend !== false,
+    caption: `${measure} by ${groupProperty?.property_name ?? 'Property'}`,
+  };
+}
+
+export type ChartSettings = ReturnType<typeof readChartSettings>;
 
 export function getOptionNameByKey(key: unknown, property: SchemaProperty): string | null {
   const option = getPropertyOptions(property).find((one) => one.id === key || one.value === key || one.name === key);

@@ -21,12 +21,12 @@ describe('dependencies', () => {
   it('become one edge for each pair, whichever side stores the link', () => {
     const rows = [
       row('a', { title: 'Plan', next: [{ id: 'b' }] }),
-      row('b', { deps: ['a', 'b', 'elsewhere'] }),
+      row('b', { title: '', deps: ['a', 'b', 'elsewhere'] }),
       row('c', { deps: { page_id: 'b' } }),
     ];
     expect(buildDependencyEdges(rows, schema).map(({ label }) => label)).toEqual([
       'Plan blocks Untitled',
-      'Untitled blocks Untitled',
+      'Untitled blocks c',
     ]);
   });
 

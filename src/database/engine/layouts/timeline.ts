@@ -1,4 +1,5 @@
 import type { DatabaseRow, PropertyValue, RowProperties, SchemaProperty, Zone } from '../../../shared/databaseTypes';
+import { asRecord } from '../../../shared/json';
 import { isRecord } from '../../../shared/objects';
 import { fromWallTime, isBareDay, toWallTime, wallMidnight } from '../dates/calendar';
 import { MS_PER_DAY, parseDateKey, toLocalDateKey } from '../dates/dates';
@@ -24,7 +25,7 @@ export function buildDependencyEdges(
 ): DependencyEdge[] {
   const dependencies = schema.filter(isDependency).map((property) => ({
     read: compileRawAccessor(property),
-    isBlocking: property.property_config.dependency_role === 'blocking',
+    isBlocking: configOf(property).dependency_role === 'blocking',
   }));
   if (dependencies.length === 0) return [];
   const titleOf = compileTitle(schema);
@@ -49,8 +50,10 @@ export function buildDependencyEdges(
   return [...edges.values()];
 }
 
+const configOf = (property: SchemaProperty) => asRecord(property.property_config ?? property.config);
+
 function isDependency(property: SchemaProperty): boolean {
-  const config = property.property_config;
+  const config = configOf(property);
   const isRelation = !property.property_type || property.property_type === 'relation';
   return isRelation && (config.relation_preset === 'dependency' || Boolean(config.dependency_role));
 }
@@ -64,8 +67,9 @@ function compileTitle(schema: readonly SchemaProperty[]): (row: DatabaseRow) => 
   const property = schema.find((candidate) => candidate.property_type === 'title');
   const read = compileAccessor(property ?? propertyStub('title', 'title'));
   return (row) => {
-    const sources: unknown[] = [read(row), row.properties.title, row.properties.name, row.title];
-    return sources.map(titleText).find(Boolean) ?? 'Untitled';
+    const sources: unknown[] = [read(row), row.properties.title, row.properties.name, row.title, asRecord(row).name];
+    const hasTitleField = [row.properties.title, row.properties.name, row.title].some((value) => value !== undefined);
+    return sources.map(titleText).find(Boolean) ?? (hasTitleField ? 'Untitled' : row.id);
   };
 }
 
@@ -110,6 +114,7 @@ export function cascadeDependencyShift({
   endPropertyId,
   getDateValue,
   addDays,
+  zone,
 }: {
   rows: readonly DatabaseRow[];
   dependencyEdges: readonly DependencyEdge[];
@@ -119,6 +124,7 @@ export function cascadeDependencyShift({
   endPropertyId?: string | null;
   getDateValue?: (row: DatabaseRow, end: 'start' | 'end') => Date | null | undefined;
   addDays?: (date: Date, days: number) => Date;
+  zone?: Zone;
 }): DependencyDateUpdate[] {
   if (!dayOffset || !startPropertyId || !getDateValue || !addDays) return [];
   const rowsById = new Map(rows.map((row) => [row.id, row]));
@@ -133,6 +139,7 @@ export function cascadeDependencyShift({
       endPropertyId,
       nextStartDate: addDays(start, dayOffset),
       nextEndDate: addDays(end, dayOffset),
+      zone,
     });
     return [{ rowId, propertyUpdates }];
   });
@@ -145,36 +152,43 @@ export function buildTimelineDateUpdates({
   endPropertyId,
   nextStartDate,
   nextEndDate,
+  zone,
 }: {
   row: DatabaseRow | null | undefined;
   startPropertyId: string | null | undefined;
   endPropertyId?: string | null;
   nextStartDate: Date | null | undefined;
   nextEndDate?: Date | null;
+  zone?: Zone;
 }): RowProperties {
   if (!row?.properties || !startPropertyId || !nextStartDate) return {};
   const stored = compileRawAccessor(propertyStub(startPropertyId))(row);
-  const start = shiftDateValue(stored, nextStartDate);
+  const start = shiftDateValue(stored, nextStartDate, 'start', zone);
   if (endPropertyId && endPropertyId !== startPropertyId) {
     if (!nextEndDate) return { [startPropertyId]: start };
     const storedEnd = compileRawAccessor(propertyStub(endPropertyId))(row);
     // An end property without a range stores the end date as its start.
     const key = isRecord(storedEnd) && storedEnd.end ? 'end' : 'start';
-    return { [startPropertyId]: start, [endPropertyId]: shiftDateValue(storedEnd, nextEndDate, key) };
+    return { [startPropertyId]: start, [endPropertyId]: shiftDateValue(storedEnd, nextEndDate, key, zone) };
   }
   const hasEnd = isRecord(stored) && Boolean(stored.end);
   if (!nextEndDate || (!hasEnd && nextEndDate.getTime() === nextStartDate.getTime())) {
     return { [startPropertyId]: start };
   }
   const value = isRecord(stored) ? stored : { start: stored };
-  const end = shiftDateKeepingTime(value.end || value.start, nextEndDate);
+  const end = shiftDateKeepingTime(value.end || value.start, nextEndDate, zone);
   return { [startPropertyId]: { ...value, start: isRecord(start) ? start.start : start, end } };
 }
 
 /** A date value moved to another day at one of its ends; everything else in it stays. */
-export function shiftDateValue(value: PropertyValue, newDay: Date, key: 'start' | 'end' = 'start'): PropertyValue {
-  if (!isRecord(value)) return shiftDateKeepingTime(value, newDay);
-  return { ...value, [key]: shiftDateKeepingTime(value[key] || value.start || value.end, newDay) };
+export function shiftDateValue(
+  value: PropertyValue,
+  newDay: Date,
+  key: 'start' | 'end' = 'start',
+  zone?: Zone,
+): PropertyValue {
+  if (!isRecord(value)) return shiftDateKeepingTime(value, newDay, zone);
+  return { ...value, [key]: shiftDateKeepingTime(value[key] || value.start || value.end, newDay, zone) };
 }
 
 /** A new day in the form of the old text: with its time of day, or as a bare day. */

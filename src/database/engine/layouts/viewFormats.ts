@@ -168,7 +168,7 @@ export interface DashboardWidget extends JsonRecord {
   id: string;
   type: (typeof DASHBOARD_WIDGET_TYPES)[number];
   title: string;
-  size: 'small' | 'medium' | 'large';
+  size: 'small' | 'medium' | 'large' | 'full';
 }
 
 export function getDefaultDashboardWidgets(schema: readonly SchemaProperty[]): DashboardWidget[] {
@@ -263,9 +263,14 @@ export const getTimelineScale = choice('timeline_scale', TIMELINE_SCALES, 'week'
 
 export const getHiddenBoardColumns: Reader<string[]> = (format) => storedIds(format?.hidden_board_columns);
 
-function storedIds(value: unknown): string[] {
+/** A stored list of ids or keys; anything else reads as an empty one. */
+export function storedIds(value: unknown): string[] {
   return Array.isArray(value) ? value.filter(Boolean).map(String) : [];
 }
+
+/** The list without the item when it holds it, else with the item at its end. */
+export const toggleItem = (list: readonly string[], item: string): string[] =>
+  list.includes(item) ? list.filter((other) => other !== item) : [...list, item];
 
 /** In pixels. */
 export const COLUMN_WIDTH_LIMITS = {

@@ -23,12 +23,12 @@ describe('board columns', () => {
   const columns = (format: ViewFormat, from = rows) =>
     buildBoardColumns(from, status, format).map((column) => [column.id, column.rows.map(({ id }) => id).join('')]);
 
-  it('hold the rows of each option, and those without a value last', () => {
+  it('hold the rows of each option, and those without a value or with a deleted one last', () => {
     expect(columns({})).toEqual([
       ['o1', 'c'],
       ['o2', 'ab'],
       ['status_done', ''],
-      [BOARD_NO_VALUE_COLUMN_ID, 'e'],
+      [BOARD_NO_VALUE_COLUMN_ID, 'de'],
     ]);
     expect(buildBoardColumns(rows, status, {}).at(-1)).toMatchObject({ name: 'No Status', isNoValueColumn: true });
   });
@@ -36,7 +36,7 @@ describe('board columns', () => {
   it('leave out what the view hides', () => {
     expect(columns({ show_completed_groups: false, hidden_board_columns: ['o1'] })).toEqual([
       ['o2', 'ab'],
-      [BOARD_NO_VALUE_COLUMN_ID, 'e'],
+      [BOARD_NO_VALUE_COLUMN_ID, 'de'],
     ]);
     expect(columns({ show_empty_groups: false }, rows.slice(0, 2))).toEqual([['o2', 'ab']]);
     expect(isCompletedBoardGroup({ name: 'Done' }, property('Kind', 'select'))).toBe(false);

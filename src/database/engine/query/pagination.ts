@@ -4,6 +4,21 @@ export const DEFAULT_ROW_PAGE_SIZE = 100;
 /** The most rows that the Android app shows at a time. */
 export const ANDROID_ROW_PAGE_SIZE = 25;
 
+/** The most rows that one request may ask for. */
+export const MAX_ROWS_PER_REQUEST = 5000;
+/** A view that needs all rows loads this many by itself; the user loads the rest. */
+export const MAX_AUTO_LOADED_ROWS = 20_000;
+
+const COUNTING_LAYOUTS = ['board', 'calendar', 'timeline', 'chart', 'dashboard', 'map'];
+
+/** Whether a view counts or places its rows, and so would be wrong with only one page of them. */
+export function needsAllRows(
+  view: { view_type: string; query?: { groups?: readonly unknown[] } } | undefined,
+): boolean {
+  if (!view || view.view_type === 'form') return false;
+  return COUNTING_LAYOUTS.includes(view.view_type) || (view.query?.groups?.length ?? 0) > 0;
+}
+
 export function getRowPageSize({
   isNativeAndroid = false,
   configuredPageSize = null,

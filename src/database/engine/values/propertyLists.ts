@@ -27,6 +27,8 @@ export const getNumberProperties = ofTypes('number');
 export const getPeopleProperties = ofTypes('people');
 export const getOptionProperties = ofTypes('status', 'select', 'multi_select');
 export const getBoardGroupProperties = ofTypes('status', 'select');
+export const getTimelineGroupProperties = ofTypes('status', 'select', 'multi_select', 'people');
+export const getCheckboxProperties = ofTypes('checkbox');
 export const getChartGroupProperties = ofTypes(...CHART_GROUP_TYPES);
 
 export function getNonTitleProperties(schema: readonly SchemaProperty[]): SchemaProperty[] {

@@ -2,7 +2,7 @@ import { dequal } from 'dequal';
 import { createStore } from 'zustand/vanilla';
 import type { DatabaseRow, GroupEntry } from '../../../shared/databaseTypes';
 import { applyGrouping } from '../../engine/query/group';
-import { getRowPageSize, getRowPaginationState, paginateRows } from '../../engine/query/pagination';
+import { getRowPageSize, getRowPaginationState, needsAllRows, paginateRows } from '../../engine/query/pagination';
 import { isRowVisibleToUser, normalizeDatabaseAccessConfig } from '../../engine/rows/access';
 import { SYSTEM_PROPERTY_TYPES } from '../../engine/rows/rows';
 import { databaseAccessOf } from '../databaseBlock';
@@ -66,7 +66,9 @@ export function createDisplay({
     const hasSystemGroup = groups.some(
       ({ property_type }) => property_type && SYSTEM_PROPERTY_TYPES.has(property_type),
     );
+    const isPaged = groups.length === 0 && (isNativeAndroid || !needsAllRows(view));
     const inputs = [
+      isPaged,
       order,
       groups.length > 0 ? properties : null,
       hasSystemGroup ? held : null,
@@ -84,7 +86,7 @@ export function createDisplay({
     const userId = hostState.userId;
     const accessible = rows.getRows().filter((row) => isRowVisibleToUser({ row, userId, config: access }));
     const pageSize = getRowPageSize({ isNativeAndroid, configuredPageSize: view?.format?.page_size });
-    const totalRows = groups.length > 0 ? 0 : accessible.length;
+    const totalRows = isPaged ? accessible.length : 0;
     const paging = getRowPaginationState({ totalRows, pageIndex: views.getState().pageIndex, pageSize });
     const before = store.getState();
     const accessibleIds = accessible.map((row) => row.id);

@@ -1,7 +1,6 @@
 import type { Notifications } from '../../../core/notices/NotificationProvider';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import type { DuplicateRowOptions } from '../../../data/databases/databaseRows';
-import type { RowPosition } from '../../../data/databases/rowPositions';
 import { copyTextToClipboard } from '../../../platform/clipboard';
 import type { DatabaseRow, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
 import { generateUuid } from '../../../shared/ids';
@@ -21,12 +20,10 @@ import { type SchemaStore, titlePropertyOf } from '../stores/schemaStore';
 import type { SelectionStore } from '../stores/selectionStore';
 import { currentViewOf, type ViewStore } from '../stores/viewStore';
 import type { NewRows } from './newRows';
-import { computeRowReorder, mergeRowPositions } from './rowOrder';
 
 interface RowService {
   duplicateRow(options: DuplicateRowOptions): Promise<DatabaseRow>;
   trashRows(rowIds: readonly string[], author: { userId?: string | null }): Promise<void>;
-  updateRowPositions(positions: readonly RowPosition[], author: { userId?: string | null }): Promise<void>;
 }
 
 interface RowActionContext {
@@ -55,7 +52,7 @@ function linkTitle({ properties, title }: DatabaseRow): string {
   return extractTextFromRichText(Array.isArray(stored) ? stored.slice(0, 1) : stored) || title || 'Untitled';
 }
 
-type Actions = Pick<RowActions, 'addDatabaseRow' | 'duplicateRow' | 'deleteRow' | 'reorderRows'> & SelectionActions;
+type Actions = Pick<RowActions, 'addDatabaseRow' | 'duplicateRow' | 'deleteRow'> & SelectionActions;
 
 export function createRowActions(context: RowActionContext): Actions {
   const { databaseId, rows, newRows, schema, views, selection, panels, display, operations, service, notify } = context;
@@ -161,30 +158,6 @@ export function createRowActions(context: RowActionContext): Actions {
         panels.setState({ rowMenu: null });
       } catch {
         // The operation has shown the error.
-      }
-    },
-
-    async reorderRows(draggedId, targetId) {
-      const held = rows.getState().rows;
-      const accessible = display.getState().accessibleIds.flatMap((id) => held.get(id) ?? []);
-      const updates = computeRowReorder(accessible, draggedId, targetId);
-      if (updates.length === 0) return;
-      const { order } = rows.getState();
-      const before = new Map(updates.map(({ id }) => [id, held.get(id)?.position]));
-      const places = new Map(updates.map(({ id, position }) => [id, position]));
-      const loaded = order.flatMap((id) => held.get(id) ?? []);
-      rows.reorder(mergeRowPositions(loaded, updates).map((row) => row.id));
-      rows.change(places.keys(), (row) => ({ ...row, position: places.get(row.id) }));
-      try {
-        await service.updateRowPositions(updates, { userId: context.userId() });
-      } catch (error) {
-        logger.error('Failed to reorder database rows:', error);
-        rows.change(before.keys(), (row) => ({ ...row, position: before.get(row.id) }));
-        const known = new Set(order);
-        rows.reorder(
-          [...order, ...rows.getState().order.filter((id) => !known.has(id))].filter((id) => rows.getRow(id)),
-        );
-        notify({ message: 'Failed to reorder rows', type: 'error' });
       }
     },
 

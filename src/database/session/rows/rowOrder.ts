@@ -27,7 +27,7 @@ export const isViewQueryEmpty = ({
   searchQuery?: string;
 }): boolean => filters.length + sorts.length + groups.length === 0 && searchQuery.trim() === '';
 
-interface RowPositionUpdate {
+export interface RowPositionUpdate {
   id: string;
   position: number;
 }
@@ -56,4 +56,45 @@ export function mergeRowPositions<Row extends DatabaseRow>(
   return rows
     .map((row) => (places.has(row.id) ? { ...row, position: places.get(row.id) } : row))
     .sort((one, other) => placeOf(one) - placeOf(other));
+}
+
+/** Below this gap, halving it again would soon lose precision. */
+const MIN_POSITION_GAP = 1e-6;
+
+type PlacedRow = Pick<DatabaseRow, 'id' | 'position'>;
+
+/**
+ * The fewest position updates that put a card between two cards of a column; null at either end. `rows` are all rows in
+ * their stored order, in which those without a position come last.
+ */
+export function planRowMove(
+  rows: readonly PlacedRow[],
+  rowId: string,
+  { afterId, beforeId }: { afterId: string | null; beforeId: string | null },
+): RowPositionUpdate[] {
+  const indexOf = (id: string | null) => rows.findIndex((row) => row.id === id);
+  const [from, after, before] = [indexOf(rowId), indexOf(afterId), indexOf(beforeId)];
+  const isTooEarly = after > from;
+  if (from < 0 || (!isTooEarly && (before < 0 || before > from))) return [];
+  const to = isTooEarly ? after : before;
+  const moved = moveItem([...rows], from, to);
+
+  const previous = moved[to - 1];
+  const high = moved[to + 1]?.position ?? null;
+  if (!previous) return [{ id: rowId, position: high === null ? ROW_POSITION_STEP : high - ROW_POSITION_STEP }];
+  const low = previous.position ?? null;
+  if (low !== null && high === null) return [{ id: rowId, position: low + ROW_POSITION_STEP }];
+  if (low !== null && high !== null && high - low > MIN_POSITION_GAP)
+    return [{ id: rowId, position: (low + high) / 2 }];
+
+  // There is no gap to use: number the rows up to the card, and push later ones only as far as they are in the way.
+  const updates: RowPositionUpdate[] = [];
+  let last = Number.NEGATIVE_INFINITY;
+  for (const [index, { id, position = null }] of moved.entries()) {
+    const isInOrder = id !== rowId && position !== null && position > last;
+    if (index > to && (isInOrder || position === null)) break;
+    last = isInOrder ? position : (Number.isFinite(last) ? last : 0) + ROW_POSITION_STEP;
+    if (!isInOrder) updates.push({ id, position: last });
+  }
+  return updates;
 }

@@ -5,6 +5,7 @@ import type { DatabaseRow, DatabaseSnapshot, FilterTree } from '../../../shared/
 import { errorText } from '../../../shared/errorText';
 import { logger } from '../../../shared/logger';
 import { mergeViewFilters, normalizeFilterTree } from '../../engine/query/filter';
+import { MAX_AUTO_LOADED_ROWS, MAX_ROWS_PER_REQUEST, needsAllRows } from '../../engine/query/pagination';
 import { databaseSnapshotCache } from '../../engine/rows/rowSync';
 import { databaseSetting, isHomeDatabase } from '../databaseBlock';
 import type { EditStore } from '../stores/editStore';
@@ -26,7 +27,7 @@ export interface RowQueries {
   loadAllRows(): Promise<void>;
 }
 
-type ViewQuery = Omit<DatabaseQuery, 'cursor' | 'timezoneOffsetMinutes'>;
+type ViewQuery = Omit<DatabaseQuery, 'cursor' | 'limit' | 'timezoneOffsetMinutes'>;
 
 function mergedFilter(host: HostStore, views: ViewStore): FilterTree {
   return normalizeFilterTree(
@@ -46,6 +47,7 @@ export function keepSnapshot(databaseId: string, changes: DatabaseSnapshot): voi
 export function createRowQueries({
   databaseId,
   limit,
+  isNativeAndroid,
   rows,
   paging,
   views,
@@ -56,6 +58,7 @@ export function createRowQueries({
 }: {
   databaseId: string;
   limit: number;
+  isNativeAndroid: boolean;
   rows: RowStore;
   paging: PagingStore;
   views: ViewStore;
@@ -66,6 +69,10 @@ export function createRowQueries({
 }): RowQueries {
   let requests = 0;
   let lastQuery: ViewQuery | null = null;
+  /** The query that the loaded rows and the cursor belong to. */
+  let loadedQuery: ViewQuery | null = null;
+  let lastViewId: string | null = null;
+  let loadingRest: Promise<void> | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let stopListening: (() => void) | null = null;
 
@@ -78,19 +85,14 @@ export function createRowQueries({
       filters: mergedFilter(host, views),
       sorts: query?.sorts ?? [],
       groups: query?.groups ?? [],
-      limit,
     };
   }
 
-  async function runRowQuery({
-    cursor = null,
-    append = false,
-    pages = 1,
-  }: {
-    cursor?: string | null;
-    append?: boolean;
-    pages?: number;
-  } = {}): Promise<void> {
+  const loadedCount = () => rows.getState().order.length;
+  const wantsAllRows = () => !isNativeAndroid && needsAllRows(currentViewOf(views.getState()));
+
+  /** Fetches `count` rows in as few requests as the server allows; false when a newer query took over. */
+  async function runRowQuery({ cursor = null, count = limit }: { cursor?: string | null; count?: number } = {}) {
     requests += 1;
     const request = requests;
     const askedAt = rows.now();
@@ -99,39 +101,82 @@ export function createRowQueries({
     const gathered: DatabaseRow[] = [];
     let next = cursor;
     let answer: DatabaseQueryResult;
-    let fetched = 0;
     do {
-      answer = await queryRows({ ...wanted, timezoneOffsetMinutes: new Date().getTimezoneOffset(), cursor: next });
-      if (request !== requests) return;
+      answer = await queryRows({
+        ...wanted,
+        limit: Math.min(count - gathered.length, MAX_ROWS_PER_REQUEST),
+        timezoneOffsetMinutes: new Date().getTimezoneOffset(),
+        cursor: next,
+      });
+      if (request !== requests) return false;
       for (const row of answer.rows) gathered.push(row);
       next = answer.pageInfo.endCursor;
-      fetched += 1;
-    } while (fetched < pages && answer.pageInfo.hasMore && next);
+    } while (gathered.length < count && answer.rows.length > 0 && answer.pageInfo.hasMore && next);
 
     const { cell, draft } = edit.getState();
-    rows.receive(gathered, { askedAt, append, keepId: (draft ?? cell)?.rowId });
-    const { order } = rows.getState();
-    const info = { ...answer.pageInfo, totalLoaded: order.length };
+    loadedQuery = wanted;
+    rows.receive(gathered, { askedAt, append: cursor !== null, keepId: (draft ?? cell)?.rowId });
+    const { order, rows: held } = rows.getState();
+    const info = { ...answer.pageInfo, limit, totalLoaded: order.length };
     paging.setState({ ...info, hasAnswer: true });
-    const held = rows.getState().rows;
     keepSnapshot(databaseId, { rows: order.flatMap((id) => held.get(id) ?? []), rowPage: info });
+    return true;
   }
+
+  async function appendRows(count: number): Promise<void> {
+    const cursor = paging.getState().endCursor;
+    const isApplied = await runRowQuery({ cursor, count });
+    if (isApplied && paging.getState().endCursor === cursor) throw new Error('The remaining rows could not be loaded.');
+  }
+
+  function canAppend(): boolean {
+    const { hasMore, endCursor } = paging.getState();
+    return hasMore && endCursor !== null && stopListening !== null && dequal(loadedQuery, currentQuery());
+  }
+
+  function reportLoadFailure(error: unknown): void {
+    logger.error('Error loading more rows:', error);
+    notify({ message: errorText(error, 'Failed to load more database rows.'), type: 'error' });
+  }
+
+  /** Completes the rows of a view that counts or places them. */
+  function loadRest(): void {
+    const isIncomplete = () => wantsAllRows() && canAppend() && loadedCount() < MAX_AUTO_LOADED_ROWS;
+    if (paging.getState().isLoadingMore || !isIncomplete()) return;
+    paging.setState({ isLoadingMore: true, isLoadingRest: true });
+    const load = async () => {
+      while (isIncomplete()) await appendRows(Math.min(MAX_ROWS_PER_REQUEST, MAX_AUTO_LOADED_ROWS - loadedCount()));
+    };
+    loadingRest = load()
+      .catch(reportLoadFailure)
+      .finally(() => paging.setState({ isLoadingMore: false, isLoadingRest: false }));
+  }
+
+  /** As many rows as are loaded, in whole pages. */
+  const reloadCount = () => Math.max(1, Math.ceil(loadedCount() / limit)) * limit;
 
   async function queryNow(): Promise<void> {
     try {
-      await runRowQuery();
+      // A chart that is already complete must not fall back to its first page in between.
+      if (await runRowQuery({ count: wantsAllRows() ? reloadCount() : limit })) loadRest();
     } catch (error) {
       logger.error('Error querying database rows:', error);
       notify({ message: errorText(error, 'Failed to query database rows.'), type: 'error' });
     }
   }
 
-  /** The first query is sent at once; later ones are debounced. */
+  /** The first query of a view is sent at once; changes to it are debounced. */
   function follow(): void {
-    if (views.getState().isLoading && views.getState().views.length === 0) return;
-    if (lastQuery && dequal(lastQuery, currentQuery())) return;
-    const isFirst = lastQuery === null;
+    const { isLoading, views: list, currentViewId } = views.getState();
+    if (isLoading && list.length === 0) return;
+    const isFirst = lastQuery === null || currentViewId !== lastViewId;
+    lastViewId = currentViewId;
+    if (lastQuery && dequal(lastQuery, currentQuery())) {
+      loadRest();
+      return;
+    }
     lastQuery = currentQuery();
+    loadedQuery = null;
     clearTimeout(timer);
     if (isFirst) void queryNow();
     else timer = setTimeout(() => void queryNow(), QUERY_DELAY_MS);
@@ -154,33 +199,32 @@ export function createRowQueries({
     },
 
     async loadMoreRows() {
-      const { hasMore, endCursor, isLoadingMore } = paging.getState();
-      if (!hasMore || !endCursor || isLoadingMore) return;
+      if (!canAppend() || paging.getState().isLoadingMore) return;
       paging.setState({ isLoadingMore: true });
       try {
-        await runRowQuery({ cursor: endCursor, append: true });
+        await appendRows(limit);
       } catch (error) {
-        logger.error('Error loading more rows:', error);
-        notify({ message: errorText(error, 'Failed to load more database rows.'), type: 'error' });
+        reportLoadFailure(error);
+        return;
       } finally {
         paging.setState({ isLoadingMore: false });
       }
+      loadRest();
     },
 
     async refreshLoadedRows() {
       if (paging.getState().isLoadingMore || !stopListening) return;
-      await runRowQuery({ pages: Math.max(1, Math.ceil(rows.getState().order.length / limit)) });
+      if (await runRowQuery({ count: reloadCount() })) loadRest();
     },
 
     async loadAllRows() {
+      await loadingRest;
       // A refresh meanwhile would start over.
       paging.setState({ isLoadingMore: true });
       try {
-        while (paging.getState().hasMore && paging.getState().endCursor) {
-          const before = paging.getState().endCursor;
-          await runRowQuery({ cursor: before, append: true });
-          if (paging.getState().endCursor === before) throw new Error('The remaining rows could not be loaded.');
-        }
+        if (paging.getState().hasMore && !canAppend()) await runRowQuery();
+        while (canAppend()) await appendRows(MAX_ROWS_PER_REQUEST);
+        if (paging.getState().hasMore) throw new Error('The remaining rows could not be loaded.');
       } finally {
         paging.setState({ isLoadingMore: false });
       }

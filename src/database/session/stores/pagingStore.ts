@@ -8,6 +8,8 @@ interface PagingState {
   totalCount?: number;
   limit: number;
   isLoadingMore: boolean;
+  /** The view needs all of its rows, and the rest of them are on their way. */
+  isLoadingRest: boolean;
   /** Whether the server has answered since the database was opened. */
   hasAnswer: boolean;
 }
@@ -19,6 +21,7 @@ export const createPagingStore = (state: Partial<PagingState> & { limit: number 
     hasMore: false,
     endCursor: null,
     isLoadingMore: false,
+    isLoadingRest: false,
     hasAnswer: false,
     ...state,
   }));

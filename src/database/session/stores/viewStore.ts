@@ -13,6 +13,8 @@ export interface ViewState {
   search: string;
   /** The page of rows shown, from 0. */
   pageIndex: number;
+  /** The day that calendars show, counted from 1970; null for today. It outlasts a switch to another view. */
+  calendarDay: number | null;
 }
 
 export type ViewStore = StoreApi<ViewState>;
@@ -26,6 +28,7 @@ export const createViewStore = (state: Partial<ViewState> = {}): ViewStore =>
     renamingViewId: null,
     search: '',
     pageIndex: 0,
+    calendarDay: null,
     ...state,
   }));
 

@@ -277,6 +277,10 @@ export function createViewList({
         async () => {
           const view = find(viewId);
           const patch: ViewPatch = { view_type: layout, format: getDefaultViewFormat(layout, schema()) };
+          // An icon that nobody chose follows the layout.
+          if (view.config?.icon === viewTypeIcon(view.view_type)) {
+            patch.config = { ...view.config, icon: viewTypeIcon(layout) };
+          }
           const answer = await send(view, patch);
           // The settings of the layout before mean nothing in this one.
           setViews(changeView(views(), viewId, (held) => mergeViewPatch({ ...held, format: {} }, patch, answer)));

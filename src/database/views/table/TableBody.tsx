@@ -4,10 +4,10 @@ import { getTableRowHeight, getTableWrapCells } from '../../engine/layouts/viewF
 import { useDatabaseSession } from '../../session/session';
 import type { DisplayedEntry } from '../../session/stores/displayStore';
 import { currentViewOf } from '../../session/stores/viewStore';
+import { useVirtualRows } from '../shared/useVirtualRows';
 import { groupKey, readCollapsedKeys, withoutCollapsed } from './collapsedGroups';
 import { GroupRow } from './GroupRow';
 import { TableRow } from './TableRow';
-import { useVirtualRows } from './useVirtualRows';
 
 /** In pixels; they must match the style sheet. */
 export const ROW_HEIGHTS = { compact: 30, medium: 36, tall: 56 };

@@ -37,6 +37,8 @@ export function useVirtualRows({
   rowHeight,
   isMeasured,
   kept,
+  threshold = VIRTUAL_FROM,
+  overscan = OVERSCAN,
 }: {
   body: RefObject<HTMLElement | null>;
   count: number;
@@ -46,8 +48,10 @@ export function useVirtualRows({
   isMeasured: boolean;
   /** Entries that stay in the document wherever they are. */
   kept: readonly number[];
+  threshold?: number;
+  overscan?: number;
 }): VirtualRows | null {
-  const isOn = count > VIRTUAL_FROM;
+  const isOn = count > threshold;
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const [margin, setMargin] = useState(0);
 
@@ -73,7 +77,7 @@ export function useVirtualRows({
     getScrollElement: () => scroller,
     estimateSize: () => rowHeight,
     getItemKey: keyOf,
-    overscan: OVERSCAN,
+    overscan,
     scrollMargin: margin,
     initialRect: { width: 0, height: 800 },
     rangeExtractor: (range) => {

@@ -1,0 +1,31 @@
+import { useStore } from 'zustand';
+import { cx } from '../../../kit';
+import { useDatabaseSession } from '../../session/session';
+import { currentViewOf } from '../../session/stores/viewStore';
+import { SWITCH_LAYOUTS } from '../viewTabs/layoutCatalog';
+import { LayoutIcon } from '../viewTabs/ViewIcon';
+import tiles from '../viewTabs/viewTabs.module.css';
+import styles from './layout.module.css';
+
+/** Switches the current view to another layout. Buttons, not radios: a switch resets the layout's settings. */
+export function LayoutGrid() {
+  const { views, actions } = useDatabaseSession();
+  const current = useStore(views, (state) => currentViewOf(state)?.view_type);
+  return (
+    <div className={cx('notion-layout-grid', tiles.layouts, styles.grid)}>
+      {SWITCH_LAYOUTS.map(({ type, name, description }) => (
+        <button
+          key={type}
+          type="button"
+          className={cx(tiles.layout, type === current && 'active')}
+          title={description}
+          aria-pressed={type === current}
+          onClick={() => void actions.switchLayout(type)}
+        >
+          <LayoutIcon layout={type} size={18} />
+          {name}
+        </button>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,28 @@
+import { useState } from 'react';
+import type { ViewRecord } from '../../session/stores/viewStore';
+import { LayoutGrid } from '../layout/LayoutGrid';
+import { LayoutSettings } from '../layout/LayoutSettings';
+import { hasLayoutSettings } from '../layout/layoutControls';
+import { LayoutIcon } from '../viewTabs/ViewIcon';
+import { ColorRules } from './ColorRules';
+import { Expander, MenuSection } from './MenuSection';
+
+/** The switch to another layout, and the settings of the current one. */
+export function LayoutSections({ view }: { view: ViewRecord }) {
+  const [showsGrid, setShowsGrid] = useState(false);
+  const layout = view.view_type;
+  return (
+    <>
+      {hasLayoutSettings(layout) && (
+        <MenuSection title="Layout settings">
+          <LayoutSettings />
+        </MenuSection>
+      )}
+      {hasLayoutSettings(layout) && layout !== 'form' && <ColorRules view={view} />}
+      <Expander icon={<LayoutIcon layout={layout} />} isExpanded={showsGrid} onToggle={() => setShowsGrid(!showsGrid)}>
+        Layout
+      </Expander>
+      {showsGrid && <LayoutGrid />}
+    </>
+  );
+}

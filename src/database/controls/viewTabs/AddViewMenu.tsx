@@ -1,0 +1,39 @@
+import { type FormEvent, useState } from 'react';
+import { Button, Input, Popover, type PopoverProps } from '../../../kit';
+import type { ViewType } from '../../../shared/databaseTypes';
+import { useDatabaseSession } from '../../session/session';
+import { viewTypeLabel } from '../../session/views/viewRules';
+import { LayoutChoices } from './LayoutChoices';
+import { ADD_VIEW_LAYOUTS } from './layoutCatalog';
+import styles from './viewTabs.module.css';
+
+export function AddViewMenu({ anchor, onClose }: Pick<PopoverProps, 'anchor' | 'onClose'>) {
+  const { viewList } = useDatabaseSession();
+  const [layout, setLayout] = useState<ViewType>('table');
+  const [name, setName] = useState('');
+
+  const create = (event: FormEvent) => {
+    event.preventDefault();
+    onClose();
+    // The view list has logged the failure and told the user.
+    viewList.add(layout, name.trim()).catch(() => {});
+  };
+
+  return (
+    <Popover label="Add a database view" anchor={anchor} width={328} onClose={onClose}>
+      <form className={styles.addForm} onSubmit={create}>
+        <h3>Add a view</h3>
+        <Input
+          aria-label="View name"
+          placeholder={viewTypeLabel(layout)}
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+        />
+        <LayoutChoices layouts={ADD_VIEW_LAYOUTS} value={layout} onChange={setLayout} />
+        <Button type="submit" size="sm">
+          Create view
+        </Button>
+      </form>
+    </Popover>
+  );
+}

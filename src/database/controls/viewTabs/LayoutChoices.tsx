@@ -1,0 +1,33 @@
+import { useId } from 'react';
+import { cx } from '../../../kit';
+import type { ViewType } from '../../../shared/databaseTypes';
+import type { LayoutChoice } from './layoutCatalog';
+import { LayoutIcon } from './ViewIcon';
+import styles from './viewTabs.module.css';
+
+interface LayoutChoicesProps {
+  layouts: readonly LayoutChoice[];
+  value: ViewType;
+  onChange: (layout: ViewType) => void;
+}
+
+export function LayoutChoices({ layouts, value, onChange }: LayoutChoicesProps) {
+  const groupName = useId();
+  return (
+    <div className={styles.layouts} role="radiogroup" aria-label="View layout">
+      {layouts.map(({ type, name, description }) => (
+        <label key={type} className={cx(styles.layout, type === value && 'active')} title={description}>
+          <input
+            type="radio"
+            name={groupName}
+            aria-label={`${name} view`}
+            checked={type === value}
+            onChange={() => onChange(type)}
+          />
+          <LayoutIcon layout={type} size={18} />
+          {name}
+        </label>
+      ))}
+    </div>
+  );
+}

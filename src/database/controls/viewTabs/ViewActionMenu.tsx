@@ -1,0 +1,117 @@
+import { ArrowUpRight, Copy, CopyPlus, Link, Pencil, Settings2, Star, Trash2 } from 'lucide-react';
+import { useStore } from 'zustand';
+import type { ViewRecord } from '../../../data/databases/DatabaseViewService';
+import {
+  AnchoredMenu,
+  DropdownMenuItem,
+  DropdownMenuLabel,
+  DropdownMenuSeparator,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
+} from '../../../kit';
+import type { ViewType } from '../../../shared/databaseTypes';
+import { DATABASE_TOOLBAR_PANELS } from '../../engine/layouts/visibility';
+import { useDatabaseSession } from '../../session/session';
+import { DUPLICATE_AS_LAYOUTS } from './layoutCatalog';
+import { LayoutIcon } from './ViewIcon';
+import styles from './viewTabs.module.css';
+
+interface ViewActionMenuProps {
+  view: ViewRecord;
+  anchor: HTMLElement;
+  onClose: () => void;
+}
+
+/** The menu of one view. */
+export function ViewActionMenu({ view, anchor, onClose }: ViewActionMenuProps) {
+  const { views, panels, viewList, actions } = useDatabaseSession();
+  const canDelete = useStore(views, (state) => state.views.length > 1);
+  const { id, name } = view;
+  const startRenaming = (renamingViewId: string) => views.setState({ renamingViewId });
+
+  const duplicateAs = async (layout: ViewType) => {
+    const copy = await viewList.duplicate(id, layout);
+    if (copy) startRenaming(copy.id);
+  };
+  const setDefault = async () => {
+    if (await viewList.setDefault(id)) actions.selectView(id);
+  };
+  const edit = () => {
+    actions.selectView(id);
+    panels.setState({ toolbarPanel: DATABASE_TOOLBAR_PANELS.ELLIPSIS });
+  };
+
+  return (
+    <AnchoredMenu label={`View actions for ${name}`} anchor={anchor} width={220} onClose={onClose}>
+      <DropdownMenuLabel className={styles.name}>{name}</DropdownMenuLabel>
+      <DropdownMenuItem icon={<Pencil />} aria-label={`Rename ${name} view`} onClick={() => startRenaming(id)}>
+        Rename
+      </DropdownMenuItem>
+      <DropdownMenuItem
+        icon={<Copy />}
+        aria-label={`Duplicate ${name} view`}
+        onClick={() => void viewList.duplicate(id)}
+      >
+        Duplicate
+      </DropdownMenuItem>
+      <DropdownMenuSub>
+        <DropdownMenuSubTrigger className={styles.subTrigger}>
+          <CopyPlus aria-hidden />
+          Duplicate as
+        </DropdownMenuSubTrigger>
+        <DropdownMenuSubContent>
+          {DUPLICATE_AS_LAYOUTS.filter(({ type }) => type !== view.view_type).map((layout) => (
+            <DropdownMenuItem
+              key={layout.type}
+              icon={<LayoutIcon layout={layout.type} />}
+              aria-label={`Duplicate ${name} as ${layout.name.toLowerCase()} view`}
+              onClick={() => void duplicateAs(layout.type)}
+            >
+              {layout.name}
+            </DropdownMenuItem>
+          ))}
+        </DropdownMenuSubContent>
+      </DropdownMenuSub>
+      <DropdownMenuItem
+        icon={<Star />}
+        disabled={view.is_default}
+        aria-label={view.is_default ? `${name} is the default view` : `Set ${name} as default view`}
+        onClick={() => void setDefault()}
+      >
+        {view.is_default ? 'Default view' : 'Set as default'}
+      </DropdownMenuItem>
+      <DropdownMenuItem icon={<Settings2 />} aria-label={`Edit ${name} view`} onClick={edit}>
+        Edit view
+      </DropdownMenuItem>
+      <DropdownMenuSeparator />
+      <DropdownMenuItem
+        icon={<Link />}
+        aria-label={`Copy link to ${name} view`}
+        onClick={() => void actions.copyViewLink(id)}
+      >
+        Copy link to view
+      </DropdownMenuItem>
+      <DropdownMenuItem
+        icon={<ArrowUpRight />}
+        aria-label={`Open ${name} view as full page`}
+        onClick={() => actions.openAsFullPage(id)}
+      >
+        Open as full page
+      </DropdownMenuItem>
+      {canDelete && (
+        <>
+          <DropdownMenuSeparator />
+          <DropdownMenuItem
+            destructive
+            icon={<Trash2 />}
+            aria-label={`Delete ${name} view`}
+            onClick={() => void viewList.remove(id)}
+          >
+            Delete
+          </DropdownMenuItem>
+        </>
+      )}
+    </AnchoredMenu>
+  );
+}

@@ -1,0 +1,192 @@
+import { ChevronDown, Plus } from 'lucide-react';
+import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
+import { useStore } from 'zustand';
+import type { ViewRecord } from '../../../data/databases/DatabaseViewService';
+import { cx, focusNeighbour, Popover, PopoverItem, PopoverSeparator, usePopover } from '../../../kit';
+import { InlineRename } from '../../../kit/InlineRename';
+import { useDatabaseSession } from '../../session/session';
+import { AddViewMenu } from './AddViewMenu';
+import { useTabDisplayMode } from './useTabDisplayMode';
+import { useViewReorder } from './useViewReorder';
+import { ViewActionMenu } from './ViewActionMenu';
+import { ViewIcon } from './ViewIcon';
+import styles from './viewTabs.module.css';
+
+export const VIEW_TAB_LIMIT = 5;
+
+const LIST_PLACEMENT = { margin: 8, gap: 4, maxHeight: 360 };
+const MODES = [
+  { mode: 'tabs', label: 'Show as tabs', mark: '▤' },
+  { mode: 'dropdown', label: 'Show as dropdown', mark: '▾' },
+] as const;
+
+function RenameField({ view }: { view: ViewRecord }) {
+  const { views, viewList } = useDatabaseSession();
+  return (
+    <span className={cx(styles.tab, styles.renaming)} data-view-id={view.id}>
+      <ViewIcon view={view} />
+      <InlineRename
+        aria-label={`Rename ${view.name} view`}
+        name={view.name}
+        onRename={(name) => void viewList.rename(view.id, name)}
+        onFinish={() => views.setState({ renamingViewId: null })}
+      />
+    </span>
+  );
+}
+
+function moveBetweenTabs(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key !== 'ArrowLeft' && event.key !== 'ArrowRight') return;
+  event.preventDefault();
+  const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
+  focusNeighbour(tabs, event.key === 'ArrowRight' ? 1 : -1, { wrap: true });
+}
+
+/** The views of a database as tabs or as a dropdown, with the menus that add and change them. */
+export function ViewTabs() {
+  const { databaseId, views, actions } = useDatabaseSession();
+  const all = useStore(views, (state) => state.views);
+  const currentViewId = useStore(views, (state) => state.currentViewId);
+  const renamingViewId = useStore(views, (state) => state.renamingViewId);
+  const [mode, setMode] = useTabDisplayMode(databaseId);
+  const [menu, setMenu] = useState<{ viewId: string; anchor: HTMLElement } | null>(null);
+  const list = usePopover();
+  const addMenu = usePopover();
+  const reorderProps = useViewReorder(list.close);
+  const strip = useRef<HTMLDivElement>(null);
+
+  const isDropdown = mode === 'dropdown';
+  const current = all.find(({ id }) => id === currentViewId) ?? all[0];
+  // A view from the overflow list gets a tab for as long as it is open or being renamed.
+  const tabs = all.filter(
+    (view, index) => view.id === renamingViewId || (!isDropdown && (index < VIEW_TAB_LIMIT || view === current)),
+  );
+  const listed = isDropdown ? all : all.slice(VIEW_TAB_LIMIT);
+  const menuView = all.find(({ id }) => id === menu?.viewId);
+
+  const shownId = renamingViewId ?? currentViewId;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another number of views moves the tab
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => {
+      const tab = [...(strip.current?.children ?? [])].find((child) => child.getAttribute('data-view-id') === shownId);
+      if (!strip.current || !(tab instanceof HTMLElement)) return;
+      // Only the strip scrolls: a database far down a page must not pull the page to itself.
+      const { scrollLeft, clientWidth } = strip.current;
+      const left = Math.min(tab.offsetLeft, Math.max(scrollLeft, tab.offsetLeft + tab.offsetWidth - clientWidth));
+      if (left !== scrollLeft) strip.current.scrollTo({ left, behavior: 'smooth' });
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [shownId, all.length]);
+
+  const openMenu = (event: MouseEvent, viewId: string, anchor: HTMLElement | null) => {
+    event.preventDefault();
+    list.close();
+    if (anchor) setMenu({ viewId, anchor });
+  };
+
+  return (
+    <div className={cx('notion-db-view-controls', styles.controls)}>
+      {tabs.length > 0 && (
+        <div ref={strip} className={styles.strip} role="tablist" aria-label="Views" onKeyDown={moveBetweenTabs}>
+          {tabs.map((view) =>
+            view.id === renamingViewId ? (
+              <RenameField key={view.id} view={view} />
+            ) : (
+              <button
+                key={view.id}
+                type="button"
+                role="tab"
+                className={styles.tab}
+                data-view-id={view.id}
+                title={view.name}
+                aria-label={`${view.name} view`}
+                aria-selected={view === current}
+                aria-keyshortcuts="Shift+ArrowLeft Shift+ArrowRight"
+                tabIndex={view === current ? 0 : -1}
+                {...reorderProps(view.id)}
+                // A finger has no right click, so a press on the open tab opens its menu too.
+                onClick={(event) => {
+                  if (menu?.viewId === view.id) setMenu(null);
+                  else if (view === current) openMenu(event, view.id, event.currentTarget);
+                  else actions.selectView(view.id);
+                }}
+                onContextMenu={(event) => openMenu(event, view.id, event.currentTarget)}
+              >
+                <ViewIcon view={view} />
+                <span className={styles.name}>{view.name}</span>
+              </button>
+            ),
+          )}
+        </div>
+      )}
+      {(isDropdown || listed.length > 0) && (
+        <button
+          type="button"
+          className={cx(styles.tab, isDropdown && styles.dropdown)}
+          aria-label={isDropdown ? 'Select database view' : undefined}
+          {...list.trigger}
+          onContextMenu={(event) => isDropdown && current && openMenu(event, current.id, event.currentTarget)}
+        >
+          {isDropdown && <ViewIcon view={current} />}
+          <span className={styles.name}>{isDropdown ? (current?.name ?? 'Views') : 'More'}</span>
+          <ChevronDown size={14} aria-hidden />
+        </button>
+      )}
+      <button
+        type="button"
+        className={cx('notion-db-add-view', styles.add)}
+        title="Add a view"
+        aria-label="Add a view"
+        {...addMenu.trigger}
+      >
+        <Plus size={16} aria-hidden />
+      </button>
+
+      {list.isOpen && (
+        <Popover
+          label={isDropdown ? 'Database views' : 'More database views'}
+          width={220}
+          placement={LIST_PLACEMENT}
+          {...list.popover}
+        >
+          {listed.map((view) => (
+            <PopoverItem
+              key={view.id}
+              className={styles.entry}
+              icon={<ViewIcon view={view} />}
+              aria-current={view === current}
+              {...reorderProps(view.id)}
+              onClick={() => {
+                actions.selectView(view.id);
+                list.close();
+                list.trigger.ref.current?.focus();
+              }}
+              onContextMenu={(event) => openMenu(event, view.id, list.trigger.ref.current)}
+            >
+              <span className={styles.name}>{view.name}</span>
+            </PopoverItem>
+          ))}
+          <PopoverSeparator />
+          <fieldset className={styles.group} aria-label="View display mode">
+            {MODES.map((choice) => (
+              <PopoverItem
+                key={choice.mode}
+                className={styles.entry}
+                icon={choice.mark}
+                aria-pressed={choice.mode === mode}
+                onClick={() => {
+                  setMode(choice.mode);
+                  list.close();
+                }}
+              >
+                {choice.label}
+              </PopoverItem>
+            ))}
+          </fieldset>
+        </Popover>
+      )}
+      {addMenu.isOpen && <AddViewMenu {...addMenu.popover} />}
+      {menu && menuView && <ViewActionMenu view={menuView} anchor={menu.anchor} onClose={() => setMenu(null)} />}
+    </div>
+  );
+}

@@ -1,0 +1,18 @@
+import { useState } from 'react';
+import { localStore } from '../../../core/safeStorage';
+
+export const VIEW_TAB_DISPLAY_MODES = ['tabs', 'dropdown'] as const;
+export type TabDisplayMode = (typeof VIEW_TAB_DISPLAY_MODES)[number];
+
+/** Whether a database shows its views as tabs or in a dropdown; kept on this device. */
+export function useTabDisplayMode(databaseId: string) {
+  const key = `talvodocs:database-view-tabs:${databaseId}`;
+  const [mode, setMode] = useState<TabDisplayMode>(
+    () => VIEW_TAB_DISPLAY_MODES.find((known) => known === localStore.getText(key)) ?? 'tabs',
+  );
+  const changeMode = (next: TabDisplayMode) => {
+    localStore.setText(key, next);
+    setMode(next);
+  };
+  return [mode, changeMode] as const;
+}

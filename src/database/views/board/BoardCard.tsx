@@ -1,0 +1,83 @@
+import { memo } from 'react';
+import { useStore } from 'zustand';
+import { cx } from '../../../kit';
+import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
+import { getRowContentPreview } from '../../engine/layouts/cards';
+import { getCoverImageUrl } from '../../engine/values/media';
+import { getPropertyValue } from '../../engine/values/values';
+import { CoverImage } from '../shared/CoverImage';
+import cards from '../shared/cards.module.css';
+import { DragHandle, type DragStore } from '../shared/DragArea';
+import { RowCard } from '../shared/RowCard';
+import { RowTitle } from '../shared/RowTitle';
+import { previewTextOf, titleOf } from '../shared/rowText';
+import { ValueBadge } from '../shared/ValueBadge';
+import styles from './board.module.css';
+import type { BoardTarget } from './boardDrop';
+import type { BoardSettings } from './boardSettings';
+
+const BADGE_COUNT = 3;
+const BADGE_LIMIT = 40;
+
+interface CardProps {
+  row: DatabaseRow;
+  settings: BoardSettings;
+}
+
+/** A badge has no label, so a checked checkbox shows its name and an unchecked one nothing. */
+function badgeText(row: DatabaseRow, property: SchemaProperty): string {
+  if (property.property_type !== 'checkbox') return previewTextOf(row, property, BADGE_LIMIT);
+  return getPropertyValue(row, property) ? property.property_name : '';
+}
+
+export function BoardCardContent({ row, settings }: CardProps) {
+  const preview = settings.showPreview && getRowContentPreview(row);
+  const badges = settings.badges
+    .map((property) => ({ property, text: badgeText(row, property) }))
+    .filter(({ text }) => text)
+    .slice(0, BADGE_COUNT);
+  return (
+    <>
+      {settings.cover && (
+        <CoverImage url={getCoverImageUrl(getPropertyValue(row, settings.cover))} alt="" className={styles.cover} />
+      )}
+      <RowTitle
+        row={row}
+        property={settings.title}
+        showIcon={settings.showIcon}
+        isEditable={false}
+        className={styles.title}
+      />
+      {preview && <p className={cards.description}>{preview}</p>}
+      {badges.length > 0 && (
+        <ul className={styles.badges} aria-label="Card properties">
+          {badges.map(({ property, text }) => (
+            <li key={property.property_id}>
+              <ValueBadge row={row} property={property} text={text} />
+            </li>
+          ))}
+        </ul>
+      )}
+    </>
+  );
+}
+
+export const BoardCard = memo(function BoardCard({
+  row,
+  settings,
+  drag,
+}: CardProps & { drag: DragStore<BoardTarget> }) {
+  const isDragged = useStore(drag, (state) => state.id === row.id && !state.isKeyboard);
+  const title = titleOf(row, settings.title);
+  return (
+    <RowCard
+      row={row}
+      label={title}
+      className={cx(cards.card, styles.card, isDragged && styles.dragged)}
+      data-drag-id={row.id}
+    >
+      <BoardCardContent row={row} settings={settings} />
+      <DragHandle label={`Drag ${title}`} />
+    </RowCard>
+  );
+});

@@ -1,0 +1,65 @@
+import { Plus } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useStore } from 'zustand';
+import { cx } from '../../../kit';
+import type { BoardColumnInfo } from '../../engine/layouts/board';
+import cards from '../shared/cards.module.css';
+import type { DragStore } from '../shared/DragArea';
+import { useEditedRowId } from '../shared/RowTitle';
+import { useIndexesOf, VirtualList } from '../shared/VirtualList';
+import { BoardCard } from './BoardCard';
+import { columnColorStyle } from './BoardColumnHeader';
+import styles from './board.module.css';
+import type { BoardTarget } from './boardDrop';
+import type { BoardSettings } from './boardSettings';
+
+const CARD_HEIGHT = 80;
+
+interface BoardColumnProps {
+  column: BoardColumnInfo;
+  settings: BoardSettings;
+  drag: DragStore<BoardTarget>;
+  /** The quick-add form, while it is open in this column. */
+  quickAdd: ReactNode;
+  onOpenQuickAdd: () => void;
+}
+
+export function BoardColumn({ column, settings, drag, quickAdd, onOpenQuickAdd }: BoardColumnProps) {
+  const { id, rows } = column;
+  const target = useStore(drag, (state) => (state.target?.columnId === id ? state.target : null));
+  const draggedId = useStore(drag, (state) => state.id);
+  const kept = useIndexesOf(rows, useEditedRowId(), draggedId);
+  const gap = target?.gap ?? null;
+  const sideOf = (index: number) => {
+    if (index === gap) return 'before';
+    return index === rows.length - 1 && gap === rows.length ? 'after' : undefined;
+  };
+  return (
+    <section
+      className={cx(styles.column, target && styles.dropTarget)}
+      style={columnColorStyle(column)}
+      aria-label={`${column.name} column`}
+      data-column-id={id}
+      data-drop={target && (gap === null || rows.length === 0) ? 'inside' : undefined}
+    >
+      <div className={styles.cards}>
+        {rows.length === 0 && <p className={styles.empty}>{target ? 'Drop here' : 'No pages'}</p>}
+        <VirtualList items={rows} itemHeight={CARD_HEIGHT} kept={kept}>
+          {(row, index) => (
+            <div className={styles.slot} data-drop={sideOf(index)}>
+              <BoardCard row={row} settings={settings} drag={drag} />
+            </div>
+          )}
+        </VirtualList>
+      </div>
+      <div className={styles.footer}>
+        {quickAdd || (
+          <button type="button" className={cards.add} data-quick-add onClick={onOpenQuickAdd}>
+            <Plus size={16} aria-hidden />
+            {column.isNoValueColumn ? 'New ungrouped' : 'New'}
+          </button>
+        )}
+      </div>
+    </section>
+  );
+}

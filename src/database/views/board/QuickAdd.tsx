@@ -1,0 +1,82 @@
+import { type FormEvent, useState } from 'react';
+import { Button, cx } from '../../../kit';
+import { type BoardColumnInfo, boardColumnIdToValue } from '../../engine/layouts/board';
+import { toRichText } from '../../engine/values/text';
+import { useDatabaseSession } from '../../session/session';
+import cards from '../shared/cards.module.css';
+import styles from './board.module.css';
+import type { BoardSettings } from './boardSettings';
+
+interface QuickAddProps {
+  column: BoardColumnInfo;
+  settings: BoardSettings;
+  /** What was typed in each column, kept while another column's form is open. */
+  drafts: Map<string, string>;
+  onClose: () => void;
+}
+
+/** Adds a card to a column. */
+export function QuickAdd({ column, settings: { group, title }, drafts, onClose }: QuickAddProps) {
+  const { actions } = useDatabaseSession();
+  const [text, setText] = useState(drafts.get(column.id) ?? '');
+  const [isSaving, setSaving] = useState(false);
+
+  const close = (form: Element | null) => {
+    const body = form?.closest('[data-column-id]');
+    const hadFocus = form?.contains(document.activeElement);
+    drafts.delete(column.id);
+    onClose();
+    if (hadFocus) requestAnimationFrame(() => body?.querySelector<HTMLElement>('[data-quick-add]')?.focus());
+  };
+
+  const submit = async (event: FormEvent<HTMLFormElement>) => {
+    event.preventDefault();
+    if (isSaving) return;
+    const form = event.currentTarget;
+    const list = form.parentElement?.previousElementSibling;
+    const name = text.trim();
+    setSaving(true);
+    const values = {
+      ...(group && { [group.property_id]: boardColumnIdToValue(column.id) }),
+      ...(name && { [title.property_id]: toRichText(name) }),
+    };
+    const row = await actions.addDatabaseRow(values, { isQuiet: true });
+    setSaving(false);
+    // After a failure the typed title stays, to be sent again.
+    if (!row) return;
+    close(form);
+    requestAnimationFrame(() => list?.scrollTo({ top: list.scrollHeight }));
+  };
+
+  const placeholder = column.isNoValueColumn ? 'Untitled ungrouped page' : `Untitled in ${column.name}`;
+  return (
+    <form
+      className={cx(cards.card, styles.quickAdd)}
+      onSubmit={(event) => void submit(event)}
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+        event.stopPropagation();
+        close(event.currentTarget);
+      }}
+    >
+      <input
+        // biome-ignore lint/a11y/noAutofocus: it replaces the button that was just pressed
+        autoFocus
+        aria-label={`Title of the new page in ${column.name}`}
+        placeholder={placeholder}
+        readOnly={isSaving}
+        value={text}
+        onChange={(event) => {
+          setText(event.target.value);
+          drafts.set(column.id, event.target.value);
+        }}
+      />
+      <Button type="submit" size="sm" aria-disabled={isSaving}>
+        Add
+      </Button>
+      <Button variant="ghost" size="sm" onClick={(event) => close(event.currentTarget.form)}>
+        Cancel
+      </Button>
+    </form>
+  );
+}

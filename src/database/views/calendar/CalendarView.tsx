@@ -1,0 +1,74 @@
+import { ChevronLeft, ChevronRight } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { type Day, formatDay } from '../../engine/layouts/days';
+import { useDatabaseSession } from '../../session/session';
+import type { DatabaseViewProps } from '../registry';
+import { RowPanel } from '../shared/RowList';
+import { useDisplayedRows } from '../shared/useDisplayedRows';
+import { BarButton, ColorLegend, ViewBar } from '../shared/ViewBar';
+import { CalendarAgenda } from './CalendarAgenda';
+import { CalendarGrid } from './CalendarGrid';
+import styles from './calendar.module.css';
+import { buildCalendarDays, CALENDAR_MODES, groupByDay, periodTitle, readCalendarSettings } from './calendarDays';
+import { useCalendarNavigation } from './useCalendarNavigation';
+
+const MODE_LABELS = { month: 'Month', week: 'Week', agenda: 'Agenda' };
+
+/** The rows on the days of a month, a week or an agenda. */
+export function CalendarView({ view: { format }, properties }: DatabaseViewProps) {
+  const { actions } = useDatabaseSession();
+  const rows = useDisplayedRows();
+  const settings = useMemo(() => readCalendarSettings(format, properties), [format, properties]);
+  const { mode } = settings;
+  const { currentDay, navigateCalendar } = useCalendarNavigation(settings);
+  const days = useMemo(() => buildCalendarDays(currentDay, settings), [currentDay, settings]);
+  const events = useMemo(() => groupByDay(rows, settings.date), [rows, settings.date]);
+  const [openDay, setOpenDay] = useState<Day | null>(null);
+
+  return (
+    <div className={styles.calendar}>
+      <ViewBar
+        title={periodTitle(currentDay, settings)}
+        detail={!settings.date && 'Add a Date property to place pages on days.'}
+      >
+        <fieldset className={styles.modes} aria-label="Calendar view mode">
+          {CALENDAR_MODES.map((choice) => (
+            <BarButton
+              key={choice}
+              aria-pressed={choice === mode}
+              onClick={() => void actions.queueViewFormatUpdate({ calendar_view_mode: choice })}
+            >
+              {MODE_LABELS[choice]}
+            </BarButton>
+          ))}
+        </fieldset>
+        <BarButton aria-label={`Previous ${mode}`} onClick={() => navigateCalendar('prev')}>
+          <ChevronLeft aria-hidden />
+        </BarButton>
+        <BarButton onClick={() => navigateCalendar('today')}>Today</BarButton>
+        <BarButton aria-label={`Next ${mode}`} onClick={() => navigateCalendar('next')}>
+          <ChevronRight aria-hidden />
+        </BarButton>
+      </ViewBar>
+      <ColorLegend format={format} properties={properties} />
+      {mode === 'agenda' ? (
+        <CalendarAgenda days={days} events={events} settings={settings} />
+      ) : (
+        <CalendarGrid days={days} currentDay={currentDay} events={events} settings={settings} onOpenDay={setOpenDay} />
+      )}
+      {mode !== 'agenda' && openDay !== null && (
+        <RowPanel
+          key={openDay}
+          label={`Agenda for ${formatDay(openDay, 'long')}`}
+          heading={formatDay(openDay, 'long')}
+          closeLabel="Close day agenda"
+          emptyText="No events"
+          rows={events.get(openDay) ?? []}
+          titleProperty={settings.title}
+          colorProperty={settings.color}
+          onClose={() => setOpenDay(null)}
+        />
+      )}
+    </div>
+  );
+}

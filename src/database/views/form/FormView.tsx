@@ -1,0 +1,100 @@
+import { Lock } from 'lucide-react';
+import { type FormEvent, useState } from 'react';
+import { Button } from '../../../kit';
+import { getVisiblePropertyIds } from '../../engine/layouts/visibility';
+import {
+  buildRowPropertiesFromValues,
+  getFormSubmitState,
+  getWritableProperties,
+} from '../../engine/values/formValues';
+import { useDatabaseSession } from '../../session/session';
+import type { DatabaseViewProps } from '../registry';
+import { FormField } from './FormField';
+import styles from './form.module.css';
+
+const NOTICES = {
+  closed: { heading: 'This form is closed', text: 'Submissions are not being accepted for this database view.' },
+  workspace_required: {
+    heading: 'Workspace access required',
+    text: 'Sign in with workspace access to submit this form.',
+  },
+};
+
+const FAILURE =
+  'Could not save this page. Your entries have been kept. Check your connection and workspace access, then try Submit again.';
+
+/** A form that adds one row with each submission. */
+export function FormView({ view, properties }: DatabaseViewProps) {
+  const { actions } = useDatabaseSession();
+  const [values, setValues] = useState<Record<string, unknown>>({});
+  const [phase, setPhase] = useState<'editing' | 'submitting' | 'saved' | 'failed'>('editing');
+  const { reason } = getFormSubmitState(view.format);
+  const visible = getVisiblePropertyIds(properties, view).flatMap(
+    (id) => properties.find(({ property_id }) => property_id === id) ?? [],
+  );
+  const fields = getWritableProperties(visible);
+
+  const submit = async (event: FormEvent<HTMLFormElement>) => {
+    event.preventDefault();
+    if (phase === 'submitting') return;
+    const form = event.currentTarget;
+    setPhase('submitting');
+    const row = await actions.addDatabaseRow(buildRowPropertiesFromValues(fields, values), { isQuiet: true });
+    if (row) setValues({});
+    setPhase(row ? 'saved' : 'failed');
+    // Disabling the fields took the focus away.
+    const next = row ? 'input' : '[type="submit"]';
+    requestAnimationFrame(() => form.querySelector<HTMLElement>(next)?.focus({ preventScroll: true }));
+  };
+
+  return (
+    <div className={styles.frame}>
+      <div className={styles.sheet}>
+        <h3>New page</h3>
+        {reason ? (
+          <div className={styles.locked} role="status">
+            <Lock size={20} aria-hidden />
+            <h4>{NOTICES[reason].heading}</h4>
+            <p>{NOTICES[reason].text}</p>
+          </div>
+        ) : (
+          <form aria-label="New page" onSubmit={(event) => void submit(event)}>
+            <fieldset className={styles.fields} disabled={phase === 'submitting'}>
+              {fields.map((property) => (
+                <FormField
+                  key={property.property_id}
+                  property={property}
+                  value={values[property.property_id]}
+                  onChange={(value) => {
+                    setValues((before) => ({ ...before, [property.property_id]: value }));
+                    if (phase === 'saved') setPhase('editing');
+                  }}
+                />
+              ))}
+              <div className={styles.actions}>
+                <Button type="submit">Submit</Button>
+                <Button
+                  variant="ghost"
+                  onClick={() => {
+                    setValues({});
+                    setPhase('editing');
+                  }}
+                >
+                  Clear
+                </Button>
+                <p className={styles.saved} role="status">
+                  {phase === 'saved' && 'Page saved. You can submit another entry.'}
+                </p>
+              </div>
+            </fieldset>
+            {phase === 'failed' && (
+              <p className={styles.failed} role="alert">
+                {FAILURE}
+              </p>
+            )}
+          </form>
+        )}
+      </div>
+    </div>
+  );
+}

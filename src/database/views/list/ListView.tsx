@@ -1,0 +1,87 @@
+import { memo, useMemo } from 'react';
+import { useStore } from 'zustand';
+import { cx } from '../../../kit';
+import type { DatabaseRow, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
+import { getRowDescriptionText } from '../../engine/layouts/cards';
+import {
+  getListDensity,
+  getListShowDescription,
+  getListShowIcon,
+  getPreviewProperties,
+} from '../../engine/layouts/viewFormats';
+import { parseTableRowDragId } from '../../session/rows/rowOrder';
+import type { DatabaseViewProps } from '../registry';
+import { AddPageButton } from '../shared/AddPageButton';
+import cards from '../shared/cards.module.css';
+import { useDragStore } from '../shared/DragArea';
+import { PropertyLines } from '../shared/PropertyLines';
+import { RowTitle, useEditedRowId } from '../shared/RowTitle';
+import { titleOf, viewTitleProperty } from '../shared/rowText';
+import { SortableRows, SortableViewItem, type SortTarget } from '../shared/SortableRows';
+import { useDisplayedRows } from '../shared/useDisplayedRows';
+import { useIndexesOf, VirtualList } from '../shared/VirtualList';
+import styles from './list.module.css';
+
+const VALUE_LIMIT = 48;
+const LINE_HEIGHTS = { compact: 33, comfortable: 41, spacious: 49 };
+
+const readSettings = (format: ViewFormat, schema: readonly SchemaProperty[]) => ({
+  title: viewTitleProperty(schema),
+  showIcon: getListShowIcon(format),
+  showDescription: getListShowDescription(format),
+  previews: getPreviewProperties(schema, format),
+});
+
+interface LineProps {
+  row: DatabaseRow;
+  settings: ReturnType<typeof readSettings>;
+}
+
+function LineContent({ row, settings }: LineProps) {
+  const description = settings.showDescription && getRowDescriptionText(row);
+  return (
+    <>
+      <div className={styles.main}>
+        <RowTitle row={row} property={settings.title} showIcon={settings.showIcon} className={styles.title} />
+        {description && <p className={cards.description}>{description}</p>}
+      </div>
+      <PropertyLines isInline row={row} properties={settings.previews} limit={VALUE_LIMIT} className={styles.values} />
+    </>
+  );
+}
+
+const ListLine = memo(function ListLine({ row, settings }: LineProps) {
+  return (
+    <SortableViewItem row={row} label={titleOf(row, settings.title)} className={styles.line}>
+      <LineContent row={row} settings={settings} />
+    </SortableViewItem>
+  );
+});
+
+/** One line for each row. */
+export function ListView({ view: { format }, properties }: DatabaseViewProps) {
+  const rows = useDisplayedRows();
+  const settings = useMemo(() => readSettings(format, properties), [format, properties]);
+  const density = getListDensity(format);
+  const drag = useDragStore<SortTarget>();
+  const draggedId = useStore(drag, (state) => parseTableRowDragId(state.id));
+  const kept = useIndexesOf(rows, useEditedRowId(), draggedId);
+  return (
+    <div className={cx(styles.list, `notion-db-list-density-${density}`)}>
+      <SortableRows
+        store={drag}
+        rows={rows}
+        renderPreview={(row) => (
+          <div className={cx(cards.card, styles.line)}>
+            <LineContent row={row} settings={settings} />
+          </div>
+        )}
+      >
+        <VirtualList items={rows} itemHeight={LINE_HEIGHTS[density]} kept={kept}>
+          {(row) => <ListLine row={row} settings={settings} />}
+        </VirtualList>
+      </SortableRows>
+      <AddPageButton className={styles.add} />
+    </div>
+  );
+}

@@ -1,0 +1,209 @@
+import {
+  AutoScroller,
+  Cursor,
+  Draggable,
+  Feedback,
+  PointerActivationConstraints,
+  PreventSelection,
+} from '@dnd-kit/dom';
+import { DragDropProvider, DragOverlay, KeyboardSensor, PointerSensor, useInstance } from '@dnd-kit/react';
+import { dequal } from 'dequal';
+import { GripVertical } from 'lucide-react';
+import { type ReactNode, type SyntheticEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { createStore, type StoreApi, useStore } from 'zustand';
+import { VisuallyHidden } from '../../../kit';
+import styles from './cards.module.css';
+
+export interface Point {
+  x: number;
+  y: number;
+}
+
+interface DragState<Target> {
+  /** The `data-drag-id` of what is being dragged. */
+  id: string | null;
+  /** Where it would land; null where a drop does nothing. */
+  target: Target | null;
+  isKeyboard: boolean;
+}
+
+export type DragStore<Target> = StoreApi<DragState<Target>>;
+
+const IDLE = { id: null, target: null, isKeyboard: false };
+
+/** The state of a view's drag. Rows are not touched until the drop, so canceling has nothing to undo. */
+export function useDragStore<Target>(): DragStore<Target> {
+  return useState(() => createStore<DragState<Target>>(() => IDLE))[0];
+}
+
+interface DragAreaProps<Target> {
+  store: DragStore<Target>;
+  /** Pixels that a mouse must move before a press becomes a drag. */
+  distance?: number;
+  /** `origin` is where the press began. */
+  onStart?: (id: string, origin: Point) => void;
+  /** `element` is the element of this area under the pointer, if any. */
+  targetAt: (id: string, element: Element | null, point: Point) => Target | null;
+  /** The target after an arrow key; `step` is -1, 0 or 1 on each axis. */
+  targetAfterKey?: (id: string, target: Target | null, step: Point) => Target | null;
+  /** What screen readers say about a target. */
+  describe: (target: Target) => string;
+  onDrop: (id: string, target: Target) => void;
+  /** What follows the pointer. */
+  renderPreview?: (id: string) => ReactNode;
+  children: ReactNode;
+}
+
+const ITEM = '[data-drag-id]';
+const HANDLE = '[data-drag-handle]';
+const CONTROLS = `input, textarea, select, a[href], button:not(${HANDLE})`;
+const PLUGINS = [AutoScroller.configure({ threshold: 0.08 }), Cursor, Feedback, PreventSelection];
+
+const createSensors = (distance: number) => [
+  PointerSensor.configure({
+    activatorElements: (source) => [source.element],
+    activationConstraints: ({ pointerType }) => [
+      pointerType === 'touch'
+        ? new PointerActivationConstraints.Delay({ value: 180, tolerance: 8 })
+        : new PointerActivationConstraints.Distance({ value: distance }),
+    ],
+    preventActivation({ target, pointerType }, { element, handle }) {
+      if (!(target instanceof Element) || target.closest(CONTROLS)) return true;
+      // A finger on a card scrolls, unless the card has no visible handle.
+      const hasHandle = handle !== element && Boolean(handle?.checkVisibility());
+      return pointerType === 'touch' && hasHandle && !target.closest(HANDLE);
+    },
+  }),
+  KeyboardSensor.configure({
+    preventActivation: ({ target }) => !(target instanceof Element && target.matches(HANDLE)),
+  }),
+];
+
+/** One draggable stands for the item that was last hovered or focused, so that a thousand items cost no more than one. */
+function Items({ children }: { children: ReactNode }) {
+  const draggable = useInstance((manager) => new Draggable({ id: 'item', register: false }, manager));
+  const track = ({ target }: SyntheticEvent) => {
+    const item = target instanceof Element ? target.closest(ITEM) : null;
+    if (!item || draggable.isDragSource) return;
+    draggable.element = item;
+    draggable.handle = item.querySelector(HANDLE) ?? item;
+  };
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the items inside are the controls
+    <div onPointerOver={track} onPointerMove={track} onFocus={track}>
+      {children}
+    </div>
+  );
+}
+
+function DragFeedback<Target>({
+  store,
+  describe,
+  renderPreview,
+}: Pick<DragAreaProps<Target>, 'store' | 'describe' | 'renderPreview'>) {
+  const { id, target, isKeyboard } = useStore(store);
+  const hint = id === null ? '' : 'Picked up. Arrow keys choose a place, Space drops, Escape cancels.';
+  return (
+    <>
+      <VisuallyHidden>
+        <span role="status" aria-live="assertive">
+          {target === null ? hint : describe(target)}
+        </span>
+      </VisuallyHidden>
+      <DragOverlay dropAnimation={null}>
+        <div className={styles.preview} inert>
+          {id !== null && !isKeyboard && renderPreview?.(id)}
+        </div>
+      </DragOverlay>
+    </>
+  );
+}
+
+/** Lets the elements with `data-drag-id` inside be dragged by mouse, finger or keyboard. */
+export function DragArea<Target>(props: DragAreaProps<Target>) {
+  const { store, distance = 8, onStart, targetAt, targetAfterKey, onDrop, children } = props;
+  const [sensors] = useState(() => createSensors(distance));
+  const area = useRef<HTMLDivElement>(null);
+  const pointer = useRef<Point | null>(null);
+
+  const setTarget = (target: Target | null) => {
+    if (!dequal(target, store.getState().target)) store.setState({ target });
+  };
+  const followPointer = () => {
+    const { id } = store.getState();
+    if (id === null || !pointer.current) return;
+    const element = document.elementFromPoint(pointer.current.x, pointer.current.y);
+    setTarget(targetAt(id, area.current?.contains(element) ? element : null, pointer.current));
+  };
+  // Scrolling moves other targets under a resting pointer.
+  const onScroll = useEffectEvent(followPointer);
+  useEffect(() => {
+    document.addEventListener('scroll', onScroll, { capture: true, passive: true });
+    return () => document.removeEventListener('scroll', onScroll, { capture: true });
+  }, []);
+
+  /** The dropped item may be a new element in another column. */
+  const focusHandle = (id: string) =>
+    requestAnimationFrame(() =>
+      area.current?.querySelector<HTMLElement>(`[data-drag-id="${CSS.escape(id)}"] ${HANDLE}`)?.focus(),
+    );
+
+  return (
+    <DragDropProvider
+      sensors={sensors}
+      plugins={PLUGINS}
+      onDragStart={({ operation: { source, position, activatorEvent } }) => {
+        const id = source?.element?.getAttribute('data-drag-id');
+        if (!id) return;
+        onStart?.(id, position.initial);
+        store.setState({ id, target: null, isKeyboard: activatorEvent instanceof KeyboardEvent });
+      }}
+      onDragMove={(event) => {
+        const { id, target } = store.getState();
+        if (event.to) {
+          pointer.current = event.to;
+          followPointer();
+        } else if (id !== null && event.by) {
+          event.preventDefault();
+          setTarget(targetAfterKey?.(id, target, { x: Math.sign(event.by.x), y: Math.sign(event.by.y) }) ?? target);
+          requestAnimationFrame(() =>
+            area.current?.querySelector('[data-drop]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' }),
+          );
+        }
+      }}
+      onDragEnd={({ canceled, nativeEvent }) => {
+        // The last move before a quick release may not have been reported yet.
+        if (nativeEvent instanceof PointerEvent && !canceled) {
+          pointer.current = { x: nativeEvent.clientX, y: nativeEvent.clientY };
+          followPointer();
+        }
+        const { id, target, isKeyboard } = store.getState();
+        pointer.current = null;
+        store.setState(IDLE);
+        if (id === null) return;
+        if (!canceled && target !== null) onDrop(id, target);
+        if (isKeyboard) focusHandle(id);
+      }}
+    >
+      <div ref={area}>
+        <Items>{children}</Items>
+      </div>
+      <DragFeedback {...props} />
+    </DragDropProvider>
+  );
+}
+
+export function DragHandle({ label, className = styles.handle }: { label: string; className?: string }) {
+  return (
+    <button
+      type="button"
+      data-drag-handle
+      className={className}
+      title={label}
+      aria-label={label}
+      onClick={(event) => event.stopPropagation()}
+    >
+      <GripVertical size={14} aria-hidden />
+    </button>
+  );
+}

@@ -1,0 +1,27 @@
+import { Plus } from 'lucide-react';
+import type { SchemaProperty } from '../../../shared/databaseTypes';
+import { type Day, dayKey } from '../../engine/layouts/days';
+import { useDatabaseSession } from '../../session/session';
+import { BarButton } from './ViewBar';
+
+interface NewOnDayButtonProps {
+  day: Day;
+  dateProperty: SchemaProperty | null;
+  label: string;
+  className?: string;
+}
+
+/** Adds a row on a day. Created and edited times cannot be set, so such a row gets no value. */
+export function NewOnDayButton({ day, dateProperty, label, className }: NewOnDayButtonProps) {
+  const { actions } = useDatabaseSession();
+  const add = () => {
+    const isDate = dateProperty?.property_type === 'date';
+    void actions.addDatabaseRow(isDate ? { [dateProperty.property_id]: { start: dayKey(day) } } : {});
+  };
+  return (
+    <BarButton className={className} aria-label={label} onClick={add}>
+      <Plus aria-hidden />
+      <span>New</span>
+    </BarButton>
+  );
+}

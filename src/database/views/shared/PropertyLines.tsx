@@ -1,0 +1,48 @@
+import { useStore } from 'zustand';
+import { cx } from '../../../kit';
+import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
+import { InlineValue } from '../../cells';
+import { useDatabaseSession } from '../../session/session';
+import styles from './cards.module.css';
+import { previewTextOf } from './rowText';
+import { renderCell } from './ViewCell';
+
+interface PropertyLinesProps {
+  row: DatabaseRow;
+  properties: readonly SchemaProperty[];
+  /** The most characters of a value. */
+  limit: number;
+  /** Side by side instead of one under the other. */
+  isInline?: boolean;
+  className?: string;
+}
+
+/** The preview properties of a row, each editable in place. */
+export function PropertyLines({ row, properties, limit, isInline = false, className }: PropertyLinesProps) {
+  const edits = useStore(useDatabaseSession().rows, (state) => state.edits.get(row.id));
+  if (properties.length === 0) return null;
+  return (
+    <dl className={cx(styles.properties, isInline && styles.inline, className)}>
+      {properties.map((property) => (
+        <div key={property.property_id} className={styles.property}>
+          <dt>{property.property_name}:</dt>
+          {/* biome-ignore lint/a11y/useKeyWithClickEvents: only keeps clicks on a value from opening the row */}
+          <dd title={property.property_name} onClick={(event) => event.stopPropagation()}>
+            {/* A value that could not be saved stays a cell, which offers to send it again. */}
+            {edits?.[property.property_id]?.state === 'failed' ? (
+              renderCell(row, property)
+            ) : (
+              <InlineValue
+                row={row}
+                property={property}
+                text={previewTextOf(row, property, limit)}
+                placeholder="Empty"
+                renderCell={renderCell}
+              />
+            )}
+          </dd>
+        </div>
+      ))}
+    </dl>
+  );
+}

@@ -1,0 +1,67 @@
+import { useEffect, useRef } from 'react';
+import { useStore } from 'zustand';
+import { cx } from '../../../kit';
+import { Pressable } from '../../../kit/Pressable';
+import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
+import { getRowIcon } from '../../engine/layouts/cards';
+import { useDatabaseSession } from '../../session/session';
+import { isCell } from '../../session/stores/editStore';
+import styles from './cards.module.css';
+import { PageIcon } from './PageIcon';
+import { previewTextOf } from './rowText';
+import { ViewCell } from './ViewCell';
+
+interface RowTitleProps {
+  row: DatabaseRow;
+  property: SchemaProperty;
+  showIcon?: boolean;
+  /** A click on the text edits it. Otherwise only a new row's title is edited here. */
+  isEditable?: boolean;
+  className?: string;
+}
+
+/** The row being edited, which a virtual list must keep mounted. */
+export const useEditedRowId = () => useStore(useDatabaseSession().edit, (state) => state.cell?.rowId);
+
+/** A row's icon and title, or the title's editor while it is the edited cell. */
+export function RowTitle({ row, property, showIcon = true, isEditable = true, className }: RowTitleProps) {
+  const { edit, rows, actions } = useDatabaseSession();
+  const propertyId = property.property_id;
+  const isEditing = useStore(edit, (state) => isCell(state.cell, row.id, propertyId));
+  const hasFailed = useStore(rows, (state) => state.edits.get(row.id)?.[propertyId]?.state === 'failed');
+  const box = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const element = box.current;
+    if (!isEditing || !element) return;
+    element.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
+    return () => {
+      // The input is gone; the keyboard goes on from the card.
+      if (document.activeElement === document.body) element.closest('article')?.focus({ preventScroll: true });
+    };
+  }, [isEditing]);
+
+  const text = previewTextOf(row, property, Number.POSITIVE_INFINITY);
+  const textClass = cx(styles.titleText, !text && styles.muted);
+  return (
+    <div ref={box} className={cx(styles.title, className)}>
+      {showIcon && <PageIcon icon={getRowIcon(row)} />}
+      {isEditing || hasFailed ? (
+        // biome-ignore lint/a11y: only keeps clicks in the editor from opening the row
+        <div className={styles.titleEditor} onClick={(event) => event.stopPropagation()}>
+          <ViewCell rowId={row.id} propertyId={propertyId} />
+        </div>
+      ) : isEditable ? (
+        <Pressable
+          label={`Edit ${text || 'Untitled'}`}
+          title={text}
+          className={textClass}
+          onPress={() => actions.editCell(row.id, propertyId)}
+        >
+          {text || 'Untitled'}
+        </Pressable>
+      ) : (
+        <span className={textClass}>{text || 'Untitled'}</span>
+      )}
+    </div>
+  );
+}

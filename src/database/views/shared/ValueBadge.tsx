@@ -1,0 +1,29 @@
+import { SquareCheck } from 'lucide-react';
+import { cx } from '../../../kit';
+import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
+import { isRecord } from '../../../shared/objects';
+import { OptionPill } from '../../cells/options/OptionPill';
+import { getPropertyValue } from '../../engine/values/values';
+import styles from './cards.module.css';
+
+interface ValueBadgeProps {
+  row: DatabaseRow;
+  property: SchemaProperty;
+  text: string;
+}
+
+/** A value that is only shown: options in their colors, anything else as its text. */
+export function ValueBadge({ row, property, text }: ValueBadgeProps) {
+  const { property_type: type, property_name: name } = property;
+  const hasOptions = type === 'select' || type === 'status' || type === 'multi_select';
+  const options = hasOptions ? [getPropertyValue(row, property)].flat().filter(isRecord) : [];
+  return (
+    <span className={cx(styles.badge, `notion-db-badge-${type}`)} title={`${name}: ${text}`}>
+      {options.map((option) => (
+        <OptionPill key={String(option.id ?? option.name)} name={String(option.name ?? '')} color={option.color} />
+      ))}
+      {type === 'checkbox' && text === name && <SquareCheck size={14} aria-hidden />}
+      {options.length === 0 && <span className={styles.badgeText}>{text}</span>}
+    </span>
+  );
+}

@@ -1,0 +1,26 @@
+import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
+import { UserInfoService } from '../../cells';
+import { formatPreviewValue } from '../../engine/layouts/cards';
+import { getPropertyValue, propertyStub } from '../../engine/values/values';
+import { titlePropertyOf } from '../../session/stores/schemaStore';
+
+const TITLE_STUB = propertyStub('title', 'title');
+
+export const viewTitleProperty = (schema: readonly SchemaProperty[]): SchemaProperty =>
+  titlePropertyOf(schema) ?? TITLE_STUB;
+
+/** A value as one line of at most `limit` characters; empty when there is none. */
+export function previewTextOf(row: DatabaseRow, property: SchemaProperty, limit: number): string {
+  const value = getPropertyValue(row, property);
+  const type = property.property_type;
+  if (type === 'checkbox') return value ? 'Checked' : 'Unchecked';
+  const author = type === 'created_by' || type === 'last_edited_by' ? UserInfoService.peek(String(value)) : null;
+  return formatPreviewValue(author?.displayName ?? value, limit, property);
+}
+
+export const titleOf = (row: DatabaseRow, property: SchemaProperty): string =>
+  previewTextOf(row, property, Number.POSITIVE_INFINITY) || 'Untitled';
+
+/** "1 page", "1,200 pages" */
+export const countText = (count: number, noun: string): string =>
+  `${count.toLocaleString('en-US')} ${noun}${count === 1 ? '' : 's'}`;
