@@ -1,6 +1,7 @@
 import { benchEditor } from './editor';
 import { benchEngine } from './engine';
 import { benchEngineViews } from './engineViews';
+import { benchImages } from './images';
 import { benchImport } from './import';
 import { type Bench, type Figure, report } from './measure';
 import { benchOpenPages } from './openPages';
@@ -14,6 +15,7 @@ const areas: Record<string, Bench> = {
   engine: benchEngine,
   engineViews: benchEngineViews,
   import: benchImport,
+  images: benchImages,
   openPages: benchOpenPages,
   rowQuery: benchRowQuery,
   table: benchTable,

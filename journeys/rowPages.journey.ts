@@ -93,4 +93,8 @@ test('a date on a row page reminds as long as it says so', async ({ page, person
   await edit(() => dates.getByRole('combobox', { name: /^Reminder 1/ }).selectOption('none'));
   await expect.poll(reminders).toBe(0);
   await expect.poll(async () => (await person.api<PageRecord>(`/v1/pages/${rowIds[0]}`)).properties.due).toBeTruthy();
+
+  await page.getByRole('button', { name: 'Due', exact: true }).click();
+  await page.getByRole('menuitem', { name: 'Delete Due property' }).click();
+  await expect.poll(async () => (await person.api<PageRecord>(`/v1/pages/${rowIds[0]}`)).properties.due).toBeFalsy();
 });

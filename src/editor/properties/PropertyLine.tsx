@@ -8,7 +8,7 @@ import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigge
 import type { DatabaseRow, SchemaProperty } from '../../shared/databaseTypes';
 import { errorText } from '../../shared/errorText';
 import styles from './RowProperties.module.css';
-import { configureRowProperty, deleteRowProperty, renameRowProperty } from './rowSchemaActions';
+import { configureRowProperty, renameRowProperty } from './rowSchemaActions';
 
 type CellProps = ComponentProps<typeof EditableCell>;
 
@@ -22,6 +22,7 @@ interface PropertyLineProps {
   isEditing: boolean;
   mark: CellProps['mark'];
   actions: CellProps['actions'];
+  onDelete: () => Promise<void>;
   commentCount: number;
   onOpenComments: NonNullable<CellProps['onOpenCellComments']>;
 }
@@ -36,6 +37,7 @@ export function PropertyLine({
   isEditing,
   mark,
   actions,
+  onDelete,
   commentCount,
   onOpenComments,
 }: PropertyLineProps) {
@@ -80,12 +82,7 @@ export function PropertyLine({
               </DropdownMenuItem>
               <DropdownMenuItem
                 aria-label={`Delete ${name} property`}
-                onClick={() =>
-                  attempt(
-                    () => deleteRowProperty(databaseId, property.property_id),
-                    'The property could not be deleted.',
-                  )
-                }
+                onClick={() => attempt(onDelete, 'The property could not be deleted.')}
               >
                 <Trash2 aria-hidden /> Delete property
               </DropdownMenuItem>

@@ -2,6 +2,7 @@ import { ChevronRight, Plus } from 'lucide-react';
 import { useEffect, useId, useState } from 'react';
 import { CommentThread } from '../../comments/CommentThread';
 import { CommentService } from '../../data/comments/CommentService';
+import { dispatchRowPropertiesUpdated } from '../../data/live/rowSyncEvents';
 import { buildCellCommentBlockId, countUnresolvedBlockComments } from '../../database/engine/rows/cellState';
 import { SYSTEM_PROPERTY_TYPES } from '../../database/engine/rows/rows';
 import { getFallbackProperties } from '../../database/engine/values/panel';
@@ -12,7 +13,7 @@ import type { PageChrome } from '../page/notionPageProps';
 import { NewPropertyForm } from './NewPropertyForm';
 import { PropertyLine } from './PropertyLine';
 import styles from './RowProperties.module.css';
-import { createRowProperty } from './rowSchemaActions';
+import { createRowProperty, deleteRowProperty } from './rowSchemaActions';
 import { getDefaultRowPropertyValue } from './rowValues';
 import { useRowCells } from './useRowCells';
 
@@ -71,11 +72,21 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
     setAdding(false);
   };
 
+  const remove = async ({ property_id: propertyId }: SchemaProperty) => {
+    await deleteRowProperty(databaseId, propertyId);
+    chrome.queuePageUpdate({ properties: { [propertyId]: null } });
+    dispatchRowPropertiesUpdated(databaseId, page.id, { [propertyId]: null });
+  };
+
   const countOf = ({ property_id: propertyId }: SchemaProperty) =>
     counts[buildCellCommentBlockId({ databaseId, rowId: page.id, propertyId })] ?? 0;
 
+  const startAdding = () => {
+    setAdding(true);
+    if (!isOpen) onTogglePropertiesPanel?.(true);
+  };
   const addButton = !isLocked && (
-    <button type="button" className={styles.add} onClick={() => setAdding(true)}>
+    <button type="button" className={styles.add} onClick={startAdding}>
       <Plus aria-hidden /> Add property
     </button>
   );
@@ -117,6 +128,7 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
                   isEditing={editedId === property.property_id}
                   mark={marks?.[property.property_id]}
                   actions={actions}
+                  onDelete={() => remove(property)}
                   commentCount={countOf(property)}
                   onOpenComments={setComments}
                 />
