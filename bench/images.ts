@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import { startTestServer, TEST_PASSWORD } from '../server/testing';
+import type { EditorBlock } from '../src/shared/records';
 import { launchUnthrottled, pressKeys, watchKeys } from './browser';
 import { type Figure, median } from './measure';
 
@@ -35,7 +36,7 @@ export async function benchImages(): Promise<Figure[]> {
   try {
     const user = await server.signUp('viewer@example.com');
     const headers = { Authorization: `Bearer ${user.accessToken}`, 'Content-Type': 'image/svg+xml' };
-    const blocks = [];
+    const blocks: EditorBlock[] = [];
     for (let at = 0; at < IMAGES; at += 1) {
       const path = `${user.id}/images/${at}.svg`;
       await fetch(`${server.address}/storage/v1/object/talvo-mindra-media/${path}`, {

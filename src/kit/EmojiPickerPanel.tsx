@@ -1,5 +1,5 @@
 import { EmojiPicker, type EmojiPickerListComponents } from 'frimousse';
-import { Button } from './Button';
+import { Button, buttonVariants } from './Button';
 import { cx } from './cx';
 import styles from './EmojiPicker.module.css';
 import { loadEmojiData } from './emojiData';
@@ -47,6 +47,7 @@ export default function EmojiPickerPanel({ onSelect, onRemove, className }: Emoj
           placeholder="Search emoji..."
           className={cx(field.field, styles.search)}
         />
+        <EmojiPicker.SkinToneSelector className={cx(buttonVariants({ variant: 'ghost' }), styles.remove)} />
         {onRemove && (
           <Button variant="ghost" className={styles.remove} onClick={onRemove}>
             Remove
