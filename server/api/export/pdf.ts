@@ -162,8 +162,9 @@ function writePicture(
     const height = pdf.page.height - pdf.page.margins.top - pdf.page.margins.bottom;
     const scale = Math.min(1, width / picture.width, (height * 0.6) / picture.height);
     if (pdf.y + picture.height * scale > pdf.page.height - pdf.page.margins.bottom) pdf.addPage();
-    pdf.image(file, pdf.x, pdf.y, { width: picture.width * scale });
-    pdf.y += 4;
+    const top = pdf.y;
+    pdf.image(file, pdf.x, top, { width: picture.width * scale });
+    pdf.y = top + picture.height * scale + 4;
   }
   // A page shows PNG and JPEG only; any other picture goes along as an attached file.
   if (file && !picture) pdf.file(file, { name: stored.name });

@@ -11,7 +11,7 @@ import { BlockMenuItem } from './BlockMenuItem';
 import { CommandIcon } from './commandIcons';
 
 /** The menu scrolls instead of reaching over the top bar. */
-const PLACEMENT = { maxHeight: 400, enough: 280 };
+const PLACEMENT = { maxHeight: 452, enough: 280, margin: 52 };
 
 const Divider = () => <hr className="block-handle-menu-divider" />;
 const Label = ({ children }: { children: string }) => <div className="block-handle-menu-label">{children}</div>;
