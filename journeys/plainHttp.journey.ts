@@ -15,7 +15,7 @@ test('on a plain-http address a person signs in and writes a page', async ({ pag
   await signInWithForm(page, person);
 
   await page.getByRole('button', { name: 'New page' }).first().click();
-  await expect(page).toHaveURL(/\/page\//);
+  await expect(page).toHaveURL(/\/files\/editor\//);
   await page.keyboard.type('Without a certificate');
   await expect.poll(async () => JSON.stringify(await person.api('/v1/pages'))).toContain('Without a certificate');
   expect(errors).toEqual([]);
