@@ -119,6 +119,7 @@ export interface MobileShell {
 }
 
 export interface PushNotice {
+  id?: string;
   title: string;
   body: string;
   data: NotificationData;

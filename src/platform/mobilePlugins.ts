@@ -50,6 +50,7 @@ async function stoppable(registration: Promise<PluginListenerHandle>): Promise<S
 }
 
 const pushNotice = (push: PushNotificationSchema): PushNotice => ({
+  id: push.id,
   title: push.title ?? '',
   body: push.body ?? '',
   data: push.data ?? {},

@@ -15,3 +15,13 @@ export function asRecord(value: unknown): JsonRecord {
 export function nonEmptyText(value: unknown): string | null {
   return typeof value === 'string' && value !== '' ? value : null;
 }
+
+/** The first of the values that is text with at least one character. */
+export function firstText(...values: unknown[]): string | null {
+  return values.map(nonEmptyText).find((text) => text !== null) ?? null;
+}
+
+/** The value without surrounding white space; empty when it is no text. */
+export function trimmedText(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}

@@ -4,6 +4,7 @@ import { isDesktopShell } from '../../platform/shells';
 import { ensureAnalyticsSessionId } from '../analytics/analyticsSession';
 import { AuthProvider } from '../auth/AuthProvider';
 import { NotificationProvider } from '../notices/NotificationProvider';
+import { ReminderNotifications } from '../reminders/ReminderNotifications';
 import { SettingsProvider } from '../settings/SettingsProvider';
 import { ThemeProvider } from '../theme/ThemeProvider';
 import { AppErrorBoundary } from './AppErrorBoundary';
@@ -40,6 +41,7 @@ export function AppRoot({ signedInApp }: { signedInApp: LoadablePart }) {
         <AuthProvider>
           <SettingsProvider>
             <ThemeProvider>
+              <ReminderNotifications />
               <BrowserRouter useTransitions={false}>
                 <AppRouter signedInApp={signedInApp} />
               </BrowserRouter>

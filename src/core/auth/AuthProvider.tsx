@@ -1,9 +1,8 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
-import { mobileShell } from '../../platform/mobile';
-import { mobilePlatform } from '../../platform/shells';
 import { BackendClient } from '../backend/BackendClient';
 import type { BackendResult } from '../backend/types';
+import { clearWearQuickTaskContext } from '../wearCompanion';
 import { createAuthState } from './authState';
 import {
   getActiveSession,
@@ -31,13 +30,6 @@ async function notifyOpener(): Promise<void> {
   opener.postMessage({ type: 'AUTH_SUCCESS', session: { access_token, refresh_token, user } }, window.location.origin);
 }
 
-function forgetWatchContext(): void {
-  if (mobilePlatform() !== 'android') return;
-  mobileShell()
-    .then((shell) => shell.clearWearQuickTaskContext())
-    .catch(() => {});
-}
-
 export function AuthProvider({ children }: { children: ReactNode }) {
   const [auth] = useState(() => createAuthState({ backend: BackendClient, getActiveSession, loadStoredSession }));
   useEffect(() => auth.start(), [auth]);
@@ -61,7 +53,7 @@ export function AuthProvider({ children }: { children: ReactNode }) {
       async signOut() {
         await orThrow('Error signing out:', backend.signOut());
         auth.setUser(null);
-        forgetWatchContext();
+        clearWearQuickTaskContext().catch((error: unknown) => console.warn('Could not clear the watch:', error));
       },
       async switchAccount() {
         await orThrow('Error switching accounts:', backend.switchAccount());

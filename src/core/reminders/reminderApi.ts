@@ -71,9 +71,17 @@ export const createReminder = (reminder: ReminderPayload): Promise<TaskReminder>
 export const updateReminder = (id: string, reminder: ReminderPayload): Promise<TaskReminder> =>
   requestOne(idPath(id), { method: 'PUT', body: reminder });
 
-/** The reminders whose time has come before `before`. */
-export const listDueReminders = (before: string, includeRecentlySent = false): Promise<TaskReminder[]> =>
-  requestList('/due', { before: before || null, include_recently_sent: includeRecentlySent ? '1' : '0' });
+/** The reminders whose time has come before `before`, and that this device has not been given yet. */
+export const listDueReminders = (
+  before: string,
+  includeRecentlySent = false,
+  deviceId?: string,
+): Promise<TaskReminder[]> =>
+  requestList('/due', {
+    before: before || null,
+    include_recently_sent: includeRecentlySent ? '1' : '0',
+    device_id: deviceId,
+  });
 
 /** Ends a reminder for good ("series"), or only its current occurrence. */
 export const dismissReminder = (id: string, scope = 'series'): Promise<TaskReminder> =>

@@ -1,0 +1,2 @@
+/** The IANA name of the device's time zone. */
+export const deviceTimeZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC';
