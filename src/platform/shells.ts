@@ -1,7 +1,7 @@
 /** What the shells put on the window before the page starts. */
 interface ShellWindow {
   __TAURI_INTERNALS__?: unknown;
-  Capacitor?: { isNativePlatform?: () => boolean; getPlatform?: () => string };
+  Capacitor?: { isNativePlatform?: () => boolean; getPlatform?: () => string; convertFileSrc?: (path: string) => string };
 }
 
 const shellWindow = (): (ShellWindow & Pick<Window, 'location'>) | null =>
@@ -22,4 +22,9 @@ export function isMobileShell(): boolean {
 export function mobilePlatform(): 'android' | 'ios' | null {
   if (!isMobileShell()) return null;
   return shellWindow()?.Capacitor?.getPlatform?.() === 'ios' ? 'ios' : 'android';
+}
+
+/** An address at which the page can read a file of the phone; null where the shell offers none. */
+export function convertFileSrc(path: string): string | null {
+  return shellWindow()?.Capacitor?.convertFileSrc?.(path) ?? null;
 }

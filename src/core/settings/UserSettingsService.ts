@@ -2,7 +2,7 @@ import type { JsonRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { BackendClient } from '../backend/BackendClient';
 import type { AuthUser } from '../backend/types';
-import { resolveRecordingPageDefaults } from './recordingPageDefaults';
+import { resolveRecordingPageDefaults } from '../../shared/recordingPageDefaults';
 import { DEFAULT_SETTINGS } from './userSettings';
 
 interface SettingsRow {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { JsonRecord } from '../../shared/json';
 import { createHeldSettings } from './heldSettings';
-import { resolveRecordingPageDefaults } from './recordingPageDefaults';
+import { resolveRecordingPageDefaults } from '../../shared/recordingPageDefaults';
 
 vi.mock('./UserSettingsService', () => ({}));
 

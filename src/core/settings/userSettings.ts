@@ -8,7 +8,7 @@ import {
   RECORDING_PAGE_DEFAULTS,
   type RecordingPageDefaults,
   resolveRecordingPageDefaults,
-} from './recordingPageDefaults';
+} from '../../shared/recordingPageDefaults';
 
 export const EDITOR_LAYOUTS = ['comfortable', 'wide', 'full'] as const;
 export type EditorLayout = (typeof EDITOR_LAYOUTS)[number];

@@ -1,4 +1,4 @@
-import { asRecord } from '../../shared/json';
+import { asRecord } from './json';
 
 export type RecordingKind = 'screen' | 'audio';
 

@@ -1,0 +1,26 @@
+import { lazy, Suspense, useEffect } from 'react';
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
+import { loadWhenOnline } from '../../core/app/loadWhenOnline';
+import type { AuthUser } from '../../core/backend/types';
+
+const AudioRecorderDialog = lazy(async () => ({
+  default: (await loadWhenOnline(() => import('./AudioRecorderDialog'))).AudioRecorderDialog,
+}));
+
+const isOpen = createStore(() => false);
+
+/** Opens the recording dialog, which starts to record at once. */
+export const openAudioRecorder = (): void => isOpen.setState(true);
+const close = (): void => isOpen.setState(false);
+
+/** The microphone recorder of the whole frame, so that a recording does not depend on the button that started it. */
+export function AudioRecorder({ user }: { user: AuthUser }) {
+  useEffect(() => close, []);
+  if (!useStore(isOpen)) return null;
+  return (
+    <Suspense>
+      <AudioRecorderDialog userId={user.id} username={user.email} onClose={close} />
+    </Suspense>
+  );
+}

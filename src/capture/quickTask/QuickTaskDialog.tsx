@@ -1,0 +1,149 @@
+import { Mic, Square } from 'lucide-react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { useStore } from 'zustand';
+import { useNotification } from '../../core/notices/NotificationProvider';
+import { useSettings } from '../../core/settings/SettingsProvider';
+import { Button } from '../../kit/Button';
+import { cx } from '../../kit/cx';
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../kit/Dialog';
+import { Spinner } from '../../kit/Spinner';
+import { Textarea } from '../../kit/Textarea';
+import { getSpeechRecognition } from '../../platform/speech';
+import type { QuickTaskCreation, QuickTaskPreview } from '../../shared/quickTask';
+import capture from '../capture.module.css';
+import styles from './QuickTaskDialog.module.css';
+import { createQuickTaskForm } from './quickTaskForm';
+import { describeCreation, formatQuickTaskDue } from './quickTaskTexts';
+
+const SPEECH_RECOGNITION_AVAILABLE = getSpeechRecognition() !== null;
+
+interface QuickTaskDialogProps {
+  onClose: () => void;
+  onTaskCreated: (creation: QuickTaskCreation, isStillOpen: boolean) => void;
+  initialText?: string;
+  autoStartListening?: boolean;
+  autoPreview?: boolean;
+}
+
+function Preview({ understood: { preview, target_database, targetDatabase } }: { understood: QuickTaskPreview }) {
+  if (!preview) return null;
+  const target = target_database ?? targetDatabase;
+  const meta = cx('quick-task-dialog__preview-meta', capture.muted);
+  return (
+    <div className={cx('quick-task-dialog__preview', capture.card, styles.preview)}>
+      <strong className="quick-task-dialog__preview-title">{preview.title}</strong>
+      {preview.notes && <p>{preview.notes}</p>}
+      <p className={meta}>Due: {formatQuickTaskDue(preview.due)}</p>
+      {preview.priority && <p className={meta}>Priority: {preview.priority}</p>}
+      {preview.ambiguities?.length ? (
+        <p className={cx('quick-task-dialog__preview-warning', styles.warning)}>{preview.ambiguities.join(' ')}</p>
+      ) : null}
+      {target?.title && <p className={meta}>Saves to: {target.title}</p>}
+    </div>
+  );
+}
+
+/** Open while it is mounted; each opening starts afresh. */
+export function QuickTaskDialog(props: QuickTaskDialogProps) {
+  const { onClose, initialText = '', autoStartListening = false, autoPreview = false } = props;
+  const { settings } = useSettings();
+  const { showNotification } = useNotification();
+  const skipPreview = Boolean(settings.quickTaskSkipPreview);
+  const latest = useRef({ props, settings });
+  latest.current = { props, settings };
+
+  const [form] = useState(() =>
+    createQuickTaskForm(
+      { text: initialText, listen: autoStartListening, autoPreview },
+      {
+        settings: () => ({
+          skipPreview: Boolean(latest.current.settings.quickTaskSkipPreview),
+          databaseId: latest.current.settings.quickTaskDatabaseId || null,
+        }),
+        onCreated(creation, isStillOpen) {
+          showNotification({ type: 'success', message: describeCreation(creation) });
+          latest.current.props.onTaskCreated(creation, isStillOpen);
+          if (isStillOpen) latest.current.props.onClose();
+        },
+      },
+    ),
+  );
+  useEffect(form.open, []);
+  const { text, activity, understood, error } = useStore(form.store);
+  const isBusy = activity === 'previewing' || activity === 'creating';
+  const isListening = activity === 'listening';
+  const idleLabel = skipPreview || understood?.preview ? 'Create task' : 'Preview task';
+  const busyLabel = activity === 'creating' ? 'Creating...' : 'Understanding...';
+
+  const submitOnEnter = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    void form.submit();
+  };
+
+  return (
+    <Dialog open onOpenChange={onClose}>
+      <DialogContent className="quick-task-dialog">
+        <DialogHeader>
+          <div className={cx('quick-task-dialog__title-row', styles.titleRow)}>
+            <img className="quick-task-dialog__logo" src="/talvomindra_tasks_logo.png" alt="" width={24} height={24} />
+            <DialogTitle>Quick Task</DialogTitle>
+          </div>
+          <DialogDescription>
+            Speak or type a task in plain English. TalvoMindra will turn it into a task with due dates and reminders.
+          </DialogDescription>
+        </DialogHeader>
+        <form
+          className={cx('quick-task-dialog__form', capture.stack)}
+          onSubmit={(event) => {
+            event.preventDefault();
+            void form.submit();
+          }}
+        >
+          <div className={cx('quick-task-dialog__input-row', styles.inputRow)}>
+            <Textarea
+              rows={4}
+              aria-label="Task description"
+              placeholder="Example: Remind me to pick up the kids at Sam's house tomorrow at 4:30"
+              value={text}
+              // A disabled field would lose the focus, and with it the second Enter that creates the task.
+              readOnly={isBusy}
+              aria-disabled={isBusy}
+              onChange={(event) => form.edit(event.target.value)}
+              onKeyDown={submitOnEnter}
+            />
+            {SPEECH_RECOGNITION_AVAILABLE && (
+              <Button
+                className="quick-task-dialog__mic-button"
+                variant={isListening ? 'destructive' : 'outline'}
+                size="icon"
+                aria-label={isListening ? 'Stop listening' : 'Start voice input'}
+                disabled={isBusy}
+                onClick={form.toggleListening}
+              >
+                {isListening ? <Square aria-hidden /> : <Mic aria-hidden />}
+              </Button>
+            )}
+          </div>
+          <div aria-live="polite" className={styles.live}>
+            {understood && !skipPreview && <Preview understood={understood} />}
+          </div>
+          {error && (
+            <p role="alert" className={cx('quick-task-dialog__error', capture.error)}>
+              {error}
+            </p>
+          )}
+          <DialogFooter className="quick-task-dialog__footer">
+            <Button variant="outline" disabled={isBusy} onClick={onClose}>
+              Cancel
+            </Button>
+            <Button type="submit" disabled={isBusy || !text.trim()}>
+              {isBusy && <Spinner size="sm" className="quick-task-dialog__spinner" />}
+              {isBusy ? busyLabel : idleLabel}
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,56 @@
+import { lazy, Suspense, useEffect, useState } from 'react';
+import { useLocation, useNavigate } from 'react-router';
+import { loadWhenOnline } from '../../core/app/loadWhenOnline';
+import { dispatchOpenQuickTask, parseQuickTaskUrl, QUICK_TASK_PATH, type QuickTaskLaunch } from '../../core/links/quickTask';
+import { useSettings } from '../../core/settings/SettingsProvider';
+import { dispatchRowInserted } from '../../data/live/rowSyncEvents';
+import { buildPagePath } from '../../database/engine/layouts/links';
+import { clearDatabaseSnapshot } from '../../database/engine/rows/rowSync';
+import type { QuickTaskCreation } from '../../shared/quickTask';
+
+const QuickTaskDialog = lazy(async () => ({
+  default: (await loadWhenOnline(() => import('./QuickTaskDialog'))).QuickTaskDialog,
+}));
+
+/** Opens Quick Task on the window event and at its address. */
+export function QuickTaskHost({ onRefresh }: { onRefresh: () => void }) {
+  const [opening, setOpening] = useState<{ key: number; launch: Partial<QuickTaskLaunch> } | null>(null);
+  const { isLoaded } = useSettings();
+  const { pathname, search } = useLocation();
+  const navigate = useNavigate();
+
+  useEffect(() => {
+    const open = ({ detail }: CustomEvent<QuickTaskLaunch>) =>
+      setOpening((before) => ({ key: (before?.key ?? 0) + 1, launch: detail ?? {} }));
+    window.addEventListener('talvoMindraOpenQuickTask', open);
+    return () => window.removeEventListener('talvoMindraOpenQuickTask', open);
+  }, []);
+
+  useEffect(() => {
+    if (pathname.replace(/\/$/, '') !== QUICK_TASK_PATH) return;
+    dispatchOpenQuickTask(parseQuickTaskUrl(pathname + search) ?? {});
+    navigate('/dashboard', { replace: true });
+  }, [pathname, search, navigate]);
+
+  const showTask = ({ database, task }: QuickTaskCreation, isStillOpen: boolean) => {
+    clearDatabaseSnapshot(database?.id);
+    dispatchRowInserted(database?.id, task);
+    onRefresh();
+    if (database?.id && isStillOpen) navigate(buildPagePath(database.id));
+  };
+
+  // A link that submits by itself waits for the settings, or its task would go to the wrong database.
+  if (!opening || (opening.launch.autoPreview && !isLoaded)) return null;
+  return (
+    <Suspense>
+      <QuickTaskDialog
+        key={opening.key}
+        initialText={opening.launch.text}
+        autoStartListening={opening.launch.listen}
+        autoPreview={opening.launch.autoPreview}
+        onTaskCreated={showTask}
+        onClose={() => setOpening(null)}
+      />
+    </Suspense>
+  );
+}

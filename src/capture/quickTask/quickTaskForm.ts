@@ -1,0 +1,109 @@
+import { createStore } from 'zustand/vanilla';
+import type { QuickTaskLaunch } from '../../core/links/quickTask';
+import { listenToSpeech } from '../../platform/speech';
+import { errorText } from '../../shared/errorText';
+import type { QuickTaskCreation, QuickTaskPreview } from '../../shared/quickTask';
+import { createQuickTask, previewQuickTask } from './quickTaskApi';
+
+export interface QuickTaskState {
+  text: string;
+  activity: 'editing' | 'listening' | 'previewing' | 'creating';
+  /** The server's reading of the text as it stands now. */
+  understood: QuickTaskPreview | null;
+  error: string | null;
+}
+
+export interface QuickTaskFormHost {
+  settings(): { skipPreview: boolean; databaseId: string | null };
+  /** Also called when the dialog was closed meanwhile, because the task exists all the same. */
+  onCreated(creation: QuickTaskCreation, isStillOpen: boolean): void;
+}
+
+/** A spoken task counts as finished after this much silence. */
+const SILENCE_MS = 2000;
+
+/** The state of one opening of the dialog. The next opening gets its own, so a late reply cannot reach it. */
+export function createQuickTaskForm(launch: QuickTaskLaunch, host: QuickTaskFormHost) {
+  const store = createStore<QuickTaskState>(() => ({ text: launch.text, activity: 'editing', understood: null, error: null }));
+  const { getState: get, setState: set } = store;
+  let submitsByItself = launch.autoPreview;
+  let isOpen = true;
+  let stopSpeech: (() => void) | null = null;
+  let silence: ReturnType<typeof setTimeout> | undefined;
+
+  function stopListening(): void {
+    clearTimeout(silence);
+    stopSpeech?.();
+    stopSpeech = null;
+    if (get().activity === 'listening') set({ activity: 'editing' });
+  }
+
+  function endOfInput(): void {
+    stopListening();
+    if (submitsByItself && get().text.trim()) void submit();
+  }
+
+  function startListening(): void {
+    try {
+      stopSpeech = listenToSpeech({
+        onWords(settled) {
+          if (settled.trim()) set({ text: `${get().text} ${settled.trim()}`.trim(), understood: null });
+          clearTimeout(silence);
+          if (submitsByItself && get().text.trim()) silence = setTimeout(endOfInput, SILENCE_MS);
+        },
+        onError: stopListening,
+        onEnd: endOfInput,
+      });
+      set({ activity: 'listening', error: null });
+    } catch (error) {
+      set({ error: errorText(error, 'Speech recognition is not supported in this browser.') });
+    }
+  }
+
+  async function submit(): Promise<void> {
+    stopListening();
+    submitsByItself = false;
+    const { understood, activity } = get();
+    if (activity !== 'editing') return;
+    const text = get().text.trim();
+    if (!text) return set({ error: 'Describe your task in plain English first.' });
+
+    const { skipPreview, databaseId } = host.settings();
+    const creates = skipPreview || Boolean(understood?.preview && understood.parsed);
+    set({ activity: creates ? 'creating' : 'previewing', error: null });
+    try {
+      if (creates) {
+        const target = understood?.target_database ?? understood?.targetDatabase;
+        const parsed = understood?.parsed ?? null;
+        host.onCreated(await createQuickTask({ text, parsed, databaseId: target?.id ?? databaseId }), isOpen);
+      } else {
+        set({ understood: await previewQuickTask({ text, databaseId }) });
+      }
+    } catch (error) {
+      set({ error: errorText(error, creates ? 'Failed to create task.' : 'Could not understand that task.') });
+    } finally {
+      set({ activity: 'editing' });
+    }
+  }
+
+  return {
+    store,
+    submit,
+    toggleListening: () => (get().activity === 'listening' ? endOfInput() : startListening()),
+    edit(text: string): void {
+      // Only speech or the link's own text starts the preview; the first typed letter is no task.
+      submitsByItself = false;
+      set({ text, understood: null, error: null });
+    },
+    /** Does what the launch asks for; the returned function ends the opening. */
+    open(): () => void {
+      isOpen = true;
+      if (launch.text) endOfInput();
+      else if (launch.listen) startListening();
+      return () => {
+        isOpen = false;
+        stopListening();
+      };
+    },
+  };
+}

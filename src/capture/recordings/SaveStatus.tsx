@@ -1,0 +1,61 @@
+import { useState } from 'react';
+import { useStore } from 'zustand';
+import { useNotification } from '../../core/notices/NotificationProvider';
+import { Button } from '../../kit/Button';
+import { Progress } from '../../kit/Progress';
+import { errorText } from '../../shared/errorText';
+import capture from '../capture.module.css';
+import type { RecordingSave } from './RecordingSave';
+
+interface SaveStatusProps {
+  save: RecordingSave;
+  /** The line for a failure; none where the recorder shows the failure itself. */
+  describeFailure?: (message: string) => string;
+  /** Offered once the recording has been downloaded, so that one slip cannot destroy it. */
+  onDiscard?: () => void;
+}
+
+/** How far saving has come; after a failure, the ways to keep the recording. */
+export function SaveStatus({ save, describeFailure, onDiscard }: SaveStatusProps) {
+  const progress = useStore(save.store);
+  const { showNotification } = useNotification();
+  const [hasDownloaded, setHasDownloaded] = useState(false);
+  const download = () =>
+    save
+      .download()
+      .catch((error: unknown) => showNotification({ message: errorText(error, 'The recording could not be downloaded.') }))
+      .finally(() => setHasDownloaded(true));
+
+  if (progress.phase === 'saved') return null;
+  if (progress.phase === 'failed') {
+    return (
+      <div className={capture.stack}>
+        {describeFailure && (
+          <p role="status" className={capture.error}>
+            {describeFailure(progress.message)}
+          </p>
+        )}
+        <div className={capture.row}>
+          <Button onClick={() => save.run()}>Try again</Button>
+          <Button variant="outline" onClick={download}>
+            Download
+          </Button>
+          {onDiscard && hasDownloaded && (
+            <Button variant="ghost" onClick={onDiscard}>
+              Discard
+            </Button>
+          )}
+        </div>
+      </div>
+    );
+  }
+  const uploading = save.details.mode === 'audio' ? 'Uploading audio...' : 'Uploading recording...';
+  return (
+    <div className={capture.stack}>
+      <p role="status" className={capture.muted}>
+        {progress.phase === 'uploading' ? uploading : 'Creating recording page...'}
+      </p>
+      <Progress aria-label="Upload progress" value={progress.phase === 'uploading' ? Math.round(progress.fraction * 100) : 100} />
+    </div>
+  );
+}

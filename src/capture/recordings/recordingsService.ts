@@ -1,0 +1,104 @@
+import { apiRequest } from '../../core/backend/apiRequest';
+import { deviceTimeZone } from '../../platform/deviceZone';
+import type { PageRecord } from '../../shared/records';
+import type { RecordingKind } from '../../shared/recordingPageDefaults';
+
+export interface DeviceRecordingTimestamp {
+  recordedAt: string;
+  recordedAtTimeZone: string;
+  recordedAtLabel: string;
+}
+
+export function getDeviceRecordingTimestamp(when?: Date | string | number): DeviceRecordingTimestamp {
+  const given = new Date(when ?? Date.now());
+  const date = Number.isNaN(given.getTime()) ? new Date() : given;
+  return {
+    recordedAt: date.toISOString(),
+    recordedAtTimeZone: deviceTimeZone(),
+    recordedAtLabel: date.toLocaleString(undefined, {
+      year: 'numeric',
+      month: 'numeric',
+      day: 'numeric',
+      hour: 'numeric',
+      minute: '2-digit',
+      second: '2-digit',
+      timeZoneName: 'short',
+    }),
+  };
+}
+
+interface MediaUpload {
+  file: Blob;
+  fileName: string;
+  filePath: string;
+  contentType?: string;
+  onProgress?: (fraction: number) => void;
+}
+
+export async function uploadRecordingMedia(upload: MediaUpload): Promise<{ signedUrl?: string } | null> {
+  const { file, fileName, filePath, contentType, onProgress } = upload;
+  if (!file || !fileName || !filePath) throw new Error('file, fileName, and filePath are required');
+  const baseType = (contentType || file.type || 'application/octet-stream').replace(/;.*/, '').trim();
+  const form = new FormData();
+  form.append('media', file.slice(0, file.size, baseType), fileName);
+  form.append('filePath', filePath);
+  form.append('contentType', baseType);
+  return apiRequest('/recordings/media', {
+    method: 'POST',
+    body: form,
+    onUploadProgress: onProgress,
+    errorKeys: ['message', 'error', 'details', 'detail', 'description', 'code'],
+    fallbackMessage: (status) => `Recording upload failed with ${status}`,
+  });
+}
+
+function post<Reply>(path: string, body: unknown): Promise<Reply> {
+  return apiRequest(`/recordings/${path}`, {
+    method: 'POST',
+    body,
+    errorKeys: ['error'],
+    fallbackMessage: (status) => `HTTP error! status: ${status}`,
+  });
+}
+
+export interface LiveTranscriptReply {
+  transcript?: string;
+  transcription?: { text?: string };
+  /** False when the user has no key to transcribe with, so that asking again is pointless. */
+  available?: boolean;
+}
+
+export async function transcribeRecordingPreview(audio: Blob | null): Promise<LiveTranscriptReply> {
+  if (!audio?.size) return { transcript: '' };
+  const form = new FormData();
+  form.append('audio', audio, 'recording-preview.webm');
+  return post('transcribe-preview', form);
+}
+
+/** What is known of a recording when it has been stopped. */
+export interface RecordingDetails {
+  mode: RecordingKind;
+  fileName: string;
+  filePath: string;
+  /** Seconds. */
+  duration?: number;
+  mimeType?: string;
+  recordingOptions?: object;
+  transcript?: string;
+  source?: string;
+  recordedAt?: Date;
+}
+
+export interface RecordingPageReply {
+  page?: PageRecord;
+  transcriptionInitiated: boolean;
+}
+
+export async function createUploadedRecordingPage({
+  recordedAt,
+  ...request
+}: RecordingDetails & { signedUrl: string; fileSize?: number }): Promise<RecordingPageReply> {
+  const { signedUrl, fileName, filePath, duration = 0, fileSize = 0, transcript = '', source = 'web_app' } = request;
+  if (!signedUrl || !fileName || !filePath) throw new Error('signedUrl, fileName, and filePath are required');
+  return post('uploaded', { ...request, duration, fileSize, transcript, source, ...getDeviceRecordingTimestamp(recordedAt) });
+}
