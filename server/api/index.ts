@@ -1,3 +1,5 @@
+import { recordings } from './capture/recordings';
+import { quickTasks } from './capture/quickTasks';
 import type { Hono } from 'hono';
 import type { ServerContext } from '../context';
 import { apiKeys } from './admin/apiKeys';
@@ -38,6 +40,8 @@ export function createApi(context: ServerContext): Hono<ApiEnv> {
     conversation,
     reminders,
     notificationDevices,
+    quickTasks,
+    recordings,
     templates,
     home,
     assistant,

@@ -20,6 +20,7 @@ import ownership from './063-ownership.sql?raw';
 import assistantSecrets from './110-assistant-secrets-and-search.sql?raw';
 import importProgress from './130-import-progress.sql?raw';
 import operations from './140-administration.sql?raw';
+import reminderDelivery from './120-reminder-delivery.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -50,4 +51,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '110-assistant-secrets-and-search', sql: assistantSecrets },
   { name: '130-import-progress', sql: importProgress },
   { name: '140-administration', sql: operations },
+  { name: '120-reminder-delivery', sql: reminderDelivery },
 ];

@@ -24,7 +24,7 @@ export function blocks(context: ServerContext): Hono<ApiEnv> {
 }
 
 /** Stores a whole record under the id that its maker gave it. A record that is stored already counts as created. */
-async function createBlock(sql: Sql, record: JsonRecord): Promise<BlockRecord> {
+export async function createBlock(sql: Sql, record: JsonRecord): Promise<BlockRecord> {
   const id = nonEmptyText(record.id);
   const type = nonEmptyText(record.type) ?? 'database_row';
   const databaseId = nonEmptyText(record.database_id);

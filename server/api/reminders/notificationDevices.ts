@@ -1,15 +1,23 @@
+import { ensurePushKeys } from './pushKeys';
 import { Hono } from 'hono';
+import { z } from 'zod';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 
+const subscriptionSchema = z.looseObject({
+  endpoint: z.url({ protocol: /^https?$/ }),
+  keys: z.object({ p256dh: z.string(), auth: z.string() }),
+});
+
 /** The devices on which a user is reminded. */
 export function notificationDevices(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
 
-  // This server sends no push messages; open windows ask for due reminders themselves.
-  api.get('/v1/notification-devices/public-config', (c) => c.json({ webPush: { enabled: false, vapidPublicKey: '' } }));
+  api.get('/v1/notification-devices/public-config', async (c) =>
+    c.json({ webPush: { enabled: true, vapidPublicKey: (await ensurePushKeys(context)).publicKey } }),
+  );
 
   api.post('/v1/notification-devices', async (c) => {
     const body = await readBody(c);
@@ -38,7 +46,7 @@ export function notificationDevices(context: ServerContext): Hono<ApiEnv> {
           list(body.channels),
           nonEmptyText(body.notification_permission) ?? 'default',
           storedJson(asRecord(body.metadata)),
-          storedJson(body.push_subscription),
+          storedJson(subscriptionSchema.safeParse(body.push_subscription).data ?? null),
           nonEmptyText(body.push_token),
         ],
       ),

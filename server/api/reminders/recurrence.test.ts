@@ -60,7 +60,7 @@ it.each([
   ],
   [
     'includes the day on which it ends',
-    { preset: 'daily', end_type: 'on_date', end_date: '2026-03-04T00:00:00.000Z' },
+    { preset: 'daily', end_type: 'on_date', end_date: '2026-03-04T23:59:59.000Z' },
     '2026-03-02T08:00:00Z',
     ['03-03 09:00', '03-04 09:00'],
   ],

@@ -68,11 +68,12 @@ function compileSeries(rule: Record<string, unknown>, anchor: Day): DayTest | nu
   }
 }
 
-/** The last day of a series; a midnight in UTC names the day itself. */
+/** The last day of a series; the first or last second of a day in UTC, as the editor stores it, names that day itself. */
 function lastDayOf(rule: Record<string, unknown>, zone: Zone): number {
   const end = rule.end_type === 'on_date' ? Date.parse(String(rule.end_date)) : Number.NaN;
   if (Number.isNaN(end)) return Number.POSITIVE_INFINITY;
-  return Math.floor((end % MS_PER_DAY === 0 ? end : toWallTime(end, zone)) / MS_PER_DAY);
+  const namesDay = end % MS_PER_DAY === 0 || end % MS_PER_DAY >= MS_PER_DAY - 1000;
+  return Math.floor((namesDay ? end : toWallTime(end, zone)) / MS_PER_DAY);
 }
 
 export interface Occurrence {

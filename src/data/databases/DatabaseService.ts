@@ -7,7 +7,7 @@ import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { BlockRecord, JsonRecord } from '../../shared/records';
 import { getAvailableDatabases } from '../pages/pageWrites';
-import { hasDateReminder, propertyIdOf } from '../reminders/dateReminders';
+import { hasDateReminder, propertyIdOf } from '../../database/engine/dates/dateReminders';
 import { TaskReminderService } from '../reminders/TaskReminderService';
 import {
   buildNewRowData,

@@ -14,9 +14,9 @@ import {
   matchesPropertyReminder,
   propertyIdOf,
   reminderScheduleKey,
-} from './dateReminders';
+} from '../../database/engine/dates/dateReminders';
 
-export { hasDateReminder } from './dateReminders';
+export { hasDateReminder } from '../../database/engine/dates/dateReminders';
 
 async function syncReminders(source: DateReminderSource): Promise<TaskReminder | null> {
   const wanted = buildDatePropertyReminders(source);

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { normalizeTaskReminder } from '../../core/reminders/reminderApi';
+import { normalizeTaskReminder } from '../../../core/reminders/reminderApi';
 import { buildDatePropertyReminders, hasDateReminder, matchesPropertyReminder } from './dateReminders';
 
 const due = (config = {}) => ({

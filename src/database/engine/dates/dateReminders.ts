@@ -1,12 +1,13 @@
-import type { ReminderPayload, TaskReminder } from '../../core/reminders/reminderApi';
-import { normalizeDateConfig } from '../../database/engine/dates/dates';
+import { zoneNamed } from './calendar';
+import type { ReminderPayload, TaskReminder } from '../../../shared/taskReminder';
+import { normalizeDateConfig } from './dates';
 import {
   buildRecurrenceRule,
   resolveRecurrenceDetails,
   resolveRecurrenceEnd,
   resolveRecurrencePreset,
   serializeRecurrenceRule,
-} from '../../database/engine/dates/recurrence';
+} from './recurrence';
 import {
   computeReminderTime,
   computeScheduleEventTime,
@@ -14,8 +15,8 @@ import {
   hasActiveReminder,
   isActiveReminderSchedule,
   REMINDER_OFFSET_MS,
-} from '../../database/engine/dates/reminders';
-import { formatDateForConfig } from '../../database/engine/values/format';
+} from './reminders';
+import { formatDateForConfig } from '../values/format';
 import type {
   DateConfig,
   PropertyValue,
@@ -23,9 +24,9 @@ import type {
   ReminderSchedule,
   RowProperties,
   SchemaPropertyInput,
-} from '../../shared/databaseTypes';
-import { asRecord, nonEmptyText } from '../../shared/json';
-import { extractTitle } from '../../shared/titles';
+} from '../../../shared/databaseTypes';
+import { asRecord, nonEmptyText } from '../../../shared/json';
+import { extractTitle } from '../../../shared/titles';
 
 /** A date on a row, and the property that it is the value of. */
 export interface DateReminderSource {
@@ -34,6 +35,8 @@ export interface DateReminderSource {
   value: PropertyValue;
   /** All values of the row: its title is the task's. */
   rowProperties?: RowProperties;
+  /** The name of the user's time zone; the device's own unless given. */
+  timezone?: string;
 }
 
 interface DateProperty {
@@ -97,13 +100,14 @@ const deviceZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone || 'lo
 
 /** The reminder that one schedule of a date stands for; null when it reminds of nothing. */
 export function buildDatePropertyReminder(
-  { targetBlockId, property, value, rowProperties = {} }: DateReminderSource,
+  { targetBlockId, property, value, rowProperties = {}, timezone }: DateReminderSource,
   schedule: ReminderSchedule,
 ): ReminderPayload | null {
   const { id, name, isDate, config } = readProperty(property);
   if (!targetBlockId || !id || !isDate || !isActiveReminderSchedule(schedule)) return null;
-  const dueAt = computeScheduleEventTime(value, config, schedule);
-  const remindAt = computeReminderTime(value, config, schedule);
+  const time = { zone: zoneNamed(timezone ?? 'local') };
+  const dueAt = computeScheduleEventTime(value, config, schedule, time);
+  const remindAt = computeReminderTime(value, config, schedule, time);
   if (!dueAt || !remindAt) return null;
   const title = extractTitle({ properties: rowProperties }) || 'Untitled task';
   return {
@@ -111,10 +115,10 @@ export function buildDatePropertyReminder(
     source_property_id: id,
     due_at: dueAt,
     remind_at: remindAt,
-    timezone: config.timezone === 'UTC' ? 'UTC' : deviceZone(),
+    timezone: config.timezone === 'UTC' ? 'UTC' : (timezone ?? deviceZone()),
     channel: 'in_app',
     title,
-    message: `${name}: ${formatDateForConfig(value, config) || dueAt}`,
+    message: `${name}: ${formatDateForConfig(value, config, time) || dueAt}`,
     recurrence_rule: serializeRecurrenceRule(buildReminderRecurrence(value, config, schedule, dueAt)),
     metadata: {
       version: 1,

@@ -1,0 +1,124 @@
+import { type Context, Hono } from 'hono';
+import { z } from 'zod';
+import { toWallTime, zoneNamed } from '../../../src/database/engine/dates/calendar';
+import { buildDatePropertyReminders } from '../../../src/database/engine/dates/dateReminders';
+import { assignUniqueIds } from '../../../src/database/engine/rows/rows';
+import { normalizeSchemaProperties } from '../../../src/database/engine/values/values';
+import { errorMessage } from '../../../src/shared/errorText';
+import { nonEmptyText } from '../../../src/shared/json';
+import type { ServerContext } from '../../context';
+import type { Caller, Sql } from '../../database/database';
+import { generateStructured } from '../ai/models';
+import { listProperties } from '../databases/databaseSchemas';
+import { type ApiEnv, ApiFailure, readBody } from '../frame';
+import { createBlock } from '../pages/blocks';
+import { saveReminder } from '../reminders/reminders';
+import { textBlock } from './paragraphs';
+import { readTaskSentence } from './readTaskSentence';
+import { readUserSettings } from './storedSettings';
+import { type TaskReading, taskReadingSchema, toDueText } from './taskReading';
+import { buildTaskRow, toDateValue } from './taskRow';
+import { defaultOf, ensureTasksDatabase, listTaskDatabases, TASKS_SCHEMA, TASKS_TITLE } from './tasksDatabase';
+
+const MODEL_TIMEOUT_MS = 20_000;
+
+const requestSchema = z.object({
+  text: z.string().trim().max(2000, 'This is too long for a task. Keep it under 2,000 characters.').default(''),
+  timezone: z.string().catch('UTC'),
+  reference_at: z.iso.datetime({ offset: true }).optional().catch(undefined),
+  database_id: z.string().nullish(),
+  parsed: taskReadingSchema.nullish().catch(null),
+});
+type TaskRequest = z.infer<typeof requestSchema>;
+
+async function readRequest(c: Context): Promise<TaskRequest> {
+  const { data, error } = requestSchema.safeParse(await readBody(c));
+  if (!data) throw new ApiFailure(400, error.issues[0]?.message ?? 'The request is not valid.', 'invalid_request');
+  if (!data.text && !data.parsed) throw new ApiFailure(400, 'Describe your task in plain English first.', 'no_text');
+  return data;
+}
+
+/** By the user's model when there is a key for it and it answers; by rules otherwise. */
+async function understand(context: ServerContext, caller: Caller, request: TaskRequest): Promise<TaskReading> {
+  const zone = zoneNamed(request.timezone);
+  const now = request.reference_at ? Date.parse(request.reference_at) : context.now().getTime();
+  const wallNow = toWallTime(now, zone);
+  const weekday = new Date(wallNow).toLocaleDateString('en-US', { timeZone: 'UTC', weekday: 'long' });
+  const settings = await context.database.asUser(caller, readUserSettings);
+  try {
+    return await generateStructured(context, caller, {
+      provider: nonEmptyText(settings.quickTaskProvider) ?? 'openai-codex',
+      model: nonEmptyText(settings.quickTaskModel) ?? 'gpt-5.5',
+      instructions: `Turn the user's sentence into one task. It is now ${weekday}, ${toDueText(wallNow)} on the user's clock. Leave out what the sentence does not say. With a day and no time, take 09:00.`,
+      prompt: request.text,
+      schema: taskReadingSchema,
+      purpose: 'quick-task',
+      signal: AbortSignal.timeout(MODEL_TIMEOUT_MS),
+    });
+  } catch (error) {
+    const reading = readTaskSentence(request.text, now, zone);
+    if (error instanceof ApiFailure && error.code === 'missing_credential') return reading;
+    context.log.error('The model could not read a task', errorMessage(error));
+    return { ...reading, ambiguities: ['The AI model gave no usable answer, so simple rules read this task.', ...reading.ambiguities] };
+  }
+}
+
+const schemaOf = async (sql: Sql, databaseId: string) => normalizeSchemaProperties(await listProperties(sql, databaseId));
+
+async function previewTask(sql: Sql, reading: TaskReading, { database_id, timezone }: TaskRequest) {
+  const zone = zoneNamed(timezone);
+  const databases = await listTaskDatabases(sql);
+  const chosen = databases.find(({ id }) => id === database_id);
+  const target = chosen ?? defaultOf(databases);
+  const { warnings } = buildTaskRow(reading, target ? await schemaOf(sql, target.id) : TASKS_SCHEMA, zone);
+  if (database_id && !chosen) warnings.push('The chosen database is gone, so the default Tasks database is used.');
+  const { title, notes, priority, ambiguities } = reading;
+  return {
+    preview: { title, notes, due: toDateValue(reading, zone), priority, ambiguities: [...ambiguities, ...warnings] },
+    parsed: reading,
+    target_database: { id: target?.id ?? null, title: target?.title ?? TASKS_TITLE },
+  };
+}
+
+async function createTask(sql: Sql, reading: TaskReading, { database_id, timezone }: TaskRequest, caller: Caller, now: Date) {
+  const chosen = (await listTaskDatabases(sql)).find(({ id }) => id === database_id);
+  const { id, title } = chosen ?? (await ensureTasksDatabase(sql, caller.userId));
+  const schema = await schemaOf(sql, id);
+  const { properties, dateProperty, paragraphs } = buildTaskRow(reading, schema, zoneNamed(timezone));
+  const task = await createBlock(sql, {
+    database_id: id,
+    properties: assignUniqueIds(properties, schema, []),
+    content: paragraphs.map((text) => textBlock(text)),
+  });
+  if (dateProperty) {
+    const value = properties[dateProperty.property_id];
+    const source = { targetBlockId: task.id, property: dateProperty, value, rowProperties: { title: reading.title }, timezone };
+    for (const reminder of buildDatePropertyReminders(source)) await saveReminder(sql, null, reminder, now);
+  }
+  return { task: { ...task, title: reading.title }, parsed: reading, database: { id, title } };
+}
+
+/** A sentence becomes a row of a tasks database. */
+export function quickTasks(context: ServerContext): Hono<ApiEnv> {
+  const api = new Hono<ApiEnv>();
+  const { database } = context;
+
+  api.post('/v1/tasks/from-natural-language/preview', async (c) => {
+    const [caller, request] = [c.get('caller'), await readRequest(c)];
+    const reading = await understand(context, caller, request);
+    return c.json(await database.asUser(caller, (sql) => previewTask(sql, reading, request)));
+  });
+
+  api.post('/v1/tasks/from-natural-language', async (c) => {
+    const [caller, request] = [c.get('caller'), await readRequest(c)];
+    const reading = request.parsed ?? (await understand(context, caller, request));
+    return c.json(await database.asUser(caller, (sql) => createTask(sql, reading, request, caller, context.now())), 201);
+  });
+
+  api.get('/v1/tasks/database-options', async (c) => {
+    const databases = await database.asUser(c.get('caller'), listTaskDatabases);
+    return c.json({ databases, default_database_id: defaultOf(databases)?.id ?? null });
+  });
+
+  return api;
+}

@@ -1,0 +1,65 @@
+import { describe, expect, it } from 'vitest';
+import { fromWallTime, zoneNamed } from '../../../src/database/engine/dates/calendar';
+import { readTaskSentence } from './readTaskSentence';
+import { toDateValue } from './taskRow';
+
+function read(text: string, wallNow: string, zoneName: string) {
+  const zone = zoneNamed(zoneName);
+  const reading = readTaskSentence(text, fromWallTime(Date.parse(`${wallNow}Z`), zone), zone);
+  return { ...reading, start: toDateValue(reading, zone)?.start };
+}
+
+// At 10:30 on Wednesday, March 11, it is still Tuesday in UTC for Auckland, and evening for Los Angeles.
+describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in %s', (zone) => {
+  it.each<[text: string, title: string, due: string | null, guesses: number, more?: object]>([
+    ['Pay rent Friday', 'Pay rent', '03-13T09:00', 1],
+    ["Remind me to pick up the kids at Sam's house tomorrow at 4:30", "Pick up the kids at Sam's house", '03-12T16:30', 1],
+    ['call mom at 5', 'Call mom', '03-11T17:00', 1],
+    ['Standup at 9am', 'Standup', '03-12T09:00', 1],
+    ['Take out the bins today at 8', 'Take out the bins', '03-11T20:00', 1],
+    ['Movie tonight at 8', 'Movie', '03-11T20:00', 0],
+    ['Run tomorrow morning at 6', 'Run', '03-12T06:00', 0],
+    ['Call Ana tomorrow evening', 'Call Ana', '03-12T18:00', 1],
+    ['Lunch with Bo at noon on Monday', 'Lunch with Bo', '03-16T12:00', 0],
+    ['Tomorrow call the bank at 14:15', 'Call the bank', '03-12T14:15', 0],
+    ['Flight tomorrow at 05:40', 'Flight', '03-12T05:40', 0],
+    ['File taxes on the 15th', 'File taxes', '03-15T09:00', 1],
+    ['Pay the card by the 3rd at 6pm', 'Pay the card', '04-03T18:00', 0],
+    ['Dentist on the 2nd of April at 3pm', 'Dentist', '04-02T15:00', 0],
+    ['Send invoices by the end of the month', 'Send invoices', '03-31T09:00', 1],
+    ['Finish slides today', 'Finish slides', '03-11T17:00', 1],
+    ['Check the oven in 20 minutes', 'Check the oven', '03-11T10:50', 0],
+    ['Follow up in 3 days', 'Follow up', '03-14T09:00', 1],
+    ['Plan the trip next week', 'Plan the trip', '03-18T09:00', 2],
+    ['Buy sun cream', 'Buy sun cream', null, 0],
+    ['Watch a 30 min video', 'Watch a 30 min video', null, 0],
+    ['Practice piano for 20 minutes tomorrow', 'Practice piano for 20 minutes', '03-12T09:00', 1],
+    ['Ask May about the morning shift', 'Ask May about the morning shift', null, 0],
+    ['Fix the light on the 3rd floor', 'Fix the light on the 3rd floor', null, 0],
+    ["Read Friday's notes", "Read Friday's notes", null, 0],
+    ['Write the weekly report', 'Write the weekly report', null, 0],
+    ['Urgent: renew the passport by March 20', 'Renew the passport', '03-20T09:00', 1, { priority: 'High' }],
+    ['Clean the garage, low priority', 'Clean the garage', null, 0, { priority: 'Low' }],
+    ['Gym every Monday and Thursday at 7pm', 'Gym', '03-12T19:00', 0, { repeat: { days_of_week: [1, 4] } }],
+    ['Take vitamins every morning', 'Take vitamins', '03-12T09:00', 2, { repeat: { preset: 'daily' } }],
+    ['Standup every weekday at 9:15am', 'Standup', '03-12T09:15', 0, { repeat: { preset: 'weekdays' } }],
+    ['Pay rent on the 1st of every month', 'Pay rent', '04-01T09:00', 1, { repeat: { preset: 'monthly' } }],
+    ['Water plants every 3 days at 6pm', 'Water plants', '03-11T18:00', 0, { repeat: { interval: 3, unit: 'day' } }],
+    ['Dentist Friday 2pm, remind me an hour before', 'Dentist', '03-13T14:00', 0, { reminder: '1_hour_before' }],
+    ['Call Jo tomorrow 3pm. Note: ask about Friday', 'Call Jo', '03-12T15:00', 0, { notes: 'ask about Friday' }],
+  ])('%s', (text, title, due, guesses, more = {}) => {
+    const reading = read(text, '2026-03-11T10:30', zone);
+    expect(reading).toMatchObject({ title, due: due && `2026-${due}`, ...more });
+    expect(reading.ambiguities).toHaveLength(guesses);
+  });
+});
+
+// The clocks of Berlin go forward on March 29 at 2:00.
+it.each([
+  ['Brunch tomorrow at 11am', '2026-03-28T12:00', '2026-03-29T09:00:00.000Z'],
+  ['Brunch today at 11am', '2026-03-28T08:00', '2026-03-28T10:00:00.000Z'],
+  ['Take the pill in 4 hours', '2026-03-28T23:00', '2026-03-29T02:00:00.000Z'],
+  ['Call Boston on April 2 at 3pm EDT', '2026-03-28T12:00', '2026-04-02T19:00:00.000Z'],
+])('across a clock change: %s', (text, wallNow, start) => {
+  expect(read(text, wallNow, 'Europe/Berlin').start).toBe(start);
+});

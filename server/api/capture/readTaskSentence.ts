@@ -1,0 +1,50 @@
+import { REMINDER_OFFSETS } from '../../../src/database/engine/dates/dates';
+import { REMINDER_OFFSET_MS } from '../../../src/database/engine/dates/reminders';
+import type { Zone } from '../../../src/shared/databaseTypes';
+import { Sentence } from './Sentence';
+import { takeDue } from './taskDates';
+import { type TaskReading, toDueText } from './taskReading';
+import { takeRepeat } from './taskRepeats';
+
+const PRIORITIES: ReadonlyArray<[RegExp, TaskReading['priority']]> = [
+  [/\b(?:low[ -]priority|priority:? low|not urgent|no rush|p3)\b/i, 'Low'],
+  [/\b(?:(?:medium|normal)[ -]priority|priority:? (?:medium|normal)|p2)\b/i, 'Medium'],
+  [/\b(?:(?:high|top)[ -]priority|priority:? high|urgent(?:ly)?(?! care)|asap|p1)\b/i, 'High'],
+];
+
+const UNIT_MS: Record<string, number> = { min: 60_000, hour: 3_600_000, day: 86_400_000, week: 604_800_000 };
+
+/** Takes "remind me 30 minutes before", as the nearest lead time that a date offers. */
+function takeReminder(sentence: Sentence, guesses: string[]): TaskReading['reminder'] {
+  const match = sentence.take(
+    /\b(?:remind me|(?:with )?a reminder) (\d+|an?|one|the|half an) (min|hour|day|week)(?:ute)?s? (?:before|earlier|early|ahead)\b/i,
+  );
+  if (!match) return null;
+  const [, count = '', unit = ''] = match;
+  const wanted = (Number(count) || (/^half/i.test(count) ? 0.5 : 1)) * (UNIT_MS[unit.toLowerCase()] ?? 0);
+  const distance = (offset: string) => Math.abs((REMINDER_OFFSET_MS[offset] ?? Number.POSITIVE_INFINITY) - wanted);
+  const nearest = REMINDER_OFFSETS.reduce((best, offset) => (distance(offset) < distance(best) ? offset : best));
+  if (distance(nearest) > 0) guesses.push(`The reminder was set to ${nearest.replaceAll('_', ' ')}.`);
+  return nearest;
+}
+
+/** Reads a task from plain English by rules, for users without a model. Further lines, or "note: ...", are its notes. */
+export function readTaskSentence(text: string, now: number, zone: Zone): TaskReading {
+  const notesAt = /\n|(?<=\S.{0,2})\bnotes?:/i.exec(text);
+  const first = text.slice(0, notesAt?.index).trim();
+  const sentence = new Sentence(first);
+  const ambiguities: string[] = [];
+  const priority = PRIORITIES.find(([pattern]) => sentence.take(pattern))?.[1];
+  const reminder = takeReminder(sentence, ambiguities);
+  const repeat = takeRepeat(sentence);
+  const due = takeDue(sentence, repeat, { now, zone }, ambiguities);
+  return {
+    title: sentence.toTitle() || first,
+    notes: notesAt && text.slice(notesAt.index + notesAt[0].length).trim(),
+    due: due === null ? null : toDueText(due),
+    priority,
+    reminder,
+    repeat,
+    ambiguities,
+  };
+}

@@ -1,0 +1,115 @@
+import { casual, type ParsedResult } from 'chrono-node/en';
+import { MS_PER_DAY, toWallTime, wallDay } from '../../../src/database/engine/dates/calendar';
+import type { Zone } from '../../../src/shared/databaseTypes';
+import type { Sentence } from './Sentence';
+import type { TaskRepeat } from './taskReading';
+import { weekdaysOf } from './taskRepeats';
+
+// All times here are wall times: the parser works on the user's clock as if that showed UTC.
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const PARTS_OF_DAY = { morning: 9 * HOUR, afternoon: 15 * HOUR, evening: 18 * HOUR, night: 20 * HOUR };
+
+const midnightOf = (wallTime: number) => Math.floor(wallTime / MS_PER_DAY) * MS_PER_DAY;
+const clockText = (timeOfDay: number) =>
+  new Date(timeOfDay).toLocaleTimeString('en-US', { timeZone: 'UTC', timeStyle: 'short' }).replace(/\s/, ' ');
+const dayText = (day: number) =>
+  new Date(day).toLocaleDateString('en-US', { timeZone: 'UTC', weekday: 'long', month: 'long', day: 'numeric' });
+
+/** Whether a find names a time for the task, unlike "sun cream", "a 30 min video" or "Friday's notes". */
+function isAboutTheTask({ text, index }: ParsedResult, sentence: string): boolean {
+  const before = sentence.slice(0, index);
+  const after = sentence.slice(index + text.length);
+  const isIntroduced = /(?:\b(?:on|by|in|in the|at|due|before|until|this|next)|\u{E000})\s+$/iu.test(before);
+  if (/^['’]s\b/.test(after) || /^now$|\bago$|^(?:last|past|yesterday)\b/i.test(text)) return false;
+  if (/\b(?:sec|second|min|minute|hr|hour|day|week|month|year)s?\b|\d[hmsdwy]\b/i.test(text)) {
+    return /\b(?:in|within|after|next|this|from now|later)\b/i.test(text);
+  }
+  const isOrdinaryWord = /^(?:sun|sat|wed|mon|may|mar|march|april|june|august|morning|afternoon|evening|night|\d+\/\d+)\W*$/i;
+  return isIntroduced || !isOrdinaryWord.test(text);
+}
+
+/** Takes "on the 15th": the next day with that number, today included. */
+function takeDayOfMonth(sentence: Sentence, today: number): number | null {
+  const pattern =
+    /\b(?:on|by|due|before|until) the ([1-9]|[12]\d|3[01])(?:st|nd|rd|th)(?: of(?: the month)?)?(?=\s*(?:$|[,.\u{E000}]|(?:at|to|and|in the)\b))/iu;
+  const date = Number(sentence.take(pattern)?.[1]);
+  if (!date) return null;
+  let day = today;
+  while (new Date(day).getUTCDate() !== date) day += MS_PER_DAY;
+  return day;
+}
+
+function takeEndOfMonth(sentence: Sentence, today: number): number | null {
+  if (!sentence.take(/\bend of (?:the |this )?month\b/i)) return null;
+  return wallDay(new Date(today).getUTCFullYear(), new Date(today).getUTCMonth() + 2, 0);
+}
+
+interface Clock {
+  now: number;
+  zone: Zone;
+}
+
+/** The time of day that the finds name, and the guess that was needed for it. */
+function readTimeOfDay(finds: ParsedResult[], day: number | null, wallNow: number, guesses: string[]): number | null {
+  const words = finds.map(({ text }) => text.toLowerCase()).join(' ');
+  const part = Object.entries(PARTS_OF_DAY).find(([name]) => words.includes(name) && !words.includes('midnight'));
+  const timed = finds.find(({ start }) => start.isCertain('hour'));
+  if (!timed) {
+    if (part) guesses.push(`The ${part[0]} was taken as ${clockText(part[1])}.`);
+    return part?.[1] ?? null;
+  }
+  const hour = timed.start.get('hour') ?? 0;
+  const time = hour * HOUR + (timed.start.get('minute') ?? 0) * MINUTE;
+  const isOpen = hour >= 1 && hour <= 11 && !/\d ?[ap]\.?m?\b|\b0\d[:.]/i.test(timed.text);
+  if (!isOpen) return time;
+  if (part) return part[0] === 'morning' ? time : time + 12 * HOUR;
+  // Nobody means 5 in the morning by "at 5", nor a morning that is over.
+  const today = midnightOf(wallNow);
+  const isPastToday = day === today && today + time <= wallNow;
+  const chosen = hour <= 6 || isPastToday ? time + 12 * HOUR : time;
+  guesses.push(`No AM or PM was given, so ${clockText(chosen)} is assumed.`);
+  return chosen;
+}
+
+/** Takes the words that say when a task is due, and gives that wall time. Each guess is added to `guesses`. */
+export function takeDue(sentence: Sentence, repeat: TaskRepeat | null, { now, zone }: Clock, guesses: string[]): number | null {
+  const wallNow = toWallTime(now, zone);
+  const today = midnightOf(wallNow);
+  let day = takeDayOfMonth(sentence, today) ?? takeEndOfMonth(sentence, today);
+  const finds = casual
+    .parse(sentence.text, { instant: new Date(wallNow), timezone: 0 }, { forwardDate: true })
+    .filter((find) => isAboutTheTask(find, sentence.text));
+  const dated = finds.find(({ start, text }) => /tonight|week|month|year/i.test(text) || (['day', 'weekday', 'month'] as const).some((part) => start.isCertain(part)));
+  const timed = finds.find(({ start }) => start.isCertain('hour')) ?? finds.find(({ text }) => /morning|afternoon|evening|night/i.test(text));
+  const used = finds.filter((find) => find === dated || find === timed);
+  for (const { index, text } of used) sentence.takeAt(index, text.length);
+  if (used.length < finds.length) guesses.push('Several dates were named; the first one is used.');
+
+  if (timed?.tags().has('result/relativeDateAndTime')) {
+    // "In two hours" counts real hours, also across a clock change.
+    return toWallTime(now + timed.start.date().getTime() - wallNow, zone);
+  }
+  if (timed && /\b[A-Z]{2,3}T\b|\b(?:UTC|GMT|[ECMP]T)\b/.test(timed.text)) return toWallTime(timed.start.date().getTime(), zone);
+  if (dated) day ??= midnightOf(dated.start.date().getTime());
+  if (dated && day !== null && /\bnext\b|^(?!.*(?:day|\d|tomorrow|tonight))/i.test(dated.text)) {
+    guesses.push(`"${dated.text}" was taken as ${dayText(day)}.`);
+  }
+
+  let time = readTimeOfDay(used, day, wallNow, guesses);
+  if (time === null && day === null && !repeat) return null;
+  if (time === null) {
+    const fallbacks = day === today ? [9 * HOUR, 17 * HOUR] : [9 * HOUR];
+    time = fallbacks.find((fallback) => day !== today || today + fallback > wallNow) ?? MS_PER_DAY - MINUTE;
+    guesses.push(`No time was given, so ${clockText(time)} is assumed.`);
+  }
+  if (day !== null) {
+    if (day + time < wallNow) guesses.push('This time has already passed.');
+    return day + time;
+  }
+  const weekdays = weekdaysOf(repeat);
+  day = today;
+  while (day + time <= wallNow || (weekdays && !weekdays.includes(new Date(day).getUTCDay()))) day += MS_PER_DAY;
+  if (day !== today && !weekdays) guesses.push('No day was given, so tomorrow is assumed.');
+  return day + time;
+}

@@ -1,0 +1,53 @@
+import type { Sentence } from './Sentence';
+import type { TaskRepeat } from './taskReading';
+
+const DAY_NAMES = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'];
+const DAY = '(?:sun|mon|tues?|wed(?:nes)?|thu(?:rs?)?|fri|sat(?:ur)?)(?:day)?';
+const PLURAL_DAY = '(?:sun|mon|tues|wednes|thurs|fri|satur)days';
+const listOf = (item: string) => `${item}(?:(?:,? and |, ?| & |/)${item})*`;
+const ON_DAYS = new RegExp(`\\b(?:(?:every|each) (other )?(${listOf(`${DAY}s?`)})|on (${listOf(PLURAL_DAY)}))\\b`, 'i');
+const COUNTS = ['one', 'two', 'three', 'four', 'five', 'six', 'seven', 'eight', 'nine', 'ten'];
+const BY_INTERVAL = new RegExp(`\\b(?:every|each) (?:(other|[1-9]\\d{0,2}|${COUNTS.join('|')}) )?(day|week|month|year)s?\\b`, 'i');
+const PRESET_OF_UNIT = { day: 'daily', week: 'weekly', month: 'monthly', year: 'yearly' } as const;
+
+/** "Daily" before a noun describes the thing ("the weekly report"), not the task. */
+const adverb = (words: string) => new RegExp(`\\b(?:${words})(?=\\s*$|\\s*[,.]|\\s+(?:at|on|from|starting)\\b)`, 'i');
+
+const PRESETS: ReadonlyArray<[RegExp, TaskRepeat['preset']]> = [
+  [/\b(?:(?:every|each) (?:week|work) ?day|on weekdays)\b/i, 'weekdays'],
+  [/\b(?:(?:every|each) weekend|on weekends)\b/i, 'weekends'],
+  [/\b(?:every|each) quarter\b/i, 'quarterly'],
+  // The part of the day stays in the sentence, where it gives the time.
+  [/\b(?:every|each)(?= (?:morning|afternoon|evening|night)\b)/i, 'daily'],
+  [adverb('daily'), 'daily'],
+  [adverb('bi-?weekly|fortnightly'), 'biweekly'],
+  [adverb('weekly'), 'weekly'],
+  [adverb('monthly'), 'monthly'],
+  [adverb('quarterly'), 'quarterly'],
+  [adverb('yearly|annually'), 'yearly'],
+];
+
+/** Takes the words that say how a task repeats. */
+export function takeRepeat(sentence: Sentence): TaskRepeat | null {
+  const onDays = sentence.take(ON_DAYS);
+  if (onDays) {
+    const named = (onDays[2] ?? onDays[3] ?? '').toLowerCase();
+    const days = DAY_NAMES.flatMap((name, day) => (new RegExp(`\\b${name}`).test(named) ? day : []));
+    return { preset: onDays[1] ? 'biweekly' : 'weekly_on_days', days_of_week: days };
+  }
+  for (const [pattern, preset] of PRESETS) if (sentence.take(pattern)) return { preset };
+
+  const [, count = '1', unitName] = sentence.take(BY_INTERVAL)?.map((part) => part?.toLowerCase()) ?? [];
+  const unit = (['day', 'week', 'month', 'year'] as const).find((name) => name === unitName);
+  if (!unit) return null;
+  const interval = count === 'other' ? 2 : Number(count) || COUNTS.indexOf(count) + 1;
+  if (interval === 1) return { preset: PRESET_OF_UNIT[unit] };
+  return interval === 2 && unit === 'week' ? { preset: 'biweekly' } : { preset: 'custom', interval, unit };
+}
+
+/** The weekdays on which a series may begin; null when any day will do. */
+export function weekdaysOf(repeat: TaskRepeat | null): readonly number[] | null {
+  if (repeat?.preset === 'weekdays') return [1, 2, 3, 4, 5];
+  if (repeat?.preset === 'weekends') return [0, 6];
+  return repeat?.days_of_week ?? null;
+}

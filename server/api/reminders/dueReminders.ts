@@ -1,0 +1,141 @@
+import { zoneNamed } from '../../../src/database/engine/dates/calendar';
+import { formatDateForConfig } from '../../../src/database/engine/values/format';
+import { toReminderNotice } from '../../../src/shared/reminderNotice';
+import type { JsonRecord } from '../../../src/shared/json';
+import type { Sql } from '../../database/database';
+import { enqueueJob } from '../../jobs/job';
+import { nextOccurrence } from './recurrence';
+
+/** What decides when a reminder fires and what it says. */
+export interface ReminderTimes {
+  target_block_id: string | null;
+  source_property_id: string | null;
+  due_at: string;
+  remind_at: string;
+  timezone: string;
+  message: string;
+  recurrence_rule: string | null;
+  metadata: JsonRecord;
+}
+
+export interface StoredReminder extends ReminderTimes, JsonRecord {
+  id: string;
+  user_id: string;
+}
+
+export const FIRE_REMINDERS_JOB = 'fire-reminders';
+export const PUSH_REMINDER_JOB = 'push-reminder';
+
+/** A reply can get lost, so an occurrence stays on a device's list for a moment; the device shows it once. */
+const REPEAT_MS = 45_000;
+/** For so long after the first device has fetched an occurrence, the user's other devices get it too. */
+const OTHER_DEVICES_MS = 24 * 60 * 60_000;
+const FIRED_AT_ONCE = 200;
+
+/** Neither the target of `reminder` nor any page or database above it lies in the trash. */
+const IS_LIVE = `not exists (
+  with recursive above as (
+    select id, coalesce(parent_id, database_id) as parent, in_trash or archived as gone
+      from talvo_mindra.blocks where id = reminder.target_block_id
+    union
+    select block.id, coalesce(block.parent_id, block.database_id), block.in_trash or block.archived
+      from talvo_mindra.blocks block join above on block.id = above.parent
+  ) select from above where gone)`;
+
+/** The text of a date's reminder names the date, so each repeat needs its own. */
+async function messageOfOccurrence(sql: Sql, reminder: ReminderTimes, due: Date): Promise<string> {
+  const [property] = await sql.query<{ name: string; config: unknown }>(
+    `select property_name as name, property_config as config from talvo_mindra.database_schemas
+     where property_id = $2 and database_id = (select database_id from talvo_mindra.blocks where id = $1)`,
+    [reminder.target_block_id, reminder.source_property_id],
+  );
+  const name = property?.name ?? reminder.metadata.property_name;
+  if (!name || reminder.metadata.source !== 'database_date_property') return reminder.message;
+  const date = formatDateForConfig({ start: due.toISOString() }, property?.config, { zone: zoneNamed(reminder.timezone) });
+  return `${name}: ${date}`;
+}
+
+/** Moves a series to its first occurrence whose event lies after `after`; null when there is none. */
+export async function repeatAfter(sql: Sql, reminder: ReminderTimes, after: Date): Promise<ReminderTimes | null> {
+  const due = new Date(reminder.due_at);
+  const next = nextOccurrence(reminder.recurrence_rule, due, reminder.timezone, after);
+  if (!next) return null;
+  return {
+    ...reminder,
+    due_at: next.due.toISOString(),
+    remind_at: new Date(next.due.getTime() - leadOf(reminder)).toISOString(),
+    recurrence_rule: next.rule,
+    message: await messageOfOccurrence(sql, reminder, next.due),
+  };
+}
+
+const leadOf = ({ due_at, remind_at }: ReminderTimes) => Date.parse(due_at) - Date.parse(remind_at);
+
+/** A repeating reminder moves to its next occurrence; any other gets the status `ended`. */
+export async function advanceReminder(sql: Sql, reminder: StoredReminder, ended: string, now: Date): Promise<void> {
+  const next = await repeatAfter(sql, reminder, new Date(now.getTime() + leadOf(reminder)));
+  const { due_at, remind_at, recurrence_rule, message } = next ?? reminder;
+  await sql.query(
+    `update talvo_mindra.reminders set status = $2, due_at = $3, remind_at = $4, recurrence_rule = $5, message = $6,
+       sent_at = $7, updated_at = now() where id = $1`,
+    [reminder.id, next ? 'scheduled' : ended, due_at, remind_at, recurrence_rule, message, next ? null : now.toISOString()],
+  );
+}
+
+/** Records an occurrence of each reminder whose time has come, and queues its push messages. */
+export async function fireDueReminders(sql: Sql, until: Date, now: Date): Promise<{ hasMore: boolean }> {
+  const due = await sql.query<StoredReminder>(
+    `select * from talvo_mindra.reminders reminder where status = 'scheduled' and remind_at <= $1 and ${IS_LIVE}
+     order by remind_at limit ${FIRED_AT_ONCE} for update skip locked`,
+    [until.toISOString()],
+  );
+  for (const reminder of due) {
+    // Saving a date again can bring back an occurrence that has fired already.
+    const [isNew] = await sql.query(
+      `insert into talvo_mindra.reminder_occurrences as fired (reminder_id, user_id, due_at, remind_at, message)
+       values ($1, $2, $3, $4, $5)
+       on conflict (reminder_id) do update set due_at = $3, remind_at = $4, message = $5, fetched_at = null, fetched_by = '{}'
+         where fired.remind_at <> $4
+       returning 1`,
+      [reminder.id, reminder.user_id, reminder.due_at, reminder.remind_at, reminder.message],
+    );
+    if (isNew) await queuePushes(sql, reminder);
+    await advanceReminder(sql, reminder, 'sent', now > until ? now : until);
+  }
+  return { hasMore: due.length === FIRED_AT_ONCE };
+}
+
+async function queuePushes(sql: Sql, reminder: StoredReminder): Promise<void> {
+  const devices = await sql.query<{ id: string }>(
+    'select id from talvo_mindra.notification_devices where user_id = $1 and enabled and push_subscription is not null',
+    [reminder.user_id],
+  );
+  const { title, body, reminderId, remindAt, deepLink } = toReminderNotice(reminder);
+  // Push services take about 4,000 bytes.
+  const notice = { title: title.slice(0, 200), body: body.slice(0, 600), reminderId, remindAt, deepLink };
+  for (const { id } of devices) await enqueueJob(sql, PUSH_REMINDER_JOB, { payload: { deviceId: id, notice } });
+}
+
+interface DueListing {
+  deviceId: string;
+  includeRecentlySent: boolean;
+  now: Date;
+}
+
+/** The caller's fired occurrences that this device has not been given yet. */
+export function takeDueReminders(sql: Sql, { deviceId, includeRecentlySent, now }: DueListing): Promise<StoredReminder[]> {
+  const ago = (milliseconds: number) => new Date(now.getTime() - milliseconds).toISOString();
+  return sql.query<StoredReminder>(
+    `with taken as (
+       update talvo_mindra.reminder_occurrences fired
+       set fetched_at = coalesce(fetched_at, $2::timestamptz),
+         fetched_by = jsonb_build_object($1::text, $2::timestamptz) || fetched_by
+       from talvo_mindra.reminders reminder
+       where reminder.id = reminder_id and status in ('scheduled', 'sent') and (fetched_at is null or fetched_at > $3)
+         and ($5 or coalesce((fetched_by ->> $1::text)::timestamptz > $4, true)) and ${IS_LIVE}
+       returning reminder.id, target_block_id, source_property_id, fired.due_at, fired.remind_at, timezone, channel,
+         status, title, fired.message, recurrence_rule, metadata, fetched_at as sent_at, created_at, updated_at
+     ) select * from taken order by remind_at`,
+    [deviceId, now.toISOString(), ago(OTHER_DEVICES_MS), ago(REPEAT_MS), includeRecentlySent],
+  );
+}

@@ -1,0 +1,74 @@
+import webPush, { type PushSubscription } from 'web-push';
+import { FIRE_REMINDERS_JOB, fireDueReminders, PUSH_REMINDER_JOB } from '../api/reminders/dueReminders';
+import { ensurePushKeys } from '../api/reminders/pushKeys';
+import type { ServerContext } from '../context';
+import { InnerAddressError, postToPublicUrl } from '../http/publicRequest';
+import { type Job, wakeJob } from './job';
+
+const PUSH_TIMEOUT_MS = 15_000;
+const PUSH_LIFETIME_SECONDS = 24 * 60 * 60;
+/** What push services answer for a subscription that has ended, or that was made with another key. */
+const DEAD_STATUSES = [403, 404, 410];
+
+/** Fires reminders on time, also while no window is open. */
+export const fireReminders: Job = {
+  name: FIRE_REMINDERS_JOB,
+  everyMs: 60_000,
+  run: ({ database, now }) =>
+    database.asService(async (sql) => {
+      const until = now();
+      if ((await fireDueReminders(sql, until, until)).hasMore) return wakeJob(sql, FIRE_REMINDERS_JOB);
+      const [next] = await sql.query<{ at: string | null }>(
+        `select min(remind_at) as at from talvo_mindra.reminders where status = 'scheduled' and remind_at > $1`,
+        [until.toISOString()],
+      );
+      if (next?.at) await wakeJob(sql, FIRE_REMINDERS_JOB, new Date(next.at));
+    }),
+};
+
+/** Sends one message; false when the subscription is of no use any more. Throws when another try may help. */
+async function push(context: ServerContext, subscription: PushSubscription, message: string, signal: AbortSignal) {
+  const { PUSH_CONTACT, SITE_URL, PUSH_TRUSTED_HOSTS = '' } = context.settings;
+  const subject = PUSH_CONTACT || (SITE_URL?.startsWith('https:') ? SITE_URL : 'mailto:push@example.com');
+  const { endpoint, headers, body } = webPush.generateRequestDetails(subscription, message, {
+    vapidDetails: { subject, ...(await ensurePushKeys(context)) },
+    TTL: PUSH_LIFETIME_SECONDS,
+    urgency: 'high',
+  });
+  try {
+    const status = await postToPublicUrl(endpoint, {
+      headers,
+      body,
+      trustedHosts: PUSH_TRUSTED_HOSTS.split(',').map((host) => host.trim()),
+      signal: AbortSignal.any([signal, AbortSignal.timeout(PUSH_TIMEOUT_MS)]),
+    });
+    if (status >= 300 && !DEAD_STATUSES.includes(status)) throw new Error(`The push service answered ${status}.`);
+    return status < 300;
+  } catch (error) {
+    if (error instanceof InnerAddressError) return false;
+    throw error;
+  }
+}
+
+export const pushReminder: Job = {
+  name: PUSH_REMINDER_JOB,
+  concurrency: 4,
+  async run(context, { payload: { deviceId, notice }, signal }) {
+    const [device] = await context.database.asService((sql) =>
+      sql.query<{ subscription: PushSubscription }>(
+        `select push_subscription as subscription from talvo_mindra.notification_devices
+         where id = $1 and enabled and push_subscription is not null`,
+        [deviceId],
+      ),
+    );
+    if (!device || (await push(context, device.subscription, JSON.stringify(notice), signal))) return;
+    await context.database.asService((sql) =>
+      sql.query(
+        `update talvo_mindra.notification_devices
+         set push_subscription = null, capabilities = capabilities - 'browser_push', channels = channels - 'browser'
+         where id = $1 and push_subscription ->> 'endpoint' = $2`,
+        [deviceId, device.subscription.endpoint],
+      ),
+    );
+  },
+};
