@@ -1,10 +1,10 @@
-import { recordings } from './capture/recordings';
-import { quickTasks } from './capture/quickTasks';
 import type { Hono } from 'hono';
 import type { ServerContext } from '../context';
 import { apiKeys } from './admin/apiKeys';
 import { prompts } from './admin/prompts';
 import { assistant } from './ai';
+import { quickTasks } from './capture/quickTasks';
+import { recordings } from './capture/recordings';
 import { changeStream } from './changeStream';
 import { automations } from './databases/automations';
 import { chartExport } from './databases/chartExport';

@@ -55,7 +55,10 @@ interface PublicPost {
 }
 
 /** Posts to an address that a user named: only by https to the public internet, and without redirects. Gives the status. */
-export async function postToPublicUrl(address: string, { trustedHosts = [], body, ...options }: PublicPost): Promise<number> {
+export async function postToPublicUrl(
+  address: string,
+  { trustedHosts = [], body, ...options }: PublicPost,
+): Promise<number> {
   const url = new URL(address);
   const isTrusted = trustedHosts.includes(url.host);
   const host = url.hostname.replace(/^\[|\]$/g, '');
@@ -64,10 +67,14 @@ export async function postToPublicUrl(address: string, { trustedHosts = [], body
   }
   const send = url.protocol === 'https:' ? httpsRequest : httpRequest;
   return new Promise((resolve, reject) => {
-    const request = send(url, { ...options, method: 'POST', agent: false, ...(!isTrusted && { lookup: lookupPublic }) }, (reply) => {
-      resolve(reply.statusCode ?? 0);
-      reply.destroy();
-    });
+    const request = send(
+      url,
+      { ...options, method: 'POST', agent: false, ...(!isTrusted && { lookup: lookupPublic }) },
+      (reply) => {
+        resolve(reply.statusCode ?? 0);
+        reply.destroy();
+      },
+    );
     request.on('error', reject).end(body ?? undefined);
   });
 }

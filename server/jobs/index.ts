@@ -1,8 +1,8 @@
 import { latencySnapshots } from '../backend/functions/admin/systemHealth';
 import { importJob } from './imports';
-import { transcribeRecording } from './transcription';
-import { fireReminders, pushReminder } from './reminders';
 import type { Job } from './job';
+import { fireReminders, pushReminder } from './reminders';
+import { transcribeRecording } from './transcription';
 
 /** Every kind of background work, one line each. */
 export const JOBS: Job[] = [

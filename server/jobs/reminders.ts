@@ -1,4 +1,4 @@
-import webPush, { type PushSubscription } from 'web-push';
+import { generateRequestDetails, type PushSubscription } from 'web-push';
 import { FIRE_REMINDERS_JOB, fireDueReminders, PUSH_REMINDER_JOB } from '../api/reminders/dueReminders';
 import { ensurePushKeys } from '../api/reminders/pushKeys';
 import type { ServerContext } from '../context';
@@ -30,7 +30,7 @@ export const fireReminders: Job = {
 async function push(context: ServerContext, subscription: PushSubscription, message: string, signal: AbortSignal) {
   const { PUSH_CONTACT, SITE_URL, PUSH_TRUSTED_HOSTS = '' } = context.settings;
   const subject = PUSH_CONTACT || (SITE_URL?.startsWith('https:') ? SITE_URL : 'mailto:push@example.com');
-  const { endpoint, headers, body } = webPush.generateRequestDetails(subscription, message, {
+  const { endpoint, headers, body } = generateRequestDetails(subscription, message, {
     vapidDetails: { subject, ...(await ensurePushKeys(context)) },
     TTL: PUSH_LIFETIME_SECONDS,
     urgency: 'high',

@@ -5,10 +5,15 @@ import { bucketName } from '../../src/shared/buckets';
 import { errorText } from '../../src/shared/errorText';
 import type { EditorBlock, JsonRecord } from '../../src/shared/records';
 import { transcribe } from '../api/ai/models';
-import { textBlock } from '../api/capture/paragraphs';
+import { plainBlock } from '../api/capture/paragraphs';
 import { placeTranscript } from '../api/capture/placeTranscript';
 import type repackMedia from '../api/capture/repackMedia.worker';
-import { audioFileName, TRANSCRIBE_JOB, TRANSCRIPTION_LIMIT, transcriptionProvider } from '../api/capture/transcriptionProvider';
+import {
+  audioFileName,
+  TRANSCRIBE_JOB,
+  TRANSCRIPTION_LIMIT,
+  transcriptionProvider,
+} from '../api/capture/transcriptionProvider';
 import { ApiFailure } from '../api/frame';
 import { readBlocks } from '../api/pages/pageCopies';
 import { findPage, updatePage } from '../api/pages/pages';
@@ -32,7 +37,12 @@ async function findPending(sql: Sql, pageId: string) {
   return recording;
 }
 
-async function transcribeFile(context: ServerContext, caller: Caller, filePath: string, signal: AbortSignal): Promise<string> {
+async function transcribeFile(
+  context: ServerContext,
+  caller: Caller,
+  filePath: string,
+  signal: AbortSignal,
+): Promise<string> {
   const provider = await transcriptionProvider(context, caller);
   if (!provider) throw new ApiFailure(400, 'No OpenAI or Groq key is saved any more.');
   const source = fileOf(context, await findObject(context, caller, bucketName('recordings'), filePath));
@@ -45,7 +55,9 @@ async function transcribeFile(context: ServerContext, caller: Caller, filePath: 
     const texts: string[] = [];
     for (const { path, mimeType } of parts.filter(({ seconds }) => seconds > SHORTEST_PART_SECONDS)) {
       const audio = await readFile(path);
-      texts.push(await transcribe(context, caller, { provider, audio, mimeType, fileName: audioFileName(mimeType), signal }));
+      texts.push(
+        await transcribe(context, caller, { provider, audio, mimeType, fileName: audioFileName(mimeType), signal }),
+      );
     }
     return texts.join(' ').trim();
   } finally {
@@ -67,7 +79,8 @@ function finish(
     const blocks = await readBlocks(sql, await findPage(sql, pageId));
     const write = (content: EditorBlock[]) => updatePage(sql, pageId, { content }, caller, context.now());
     const hasFailed = 'error' in outcome;
-    if (hasFailed) await write([...blocks, textBlock(`This recording could not be transcribed. ${outcome.error}`, 'quote')]);
+    if (hasFailed)
+      await write([...blocks, plainBlock(`This recording could not be transcribed. ${outcome.error}`, 'quote')]);
     else if (outcome.transcript) await write(placeTranscript(blocks, recording.transcript ?? '', outcome.transcript));
     await sql.query(
       `update talvo_mindra.recordings set transcription_status = $2, transcription_error = $3, updated_at = now() where page_id = $1`,
@@ -82,8 +95,13 @@ export const transcribeRecording: Job = {
   async run(context, { payload, signal }) {
     const { pageId, ...caller } = payloadSchema.parse(payload);
     const recording = await context.database.asUser(caller, (sql) => findPending(sql, pageId));
-    if (recording) await finish(context, payload, { transcript: await transcribeFile(context, caller, recording.file_path, signal) });
+    if (recording)
+      await finish(context, payload, {
+        transcript: await transcribeFile(context, caller, recording.file_path, signal),
+      });
   },
   onFailure: (context, payload, error) =>
-    finish(context, payload, { error: error instanceof ApiFailure ? errorText(error, '') : 'Its sound could not be read.' }),
+    finish(context, payload, {
+      error: error instanceof ApiFailure ? errorText(error, '') : 'Its sound could not be read.',
+    }),
 };

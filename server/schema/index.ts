@@ -21,6 +21,7 @@ import assistantSecrets from './110-assistant-secrets-and-search.sql?raw';
 import importProgress from './130-import-progress.sql?raw';
 import operations from './140-administration.sql?raw';
 import reminderDelivery from './120-reminder-delivery.sql?raw';
+import importProgress from './130-import-progress.sql?raw';
 
 export interface SchemaStep {
   name: string;

@@ -2,3 +2,7 @@ export { ImportDialogProvider, useImportDialog } from './import/ImportDialogProv
 
 export const loadImportDialog = async () => (await import('./import/ImportDialog')).ImportDialog;
 export const loadImportHistoryPage = async () => (await import('./import/ImportHistoryPage')).ImportHistoryPage;
+
+export { CaptureHost } from './CaptureHost';
+export { openAudioRecorder } from './microphone/AudioRecorder';
+export { getQuickTaskDatabaseOptions } from './quickTask/quickTaskApi';

@@ -24,7 +24,9 @@ async function recordingQueries() {
 
 /** When a recording was made, in milliseconds; null when it does not say. */
 export function getRecordingTimestamp({ created_at, properties }: RecordingPage): number | null {
-  const times = [created_at, properties?.recordedAt].map((time) => (typeof time === 'string' ? Date.parse(time) : Number.NaN));
+  const times = [created_at, properties?.recordedAt].map((time) =>
+    typeof time === 'string' ? Date.parse(time) : Number.NaN,
+  );
   return times.find(Number.isFinite) ?? null;
 }
 
@@ -51,7 +53,9 @@ export async function fetchRecordings(userId: string | undefined): Promise<Recor
 
 export async function fetchRecordingById(recordingId: string): Promise<RecordingPage | null> {
   if (!recordingId) return null;
-  const replies = await Promise.all((await recordingQueries()).map((query) => query.eq('id', recordingId).maybeSingle()));
+  const replies = await Promise.all(
+    (await recordingQueries()).map((query) => query.eq('id', recordingId).maybeSingle()),
+  );
   for (const { data, error } of replies) {
     if (error) throw error;
     if (data) return data;

@@ -1,7 +1,11 @@
 /** What the shells put on the window before the page starts. */
 interface ShellWindow {
   __TAURI_INTERNALS__?: unknown;
-  Capacitor?: { isNativePlatform?: () => boolean; getPlatform?: () => string; convertFileSrc?: (path: string) => string };
+  Capacitor?: {
+    isNativePlatform?: () => boolean;
+    getPlatform?: () => string;
+    convertFileSrc?: (path: string) => string;
+  };
 }
 
 const shellWindow = (): (ShellWindow & Pick<Window, 'location'>) | null =>

@@ -1,7 +1,17 @@
-import { KeyRound, type LucideIcon, PanelsTopLeft, ShieldCheck, UserRound } from 'lucide-react';
+import {
+  Clapperboard,
+  KeyRound,
+  ListChecks,
+  type LucideIcon,
+  PanelsTopLeft,
+  ShieldCheck,
+  UserRound,
+} from 'lucide-react';
 import type { ComponentType } from 'react';
 import { AccountSettings } from './account/AccountSettings';
 import { ApiKeysPanel } from './apiKeys/ApiKeysPanel';
+import { QuickTaskSettingsPanel } from './capture/QuickTaskSettingsPanel';
+import { RecordingPageDefaultsPanel } from './capture/RecordingPageDefaultsPanel';
 import { EditorLayoutSettings } from './EditorLayoutSettings';
 import { ProfileSettingsPanel } from './profile/ProfileSettingsPanel';
 
@@ -26,5 +36,19 @@ export const SETTINGS_TABS: readonly [SettingsTab, ...SettingsTab[]] = [
     description: 'Page width',
     Icon: PanelsTopLeft,
     Panel: EditorLayoutSettings,
+  },
+  {
+    id: 'quick-task',
+    label: 'Quick Task',
+    description: 'Target database',
+    Icon: ListChecks,
+    Panel: QuickTaskSettingsPanel,
+  },
+  {
+    id: 'recording-pages',
+    label: 'Recording Pages',
+    description: 'Default page style',
+    Icon: Clapperboard,
+    Panel: RecordingPageDefaultsPanel,
   },
 ];

@@ -22,4 +22,3 @@ export interface TaskReminder extends JsonRecord {
 
 /** What a reminder is created or replaced with. */
 export type ReminderPayload = Partial<TaskReminder>;
-

@@ -9,6 +9,7 @@ import { LoadingSpinner } from '../kit/LoadingSpinner';
 import { loadProfilePage, loadSettingsPage } from '../settings';
 import { AppLayout } from './frame/AppLayout';
 import { ImportHost } from './frame/ImportHost';
+import { WorkspaceCapture } from './frame/WorkspaceCapture';
 import { followSelectedPage } from './pages/breadcrumbs';
 import { connectOpenPages, showListedPage } from './pages/pageActions';
 import { pageStore } from './pages/pageStore';
@@ -99,13 +100,14 @@ function Workspace({ userId }: { userId: string }) {
           <Route path="/support/:sessionId" element={<Navigate to="/screen-record" replace />} />
           <Route path="/resource/:id" element={<ResourcePage />} />
           <Route path="/login" element={<SignedInLoginRoute />} />
-          <Route path="/quick-task" element={<ComingScreen title="Quick Task" />} />
+          <Route path="/quick-task" element={<div aria-hidden="true" />} />
           <Route path="/signup" element={<Navigate to="/dashboard" replace />} />
           <Route path="/" element={<Navigate to="/dashboard" replace />} />
           <Route path="*" element={null} />
         </Routes>
       </Suspense>
       <UnsavedPages />
+      <WorkspaceCapture />
     </AppLayout>
   );
 }

@@ -1,12 +1,6 @@
-import { generateUuid } from '../../../src/shared/ids';
-import type { EditorBlock } from '../../../src/shared/records';
+import { textBlock } from '../../../src/shared/blockBuilders';
 
-export const textBlock = (text: string, type = 'paragraph'): EditorBlock => ({
-  id: generateUuid(),
-  type,
-  children: [{ text }],
-  properties: {},
-});
+export const plainBlock = (text: string, type = 'paragraph') => textBlock(type, [{ text }]);
 
 const PARAGRAPH_LENGTH = 600;
 

@@ -1,6 +1,6 @@
 import { dequal } from 'dequal';
 import type { EditorBlock } from '../../../src/shared/records';
-import { textBlock, toParagraphs } from './paragraphs';
+import { plainBlock, toParagraphs } from './paragraphs';
 import { TRANSCRIPT_HEADING } from './recordingPage';
 
 const isParagraphOf = (block: EditorBlock | undefined, text: string) =>
@@ -12,8 +12,10 @@ const isParagraphOf = (block: EditorBlock | undefined, text: string) =>
  */
 export function placeTranscript(blocks: readonly EditorBlock[], live: string, final: string): EditorBlock[] {
   const draft = toParagraphs(live);
-  const paragraphs = toParagraphs(final).map((text) => textBlock(text));
-  const start = blocks.findIndex((_, index) => draft.every((text, offset) => isParagraphOf(blocks[index + offset], text)));
+  const paragraphs = toParagraphs(final).map((text) => plainBlock(text));
+  const start = blocks.findIndex((_, index) =>
+    draft.every((text, offset) => isParagraphOf(blocks[index + offset], text)),
+  );
   if (draft.length > 0 && start >= 0) return blocks.toSpliced(start, draft.length, ...paragraphs);
-  return [...blocks, textBlock(draft.length > 0 ? 'Full transcript' : TRANSCRIPT_HEADING, 'heading-2'), ...paragraphs];
+  return [...blocks, plainBlock(draft.length > 0 ? 'Full transcript' : TRANSCRIPT_HEADING, 'heading-2'), ...paragraphs];
 }

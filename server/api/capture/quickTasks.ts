@@ -3,17 +3,18 @@ import { z } from 'zod';
 import { toWallTime, zoneNamed } from '../../../src/database/engine/dates/calendar';
 import { buildDatePropertyReminders } from '../../../src/database/engine/dates/dateReminders';
 import { assignUniqueIds } from '../../../src/database/engine/rows/rows';
-import { normalizeSchemaProperties } from '../../../src/database/engine/values/values';
+import { normalizeSchemaProperties } from '../../../src/database/engine/values/panel';
 import { errorMessage } from '../../../src/shared/errorText';
 import { nonEmptyText } from '../../../src/shared/json';
 import type { ServerContext } from '../../context';
 import type { Caller, Sql } from '../../database/database';
 import { generateStructured } from '../ai/models';
+import { parseBody } from '../ai/parseBody';
 import { listProperties } from '../databases/databaseSchemas';
-import { type ApiEnv, ApiFailure, readBody } from '../frame';
+import { type ApiEnv, ApiFailure } from '../frame';
 import { createBlock } from '../pages/blocks';
 import { saveReminder } from '../reminders/reminders';
-import { textBlock } from './paragraphs';
+import { plainBlock } from './paragraphs';
 import { readTaskSentence } from './readTaskSentence';
 import { readUserSettings } from './storedSettings';
 import { type TaskReading, taskReadingSchema, toDueText } from './taskReading';
@@ -23,7 +24,7 @@ import { defaultOf, ensureTasksDatabase, listTaskDatabases, TASKS_SCHEMA, TASKS_
 const MODEL_TIMEOUT_MS = 20_000;
 
 const requestSchema = z.object({
-  text: z.string().trim().max(2000, 'This is too long for a task. Keep it under 2,000 characters.').default(''),
+  text: z.string().trim().max(2000, 'keep a task under 2,000 characters.').default(''),
   timezone: z.string().catch('UTC'),
   reference_at: z.iso.datetime({ offset: true }).optional().catch(undefined),
   database_id: z.string().nullish(),
@@ -32,8 +33,7 @@ const requestSchema = z.object({
 type TaskRequest = z.infer<typeof requestSchema>;
 
 async function readRequest(c: Context): Promise<TaskRequest> {
-  const { data, error } = requestSchema.safeParse(await readBody(c));
-  if (!data) throw new ApiFailure(400, error.issues[0]?.message ?? 'The request is not valid.', 'invalid_request');
+  const data = await parseBody(c, requestSchema);
   if (!data.text && !data.parsed) throw new ApiFailure(400, 'Describe your task in plain English first.', 'no_text');
   return data;
 }
@@ -59,11 +59,15 @@ async function understand(context: ServerContext, caller: Caller, request: TaskR
     const reading = readTaskSentence(request.text, now, zone);
     if (error instanceof ApiFailure && error.code === 'missing_credential') return reading;
     context.log.error('The model could not read a task', errorMessage(error));
-    return { ...reading, ambiguities: ['The AI model gave no usable answer, so simple rules read this task.', ...reading.ambiguities] };
+    return {
+      ...reading,
+      ambiguities: ['The AI model gave no usable answer, so simple rules read this task.', ...reading.ambiguities],
+    };
   }
 }
 
-const schemaOf = async (sql: Sql, databaseId: string) => normalizeSchemaProperties(await listProperties(sql, databaseId));
+const schemaOf = async (sql: Sql, databaseId: string) =>
+  normalizeSchemaProperties(await listProperties(sql, databaseId));
 
 async function previewTask(sql: Sql, reading: TaskReading, { database_id, timezone }: TaskRequest) {
   const zone = zoneNamed(timezone);
@@ -80,7 +84,13 @@ async function previewTask(sql: Sql, reading: TaskReading, { database_id, timezo
   };
 }
 
-async function createTask(sql: Sql, reading: TaskReading, { database_id, timezone }: TaskRequest, caller: Caller, now: Date) {
+async function createTask(
+  sql: Sql,
+  reading: TaskReading,
+  { database_id, timezone }: TaskRequest,
+  caller: Caller,
+  now: Date,
+) {
   const chosen = (await listTaskDatabases(sql)).find(({ id }) => id === database_id);
   const { id, title } = chosen ?? (await ensureTasksDatabase(sql, caller.userId));
   const schema = await schemaOf(sql, id);
@@ -88,11 +98,17 @@ async function createTask(sql: Sql, reading: TaskReading, { database_id, timezon
   const task = await createBlock(sql, {
     database_id: id,
     properties: assignUniqueIds(properties, schema, []),
-    content: paragraphs.map((text) => textBlock(text)),
+    content: paragraphs.map((text) => plainBlock(text)),
   });
   if (dateProperty) {
     const value = properties[dateProperty.property_id];
-    const source = { targetBlockId: task.id, property: dateProperty, value, rowProperties: { title: reading.title }, timezone };
+    const source = {
+      targetBlockId: task.id,
+      property: dateProperty,
+      value,
+      rowProperties: { title: reading.title },
+      timezone,
+    };
     for (const reminder of buildDatePropertyReminders(source)) await saveReminder(sql, null, reminder, now);
   }
   return { task: { ...task, title: reading.title }, parsed: reading, database: { id, title } };
@@ -112,7 +128,10 @@ export function quickTasks(context: ServerContext): Hono<ApiEnv> {
   api.post('/v1/tasks/from-natural-language', async (c) => {
     const [caller, request] = [c.get('caller'), await readRequest(c)];
     const reading = request.parsed ?? (await understand(context, caller, request));
-    return c.json(await database.asUser(caller, (sql) => createTask(sql, reading, request, caller, context.now())), 201);
+    return c.json(
+      await database.asUser(caller, (sql) => createTask(sql, reading, request, caller, context.now())),
+      201,
+    );
   });
 
   api.get('/v1/tasks/database-options', async (c) => {

@@ -13,7 +13,12 @@ function read(text: string, wallNow: string, zoneName: string) {
 describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in %s', (zone) => {
   it.each<[text: string, title: string, due: string | null, guesses: number, more?: object]>([
     ['Pay rent Friday', 'Pay rent', '03-13T09:00', 1],
-    ["Remind me to pick up the kids at Sam's house tomorrow at 4:30", "Pick up the kids at Sam's house", '03-12T16:30', 1],
+    [
+      "Remind me to pick up the kids at Sam's house tomorrow at 4:30",
+      "Pick up the kids at Sam's house",
+      '03-12T16:30',
+      1,
+    ],
     ['call mom at 5', 'Call mom', '03-11T17:00', 1],
     ['Standup at 9am', 'Standup', '03-12T09:00', 1],
     ['Take out the bins today at 8', 'Take out the bins', '03-11T20:00', 1],

@@ -7,7 +7,7 @@ import { type Caller, lock, type Sql } from '../../database/database';
 import { enqueueJob } from '../../jobs/job';
 import { ensureHome } from '../pages/home';
 import { createPage, findPage } from '../pages/pages';
-import { textBlock, toParagraphs } from './paragraphs';
+import { plainBlock, toParagraphs } from './paragraphs';
 import { readUserSettings } from './storedSettings';
 import { TRANSCRIBE_JOB } from './transcriptionProvider';
 
@@ -39,12 +39,19 @@ function contentOf({ mode, url, fileName, filePath, duration, fileSize, transcri
     filePath,
     metadata: { isPrivate: true, duration, fileSize },
   };
-  const paragraphs = toParagraphs(transcript).map((text) => textBlock(text));
-  return paragraphs.length > 0 ? [player, textBlock(TRANSCRIPT_HEADING, 'heading-2'), ...paragraphs] : [player, textBlock('')];
+  const paragraphs = toParagraphs(transcript).map((text) => plainBlock(text));
+  return paragraphs.length > 0
+    ? [player, plainBlock(TRANSCRIPT_HEADING, 'heading-2'), ...paragraphs]
+    : [player, plainBlock('')];
 }
 
 /** The page of a recording, as a row of the home database. The same file announced again gives the same page. */
-export async function ensureRecordingPage(sql: Sql, recording: Recording, caller: Caller, now: Date): Promise<{ page: BlockRecord; transcriptionInitiated: boolean }> {
+export async function ensureRecordingPage(
+  sql: Sql,
+  recording: Recording,
+  caller: Caller,
+  now: Date,
+): Promise<{ page: BlockRecord; transcriptionInitiated: boolean }> {
   const { mode, fileName, filePath, fileSize, duration, mimeType, source, recordedAtTimeZone, transcribes } = recording;
   await lock(sql, `recording:${filePath}`);
   const [known] = await sql.query<{ page_id: string; status: string }>(
@@ -57,7 +64,7 @@ export async function ensureRecordingPage(sql: Sql, recording: Recording, caller
   const facts = { audioFilePath: filePath, fileName, duration, recordedAt, recordedAtTimeZone, metadata: { source } };
   const fields = {
     type: 'database_row',
-    database_id: (await ensureHome(sql)).id,
+    database_id: (await ensureHome(sql, caller.userId)).database.id,
     title: `${mode === 'audio' ? 'Audio' : 'Screen'} recording ${recording.recordedAtLabel || recordedAt}`,
     properties: applyRecordingPageDefaults(facts, await readUserSettings(sql), mode),
     content: contentOf(recording),
@@ -66,7 +73,19 @@ export async function ensureRecordingPage(sql: Sql, recording: Recording, caller
   await sql.query(
     `insert into talvo_mindra.recordings (file_path, page_id, mode, file_name, file_size, mime_type, duration, options,
        transcript, transcription_status, recorded_at) values ($1, $2, $3, $4, $5, $6, $7, $8::jsonb, $9, $10, $11)`,
-    [filePath, page.id, mode, fileName, fileSize, mimeType, duration, storedJson(recording.recordingOptions), storableText(recording.transcript), transcribes ? 'pending' : 'none', recordedAt],
+    [
+      filePath,
+      page.id,
+      mode,
+      fileName,
+      fileSize,
+      mimeType,
+      duration,
+      storedJson(recording.recordingOptions),
+      storableText(recording.transcript),
+      transcribes ? 'pending' : 'none',
+      recordedAt,
+    ],
   );
   const payload = { pageId: page.id, userId: caller.userId, email: caller.email };
   if (transcribes) await enqueueJob(sql, TRANSCRIBE_JOB, { key: page.id, payload });

@@ -7,8 +7,9 @@ import type { ServerContext } from '../../context';
 import { type UploadedFile, withUpload } from '../../http/uploads';
 import { runInWorker } from '../../workers/runInWorker';
 import { transcribe } from '../ai/models';
+import { parseBody } from '../ai/parseBody';
 import { signedAddress, withApiFailure } from '../files/storage';
-import { type ApiEnv, ApiFailure, readBody } from '../frame';
+import { type ApiEnv, ApiFailure } from '../frame';
 import { toPage } from '../pages/blockRecords';
 import { ensureRecordingPage, recordingSchema } from './recordingPage';
 import type repackMedia from './repackMedia.worker';
@@ -38,10 +39,14 @@ export function recordings(context: ServerContext): Hono<ApiEnv> {
     withUpload(c, context, uploadLimit(BUCKET), async ({ files: [file], fields }) => {
       const [caller, path] = [c.get('caller'), fields.get('filePath')];
       if (!file?.size || !path) throw new ApiFailure(400, 'The recording and its path are required.', 'invalid_upload');
-      const type = [fields.get('contentType'), file.type].find((given) => /^(?:audio|video)\/[\w.+-]+$/.test(given ?? ''));
+      const type = [fields.get('contentType'), file.type].find((given) =>
+        /^(?:audio|video)\/[\w.+-]+$/.test(given ?? ''),
+      );
       const media = { content: await makeSeekable(context, file), type: type ?? 'application/octet-stream' };
       // A retry sends the same path again.
-      await withApiFailure(saveObject(context, caller, BUCKET, path, { ...media, cacheControl: 'no-cache', replace: true }));
+      await withApiFailure(
+        saveObject(context, caller, BUCKET, path, { ...media, cacheControl: 'no-cache', replace: true }),
+      );
       return c.json({ filePath: path, signedUrl: await signedAddress(c, context, BUCKET, path, SIGNED_SECONDS) });
     }),
   );
@@ -52,14 +57,15 @@ export function recordings(context: ServerContext): Hono<ApiEnv> {
       const provider = await transcriptionProvider(context, caller);
       if (!provider || !file?.size) return c.json({ transcript: '', available: provider !== null });
       const audio = { audio: await readFile(file.path), mimeType: file.type, fileName: audioFileName(file.type) };
-      return c.json({ transcript: await transcribe(context, caller, { provider, ...audio, signal: c.req.raw.signal }) });
+      return c.json({
+        transcript: await transcribe(context, caller, { provider, ...audio, signal: c.req.raw.signal }),
+      });
     }),
   );
 
   api.post('/recordings/uploaded', async (c) => {
     const caller = c.get('caller');
-    const { data } = recordingSchema.safeParse(await readBody(c));
-    if (!data) throw new ApiFailure(400, 'fileName and filePath are required', 'invalid_request');
+    const data = await parseBody(c, recordingSchema);
     const { metadata } = await withApiFailure(findObject(context, caller, BUCKET, data.filePath));
     const recording = {
       ...data,

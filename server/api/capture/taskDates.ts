@@ -25,7 +25,8 @@ function isAboutTheTask({ text, index }: ParsedResult, sentence: string): boolea
   if (/\b(?:sec|second|min|minute|hr|hour|day|week|month|year)s?\b|\d[hmsdwy]\b/i.test(text)) {
     return /\b(?:in|within|after|next|this|from now|later)\b/i.test(text);
   }
-  const isOrdinaryWord = /^(?:sun|sat|wed|mon|may|mar|march|april|june|august|morning|afternoon|evening|night|\d+\/\d+)\W*$/i;
+  const isOrdinaryWord =
+    /^(?:sun|sat|wed|mon|may|mar|march|april|june|august|morning|afternoon|evening|night|\d+\/\d+)\W*$/i;
   return isIntroduced || !isOrdinaryWord.test(text);
 }
 
@@ -73,15 +74,26 @@ function readTimeOfDay(finds: ParsedResult[], day: number | null, wallNow: numbe
 }
 
 /** Takes the words that say when a task is due, and gives that wall time. Each guess is added to `guesses`. */
-export function takeDue(sentence: Sentence, repeat: TaskRepeat | null, { now, zone }: Clock, guesses: string[]): number | null {
+export function takeDue(
+  sentence: Sentence,
+  repeat: TaskRepeat | null,
+  { now, zone }: Clock,
+  guesses: string[],
+): number | null {
   const wallNow = toWallTime(now, zone);
   const today = midnightOf(wallNow);
   let day = takeDayOfMonth(sentence, today) ?? takeEndOfMonth(sentence, today);
   const finds = casual
     .parse(sentence.text, { instant: new Date(wallNow), timezone: 0 }, { forwardDate: true })
     .filter((find) => isAboutTheTask(find, sentence.text));
-  const dated = finds.find(({ start, text }) => /tonight|week|month|year/i.test(text) || (['day', 'weekday', 'month'] as const).some((part) => start.isCertain(part)));
-  const timed = finds.find(({ start }) => start.isCertain('hour')) ?? finds.find(({ text }) => /morning|afternoon|evening|night/i.test(text));
+  const dated = finds.find(
+    ({ start, text }) =>
+      /tonight|week|month|year/i.test(text) ||
+      (['day', 'weekday', 'month'] as const).some((part) => start.isCertain(part)),
+  );
+  const timed =
+    finds.find(({ start }) => start.isCertain('hour')) ??
+    finds.find(({ text }) => /morning|afternoon|evening|night/i.test(text));
   const used = finds.filter((find) => find === dated || find === timed);
   for (const { index, text } of used) sentence.takeAt(index, text.length);
   if (used.length < finds.length) guesses.push('Several dates were named; the first one is used.');
@@ -90,7 +102,8 @@ export function takeDue(sentence: Sentence, repeat: TaskRepeat | null, { now, zo
     // "In two hours" counts real hours, also across a clock change.
     return toWallTime(now + timed.start.date().getTime() - wallNow, zone);
   }
-  if (timed && /\b[A-Z]{2,3}T\b|\b(?:UTC|GMT|[ECMP]T)\b/.test(timed.text)) return toWallTime(timed.start.date().getTime(), zone);
+  if (timed && /\b[A-Z]{2,3}T\b|\b(?:UTC|GMT|[ECMP]T)\b/.test(timed.text))
+    return toWallTime(timed.start.date().getTime(), zone);
   if (dated) day ??= midnightOf(dated.start.date().getTime());
   if (dated && day !== null && /\bnext\b|^(?!.*(?:day|\d|tomorrow|tonight))/i.test(dated.text)) {
     guesses.push(`"${dated.text}" was taken as ${dayText(day)}.`);

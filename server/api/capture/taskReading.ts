@@ -5,7 +5,10 @@ import { RECURRENCE_PRESETS, RECURRENCE_UNITS, REMINDER_OFFSETS } from '../../..
 export const taskReadingSchema = z.object({
   title: z.string().trim().min(1).max(2000).describe('What is to be done, without words for date, priority or repeat'),
   notes: z.string().max(10_000).nullish(),
-  due: z.iso.datetime({ local: true, precision: -1 }).nullish().describe('Local time as YYYY-MM-DDTHH:MM, without a zone'),
+  due: z.iso
+    .datetime({ local: true, precision: -1 })
+    .nullish()
+    .describe('Local time as YYYY-MM-DDTHH:MM, without a zone'),
   priority: z.enum(['High', 'Medium', 'Low']).nullish(),
   reminder: z.enum(REMINDER_OFFSETS).nullish(),
   repeat: z

@@ -7,7 +7,10 @@ const PLURAL_DAY = '(?:sun|mon|tues|wednes|thurs|fri|satur)days';
 const listOf = (item: string) => `${item}(?:(?:,? and |, ?| & |/)${item})*`;
 const ON_DAYS = new RegExp(`\\b(?:(?:every|each) (other )?(${listOf(`${DAY}s?`)})|on (${listOf(PLURAL_DAY)}))\\b`, 'i');
 const COUNTS = ['one', 'two', 'three', 'four', 'five', 'six', 'seven', 'eight', 'nine', 'ten'];
-const BY_INTERVAL = new RegExp(`\\b(?:every|each) (?:(other|[1-9]\\d{0,2}|${COUNTS.join('|')}) )?(day|week|month|year)s?\\b`, 'i');
+const BY_INTERVAL = new RegExp(
+  `\\b(?:every|each) (?:(other|[1-9]\\d{0,2}|${COUNTS.join('|')}) )?(day|week|month|year)s?\\b`,
+  'i',
+);
 const PRESET_OF_UNIT = { day: 'daily', week: 'weekly', month: 'monthly', year: 'yearly' } as const;
 
 /** "Daily" before a noun describes the thing ("the weekly report"), not the task. */

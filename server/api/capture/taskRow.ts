@@ -11,7 +11,10 @@ export function toDateValue({ due, reminder, repeat }: TaskReading, zone: Zone):
     reminder: reminder ?? 'at_time',
     ...(repeat && { recurrence: repeat.preset }),
     ...(repeat?.preset === 'weekly_on_days' && { recurrence_days_of_week: repeat.days_of_week ?? [] }),
-    ...(repeat?.preset === 'custom' && { recurrence_interval: repeat.interval ?? 1, recurrence_unit: repeat.unit ?? 'week' }),
+    ...(repeat?.preset === 'custom' && {
+      recurrence_interval: repeat.interval ?? 1,
+      recurrence_unit: repeat.unit ?? 'week',
+    }),
   };
 }
 
@@ -51,7 +54,8 @@ export function buildTaskRow(reading: TaskReading, schema: readonly SchemaProper
   const { priority, notes } = reading;
   if (priority) {
     const property = column(['select'], /priority|importance/i);
-    const option = property && getPropertyOptions(property).find(({ name }) => PRIORITY_NAMES[priority].test(String(name)));
+    const option =
+      property && getPropertyOptions(property).find(({ name }) => PRIORITY_NAMES[priority].test(String(name)));
     if (property && typeof option?.id === 'string') row.properties[property.property_id] = option.id;
     else keepInPage('priority', `Priority: ${priority}`);
   }

@@ -1,10 +1,11 @@
+import { normalizeSchemaProperties } from '../../../src/database/engine/values/panel';
 import { DEFAULT_STATUS_OPTIONS } from '../../../src/database/engine/values/presentation';
 import type { SchemaProperty } from '../../../src/shared/databaseTypes';
-import { asRecord, trimmedText } from '../../../src/shared/json';
+import { asRecord } from '../../../src/shared/json';
 import type { QuickTaskDatabaseOption } from '../../../src/shared/quickTask';
 import type { BlockRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
-import { extractTitleFromProperties, titleRunsToText } from '../../../src/shared/titles';
+import { extractTitle, extractTitleFromProperties } from '../../../src/shared/titles';
 import { lock, type Sql } from '../../database/database';
 import { BELOW_TRASH } from '../pages/blockRecords';
 import { createBlock } from '../pages/blocks';
@@ -17,13 +18,23 @@ const PRIORITY_OPTIONS = [
   { id: 'priority_low', name: 'Low', color: 'gray' },
 ];
 
-export const TASKS_SCHEMA: readonly SchemaProperty[] = [
+export const TASKS_SCHEMA: readonly SchemaProperty[] = normalizeSchemaProperties([
   { property_id: 'title', property_name: 'Task', property_type: 'title', property_config: {} },
-  { property_id: 'status', property_name: 'Status', property_type: 'status', property_config: { options: DEFAULT_STATUS_OPTIONS } },
+  {
+    property_id: 'status',
+    property_name: 'Status',
+    property_type: 'status',
+    property_config: { options: DEFAULT_STATUS_OPTIONS },
+  },
   { property_id: 'due', property_name: 'Due', property_type: 'date', property_config: { include_time: true } },
-  { property_id: 'priority', property_name: 'Priority', property_type: 'select', property_config: { options: PRIORITY_OPTIONS } },
+  {
+    property_id: 'priority',
+    property_name: 'Priority',
+    property_type: 'select',
+    property_config: { options: PRIORITY_OPTIONS },
+  },
   { property_id: 'notes', property_name: 'Notes', property_type: 'text', property_config: {} },
-];
+]);
 
 /** The databases that can take a task, oldest first, so that the first Tasks database is the default and a copy is not. */
 export async function listTaskDatabases(sql: Sql): Promise<QuickTaskDatabaseOption[]> {
@@ -36,7 +47,7 @@ export async function listTaskDatabases(sql: Sql): Promise<QuickTaskDatabaseOpti
   );
   return databases.map(({ id, properties }) => {
     const title = extractTitleFromProperties(properties);
-    const ownTitle = trimmedText(titleRunsToText(asRecord(properties.database).title)) || title;
+    const ownTitle = extractTitle({ title: asRecord(properties.database).title }) || title;
     return {
       id,
       title,
@@ -48,7 +59,8 @@ export async function listTaskDatabases(sql: Sql): Promise<QuickTaskDatabaseOpti
   });
 }
 
-export const defaultOf = (databases: QuickTaskDatabaseOption[]) => databases.find((database) => database.is_tasks_template);
+export const defaultOf = (databases: QuickTaskDatabaseOption[]) =>
+  databases.find((database) => database.is_tasks_template);
 
 /** The user's default Tasks database, made once. */
 export async function ensureTasksDatabase(sql: Sql, userId: string): Promise<{ id: string; title: string }> {
@@ -62,7 +74,14 @@ export async function ensureTasksDatabase(sql: Sql, userId: string): Promise<{ i
       `insert into talvo_mindra.database_schemas
          (database_id, property_id, property_name, property_type, property_config, property_position)
        values ($1, $2, $3, $4, $5::jsonb, $6)`,
-      [id, property.property_id, property.property_name, property.property_type, storedJson(property.property_config), position],
+      [
+        id,
+        property.property_id,
+        property.property_name,
+        property.property_type,
+        storedJson(property.property_config),
+        position,
+      ],
     );
   }
   return { id, title: TASKS_TITLE };

@@ -9,7 +9,8 @@ export const TRANSCRIPTION_LIMIT = 23 * MEGABYTE;
 
 /** The provider that transcribes for this user; null without a key for any. */
 export async function transcriptionProvider(context: ServerContext, caller: Caller): Promise<'openai' | 'groq' | null> {
-  for (const provider of ['openai', 'groq'] as const) if (await hasCredential(context, caller, provider)) return provider;
+  for (const provider of ['openai', 'groq'] as const)
+    if (await hasCredential(context, caller, provider)) return provider;
   return null;
 }
 

@@ -1,17 +1,30 @@
-import { Hono } from 'hono';
+import { type Context, Hono } from 'hono';
 import { bucketName } from '../../../src/shared/buckets';
 import { findObject, StorageFailure, signObject } from '../../backend/storage/objects';
 import { sendObject } from '../../backend/storage/sendObject';
 import type { ServerContext } from '../../context';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 
-async function withApiFailure<T>(work: Promise<T>): Promise<T> {
+export async function withApiFailure<T>(work: Promise<T>): Promise<T> {
   try {
     return await work;
   } catch (error) {
     if (error instanceof StorageFailure) throw new ApiFailure(error.status, error.message, error.code);
     throw error;
   }
+}
+
+export async function signedAddress(
+  c: Context<ApiEnv>,
+  context: ServerContext,
+  bucket: string,
+  name: string,
+  seconds: number,
+): Promise<string> {
+  const token = await withApiFailure(signObject(context, c.get('caller'), bucket, name, seconds));
+  const address = [bucket, ...name.split('/')].map(encodeURIComponent).join('/');
+  const origin = context.addresses.originOf(c.req.url);
+  return `${origin}/storage/v1/object/sign/${address}?token=${token}`;
 }
 
 /** Files by the addresses that blocks store. */
@@ -29,10 +42,7 @@ export function storage(context: ServerContext): Hono<ApiEnv> {
     const name = String(path ?? filePath ?? '').replace(/^object\//, '');
     const seconds = Number(expiresIn ?? 3600);
     const bucket = bucketName(c.req.param('bucket'));
-    const token = await withApiFailure(signObject(context, c.get('caller'), bucket, name, seconds));
-    const address = [bucket, ...name.split('/')].map(encodeURIComponent).join('/');
-    const origin = context.addresses.originOf(c.req.url);
-    return c.json({ data: { signedUrl: `${origin}/storage/v1/object/sign/${address}?token=${token}` } });
+    return c.json({ data: { signedUrl: await signedAddress(c, context, bucket, name, seconds) } });
   });
 
   return routes;

@@ -18,14 +18,18 @@ export function home(context: ServerContext): Hono<ApiEnv> {
   api.post('/v1/talvodocs/home/ensure', async (c) => {
     const { migrate } = await readBody(c);
     return context.database.asUser(c.get('caller'), async (sql) => {
-      await lock(sql, `home ${c.get('caller').userId}`);
-      const found = await findHome(sql);
-      const database = found ?? (await createHome(sql));
+      const { database, created } = await ensureHome(sql, c.get('caller').userId);
       const migrated = migrate === true ? await collectCaptures(sql, database.id) : 0;
-      return c.json({ database: toPage(database), created: !found, migrated_count: migrated });
+      return c.json({ database: toPage(database), created, migrated_count: migrated });
     });
   });
   return api;
+}
+
+export async function ensureHome(sql: Sql, userId: string): Promise<{ database: BlockRecord; created: boolean }> {
+  await lock(sql, `home:${userId}`);
+  const found = await findHome(sql);
+  return { database: found ?? (await createHome(sql)), created: !found };
 }
 
 async function findHome(sql: Sql): Promise<BlockRecord | undefined> {

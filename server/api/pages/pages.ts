@@ -251,7 +251,13 @@ async function firstPosition(sql: Sql, type: string, parent: string | null, team
 
 const editorName = (caller: Caller) => caller.email ?? caller.userId;
 
-async function updatePage(sql: Sql, id: string, patch: JsonRecord, caller: Caller, now: Date): Promise<BlockRecord> {
+export async function updatePage(
+  sql: Sql,
+  id: string,
+  patch: JsonRecord,
+  caller: Caller,
+  now: Date,
+): Promise<BlockRecord> {
   const [stored] = await sql.query<BlockRecord>(
     `select ${BLOCK_COLUMNS} from talvo_mindra.blocks where id = $1 for no key update`,
     [id],

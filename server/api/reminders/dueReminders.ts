@@ -1,7 +1,7 @@
 import { zoneNamed } from '../../../src/database/engine/dates/calendar';
 import { formatDateForConfig } from '../../../src/database/engine/values/format';
-import { toReminderNotice } from '../../../src/shared/reminderNotice';
 import type { JsonRecord } from '../../../src/shared/json';
+import { toReminderNotice } from '../../../src/shared/reminderNotice';
 import type { Sql } from '../../database/database';
 import { enqueueJob } from '../../jobs/job';
 import { nextOccurrence } from './recurrence';
@@ -51,7 +51,9 @@ async function messageOfOccurrence(sql: Sql, reminder: ReminderTimes, due: Date)
   );
   const name = property?.name ?? reminder.metadata.property_name;
   if (!name || reminder.metadata.source !== 'database_date_property') return reminder.message;
-  const date = formatDateForConfig({ start: due.toISOString() }, property?.config, { zone: zoneNamed(reminder.timezone) });
+  const date = formatDateForConfig({ start: due.toISOString() }, property?.config, {
+    zone: zoneNamed(reminder.timezone),
+  });
   return `${name}: ${date}`;
 }
 
@@ -78,7 +80,15 @@ export async function advanceReminder(sql: Sql, reminder: StoredReminder, ended:
   await sql.query(
     `update talvo_mindra.reminders set status = $2, due_at = $3, remind_at = $4, recurrence_rule = $5, message = $6,
        sent_at = $7, updated_at = now() where id = $1`,
-    [reminder.id, next ? 'scheduled' : ended, due_at, remind_at, recurrence_rule, message, next ? null : now.toISOString()],
+    [
+      reminder.id,
+      next ? 'scheduled' : ended,
+      due_at,
+      remind_at,
+      recurrence_rule,
+      message,
+      next ? null : now.toISOString(),
+    ],
   );
 }
 
@@ -123,7 +133,10 @@ interface DueListing {
 }
 
 /** The caller's fired occurrences that this device has not been given yet. */
-export function takeDueReminders(sql: Sql, { deviceId, includeRecentlySent, now }: DueListing): Promise<StoredReminder[]> {
+export function takeDueReminders(
+  sql: Sql,
+  { deviceId, includeRecentlySent, now }: DueListing,
+): Promise<StoredReminder[]> {
   const ago = (milliseconds: number) => new Date(now.getTime() - milliseconds).toISOString();
   return sql.query<StoredReminder>(
     `with taken as (

@@ -1,10 +1,10 @@
-import { ensurePushKeys } from './pushKeys';
 import { Hono } from 'hono';
 import { z } from 'zod';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
+import { ensurePushKeys } from './pushKeys';
 
 const subscriptionSchema = z.looseObject({
   endpoint: z.url({ protocol: /^https?$/ }),

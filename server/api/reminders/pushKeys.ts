@@ -1,17 +1,22 @@
-import webPush from 'web-push';
+import { generateVAPIDKeys } from 'web-push';
 import type { ServerContext } from '../../context';
 import { lock } from '../../database/database';
 
 const PURPOSE = 'push-key';
 
 /** The server's key pair for web push. It is made once, and again only when the server's secret no longer opens it. */
-export function ensurePushKeys({ database, secrets }: ServerContext): Promise<{ publicKey: string; privateKey: string }> {
+export function ensurePushKeys({
+  database,
+  secrets,
+}: ServerContext): Promise<{ publicKey: string; privateKey: string }> {
   return database.asService(async (sql) => {
     await lock(sql, PURPOSE);
-    const [stored] = await sql.query<{ public_key: string; private_key: string }>('select * from talvo_mindra.push_keys');
+    const [stored] = await sql.query<{ public_key: string; private_key: string }>(
+      'select * from talvo_mindra.push_keys',
+    );
     const privateKey = stored && secrets.decrypt(PURPOSE, stored.private_key);
     if (stored && privateKey) return { publicKey: stored.public_key, privateKey };
-    const keys = webPush.generateVAPIDKeys();
+    const keys = generateVAPIDKeys();
     await sql.query(
       `insert into talvo_mindra.push_keys (public_key, private_key) values ($1, $2)
        on conflict (only_row) do update set public_key = excluded.public_key, private_key = excluded.private_key`,

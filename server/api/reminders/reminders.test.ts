@@ -18,6 +18,7 @@ interface Reminder {
   due_at: string;
   remind_at: string;
   status: string;
+  message: string;
 }
 /** The clock of these tests jumps over the end of any session. */
 function freshToken({ accessToken }: TestUser): Promise<string> {
@@ -76,7 +77,8 @@ it('moves a repeating reminder on, at the same time of its own day', async () =>
   const { reminder } = await send('POST', '', daily);
   expect(await listDue()).toEqual([[reminder.id, payload.remind_at]]);
   now = new Date('2026-03-28T12:00:00Z');
-  expect(await listDue()).toEqual([]);
+  // No window was open this morning, so the reminder waits.
+  expect(await listDue()).toEqual([[reminder.id, '2026-03-28T07:30:00.000Z']]);
   // Summer time begins: 9 o'clock in Berlin is an hour earlier.
   now = new Date('2026-03-29T06:40:00Z');
   expect(await listDue()).toEqual([[reminder.id, '2026-03-29T06:30:00.000Z']]);
@@ -109,7 +111,43 @@ it('reminds of nothing that lies in the trash, and nobody of the tasks of others
   }
 });
 
+it('gives a due reminder to each device, also to one that asks hours later', async () => {
+  const dueOn = async (device: string) => (await send('GET', `/due?device_id=${device}`)).reminders.map(({ id }) => id);
+  now = new Date('2026-03-27T07:30:00Z');
+  const { reminder } = await send('POST', '', payload);
+  expect(await dueOn('laptop')).toEqual([reminder.id]);
+  now = new Date('2026-03-27T15:00:00Z');
+  expect([await dueOn('laptop'), await dueOn('phone')]).toEqual([[], [reminder.id]]);
+  now = new Date('2026-03-29T07:30:00Z');
+  expect(await dueOn('tablet')).toEqual([]);
+  await send('POST', `/${reminder.id}/cancel`);
+});
+
+it("names each repeat's own date, and is silent once its database is in the trash or its column is deleted", async () => {
+  now = new Date('2026-03-27T07:00:00Z');
+  const ask = async (method: string, path: string, body?: object) =>
+    (await anna.api(path, { method, body, headers: { Authorization: `Bearer ${await freshToken(anna)}` } })).json();
+  const task = { text: 'Water the plants every day at 9am', timezone: 'Europe/Berlin' };
+  const { database } = await ask('POST', '/v1/tasks/from-natural-language', task);
+  const messagesOn = async (day: number) => {
+    now = new Date(`2026-03-${day}T08:30:00Z`);
+    return (await send('GET', '/due')).reminders.map(({ message }) => message);
+  };
+  expect(await messagesOn(27)).toEqual([expect.stringMatching(/^Due: .*March 27, 2026.* 9:00/)]);
+  expect(await messagesOn(28)).toEqual([expect.stringMatching(/^Due: .*March 28, 2026.* 9:00/)]);
+
+  await ask('DELETE', `/v1/pages/${database.id}`);
+  expect(await messagesOn(29)).toEqual([]);
+  await server.context.database.asService((sql) =>
+    sql.query('update talvo_mindra.blocks set in_trash = false where id = $1', [database.id]),
+  );
+  expect(await messagesOn(30)).toHaveLength(1);
+  await ask('DELETE', `/database-schema/${database.id}/due`);
+  expect(await messagesOn(31)).toEqual([]);
+});
+
 it('knows each device once', async () => {
+  now = new Date('2026-03-27T07:00:00Z');
   const device = { device_id: 'web-1', platform: 'web', capabilities: ['open_app'], channels: ['in_app'] };
   const register = async (body: object) => {
     const reply = await anna.api('/v1/notification-devices', { method: 'POST', body });

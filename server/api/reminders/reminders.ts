@@ -4,9 +4,17 @@ import type { JsonRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import type { Sql } from '../../database/database';
-import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { wakeJob } from '../../jobs/job';
-import { advanceReminder, FIRE_REMINDERS_JOB, fireDueReminders, repeatAfter, type ReminderTimes, type StoredReminder, takeDueReminders } from './dueReminders';
+import { type ApiEnv, ApiFailure, readBody } from '../frame';
+import {
+  advanceReminder,
+  FIRE_REMINDERS_JOB,
+  fireDueReminders,
+  type ReminderTimes,
+  repeatAfter,
+  type StoredReminder,
+  takeDueReminders,
+} from './dueReminders';
 
 const COLUMNS = `id, user_id, target_block_id, source_property_id, due_at, remind_at, timezone, channel, status, title, message,
   recurrence_rule, metadata, sent_at, created_at, updated_at`;
@@ -61,7 +69,10 @@ export function reminders(context: ServerContext): Hono<ApiEnv> {
       const isSeries = scope === undefined || scope === 'series';
       if (isSeries) return endReminder(sql, current.id, 'dismissed');
       // An occurrence that has fired has moved the series on already.
-      const fired = await sql.query('delete from talvo_mindra.reminder_occurrences where reminder_id = $1 returning 1', [current.id]);
+      const fired = await sql.query(
+        'delete from talvo_mindra.reminder_occurrences where reminder_id = $1 returning 1',
+        [current.id],
+      );
       if (fired.length === 0) await advanceReminder(sql, current, 'dismissed', now());
       return findReminder(sql, current.id);
     });
@@ -144,7 +155,10 @@ export async function saveReminder(sql: Sql, id: string | null, body: JsonRecord
   if (!saved) throw new ApiFailure(404, 'This reminder does not exist.', 'not_found');
   // A task that was moved to another time is no longer due at the old one.
   if (id && !saved.recurrence_rule) {
-    await sql.query('delete from talvo_mindra.reminder_occurrences where reminder_id = $1 and remind_at <> $2', [id, saved.remind_at]);
+    await sql.query('delete from talvo_mindra.reminder_occurrences where reminder_id = $1 and remind_at <> $2', [
+      id,
+      saved.remind_at,
+    ]);
   }
   await wakeJob(sql, FIRE_REMINDERS_JOB, new Date(saved.remind_at));
   return saved;

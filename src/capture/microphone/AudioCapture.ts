@@ -69,7 +69,10 @@ export class AudioCapture {
     try {
       microphone = await acquireMicrophone();
       if (this.isClosed) return stopTracks(microphone);
-      const media = new MediaCapture(microphone, { mimeType: pickAudioRecorderMimeType(), defaultType: DEFAULT_AUDIO_TYPE });
+      const media = new MediaCapture(microphone, {
+        mimeType: pickAudioRecorderMimeType(),
+        defaultType: DEFAULT_AUDIO_TYPE,
+      });
       const clock = new RecordingClock((elapsed) => this.store.setState({ elapsed }));
       clock.run();
       const words = this.startTranscript(microphone);
@@ -122,7 +125,12 @@ export class AudioCapture {
     });
   }
 
-  private async saveTranscriptionToTalvoDocs(audio: Blob, microphone: MediaStream, clock: RecordingClock, words: LiveTranscript | null) {
+  private async saveTranscriptionToTalvoDocs(
+    audio: Blob,
+    microphone: MediaStream,
+    clock: RecordingClock,
+    words: LiveTranscript | null,
+  ) {
     this.running = null;
     clock.pause();
     this.store.setState({ status: 'stopped' });

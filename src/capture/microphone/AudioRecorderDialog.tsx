@@ -42,7 +42,10 @@ export function AudioRecorderDialog({ userId, username = 'User', onClose }: Audi
   const followSave = useEffectEvent((progress: SaveProgress) => {
     if (progress.phase === 'failed') showNotification({ type: 'error', message: `Error: ${progress.message}` });
     if (progress.phase !== 'saved') return;
-    showNotification({ type: 'success', message: describeSaved(transcript.settled, progress.saved.transcriptionInitiated) });
+    showNotification({
+      type: 'success',
+      message: describeSaved(transcript.settled, progress.saved.transcriptionInitiated),
+    });
     onClose();
     navigateInApp(buildPagePath(progress.saved.pageId));
   });
@@ -70,7 +73,9 @@ export function AudioRecorderDialog({ userId, username = 'User', onClose }: Audi
         </div>
         <p ref={box} className={cx(capture.card, styles.transcript)}>
           {transcript.settled} <em className={capture.muted}>{transcript.interim}</em>
-          {!transcript.settled && !transcript.interim && <span className={capture.muted}>{TEXTS[status].placeholder}</span>}
+          {!transcript.settled && !transcript.interim && (
+            <span className={capture.muted}>{TEXTS[status].placeholder}</span>
+          )}
         </p>
         {error && (
           <p role="alert" className={capture.error}>
@@ -85,7 +90,11 @@ export function AudioRecorderDialog({ userId, username = 'User', onClose }: Audi
           </DialogFooter>
         ) : (
           <DialogFooter>
-            <Button variant="outline" disabled={!isRunning} onClick={isPaused ? recording.resumeAudioRecording : recording.pauseAudioRecording}>
+            <Button
+              variant="outline"
+              disabled={!isRunning}
+              onClick={isPaused ? recording.resumeAudioRecording : recording.pauseAudioRecording}
+            >
               {isPaused ? <Play aria-hidden /> : <Pause aria-hidden />}
               {isPaused ? 'Resume' : 'Pause'}
             </Button>

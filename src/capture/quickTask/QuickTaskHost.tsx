@@ -1,7 +1,12 @@
 import { lazy, Suspense, useEffect, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { loadWhenOnline } from '../../core/app/loadWhenOnline';
-import { dispatchOpenQuickTask, parseQuickTaskUrl, QUICK_TASK_PATH, type QuickTaskLaunch } from '../../core/links/quickTask';
+import {
+  dispatchOpenQuickTask,
+  parseQuickTaskUrl,
+  QUICK_TASK_PATH,
+  type QuickTaskLaunch,
+} from '../../core/links/quickTask';
 import { useSettings } from '../../core/settings/SettingsProvider';
 import { dispatchRowInserted } from '../../data/live/rowSyncEvents';
 import { buildPagePath } from '../../database/engine/layouts/links';

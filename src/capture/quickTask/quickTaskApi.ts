@@ -27,7 +27,12 @@ export function buildQuickTaskRequest(input: QuickTaskInput): QuickTaskRequest {
 }
 
 export async function readQuickTaskError(reply: Response): Promise<string> {
-  const body = asRecord(await reply.clone().json().catch(() => null));
+  const body = asRecord(
+    await reply
+      .clone()
+      .json()
+      .catch(() => null),
+  );
   const text = firstText(body.error, body.message) ?? (await reply.text().catch(() => '')).trim();
   return text || `Quick Task request failed with status ${reply.status}`;
 }

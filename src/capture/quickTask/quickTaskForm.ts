@@ -24,7 +24,12 @@ const SILENCE_MS = 2000;
 
 /** The state of one opening of the dialog. The next opening gets its own, so a late reply cannot reach it. */
 export function createQuickTaskForm(launch: QuickTaskLaunch, host: QuickTaskFormHost) {
-  const store = createStore<QuickTaskState>(() => ({ text: launch.text, activity: 'editing', understood: null, error: null }));
+  const store = createStore<QuickTaskState>(() => ({
+    text: launch.text,
+    activity: 'editing',
+    understood: null,
+    error: null,
+  }));
   const { getState: get, setState: set } = store;
   let submitsByItself = launch.autoPreview;
   let isOpen = true;

@@ -8,7 +8,12 @@ export class MediaCapture {
 
   constructor(
     stream: MediaStream,
-    { defaultType, sliceMs, onError, ...options }: MediaRecorderOptions & {
+    {
+      defaultType,
+      sliceMs,
+      onError,
+      ...options
+    }: MediaRecorderOptions & {
       defaultType: string;
       sliceMs?: number;
       onError?: (event: ErrorEvent) => void;

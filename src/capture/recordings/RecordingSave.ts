@@ -40,7 +40,12 @@ export class RecordingSave {
       const { page, transcriptionInitiated } = await createUploadedRecordingPage({ ...this.details, ...this.uploaded });
       if (!page?.id) throw new Error('The server did not create a page for the recording.');
       this.releaseGuard();
-      const saved = { url: this.uploaded.signedUrl, filename: this.details.fileName, pageId: page.id, transcriptionInitiated };
+      const saved = {
+        url: this.uploaded.signedUrl,
+        filename: this.details.fileName,
+        pageId: page.id,
+        transcriptionInitiated,
+      };
       this.show({ phase: 'saved', saved });
     } catch (error) {
       logger.error('Error saving recording:', error);

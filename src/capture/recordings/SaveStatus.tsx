@@ -23,7 +23,9 @@ export function SaveStatus({ save, describeFailure, onDiscard }: SaveStatusProps
   const download = () =>
     save
       .download()
-      .catch((error: unknown) => showNotification({ message: errorText(error, 'The recording could not be downloaded.') }))
+      .catch((error: unknown) =>
+        showNotification({ message: errorText(error, 'The recording could not be downloaded.') }),
+      )
       .finally(() => setHasDownloaded(true));
 
   if (progress.phase === 'saved') return null;
@@ -55,7 +57,10 @@ export function SaveStatus({ save, describeFailure, onDiscard }: SaveStatusProps
       <p role="status" className={capture.muted}>
         {progress.phase === 'uploading' ? uploading : 'Creating recording page...'}
       </p>
-      <Progress aria-label="Upload progress" value={progress.phase === 'uploading' ? Math.round(progress.fraction * 100) : 100} />
+      <Progress
+        aria-label="Upload progress"
+        value={progress.phase === 'uploading' ? Math.round(progress.fraction * 100) : 100}
+      />
     </div>
   );
 }

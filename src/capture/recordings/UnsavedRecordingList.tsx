@@ -20,7 +20,11 @@ function UnsavedRecording({ save }: { save: RecordingSave }) {
   return (
     <li className={capture.stack}>
       <strong>{save.details.fileName}</strong>
-      <SaveStatus save={save} describeFailure={(message) => `Failed to save recording: ${message}`} onDiscard={() => save.forget()} />
+      <SaveStatus
+        save={save}
+        describeFailure={(message) => `Failed to save recording: ${message}`}
+        onDiscard={() => save.forget()}
+      />
     </li>
   );
 }

@@ -89,7 +89,10 @@ const AUDIO_PREVIEW_TIMESLICE_MS = 2000;
 const LAST_PREVIEW_WAIT_MS = 10_000;
 
 /** By the server, which is sent all the audio so far, one request at a time. */
-export function startServerTranscript(microphone: MediaStream, onChange: (text: TranscriptText) => void): LiveTranscript {
+export function startServerTranscript(
+  microphone: MediaStream,
+  onChange: (text: TranscriptText) => void,
+): LiveTranscript {
   const recorder = new MediaRecorder(microphone, { mimeType: pickAudioRecorderMimeType() });
   const slices: Blob[] = [];
   let sentSlices = 0;
@@ -126,7 +129,9 @@ export function startServerTranscript(microphone: MediaStream, onChange: (text: 
     async finish() {
       if (recorder.state !== 'inactive') recorder.stop();
       const lastPreview = stopped.then(() => inFlight);
-      await withTimeout(lastPreview, LAST_PREVIEW_WAIT_MS, 'The last live transcript came too late.').catch((error: unknown) => logger.warn(error));
+      await withTimeout(lastPreview, LAST_PREVIEW_WAIT_MS, 'The last live transcript came too late.').catch(
+        (error: unknown) => logger.warn(error),
+      );
     },
   };
 }

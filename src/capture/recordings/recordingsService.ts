@@ -1,7 +1,7 @@
 import { apiRequest } from '../../core/backend/apiRequest';
 import { deviceTimeZone } from '../../platform/deviceZone';
-import type { PageRecord } from '../../shared/records';
 import type { RecordingKind } from '../../shared/recordingPageDefaults';
+import type { PageRecord } from '../../shared/records';
 
 export interface DeviceRecordingTimestamp {
   recordedAt: string;
@@ -100,5 +100,12 @@ export async function createUploadedRecordingPage({
 }: RecordingDetails & { signedUrl: string; fileSize?: number }): Promise<RecordingPageReply> {
   const { signedUrl, fileName, filePath, duration = 0, fileSize = 0, transcript = '', source = 'web_app' } = request;
   if (!signedUrl || !fileName || !filePath) throw new Error('signedUrl, fileName, and filePath are required');
-  return post('uploaded', { ...request, duration, fileSize, transcript, source, ...getDeviceRecordingTimestamp(recordedAt) });
+  return post('uploaded', {
+    ...request,
+    duration,
+    fileSize,
+    transcript,
+    source,
+    ...getDeviceRecordingTimestamp(recordedAt),
+  });
 }

@@ -1,5 +1,5 @@
-import { type ReminderPayload, type TaskReminder } from '../../shared/taskReminder';
 import { isPlainRecord, type JsonRecord } from '../../shared/json';
+import type { ReminderPayload, TaskReminder } from '../../shared/taskReminder';
 import { type ApiRequestOptions, apiRequest } from '../backend/apiRequest';
 
 export type { TaskReminder };

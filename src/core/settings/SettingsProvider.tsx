@@ -8,6 +8,8 @@ import type { ConversationSettings, SettingsPatch, UserSettings } from './userSe
 
 export interface SettingsValue {
   settings: UserSettings;
+  /** False while `settings` still holds the defaults because the stored record is on its way. */
+  isLoaded: boolean;
   /** Changes what is held in memory; nothing is saved. */
   setSettings: (settings: UserSettings | ((settings: UserSettings) => UserSettings)) => void;
   /** Shows the changes at once and saves them; rejects when that fails. */
@@ -40,21 +42,26 @@ export function SettingsProvider({ children }: { children: ReactNode }) {
   const [held, setHeld] = useState(() => createHeldSettings(userId, userSettingsService));
   if (held.userId !== userId) setHeld(createHeldSettings(userId, userSettingsService));
 
+  const [loaded, setLoaded] = useState<unknown>(null);
   useEffect(() => {
     if (loading || !held.userId) return;
-    held.load().catch((error: unknown) => logger.error('Failed to load user settings:', error));
+    held
+      .load()
+      .catch((error: unknown) => logger.error('Failed to load user settings:', error))
+      .finally(() => setLoaded(held));
   }, [held, loading]);
 
   const settings = useStore(held.store);
   const value = useMemo(
     (): SettingsValue => ({
       settings,
+      isLoaded: loaded === held,
       setSettings: (next) => held.store.setState(next, true),
       updateSettings: held.update,
       updateConversationSettings: (conversationSettings) => held.update({ conversationSettings }),
       updateApiKey,
     }),
-    [settings, held],
+    [settings, held, loaded],
   );
   return <SettingsContext value={value}>{children}</SettingsContext>;
 }

@@ -1,8 +1,8 @@
 import type { JsonRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
+import { resolveRecordingPageDefaults } from '../../shared/recordingPageDefaults';
 import { BackendClient } from '../backend/BackendClient';
 import type { AuthUser } from '../backend/types';
-import { resolveRecordingPageDefaults } from '../../shared/recordingPageDefaults';
 import { DEFAULT_SETTINGS } from './userSettings';
 
 interface SettingsRow {

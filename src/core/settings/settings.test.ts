@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { JsonRecord } from '../../shared/json';
-import { createHeldSettings } from './heldSettings';
 import { resolveRecordingPageDefaults } from '../../shared/recordingPageDefaults';
+import { createHeldSettings } from './heldSettings';
 
 vi.mock('./UserSettingsService', () => ({}));
 

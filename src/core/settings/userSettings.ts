@@ -1,14 +1,14 @@
 import {
+  RECORDING_PAGE_DEFAULTS,
+  type RecordingPageDefaults,
+  resolveRecordingPageDefaults,
+} from '../../shared/recordingPageDefaults';
+import {
   DEFAULT_AI_MODEL,
   DEFAULT_AI_PROVIDER,
   DEFAULT_QUICK_TASK_MODEL,
   DEFAULT_QUICK_TASK_PROVIDER,
 } from '../config';
-import {
-  RECORDING_PAGE_DEFAULTS,
-  type RecordingPageDefaults,
-  resolveRecordingPageDefaults,
-} from '../../shared/recordingPageDefaults';
 
 export const EDITOR_LAYOUTS = ['comfortable', 'wide', 'full'] as const;
 export type EditorLayout = (typeof EDITOR_LAYOUTS)[number];

@@ -31,6 +31,7 @@ function App({ accountTheme }: { accountTheme?: string }) {
   const [settings, setSettings] = useState<UserSettings>({ ...DEFAULT_SETTINGS, theme: accountTheme });
   account = {
     settings,
+    isLoaded: true,
     setSettings,
     updateSettings: (changes) => {
       setSettings((held) => ({ ...held, theme: String(changes.theme) }));

@@ -1,4 +1,5 @@
 import { BackendClient } from '../../core/backend/BackendClient';
+import { hasDateReminder, propertyIdOf } from '../../database/engine/dates/dateReminders';
 import { stripUiState } from '../../database/engine/rows/rows';
 import { normalizeSchemaProperties } from '../../database/engine/values/panel';
 import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
@@ -7,7 +8,6 @@ import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { BlockRecord, JsonRecord } from '../../shared/records';
 import { getAvailableDatabases } from '../pages/pageWrites';
-import { hasDateReminder, propertyIdOf } from '../../database/engine/dates/dateReminders';
 import { TaskReminderService } from '../reminders/TaskReminderService';
 import {
   buildNewRowData,

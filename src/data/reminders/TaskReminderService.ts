@@ -7,7 +7,6 @@ import {
   type TaskReminder,
   updateReminder,
 } from '../../core/reminders/reminderApi';
-import { runSerially } from '../../shared/runSerially';
 import {
   buildDatePropertyReminders,
   type DateReminderSource,
@@ -15,6 +14,7 @@ import {
   propertyIdOf,
   reminderScheduleKey,
 } from '../../database/engine/dates/dateReminders';
+import { runSerially } from '../../shared/runSerially';
 
 export { hasDateReminder } from '../../database/engine/dates/dateReminders';
 

@@ -19,7 +19,10 @@ import { notify } from '../pages/workspaceNotices';
 import { refreshWorkspace } from '../pages/workspaceSync';
 import { PageSymbol } from '../sidebar/PageSymbol';
 import styles from './DashboardPage.module.css';
+import { LatestRecordings } from './LatestRecordings';
+import { QuickCapture } from './QuickCapture';
 import { relativeTime } from './relativeTime';
+import { useRecordings } from './useRecordings';
 
 async function duplicate(page: PageRecord, title: string): Promise<void> {
   try {
@@ -73,6 +76,7 @@ export function DashboardPage() {
   const { user } = useAuth();
   const { roots } = usePageTree('recent');
   const { isLoading, error, isEmpty } = usePagesStatus();
+  const recordings = useRecordings(user?.id);
   const [isCreating, setIsCreating] = useState(false);
   usePageMetadata({
     title: 'Dashboard',
@@ -100,17 +104,19 @@ export function DashboardPage() {
         </Button>
       </header>
 
-      {error && (
+      {(error || recordings.isError) && (
         <div className={styles.alert} role="alert">
           <div>
             <strong>We couldn't refresh your dashboard.</strong>
             <p>Your existing content is still available. Check your connection and try again.</p>
           </div>
-          <Button variant="outline" onClick={refreshWorkspace}>
+          <Button variant="outline" onClick={() => Promise.all([refreshWorkspace(), recordings.refetch()])}>
             Try again
           </Button>
         </div>
       )}
+
+      <QuickCapture />
 
       {(!error || roots.length > 0) && (
         <section aria-labelledby="recent-pages">
@@ -143,6 +149,10 @@ export function DashboardPage() {
             </div>
           )}
         </section>
+      )}
+
+      {user && recordings.data && (
+        <LatestRecordings recordings={recordings.data} userId={user.id} onTrashed={recordings.refetch} />
       )}
     </div>
   );

@@ -7,6 +7,7 @@ import { createPageAt, usePageTree } from '../pages';
 import { PageDragArea } from './PageDragArea';
 import { PageRows } from './PageRows';
 import { PhoneTools } from './PhoneTools';
+import { QuickActions } from './QuickActions';
 import { RowMenu } from './RowMenu';
 import { handleRowKeys } from './rowKeys';
 import { Section, SectionAction } from './Section';
@@ -96,6 +97,7 @@ export function Sidebar() {
             <PanelLeftClose aria-hidden />
           </button>
         </div>
+        <QuickActions />
         {isPhone && isOpen && <PhoneTools />}
         <p className={styles.caption}>Workspace</p>
         <PageDragArea>

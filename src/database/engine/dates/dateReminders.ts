@@ -1,5 +1,16 @@
-import { zoneNamed } from './calendar';
+import type {
+  DateConfig,
+  PropertyValue,
+  RecurrenceRule,
+  ReminderSchedule,
+  RowProperties,
+  SchemaPropertyInput,
+} from '../../../shared/databaseTypes';
+import { asRecord, nonEmptyText } from '../../../shared/json';
 import type { ReminderPayload, TaskReminder } from '../../../shared/taskReminder';
+import { extractTitle } from '../../../shared/titles';
+import { formatDateForConfig } from '../values/format';
+import { zoneNamed } from './calendar';
 import { normalizeDateConfig } from './dates';
 import {
   buildRecurrenceRule,
@@ -16,17 +27,6 @@ import {
   isActiveReminderSchedule,
   REMINDER_OFFSET_MS,
 } from './reminders';
-import { formatDateForConfig } from '../values/format';
-import type {
-  DateConfig,
-  PropertyValue,
-  RecurrenceRule,
-  ReminderSchedule,
-  RowProperties,
-  SchemaPropertyInput,
-} from '../../../shared/databaseTypes';
-import { asRecord, nonEmptyText } from '../../../shared/json';
-import { extractTitle } from '../../../shared/titles';
 
 /** A date on a row, and the property that it is the value of. */
 export interface DateReminderSource {

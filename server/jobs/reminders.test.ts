@@ -1,0 +1,126 @@
+import { createDecipheriv, createECDH, hkdfSync, randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { readFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import { buffer } from 'node:stream/consumers';
+import { runInNewContext } from 'node:vm';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { InnerAddressError, isPublicAddress, postToPublicUrl } from '../http/publicRequest';
+import { startTestServer, type TestServer } from '../testing';
+
+const browserKey = createECDH('prime256v1');
+const authSecret = randomBytes(16);
+const keys = { p256dh: browserKey.generateKeys('base64url'), auth: authSecret.toString('base64url') };
+
+/** Opens a push message as a browser does (RFC 8291). */
+function decrypt(message: Buffer): string {
+  const [salt, senderKey, sealed] = [message.subarray(0, 16), message.subarray(21, 86), message.subarray(86)];
+  const info = Buffer.concat([Buffer.from('WebPush: info\0'), browserKey.getPublicKey(), senderKey]);
+  const secret = Buffer.from(hkdfSync('sha256', browserKey.computeSecret(senderKey), authSecret, info, 32));
+  const derive = (name: string, length: number) =>
+    Buffer.from(hkdfSync('sha256', secret, salt, `Content-Encoding: ${name}\0`, length));
+  const cipher = createDecipheriv('aes-128-gcm', derive('aes128gcm', 16), derive('nonce', 12)).setAuthTag(
+    sealed.subarray(-16),
+  );
+  const padded = Buffer.concat([cipher.update(sealed.subarray(0, -16)), cipher.final()]);
+  return padded.subarray(0, padded.lastIndexOf(2)).toString();
+}
+
+const received: { path?: string; authorization?: string; text: string }[] = [];
+const receiver = createServer(async (request, response) => {
+  received.push({
+    path: request.url,
+    authorization: request.headers.authorization,
+    text: decrypt(await buffer(request)),
+  });
+  response.writeHead(request.url === '/gone' ? 410 : 201).end();
+});
+let port = 0;
+let server: TestServer;
+
+beforeAll(async () => {
+  await once(receiver.listen(0, '127.0.0.1'), 'listening');
+  const address = receiver.address();
+  port = typeof address === 'object' && address ? address.port : 0;
+  server = await startTestServer({ settings: { PUSH_TRUSTED_HOSTS: `127.0.0.1:${port}` } });
+});
+afterAll(async () => {
+  await server.close();
+  receiver.close();
+});
+
+async function showInWorker(text: string) {
+  const listeners: Record<string, (event: object) => void> = {};
+  const showNotification = vi.fn();
+  const self = {
+    addEventListener: (name: string, listener: (event: object) => void) =>
+      Object.assign(listeners, { [name]: listener }),
+    registration: { showNotification },
+    clients: { matchAll: async () => [] },
+  };
+  runInNewContext(await readFile('public/talvo-reminder-sw.js', 'utf8'), { self });
+  await new Promise((waitUntil) => listeners.push?.({ data: { json: () => JSON.parse(text) }, waitUntil }));
+  return showNotification.mock.calls;
+}
+
+it('pushes a reminder when it falls due, with no window open, and drops subscriptions that are dead or inner', async () => {
+  const anna = await server.signUp('anna@example.com');
+  const endpoints = {
+    alive: `http://127.0.0.1:${port}/alive`,
+    gone: `http://127.0.0.1:${port}/gone`,
+    inner: `http://localhost:${port}/inner`,
+  };
+  for (const [device_id, endpoint] of Object.entries(endpoints)) {
+    await anna.send('POST', '/v1/notification-devices', { device_id, push_subscription: { endpoint, keys } });
+  }
+  const { webPush } = await anna.send<{ webPush: { vapidPublicKey: string } }>(
+    'GET',
+    '/v1/notification-devices/public-config',
+  );
+  const page = await anna.send<{ id: string }>('POST', '/v1/pages', { title: 'Rent' });
+  const soon = new Date(Date.now() + 500).toISOString();
+  await anna.send('POST', '/v1/reminders', {
+    due_at: soon,
+    remind_at: soon,
+    title: 'Pay rent',
+    message: 'Today',
+    target_block_id: page.id,
+  });
+
+  await expect.poll(() => received.length, { timeout: 15_000 }).toBe(2);
+  await server.jobs.drain();
+  expect(received.map(({ path }) => path).sort()).toEqual(['/alive', '/gone']);
+  expect(received[0]?.authorization).toContain(`k=${webPush.vapidPublicKey}`);
+  expect(await showInWorker(received[0]?.text ?? '')).toMatchObject([
+    ['Pay rent', { body: 'Today', data: { deepLink: `/files/editor/${page.id}` } }],
+  ]);
+  const { data } = await anna.client
+    .from('notification_devices')
+    .select('device_id')
+    .not('push_subscription', 'is', null);
+  expect(data).toEqual([{ device_id: 'alive' }]);
+  expect((await anna.client.from('push_keys').select()).data ?? []).toEqual([]);
+});
+
+it.each(['localhost', '127.0.0.1', '2130706433', '[::1]', '[::ffff:127.0.0.1]'])('does not call %s', async (host) => {
+  const post = postToPublicUrl(`https://${host}:${port}/`, {
+    headers: {},
+    body: null,
+    signal: AbortSignal.timeout(5000),
+  });
+  await expect(post).rejects.toThrow(InnerAddressError);
+});
+
+it('tells public addresses from inner ones', () => {
+  const addresses = [
+    '10.1.2.3',
+    '169.254.169.254',
+    '172.20.0.1',
+    '192.168.1.1',
+    'fd00::1',
+    'fe80::1',
+    '203.0.114.7',
+    '2a00::1',
+  ];
+  expect(addresses.filter(isPublicAddress)).toEqual(['203.0.114.7', '2a00::1']);
+});

@@ -1,0 +1,112 @@
+import { Clock, FileAudio, MoreHorizontal } from 'lucide-react';
+import { Link } from 'react-router';
+import { openAudioRecorder } from '../../capture';
+import { navigateInApp, openExternalUrl } from '../../core/links/openLink';
+import {
+  deleteRecording,
+  generateSignedUrl,
+  getRecordingTimestamp,
+  type RecordingPage,
+} from '../../data/recordingPages';
+import { buildPagePath } from '../../database/engine/layouts/links';
+import { Button } from '../../kit/Button';
+import { cx } from '../../kit/cx';
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../kit/DropdownMenu';
+import { formatRecorderClock } from '../../shared/clockText';
+import { errorText } from '../../shared/errorText';
+import { firstText } from '../../shared/json';
+import { logger } from '../../shared/logger';
+import { extractTitle } from '../../shared/titles';
+import lists from '../lists.module.css';
+import { notify } from '../pages/workspaceNotices';
+import styles from './DashboardPage.module.css';
+import { relativeTime } from './relativeTime';
+
+async function downloadDashboardRecording({ properties }: RecordingPage): Promise<void> {
+  const filePath = firstText(properties.audioFilePath, properties.filePath);
+  if (!filePath) return notify('This recording does not have a downloadable file path.');
+  try {
+    await openExternalUrl(`${await generateSignedUrl(filePath)}&download=`);
+  } catch (error) {
+    logger.error('Failed to download recording:', error);
+    notify(errorText(error, 'Failed to prepare recording download.'));
+  }
+}
+
+interface LatestRecordingsProps {
+  recordings: readonly RecordingPage[];
+  userId: string;
+  onTrashed: () => void;
+}
+
+function Recording({
+  recording,
+  userId,
+  onTrashed,
+}: Omit<LatestRecordingsProps, 'recordings'> & { recording: RecordingPage }) {
+  const { id, properties } = recording;
+  const title = firstText(extractTitle(recording), properties.fileName) ?? 'Untitled recording';
+  const moveToTrash = async () => {
+    try {
+      await deleteRecording(id, userId);
+      notify('Recording moved to trash.', 'success');
+      onTrashed();
+    } catch (error) {
+      notify(errorText(error, 'Failed to delete recording.'));
+    }
+  };
+  return (
+    <li className={styles.item}>
+      <Link to={buildPagePath(id)} className={styles.link}>
+        <FileAudio aria-hidden size={18} className={styles.symbol} />
+        <span className={lists.text}>
+          <strong>{title}</strong>
+          <span className={styles.facts}>
+            <Clock aria-hidden size={12} /> {formatRecorderClock(Number(properties.duration))} /{' '}
+            {relativeTime(getRecordingTimestamp(recording)) ?? 'Date unavailable'}
+          </span>
+        </span>
+      </Link>
+      <DropdownMenu>
+        <DropdownMenuTrigger render={<Button variant="ghost" size="icon" />} aria-label={`More actions for ${title}`}>
+          <MoreHorizontal aria-hidden />
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end">
+          <DropdownMenuItem onClick={() => navigateInApp(buildPagePath(id))}>Play</DropdownMenuItem>
+          <DropdownMenuItem onClick={() => downloadDashboardRecording(recording)}>Download</DropdownMenuItem>
+          <DropdownMenuItem destructive onClick={moveToTrash}>
+            Move to trash
+          </DropdownMenuItem>
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </li>
+  );
+}
+
+export function LatestRecordings({ recordings, ...actions }: LatestRecordingsProps) {
+  return (
+    <section aria-labelledby="latest-recordings">
+      <div className={styles.heading}>
+        <div>
+          <p className={styles.kicker}>Audio</p>
+          <h2 id="latest-recordings">Latest recordings</h2>
+        </div>
+      </div>
+      {recordings.length > 0 ? (
+        <ul className={styles.list}>
+          {recordings.map((recording) => (
+            <Recording key={recording.id} recording={recording} {...actions} />
+          ))}
+        </ul>
+      ) : (
+        <div className={cx(lists.empty, styles.empty)}>
+          <strong>No recordings yet</strong>
+          <p>Your latest audio captures will stay ready here.</p>
+          <Button variant="outline" onClick={openAudioRecorder}>
+            Record something
+          </Button>
+        </div>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,46 @@
+import { AudioLines, MonitorUp, Upload } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { openAudioRecorder, useImportDialog } from '../../capture';
+import { navigateInApp } from '../../core/links/openLink';
+import { dispatchOpenQuickTask } from '../../core/links/quickTask';
+import { closeSidebarOnPhone } from '../frame/frameStore';
+import styles from './QuickActions.module.css';
+
+interface ActionProps {
+  label: string;
+  title?: string;
+  run: (() => void) | undefined;
+  children: ReactNode;
+}
+
+function Action({ label, title = label, run, children }: ActionProps) {
+  const press = () => {
+    run?.();
+    closeSidebarOnPhone();
+  };
+  return (
+    <button type="button" className={styles.action} aria-label={label} title={title} onClick={press}>
+      {children}
+    </button>
+  );
+}
+
+export function QuickActions() {
+  const { openImportDialog } = useImportDialog();
+  return (
+    <div className={styles.actions}>
+      <Action label="Transcribe audio" title="Transcribe" run={openAudioRecorder}>
+        <AudioLines aria-hidden />
+      </Action>
+      <Action label="Quick Task" run={() => dispatchOpenQuickTask({})}>
+        <img src="/talvomindra_tasks_logo.png" alt="" />
+      </Action>
+      <Action label="Import files" run={openImportDialog}>
+        <Upload aria-hidden />
+      </Action>
+      <Action label="Screen Record" run={() => navigateInApp('/screen-record')}>
+        <MonitorUp aria-hidden />
+      </Action>
+    </div>
+  );
+}
