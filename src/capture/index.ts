@@ -6,3 +6,4 @@ export const loadImportHistoryPage = async () => (await import('./import/ImportH
 export { CaptureHost } from './CaptureHost';
 export { openAudioRecorder } from './microphone/AudioRecorder';
 export { getQuickTaskDatabaseOptions } from './quickTask/quickTaskApi';
+export const loadScreenRecordingPage = async () => (await import('./screen/ScreenRecordingPage')).ScreenRecordingPage;

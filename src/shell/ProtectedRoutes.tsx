@@ -1,3 +1,4 @@
+import { loadScreenRecordingPage } from '../capture';
 import { type ComponentType, lazy, Suspense, useEffect } from 'react';
 import { matchPath, Navigate, Route, Routes, useLocation, useSearchParams } from 'react-router';
 import { loadAdminDashboard } from '../admin';
@@ -27,6 +28,7 @@ const AdminDashboard = screen(loadAdminDashboard);
 const SettingsPage = screen(loadSettingsPage);
 const ProfilePage = screen(loadProfilePage);
 const ImportHistoryPage = screen(loadImportHistoryPage);
+const ScreenRecordingPage = screen(loadScreenRecordingPage);
 const TrashPage = screen(async () => (await import('./trash/TrashPage')).TrashPage);
 const ResourcePage = screen(async () => (await import('./routes/ResourcePage')).ResourcePage);
 const WorkspaceScreen = screen(async () => (await import('./routes/WorkspaceRoute')).WorkspaceRoute);
@@ -95,7 +97,7 @@ function Workspace({ userId }: { userId: string }) {
           <Route path="/ai-chat" element={<ComingScreen title="Chat with AI" />} />
           <Route path="/admin" element={admin} />
           <Route path="/admin/:tab" element={admin} />
-          <Route path="/screen-record" element={<ComingScreen title="Screen Record" />} />
+          <Route path="/screen-record" element={<ScreenRecordingPage />} />
           <Route path="/remote-support" element={<Navigate to="/screen-record" replace />} />
           <Route path="/support/:sessionId" element={<Navigate to="/screen-record" replace />} />
           <Route path="/resource/:id" element={<ResourcePage />} />

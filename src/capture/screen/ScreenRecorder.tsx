@@ -1,0 +1,70 @@
+import { useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { navigateInApp } from '../../core/links/openLink';
+import { useNotification } from '../../core/notices/NotificationProvider';
+import { buildPagePath } from '../../database/engine/layouts/links';
+import { cx } from '../../kit/cx';
+import { Dialog, DialogContent } from '../../kit/Dialog';
+import { Spinner } from '../../kit/Spinner';
+import capture from '../capture.module.css';
+import { joinTranscript } from '../recordings/liveTranscript';
+import { SaveStatus } from '../recordings/SaveStatus';
+import { RecorderControls, RecorderStatusBar } from './RecorderControls';
+import { RecorderView } from './RecorderView';
+import { RecordingSettingsPanel } from './RecordingSettingsPanel';
+import styles from './ScreenRecorder.module.css';
+import { isRecording } from './screenRecorderState';
+import { useScreenRecording } from './useScreenRecording';
+
+const OPEN_DELAY_MS = 500;
+
+export function ScreenRecorder({ userId }: { userId: string }) {
+  const engine = useScreenRecording(userId);
+  const state = useStore(engine.store);
+  const { showNotification } = useNotification();
+  const [areSettingsOpen, setSettingsOpen] = useState(false);
+
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const unsubscribe = engine.store.subscribe(({ lastSavedRecording: saved }, before) => {
+      if (!saved || saved.pageId === before.lastSavedRecording?.pageId) return;
+      showNotification({ type: 'success', message: 'Screen recording saved to TalvoDocs!' });
+      timer = setTimeout(() => navigateInApp(buildPagePath(saved.pageId)), OPEN_DELAY_MS);
+    });
+    return () => {
+      unsubscribe();
+      clearTimeout(timer);
+    };
+  }, [engine, showNotification]);
+
+  const transcript = isRecording(state) ? joinTranscript(state.transcript) : '';
+  return (
+    <div className={cx('screen-recorder', capture.stack, styles.recorder)}>
+      {!state.settingsLoaded && (
+        <p role="status" className={cx(capture.row, capture.muted)}>
+          <Spinner size="sm" /> Loading your recording preferences...
+        </p>
+      )}
+      <RecorderControls engine={engine} state={state} onOpenSettings={() => setSettingsOpen(true)} />
+      <RecorderStatusBar state={state} />
+      {state.error && (
+        <p role="alert" className={capture.error}>
+          {state.error}
+        </p>
+      )}
+      {state.save && <SaveStatus save={state.save} />}
+      {transcript && (
+        <section className={cx(capture.card, styles.transcript)} aria-label="Live transcription">
+          <strong>Live transcription</strong>
+          <p>{transcript}</p>
+        </section>
+      )}
+      <RecorderView state={state} onChange={engine.setRecordingOptions} />
+      <Dialog open={areSettingsOpen} onOpenChange={setSettingsOpen}>
+        <DialogContent className={styles.settingsDialog}>
+          <RecordingSettingsPanel options={state.recordingOptions} isLoaded={state.settingsLoaded} onChange={engine.setRecordingOptions} />
+        </DialogContent>
+      </Dialog>
+    </div>
+  );
+}
