@@ -18,10 +18,9 @@ import catchUp from './061-catch-up.sql?raw';
 import manyProcesses from './062-many-processes.sql?raw';
 import ownership from './063-ownership.sql?raw';
 import assistantSecrets from './110-assistant-secrets-and-search.sql?raw';
-import importProgress from './130-import-progress.sql?raw';
-import operations from './140-administration.sql?raw';
 import reminderDelivery from './120-reminder-delivery.sql?raw';
 import importProgress from './130-import-progress.sql?raw';
+import operations from './140-administration.sql?raw';
 
 export interface SchemaStep {
   name: string;

@@ -1,8 +1,7 @@
-import { loadScreenRecordingPage } from '../capture';
 import { type ComponentType, lazy, Suspense, useEffect } from 'react';
 import { matchPath, Navigate, Route, Routes, useLocation, useSearchParams } from 'react-router';
 import { loadAdminDashboard } from '../admin';
-import { loadImportHistoryPage } from '../capture';
+import { loadImportHistoryPage, loadScreenRecordingPage } from '../capture';
 import { loadWhenOnline } from '../core/app/loadWhenOnline';
 import { useAuth } from '../core/auth/useAuth';
 import { useNotification } from '../core/notices/NotificationProvider';

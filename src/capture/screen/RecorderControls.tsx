@@ -21,7 +21,8 @@ function mainAction(engine: ScreenRecordingEngine, state: ScreenRecorderState) {
   if (state.recordingStatus === 'preparing') return { label: 'Preparing...' };
   if (state.recordingStatus === 'stopping') return { label: 'Saving...' };
   if (isRecording(state)) return { label: 'Stop', Icon: Square, run: engine.stopRecording };
-  if (state.isPreviewActive) return { label: 'Record', title: 'Start Recording', Icon: Circle, run: engine.startRecording };
+  if (state.isPreviewActive)
+    return { label: 'Record', title: 'Start Recording', Icon: Circle, run: engine.startRecording };
   return { label: 'Start Preview', title: 'Start Screen Preview', Icon: Monitor, run: engine.startPreview };
 }
 
@@ -36,7 +37,12 @@ export function RecorderControls({ engine, state, onOpenSettings }: RecorderCont
           {isPaused ? 'Resume' : 'Pause'}
         </Button>
       )}
-      <Button variant={state.isPreviewActive ? 'destructive' : 'default'} title={title} disabled={!run || !state.settingsLoaded} onClick={run}>
+      <Button
+        variant={state.isPreviewActive ? 'destructive' : 'default'}
+        title={title}
+        disabled={!run || !state.settingsLoaded}
+        onClick={run}
+      >
         {Icon ? <Icon aria-hidden /> : <Spinner size="sm" />}
         {label}
       </Button>
@@ -68,7 +74,11 @@ export function RecorderStatusBar({ state }: { state: ScreenRecorderState }) {
         {sources.includeScreen && <Monitor {...icon('Screen on')} />}
         {sources.includeWebcam && <Camera {...icon('Webcam on')} />}
         {sources.includeMicrophone ? <Mic {...icon('Microphone on')} /> : <MicOff {...icon('Microphone off')} />}
-        {sources.includeSystemAudio ? <Volume2 {...icon('System audio on')} /> : <VolumeX {...icon('System audio off')} />}
+        {sources.includeSystemAudio ? (
+          <Volume2 {...icon('System audio on')} />
+        ) : (
+          <VolumeX {...icon('System audio off')} />
+        )}
       </span>
     </div>
   );

@@ -17,18 +17,25 @@ interface RecorderViewProps {
 }
 
 function Placeholder({ options }: { options: WorkingOptions }) {
-  const chips = [options.includeScreen && 'Screen', options.includeWebcam && 'Webcam', options.includeMicrophone && 'Audio'];
+  const chips = [
+    options.includeScreen && 'Screen',
+    options.includeWebcam && 'Webcam',
+    options.includeMicrophone && 'Audio',
+  ];
   return (
     <div className={styles.placeholder}>
       <Monitor aria-hidden size={32} />
       <strong>Ready to Record</strong>
       <p>Click the Record button to start screen recording</p>
       <div className={capture.row}>
-        {chips.map((chip) => chip && (
-          <span key={chip} className={capture.badge}>
-            {chip}
-          </span>
-        ))}
+        {chips.map(
+          (chip) =>
+            chip && (
+              <span key={chip} className={capture.badge}>
+                {chip}
+              </span>
+            ),
+        )}
       </div>
     </div>
   );
@@ -67,7 +74,15 @@ export function RecorderView({ state, onChange }: RecorderViewProps) {
           <Spinner /> Waiting for screen capture...
         </p>
       )}
-      {webcam && <WebcamOverlay webcamStream={webcam} screen={screen} options={options} isRecording={isRecording(state)} onChange={onChange} />}
+      {webcam && (
+        <WebcamOverlay
+          webcamStream={webcam}
+          screen={screen}
+          options={options}
+          isRecording={isRecording(state)}
+          onChange={onChange}
+        />
+      )}
       <span className={cx(capture.badge, styles.label)}>
         {dot} {recordingLabel || previewLabel}
       </span>

@@ -57,7 +57,13 @@ function Choices<Value extends string>({ title, choices, chosen, onChoose }: Cho
       <legend>{title}</legend>
       {choices.map(({ value, label, text }) => (
         <label key={value}>
-          <input type="radio" name={name} aria-label={`Select ${label} ${title.toLowerCase()}`} checked={value === chosen} onChange={() => onChoose(value)} />
+          <input
+            type="radio"
+            name={name}
+            aria-label={`Select ${label} ${title.toLowerCase()}`}
+            checked={value === chosen}
+            onChange={() => onChoose(value)}
+          />
           <strong>{label}</strong>
           <small className={capture.muted}>{text}</small>
         </label>
@@ -72,12 +78,22 @@ function SystemAudioTest({ onTest }: { onTest: () => void }) {
       <strong>System Audio Limitations</strong>
       <p>Due to browser security restrictions, system audio capture has limitations:</p>
       <ul>
-        <li><b>Tab sharing:</b> Only captures audio from the selected tab</li>
-        <li><b>Window sharing:</b> May not capture all system sounds</li>
-        <li><b>Screen sharing:</b> Often doesn't capture system audio</li>
+        <li>
+          <b>Tab sharing:</b> Only captures audio from the selected tab
+        </li>
+        <li>
+          <b>Window sharing:</b> May not capture all system sounds
+        </li>
+        <li>
+          <b>Screen sharing:</b> Often doesn't capture system audio
+        </li>
       </ul>
-      <p><b>Tip:</b> For best results, share a specific browser tab that's playing audio content.</p>
-      <Button variant="outline" size="sm" onClick={onTest}>Test System Audio</Button>
+      <p>
+        <b>Tip:</b> For best results, share a specific browser tab that's playing audio content.
+      </p>
+      <Button variant="outline" size="sm" onClick={onTest}>
+        Test System Audio
+      </Button>
     </div>
   );
 }
@@ -104,21 +120,45 @@ export function RecordingSettingsPanel({ options, isLoaded, onChange }: Recordin
               <strong>{title}</strong>
               <p className={capture.muted}>{text}</p>
             </div>
-            <Switch aria-label={label} checked={options[key]} disabled={!isLoaded} onCheckedChange={(checked) => onChange({ [key]: checked })} />
+            <Switch
+              aria-label={label}
+              checked={options[key]}
+              disabled={!isLoaded}
+              onCheckedChange={(checked) => onChange({ [key]: checked })}
+            />
           </div>
         ))}
         {options.includeSystemAudio && <SystemAudioTest onTest={actions.testSystemAudio} />}
       </Card>
       <Card title="Quality & Format" text="Optimize recording output">
-        <Choices title="Recording Quality" choices={QUALITIES} chosen={options.quality} onChoose={(quality) => onChange({ quality })} />
-        <Choices title="Output Format" choices={FORMATS} chosen={options.format} onChoose={(format) => onChange({ format })} />
+        <Choices
+          title="Recording Quality"
+          choices={QUALITIES}
+          chosen={options.quality}
+          onChoose={(quality) => onChange({ quality })}
+        />
+        <Choices
+          title="Output Format"
+          choices={FORMATS}
+          chosen={options.format}
+          onChoose={(format) => onChange({ format })}
+        />
       </Card>
       {options.includeWebcam && (
         <Card title="Webcam Configuration" text="Adjust webcam overlay size and appearance">
           {DIMENSIONS.map(({ key, label, min, max }) => (
             <div key={key}>
-              <span>{label}: {Math.round(webcamSize[key])}px</span>
-              <Slider aria-label={label} min={min} max={max} step={10} value={[webcamSize[key]]} onValueChange={([size = min]) => onChange({ webcamSize: { ...webcamSize, [key]: size } })} />
+              <span>
+                {label}: {Math.round(webcamSize[key])}px
+              </span>
+              <Slider
+                aria-label={label}
+                min={min}
+                max={max}
+                step={10}
+                value={[webcamSize[key]]}
+                onValueChange={([size = min]) => onChange({ webcamSize: { ...webcamSize, [key]: size } })}
+              />
               <small className={cx(styles.line, capture.muted)}>
                 <span>{min}px</span>
                 <span>{max}px</span>
@@ -129,9 +169,15 @@ export function RecordingSettingsPanel({ options, isLoaded, onChange }: Recordin
       )}
       <Card title="Settings Management" text="Backup, restore, or reset your preferences">
         <div className={capture.row}>
-          <Button variant="outline" size="sm" onClick={actions.exportSettings}>Export Settings</Button>
-          <FileButton accept=".json" onFile={actions.importSettings}>Import Settings</FileButton>
-          <Button variant="outline" size="sm" onClick={actions.reset}>Reset to Defaults</Button>
+          <Button variant="outline" size="sm" onClick={actions.exportSettings}>
+            Export Settings
+          </Button>
+          <FileButton accept=".json" onFile={actions.importSettings}>
+            Import Settings
+          </FileButton>
+          <Button variant="outline" size="sm" onClick={actions.reset}>
+            Reset to Defaults
+          </Button>
         </div>
         <p className={cx(capture.row, capture.muted)}>
           {!isLoaded && <span className={capture.dot} data-live="true" />}

@@ -62,7 +62,11 @@ export function ScreenRecorder({ userId }: { userId: string }) {
       <RecorderView state={state} onChange={engine.setRecordingOptions} />
       <Dialog open={areSettingsOpen} onOpenChange={setSettingsOpen}>
         <DialogContent className={styles.settingsDialog}>
-          <RecordingSettingsPanel options={state.recordingOptions} isLoaded={state.settingsLoaded} onChange={engine.setRecordingOptions} />
+          <RecordingSettingsPanel
+            options={state.recordingOptions}
+            isLoaded={state.settingsLoaded}
+            onChange={engine.setRecordingOptions}
+          />
         </DialogContent>
       </Dialog>
     </div>

@@ -26,7 +26,13 @@ const SLICE_MS = 1000;
 /** Gives a newly mixed picture its first frame before recording starts. */
 const START_DELAY_MS = 100;
 
-const RELEASED = { recordingTime: 0, transcript: NO_TRANSCRIPT, isPreviewActive: false, streams: null, liveSources: null };
+const RELEASED = {
+  recordingTime: 0,
+  transcript: NO_TRANSCRIPT,
+  isPreviewActive: false,
+  streams: null,
+  liveSources: null,
+};
 
 /** The screen recorder of one account. It lives outside its screen, so that leaving the screen loses no recording. */
 export class ScreenRecordingEngine {
@@ -49,7 +55,11 @@ export class ScreenRecordingEngine {
   private take: ScreenTake | null = null;
   private isShown = false;
   /** What is known of the last native recording. Stop and the stop event may both report it, and it is saved once. */
-  private native: { facts: Promise<Partial<RecordingDetails>> | undefined; isHandled: boolean; fileUri?: string } | null = null;
+  private native: {
+    facts: Promise<Partial<RecordingDetails>> | undefined;
+    isHandled: boolean;
+    fileUri?: string;
+  } | null = null;
 
   constructor(readonly userId: string) {}
 
@@ -126,7 +136,10 @@ export class ScreenRecordingEngine {
     this.sources ??= new ScreenSources(() => this.get().recordingOptions, this.onScreenEnded);
     const { sources } = this;
     const composite = await sources.acquireMediaStreams();
-    this.set({ streams: { screen: sources.screen, webcam: sources.webcam, composite }, liveSources: sources.describe() });
+    this.set({
+      streams: { screen: sources.screen, webcam: sources.webcam, composite },
+      liveSources: sources.describe(),
+    });
     return composite;
   }
 
@@ -172,7 +185,8 @@ export class ScreenRecordingEngine {
     const finishing = take.finish();
     this.cleanup('stopping');
     const facts = await finishing.finally(guardAgainstUnload());
-    if (media.size === 0) return this.set({ recordingStatus: 'idle', error: 'Failed to save recording: nothing was recorded.' });
+    if (media.size === 0)
+      return this.set({ recordingStatus: 'idle', error: 'Failed to save recording: nothing was recorded.' });
     const fileName = buildScreenRecordingFileName(new Date(), media.type);
     await this.createSave({ ...facts, fileName, mimeType: media.type }, () => media).run();
   }
@@ -194,7 +208,10 @@ export class ScreenRecordingEngine {
     if (backgroundSaveStatus === 'saving') return;
     Object.assign(native, { isHandled: true, fileUri });
     if (backgroundSaveStatus === 'success' && pageId) {
-      return this.set({ recordingStatus: 'idle', lastSavedRecording: { url: result.signedUrl, filename: result.fileName, pageId } });
+      return this.set({
+        recordingStatus: 'idle',
+        lastSavedRecording: { url: result.signedUrl, filename: result.fileName, pageId },
+      });
     }
     const fileName = result.fileName || buildScreenRecordingFileName(new Date(), 'mp4');
     const facts = { ...(await native.facts), ...(Number.isFinite(Number(duration)) && { duration: Number(duration) }) };
@@ -203,14 +220,19 @@ export class ScreenRecordingEngine {
     await save.run();
   }
 
-  private createSave(facts: Omit<RecordingDetails, 'mode' | 'filePath'>, readMedia: () => Blob | Promise<Blob>): RecordingSave {
+  private createSave(
+    facts: Omit<RecordingDetails, 'mode' | 'filePath'>,
+    readMedia: () => Blob | Promise<Blob>,
+  ): RecordingSave {
     const filePath = `${this.userId}/screen-recordings/${facts.fileName}`;
     const { recordingOptions } = this.get();
     const save = new RecordingSave(this.userId, { ...facts, mode: 'screen', filePath, recordingOptions }, readMedia);
     save.store.subscribe((progress) => {
       if (this.get().save !== save) return;
-      if (progress.phase === 'saved') this.set({ recordingStatus: 'idle', error: null, save: null, lastSavedRecording: progress.saved });
-      else if (progress.phase === 'failed') this.set({ recordingStatus: 'idle', error: `Failed to save recording: ${progress.message}` });
+      if (progress.phase === 'saved')
+        this.set({ recordingStatus: 'idle', error: null, save: null, lastSavedRecording: progress.saved });
+      else if (progress.phase === 'failed')
+        this.set({ recordingStatus: 'idle', error: `Failed to save recording: ${progress.message}` });
       else this.set({ recordingStatus: 'stopping', error: null });
     });
     this.detachSave();

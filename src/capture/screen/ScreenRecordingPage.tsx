@@ -27,14 +27,16 @@ export function ScreenRecordingPage() {
       <header>
         <h1>Screen Recording</h1>
         <p className={capture.muted}>
-          Record your screen with optional webcam overlay and audio. Recordings are automatically saved to your TalvoDocs library.
+          Record your screen with optional webcam overlay and audio. Recordings are automatically saved to your
+          TalvoDocs library.
         </p>
       </header>
       <section className={capture.stack} aria-labelledby="async-recording">
         <div>
           <h2 id="async-recording">Async Recording</h2>
           <p className={capture.muted}>
-            Capture a walkthrough, bug report, or demo and save it directly into TalvoDocs for transcription and follow-up AI workflows.
+            Capture a walkthrough, bug report, or demo and save it directly into TalvoDocs for transcription and
+            follow-up AI workflows.
           </p>
         </div>
         {user && <ScreenRecorder userId={user.id} />}

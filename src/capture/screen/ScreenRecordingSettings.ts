@@ -37,7 +37,10 @@ export class ScreenRecordingSettings {
 
   async getSettings(): Promise<Settings> {
     const user = await this.getCurrentUser();
-    const settings = checked({ ...this.getLocalSettings(user?.id), ...(user && (await userSettingsService.getSettings())) });
+    const settings = checked({
+      ...this.getLocalSettings(user?.id),
+      ...(user && (await userSettingsService.getSettings())),
+    });
     this.saveLocalSettings(settings, user?.id);
     return settings;
   }
@@ -79,7 +82,10 @@ export class ScreenRecordingSettings {
     const user = await this.getCurrentUser();
     if (!user) return { message: 'No user authenticated' };
     const table = () => BackendClient.from<{ id: string }>('user_settings');
-    const rows = await table().select('id, updated_at').eq('user_id', user.id).order('updated_at', { ascending: false });
+    const rows = await table()
+      .select('id, updated_at')
+      .eq('user_id', user.id)
+      .order('updated_at', { ascending: false });
     if (rows.error) throw rows.error;
     const surplus = (rows.data ?? []).slice(ROWS_KEPT).map(({ id }) => id);
     if (surplus.length === 0) return { message: 'No cleanup needed' };

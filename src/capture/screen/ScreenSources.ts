@@ -7,14 +7,20 @@ import type { WorkingOptions } from './recordingOptions';
 async function acquireScreen(withAudio: boolean): Promise<MediaStream> {
   try {
     if (!navigator.mediaDevices?.getDisplayMedia) {
-      throw new Error('Screen recording is not available through this browser. Use the Android app for native screen recording.');
+      throw new Error(
+        'Screen recording is not available through this browser. Use the Android app for native screen recording.',
+      );
     }
     const sound = { suppressLocalAudioPlayback: true, echoCancellation: false };
     const video = { width: { ideal: 1920 }, height: { ideal: 1080 }, frameRate: { ideal: 30 } };
     return await navigator.mediaDevices.getDisplayMedia({ video, audio: withAudio && sound });
   } catch (error) {
     const isDenied = error instanceof Error && error.name === 'NotAllowedError';
-    throw new Error(isDenied ? 'Screen sharing permission was denied.' : `Failed to access screen: ${errorText(error, 'Unknown error')}`);
+    throw new Error(
+      isDenied
+        ? 'Screen sharing permission was denied.'
+        : `Failed to access screen: ${errorText(error, 'Unknown error')}`,
+    );
   }
 }
 
@@ -47,7 +53,11 @@ export class ScreenSources {
   /** Asks for what the options want and is not held yet, lets go of what they no longer want, and mixes anew. */
   async acquireMediaStreams(): Promise<MediaStream> {
     const { includeScreen, includeWebcam, includeMicrophone, includeSystemAudio } = this.options();
-    const hold = async (source: 'screen' | 'webcam' | 'microphone', isWanted: boolean, acquire: () => Promise<MediaStream>) => {
+    const hold = async (
+      source: 'screen' | 'webcam' | 'microphone',
+      isWanted: boolean,
+      acquire: () => Promise<MediaStream>,
+    ) => {
       if (isWanted) this[source] ??= await acquire();
       if (isWanted && !this.isReleased) return;
       stopTracks(this[source]);
@@ -76,7 +86,8 @@ export class ScreenSources {
 
   /** What goes into the recording now, which can be less than the options ask for. */
   describe() {
-    const isHeard = (stream: MediaStream | null) => stream?.getAudioTracks().some((track) => track.enabled && track.readyState === 'live') ?? false;
+    const isHeard = (stream: MediaStream | null) =>
+      stream?.getAudioTracks().some((track) => track.enabled && track.readyState === 'live') ?? false;
     return {
       includeScreen: this.screen !== null,
       includeWebcam: this.screen !== null && this.webcam !== null && this.options().includeWebcam,
@@ -105,7 +116,12 @@ export class ScreenSources {
     const context = new AudioContext();
     const mixed = context.createMediaStreamDestination();
     for (const track of tracks) context.createMediaStreamSource(new MediaStream([track])).connect(mixed);
-    this.stopMixing.push(() => void context.close().catch((error: unknown) => logger.warn('[useScreenRecording] Could not close the mixer:', error)));
+    this.stopMixing.push(
+      () =>
+        void context
+          .close()
+          .catch((error: unknown) => logger.warn('[useScreenRecording] Could not close the mixer:', error)),
+    );
     return mixed.stream.getAudioTracks();
   }
 }

@@ -66,6 +66,10 @@ export class ScreenTake {
     const lastWords = this.words?.finish();
     stopTracks(this.ownMicrophone);
     await lastWords;
-    return { duration: this.clock.seconds, recordedAt: this.clock.startedAt, transcript: joinTranscript(this.transcript) };
+    return {
+      duration: this.clock.seconds,
+      recordedAt: this.clock.startedAt,
+      transcript: joinTranscript(this.transcript),
+    };
   }
 }

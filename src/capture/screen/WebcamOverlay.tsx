@@ -7,7 +7,14 @@ import { Popover, usePopover } from '../../kit/Popover';
 import { Select } from '../../kit/Select';
 import { Slider } from '../../kit/Slider';
 import capture from '../capture.module.css';
-import { type Point, placeOverlay, RESIZE_HANDLES, type ResizeHandle, resizeOverlay, type Size } from './previewGeometry';
+import {
+  type Point,
+  placeOverlay,
+  RESIZE_HANDLES,
+  type ResizeHandle,
+  resizeOverlay,
+  type Size,
+} from './previewGeometry';
 import type { WorkingOptions } from './recordingOptions';
 import { StreamVideo } from './StreamVideo';
 import styles from './WebcamOverlay.module.css';
@@ -37,11 +44,22 @@ function LookFields({ look, onChange }: { look: Look; onChange: (change: Partial
   return (
     <>
       <label htmlFor="webcam-border-style">Border Style</label>
-      <Select id="webcam-border-style" options={BORDER_STYLES} value={look.borderStyle} onValueChange={(borderStyle) => onChange({ borderStyle })} />
+      <Select
+        id="webcam-border-style"
+        options={BORDER_STYLES}
+        value={look.borderStyle}
+        onValueChange={(borderStyle) => onChange({ borderStyle })}
+      />
       {look.borderStyle === 'rounded' && (
         <>
           <span>Border Radius: {look.radius}px</span>
-          <Slider aria-label="Border Radius" min={0} max={20} value={[look.radius]} onValueChange={([radius = 0]) => onChange({ radius })} />
+          <Slider
+            aria-label="Border Radius"
+            min={0}
+            max={20}
+            value={[look.radius]}
+            onValueChange={([radius = 0]) => onChange({ radius })}
+          />
         </>
       )}
       <label className={capture.row} htmlFor="webcam-snap">
@@ -78,7 +96,12 @@ export function WebcamOverlay({ webcamStream, screen, options, isRecording, onCh
   const shift = (grip: Grip, start: typeof options, by: Point) => {
     const { preview, scale, corner, size } = measure(start);
     if (grip !== 'move') return onChange({ webcamSize: resizeOverlay(start.webcamSize, grip, by.x / scale) });
-    const { x, y } = placeOverlay({ x: corner.x + by.x, y: corner.y + by.y }, size, preview, look.snaps ? SNAP_DISTANCE : 0);
+    const { x, y } = placeOverlay(
+      { x: corner.x + by.x, y: corner.y + by.y },
+      size,
+      preview,
+      look.snaps ? SNAP_DISTANCE : 0,
+    );
     onChange({ webcamPosition: { x: (x / preview.width) * 100, y: (y / preview.height) * 100 } });
   };
   const gripProps = (grip: Grip) => ({
@@ -105,7 +128,11 @@ export function WebcamOverlay({ webcamStream, screen, options, isRecording, onCh
       {isDragging && look.snaps && <div className={styles.grid} />}
       <div
         ref={box}
-        className={cx('webcam-overlay webcam-overlay-professional', styles.overlay, gesture && (isDragging ? 'dragging' : 'resizing'))}
+        className={cx(
+          'webcam-overlay webcam-overlay-professional',
+          styles.overlay,
+          gesture && (isDragging ? 'dragging' : 'resizing'),
+        )}
         style={{
           left: `${place.x}%`,
           top: `${place.y}%`,
@@ -114,13 +141,23 @@ export function WebcamOverlay({ webcamStream, screen, options, isRecording, onCh
           borderRadius: { rounded: look.radius, circle: '50%', square: 0 }[look.borderStyle],
         }}
       >
-        <StreamVideo className="webcam-video" stream={webcamStream} data-mirrored={look.isMirrored} {...gripProps('move')} />
+        <StreamVideo
+          className="webcam-video"
+          stream={webcamStream}
+          data-mirrored={look.isMirrored}
+          {...gripProps('move')}
+        />
         {isRecording ? (
           <span className={cx(capture.dot, styles.recording)} data-live="true" />
         ) : (
           <>
             <div className={styles.controls}>
-              <button type="button" aria-label="Flip horizontally" title="Flip horizontally" onClick={() => changeLook({ isMirrored: !look.isMirrored })}>
+              <button
+                type="button"
+                aria-label="Flip horizontally"
+                title="Flip horizontally"
+                onClick={() => changeLook({ isMirrored: !look.isMirrored })}
+              >
                 <FlipHorizontal aria-hidden />
               </button>
               <button type="button" aria-label="Webcam settings" title="Settings" {...panel.trigger}>
@@ -131,7 +168,15 @@ export function WebcamOverlay({ webcamStream, screen, options, isRecording, onCh
               </button>
             </div>
             {RESIZE_HANDLES.map((handle) => (
-              <button key={handle} type="button" className={styles.handle} data-handle={handle} style={{ cursor: `${handle}-resize` }} aria-label={`Resize ${handle}`} {...gripProps(handle)} />
+              <button
+                key={handle}
+                type="button"
+                className={styles.handle}
+                data-handle={handle}
+                style={{ cursor: `${handle}-resize` }}
+                aria-label={`Resize ${handle}`}
+                {...gripProps(handle)}
+              />
             ))}
           </>
         )}

@@ -35,7 +35,8 @@ export function composeWebcamOverlay(screen: MediaStream, webcam: MediaStream, o
   const context = canvas.getContext('2d', { alpha: false });
   if (!context) throw new Error('The camera cannot be drawn onto the screen in this browser.');
   const [screenVideo, webcamVideo] = [play(screen), play(webcam)];
-  const shadowColor = getComputedStyle(document.documentElement).getPropertyValue('--canvas-shadow-color') || 'rgba(0, 0, 0, 0.5)';
+  const shadowColor =
+    getComputedStyle(document.documentElement).getPropertyValue('--canvas-shadow-color') || 'rgba(0, 0, 0, 0.5)';
   const hasFrame = (video: HTMLVideoElement) => video.readyState >= video.HAVE_CURRENT_DATA;
 
   const stopTicking = tickInBackground(() => {
@@ -43,7 +44,13 @@ export function composeWebcamOverlay(screen: MediaStream, webcam: MediaStream, o
     const { includeWebcam, webcamPosition: place, webcamSize: size } = options();
     if (!includeWebcam || !hasFrame(webcamVideo)) return;
     Object.assign(context, { shadowColor, shadowBlur: 10 });
-    context.drawImage(webcamVideo, (place.x / 100) * canvas.width, (place.y / 100) * canvas.height, size.width, size.height);
+    context.drawImage(
+      webcamVideo,
+      (place.x / 100) * canvas.width,
+      (place.y / 100) * canvas.height,
+      size.width,
+      size.height,
+    );
     context.shadowBlur = 0;
   });
   const stream = canvas.captureStream(FRAMES_PER_SECOND);

@@ -14,7 +14,10 @@ export const isAndroidShell = (): boolean => mobilePlatform() === 'android';
 /** The Android shell records by itself where its web view cannot capture the screen. */
 export const usesNativeScreenRecorder = (): boolean => isAndroidShell() && !navigator.mediaDevices?.getDisplayMedia;
 
-export async function startNativeAndroidRecording({ includeMicrophone = true, quality = 'high' } = {}): Promise<unknown> {
+export async function startNativeAndroidRecording({
+  includeMicrophone = true,
+  quality = 'high',
+} = {}): Promise<unknown> {
   if (!usesNativeScreenRecorder()) throw new Error(UNAVAILABLE);
   const { session } = (await BackendClient.auth.ensureFreshSession()).data;
   if (!session?.access_token || !session.user.id) throw new Error('User not authenticated');
@@ -34,7 +37,9 @@ export async function stopNativeAndroidRecording(): Promise<NativeRecordingResul
   return (await mobileShell()).stopScreenRecording();
 }
 
-export async function onNativeAndroidRecordingStopped(handler: (recording: NativeRecordingResult) => void): Promise<StopListening> {
+export async function onNativeAndroidRecordingStopped(
+  handler: (recording: NativeRecordingResult) => void,
+): Promise<StopListening> {
   return isAndroidShell() ? (await mobileShell()).onScreenRecordingStopped(handler) : () => {};
 }
 

@@ -28,14 +28,17 @@ export function createSettingsActions(notify: (notice: TextNotice) => void, appl
         apply(toWorkingOptions(await settings.importSettings(await file.text()))),
       ),
     reset: () =>
-      report('Settings reset to defaults!', 'Failed to reset settings', async () => apply(toWorkingOptions(await settings.resetToDefaults()))),
+      report('Settings reset to defaults!', 'Failed to reset settings', async () =>
+        apply(toWorkingOptions(await settings.resetToDefaults())),
+      ),
     async testSystemAudio(): Promise<void> {
       try {
         // Browsers share no sound without a picture.
         const stream = await navigator.mediaDevices.getDisplayMedia({ audio: true, video: true });
         const count = stream.getAudioTracks().length;
         stopTracks(stream);
-        if (count > 0) notify({ type: 'success', message: `System audio test successful. Found ${count} audio track(s).` });
+        if (count > 0)
+          notify({ type: 'success', message: `System audio test successful. Found ${count} audio track(s).` });
         else notify({ type: 'warning', message: 'No system audio detected. Try selecting a tab with audio content.' });
       } catch (error) {
         notify({ type: 'error', message: `System audio test failed: ${errorText(error, 'Unknown error')}` });

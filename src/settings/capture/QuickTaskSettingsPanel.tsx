@@ -18,10 +18,10 @@ import {
   SettingsSection,
 } from '../../kit/SettingsPanel';
 import { Switch } from '../../kit/Switch';
+import { useOutcome } from '../../kit/useOutcome';
 import { errorText } from '../../shared/errorText';
 import type { QuickTaskDatabaseOptions } from '../../shared/quickTask';
 import styles from '../settings.module.css';
-import { useOutcome } from '../useOutcome';
 import { formatQuickTaskDatabaseLabel, withDefaultQuickTaskModels } from './quickTaskChoices';
 import { useWorkingCopy } from './useWorkingCopy';
 

@@ -13,6 +13,7 @@ import {
   SettingsPanel,
   SettingsSection,
 } from '../../kit/SettingsPanel';
+import { useOutcome } from '../../kit/useOutcome';
 import { errorText } from '../../shared/errorText';
 import {
   RECORDING_PAGE_DEFAULTS,
@@ -21,7 +22,6 @@ import {
   resolveRecordingPageDefaults,
 } from '../../shared/recordingPageDefaults';
 import settingsStyles from '../settings.module.css';
-import { useOutcome } from '../useOutcome';
 import styles from './RecordingPageDefaultsPanel.module.css';
 import { useWorkingCopy } from './useWorkingCopy';
 
