@@ -11,6 +11,7 @@ import { chartExport } from './databases/chartExport';
 import { databaseQuery } from './databases/databaseQuery';
 import { databaseSchemas } from './databases/databaseSchemas';
 import { databaseViews } from './databases/databaseViews';
+import { rowBatches } from './databases/rowBatches';
 import { pageExport } from './export/pageExport';
 import { mediaDownload } from './files/mediaDownload';
 import { storage } from './files/storage';
@@ -36,6 +37,7 @@ export function createApi(context: ServerContext): Hono<ApiEnv> {
     databaseViews,
     databaseQuery,
     chartExport,
+    rowBatches,
     automations,
     conversation,
     reminders,

@@ -1,5 +1,6 @@
 import { latencySnapshots } from '../backend/functions/admin/systemHealth';
 import { importJob } from './imports';
+import { runAutomations } from './automations/runAutomations';
 import type { Job } from './job';
 import { fireReminders, pushReminder } from './reminders';
 import { transcribeRecording } from './transcription';
@@ -12,4 +13,5 @@ export const JOBS: Job[] = [
   fireReminders,
   pushReminder,
   transcribeRecording,
+  runAutomations,
 ];

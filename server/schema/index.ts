@@ -17,6 +17,8 @@ import jobs from './060-jobs.sql?raw';
 import catchUp from './061-catch-up.sql?raw';
 import manyProcesses from './062-many-processes.sql?raw';
 import ownership from './063-ownership.sql?raw';
+import automationRuns from './080-automation-runs.sql?raw';
+import databaseAccess from './081-database-access.sql?raw';
 import assistantSecrets from './110-assistant-secrets-and-search.sql?raw';
 import reminderDelivery from './120-reminder-delivery.sql?raw';
 import importProgress from './130-import-progress.sql?raw';
@@ -48,6 +50,8 @@ export const schemaSteps: SchemaStep[] = [
   { name: '061-catch-up', sql: catchUp },
   { name: '062-many-processes', sql: manyProcesses },
   { name: '063-ownership', sql: ownership },
+  { name: '080-automation-runs', sql: automationRuns },
+  { name: '081-database-access', sql: databaseAccess },
   { name: '110-assistant-secrets-and-search', sql: assistantSecrets },
   { name: '130-import-progress', sql: importProgress },
   { name: '140-administration', sql: operations },

@@ -1,8 +1,12 @@
+import { isDeepStrictEqual } from 'node:util';
 import { Hono } from 'hono';
+import { type DatabaseAutomation, normalizeAutomation } from '../../../src/shared/automationRecords';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { JsonRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
+import type { Sql } from '../../database/database';
+import { nextRunAt, recurringTriggers } from '../../jobs/automations/schedule';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { requireDatabase } from './databaseSchemas';
 
@@ -36,7 +40,7 @@ export function automations(context: ServerContext): Hono<ApiEnv> {
     const runs = await database.asUser(c.get('caller'), (sql) =>
       sql.query(
         `select id, status, created_at, finished_at, error, result from talvo_mindra.automation_runs
-         where automation_id = $1 order by created_at desc, id limit 50`,
+         where automation_id = $1 order by sequence desc limit 50`,
         [c.req.param('id')],
       ),
     );
@@ -45,15 +49,20 @@ export function automations(context: ServerContext): Hono<ApiEnv> {
 
   api.put('/database-automations/automation/:id', async (c) => {
     const body = await readBody(c);
-    const [saved] = await database.asUser(c.get('caller'), (sql) =>
-      sql.query<StoredAutomation>(
+    const saved = await database.asUser(c.get('caller'), async (sql) => {
+      const [before] = await sql.query<DatabaseAutomation>(
+        `select ${COLUMNS} from talvo_mindra.database_automations where id = $1 for update`,
+        [c.req.param('id')],
+      );
+      const [after] = await sql.query<DatabaseAutomation>(
         `update talvo_mindra.database_automations set name = $2, description = $3, status = $4, trigger_match = $5,
            scope = $6::jsonb, triggers = $7::jsonb, conditions = $8::jsonb, actions = $9::jsonb, variables = $10::jsonb,
            metadata = $11::jsonb, further = $12::jsonb, updated_at = now()
          where id = $1 returning ${COLUMNS}`,
         [c.req.param('id'), ...readAutomation(body)],
-      ),
-    );
+      );
+      return activate(sql, existing(after), before, context.now());
+    });
     return c.json({ automation: toAutomation(existing(saved)) });
   });
 
@@ -80,20 +89,43 @@ export function automations(context: ServerContext): Hono<ApiEnv> {
   api.post('/database-automations/:databaseId', async (c) => {
     const databaseId = c.req.param('databaseId');
     const body = await readBody(c);
-    const [saved] = await database.asUser(c.get('caller'), async (sql) => {
+    const saved = await database.asUser(c.get('caller'), async (sql) => {
       await requireDatabase(sql, databaseId);
-      return sql.query<StoredAutomation>(
+      const [created] = await sql.query<DatabaseAutomation>(
         `insert into talvo_mindra.database_automations (database_id, name, description, status, trigger_match, scope,
            triggers, conditions, actions, variables, metadata, further)
          values ($1, $2, $3, $4, $5, $6::jsonb, $7::jsonb, $8::jsonb, $9::jsonb, $10::jsonb, $11::jsonb, $12::jsonb)
          returning ${COLUMNS}`,
         [databaseId, ...readAutomation(body)],
       );
+      return activate(sql, existing(created), undefined, context.now());
     });
     return c.json({ automation: toAutomation(existing(saved)) }, 201);
   });
 
   return api;
+}
+
+/** Starts or stops a saved automation. Saving a running one again leaves its schedule alone, unless that changed. */
+async function activate(sql: Sql, saved: DatabaseAutomation, before: DatabaseAutomation | undefined, now: Date) {
+  const isEnabled = saved.status === 'active' && saved.triggers.length > 0 && saved.actions.length > 0;
+  const keepsSchedule =
+    isEnabled &&
+    before?.execution_enabled === true &&
+    isDeepStrictEqual(recurringTriggers(normalizeAutomation(before)), recurringTriggers(saved));
+  const [automation] = await sql.query<StoredAutomation>(
+    `update talvo_mindra.database_automations set execution_enabled = $2,
+       activated_at = case when $3 then activated_at else $4 end, next_run_at = case when $3 then next_run_at else $5 end
+     where id = $1 returning ${COLUMNS}`,
+    [
+      saved.id,
+      isEnabled,
+      keepsSchedule,
+      now.toISOString(),
+      (isEnabled && nextRunAt(saved, now, now)?.toISOString()) || null,
+    ],
+  );
+  return automation;
 }
 
 function existing<Row>(row: Row | undefined): Row {

@@ -197,3 +197,53 @@ it('searches the whole workspace: titles first, then values and page text', asyn
   expect(await find('%')).toEqual([]);
   expect(await find('zebra', ben)).toEqual([]);
 });
+
+it('reads days in the caller’s zone on the other side of a clock change', async () => {
+  await addRow({ title: 'Late', due: '2026-01-15T22:30:00.000Z' });
+  await anna.send('PUT', `/database-schema/${database}/due`, { property_config: { include_time: true } });
+  const filters = [{ property: 'due', condition: 'equals', value: '2026-01-15' }];
+  expect(titles(await ask({ filters, timezoneOffsetMinutes: -120, timeZone: 'Europe/Berlin' }))).toEqual(['Late']);
+});
+
+it('answers with computed values, and filters and sorts by them as the related rows change', async () => {
+  const define = (property_id: string, property_type: string, property_config: object) =>
+    anna.send('POST', '/database-schema', {
+      database_id: database,
+      property_id,
+      property_name: property_id,
+      property_type,
+      property_config,
+    });
+  await define('parts', 'relation', { database_id: database });
+  await define('sum', 'rollup', { relation_property_id: 'parts', rollup_property_id: 'number', function: 'sum' });
+  await define('more', 'formula', { expression: 'sum + 1' });
+  const [desk, leg] = [await addRow({ title: 'Desk' }), await addRow({ title: 'Leg', number: 9 })];
+  const pairs = [{ from_page_id: desk.id, to_page_id: leg.id }];
+  await anna.send('POST', '/database-schema/relations/links', { property_id: 'parts', action: 'add', pairs });
+
+  const { rows } = await ask({ sorts: [{ property_id: 'more', direction: 'asc' }] });
+  expect(rows.map(({ computed }) => computed?.more?.value)).toEqual([1, 10]);
+  expect(rows[1]?.computed?.parts).toEqual({ value: [{ id: leg.id, name: 'Leg' }] });
+  const filters = [{ property: 'sum', condition: 'equals', value: '9' }];
+  expect(titles(await ask({ filters }))).toEqual(['Desk']);
+  await write('update talvo_mindra.blocks set in_trash = true where id = $1', [leg.id]);
+  expect(titles(await ask({ filters }))).toEqual([]);
+});
+
+it('adds a batch of rows in order, over the template, with unique ids that go on from the trash', async () => {
+  await anna.send('POST', '/database-schema', {
+    database_id: database,
+    property_id: 'key',
+    property_type: 'unique_id',
+  });
+  const trashed = await addRow({ key: { number: 7 } });
+  await write('update talvo_mindra.blocks set in_trash = true where id = $1', [trashed.id]);
+  const template = await addRow({ status: 'done', number: 1, metadata: { is_template: true } });
+  const batch = { databaseId: database, templateId: template.id, defaults: { status: 'open' } };
+  await anna.send('POST', '/v1/database-rows', { ...batch, rows: [{ title: 'B' }, { title: 'A', number: 2 }] });
+  expect((await ask({})).rows.map(({ properties }) => properties)).toMatchObject([
+    { title: 'B', status: 'done', number: 1, key: { number: 8 } },
+    { title: 'A', status: 'done', number: 2, key: { number: 9 } },
+  ]);
+  expect((await ben.api('/v1/database-rows', { method: 'POST', body: { ...batch, rows: [{}] } })).status).toBe(404);
+});

@@ -1,5 +1,6 @@
 import { Hono } from 'hono';
 import { MAX_ROWS_PER_REQUEST } from '../../../src/database/engine/query/pagination';
+import { withComputedValues } from '../../../src/database/engine/computed/computeValues';
 import { withSystemProperties } from '../../../src/database/engine/rows/rows';
 import { normalizeSchemaProperty } from '../../../src/database/engine/values/values';
 import { chunksOf } from '../../../src/shared/chunks';
@@ -13,6 +14,7 @@ import type { Caller, Sql } from '../../database/database';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { BELOW_TRASH, PAGE_COLUMNS, toPage } from '../pages/blockRecords';
 import { wholeNumber } from '../pages/pages';
+import { relatedRowSource, withQueriedValues } from './computedRows';
 import { listProperties } from './databaseSchemas';
 import { compileRowFilter, orderRows, parseRowQuery, ResultCache, readCursor, writeCursor } from './rowQuery';
 import { containsText } from './rowSearch';
@@ -43,11 +45,17 @@ export function databaseQuery(context: ServerContext): Hono<ApiEnv> {
   });
 
   async function queryRows(caller: Caller, databaseId: string, body: JsonRecord, limit: number): Promise<RowPage> {
-    const { rows, schema, access } = await database.asUser(caller, async (sql) => ({
+    const {
+      rows: stored,
+      schema,
+      access,
+    } = await database.asUser(caller, async (sql) => ({
       ...(await readDatabase(sql, databaseId)),
       rows: await store.rowsOf(sql, caller, databaseId),
     }));
     const query = parseRowQuery(body, context.now());
+    const source = relatedRowSource((work) => database.asUser(caller, work));
+    const rows = await withQueriedValues(stored, query, schema, source);
     const passes = compileRowFilter(query, { schema, access, userId: caller.userId });
 
     const { time: _now, ...stable } = query;
@@ -74,7 +82,7 @@ export function databaseQuery(context: ServerContext): Hono<ApiEnv> {
     const hasMore = place < order.length;
     const last = page.at(-1)?.id ?? '';
     return {
-      rows: page,
+      rows: [...(await withComputedValues(page, schema, schema, { source, time: query.time }))],
       pageInfo: {
         hasMore,
         endCursor: hasMore ? writeCursor({ result, read: place, last }) : null,

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { zoneNamed } from '../../../src/database/engine/dates/calendar';
 import { compileFilter } from '../../../src/database/engine/query/filter';
 import { groupRows } from '../../../src/database/engine/query/group';
 import { sortRows } from '../../../src/database/engine/query/sort';
@@ -28,6 +29,9 @@ export interface QueriedDatabase {
 
 export function parseRowQuery(body: JsonRecord, now: Date): RowQuery {
   const offset = Number(body.timezoneOffsetMinutes);
+  // Today's offset is wrong for dates on the other side of a clock change, so the zone's name comes first.
+  const named = zoneNamed(nonEmptyText(body.timeZone) ?? 'UTC');
+  const zone = typeof named === 'object' ? named : Number.isFinite(offset) ? offset : 'UTC';
   return {
     search: nonEmptyText(body.search) ?? '',
     filters: body.filters,
@@ -35,7 +39,7 @@ export function parseRowQuery(body: JsonRecord, now: Date): RowQuery {
     groups: (Array.isArray(body.groups) ? body.groups : [])
       .map(asRecord)
       .filter((group): group is JsonRecord & GroupEntry => typeof group.property_id === 'string'),
-    time: { now, zone: Number.isFinite(offset) ? offset : 'UTC' },
+    time: { now, zone },
   };
 }
 

@@ -1,3 +1,4 @@
+import { withComputedValues } from '../../../src/database/engine/computed/computeValues';
 import { isRowVisibleToUser, normalizeDatabaseAccessConfig } from '../../../src/database/engine/rows/access';
 import { buildExportTable } from '../../../src/database/engine/transfer/exportTable';
 import { normalizeSchemaProperty } from '../../../src/database/engine/values/values';
@@ -7,6 +8,7 @@ import { asRecord } from '../../../src/shared/json';
 import { mergePageChildrenIntoContent } from '../../../src/shared/pageRecords';
 import type { BlockRecord, EditorBlock } from '../../../src/shared/records';
 import type { Caller, Sql } from '../../database/database';
+import { relatedRowSource } from '../databases/computedRows';
 import { PROPERTY_COLUMNS, type StoredProperty } from '../databases/relationProperties';
 import { ApiFailure } from '../frame';
 import { PAGE_COLUMNS, toPage } from '../pages/blockRecords';
@@ -62,25 +64,22 @@ export async function readExportedPages(
      order by property_position, property_id`,
     [described],
   );
-  const related = await sql.query<{ page: string; property: string; titles: string[] }>(
-    `select link.from_page_id as page, relation.from_property_id as property,
-       array_agg(talvo_mindra.title_text(target.properties -> 'title') order by link.created_time) as titles
-     from talvo_mindra.relations relation
-     join talvo_mindra.relation_links link on link.relation_id = relation.id
-     join talvo_mindra.blocks target on target.id = link.to_page_id and not target.in_trash
-     where relation.from_database_id = any($1::text[]) and link.from_page_id = any($2::text[]) group by 1, 2`,
-    [described, [...byId.keys()]],
-  );
-  for (const { page, property, titles } of related) {
-    const row = byId.get(page);
-    if (row) row.properties = { ...row.properties, [property]: titles };
-  }
 
   const isPage = ({ type }: BlockRecord) => ['page', 'database', 'database_row'].includes(type);
   const schemaOf = (databaseId: string) =>
     properties.filter((entry) => entry.database_id === databaseId).map((entry) => normalizeSchemaProperty(entry));
+  const source = relatedRowSource((work) => work(sql));
+  for (const databaseId of described) {
+    const rows = blocks.filter((block) => block.type === 'database_row' && block.database_id === databaseId);
+    const schema = schemaOf(databaseId);
+    for (const { id, computed } of await withComputedValues(rows, schema, schema, { source })) {
+      Object.assign(byId.get(id) ?? {}, { computed });
+    }
+  }
   const rowsOf = (databaseId: string): DatabaseRow[] => {
     const config = accessOf(byId.get(databaseId), schemaOf(databaseId));
+    // A database that is closed for exports stays closed inside an exported page.
+    if (!config.can_export) return [];
     return (below.get(databaseId) ?? []).filter(
       (row) => row.type === 'database_row' && isRowVisibleToUser({ row, userId: caller.userId, config }),
     );

@@ -154,7 +154,7 @@ interface TemplateSource {
   setupOf?: string;
 }
 
-async function readTemplateSource(sql: Sql, id: string): Promise<TemplateSource> {
+export async function readTemplateSource(sql: Sql, id: string): Promise<TemplateSource> {
   const builtIn = BUILT_IN_TEMPLATES.find((template) => template.id === id);
   if (builtIn) {
     const { title, icon } = builtIn;

@@ -1,11 +1,13 @@
 import { registerAccountCache } from '../../core/accountCaches';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { withComputedValues } from '../../database/engine/computed/computeValues';
 import {
   buildFormulaContext,
   compileFormula,
   evaluate,
   evaluateExpression,
   type FormulaContext,
+  findLinkedInputs,
 } from '../../database/engine/formula/evaluate';
 import { FORMULA_FUNCTIONS } from '../../database/engine/formula/functions';
 import { normalizePropertyValue } from '../../database/engine/formula/operands';
@@ -17,6 +19,7 @@ import type { DatabaseRow, FormulaValue, SchemaProperty } from '../../shared/dat
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import { getDatabaseSchema } from '../databases/databaseSchemas';
+import { relatedRowSource } from './relatedRowSource';
 
 export interface CachedFormula {
   value: { value: FormulaValue };
@@ -102,9 +105,12 @@ async function cacheFormulaResult(rowId: string, propertyId: string, result: For
   }
 }
 
-async function readRowWithSchema(rowId: string): Promise<{ row: DatabaseRow; schema: SchemaProperty[] }> {
+async function readRowWithSchema(
+  rowId: string,
+  held?: DatabaseRow,
+): Promise<{ row: DatabaseRow; schema: SchemaProperty[] }> {
   try {
-    const row = await readRow(rowId);
+    const row = held?.database_id ? held : await readRow(rowId);
     if (!row) throw new Error('The row was not found');
     return { row, schema: await getDatabaseSchema(row.database_id) };
   } catch (error) {
@@ -144,13 +150,14 @@ registerAccountCache(() => running.clear());
 
 /**
  * The value of a formula for a row. A result that was stored in the last minutes is taken as it is; without the cache
- * the value is computed from the row as it is now, and replaces the stored one.
+ * the value is computed from the row as it is now, and replaces the stored one. A screen passes the `row` that it
+ * holds, whose latest edits may not be stored yet.
  */
 function computeFormula(
   rowId: string,
   propertyId: string,
   expression: string,
-  { useCache = true }: { useCache?: boolean } = {},
+  { useCache = true, row: heldRow }: { useCache?: boolean; row?: DatabaseRow } = {},
 ): Promise<FormulaValue> {
   const cell = cellKey({ page_id: rowId, property_id: propertyId });
   const shared = running.get(cell);
@@ -159,8 +166,10 @@ function computeFormula(
   const compute = async (): Promise<FormulaValue> => {
     const cached = useCache ? await getCachedFormula(rowId, propertyId) : null;
     if (cached && !isCacheExpired(cached)) return cached.value.value;
-    const { row, schema } = await readRowWithSchema(rowId);
-    const result = evaluateForRow(expression, row, schema);
+    const { row, schema } = await readRowWithSchema(rowId, heldRow);
+    const inputs = findLinkedInputs(expression, schema);
+    const [withInputs = row] = await withComputedValues([row], inputs, schema, { source: relatedRowSource });
+    const result = evaluateForRow(expression, withInputs, schema);
     // A superseded computation must not overwrite the newer result.
     if (running.get(cell) === own) await cacheFormulaResult(rowId, propertyId, result);
     return result;

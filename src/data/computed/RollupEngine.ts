@@ -1,5 +1,6 @@
 import { BackendClient } from '../../core/backend/BackendClient';
 import { ExpiringCache } from '../../core/expiringCache';
+import { aggregate, compileRollupInput } from '../../database/engine/computed/computeValues';
 import * as functions from '../../database/engine/rollup/functions';
 import { batched } from '../../shared/batched';
 import { chunksOf } from '../../shared/chunks';
@@ -7,6 +8,7 @@ import type { RollupConfig, RollupFunctionId, RollupResult } from '../../shared/
 import { logger } from '../../shared/logger';
 import { withTimeout } from '../../shared/withTimeout';
 import { onLinksChanged, RelationEngine } from './RelationEngine';
+import { MAX_RELATED_PAGES, relatedRowSource } from './relatedRowSource';
 
 export interface ComputeRollupOptions {
   useCache?: boolean;
@@ -79,7 +81,7 @@ async function performRollupComputation(
   rowId: string,
   rollupPropertyId: string,
   { relationId, propertyId, functionId }: Rollup,
-  { useCache = true, includeDetails = false, maxRelatedPages = 1000 }: ComputeRollupOptions,
+  { useCache = true, includeDetails = false, maxRelatedPages = MAX_RELATED_PAGES }: ComputeRollupOptions,
 ): Promise<RollupResult> {
   const startedAt = performance.now();
   if (!useCache) RelationEngine.clearPageCache(rowId);
@@ -88,11 +90,15 @@ async function performRollupComputation(
     includeCount: true,
   });
   const totalRelatedPages = related.totalCount || related.results.length;
-  const values = functions.extractPropertyValues(related.results, propertyId);
-  const { value, details } = functions.executeRollupFunction(functionId, values, {
-    totalPages: totalRelatedPages,
-    includeDetails,
-  });
+  const relation = await RelationEngine.getRelationByProperty(rowId, relationId);
+  const schema = relation ? await relatedRowSource.schemaOf(relation.to_database_id) : [];
+  const read = await compileRollupInput(related.results, propertyId, schema, { source: relatedRowSource });
+  const values = related.results.flatMap(read);
+  const { value, details } = aggregate(functionId, values, totalRelatedPages, {}, includeDetails);
+  const sources = () =>
+    related.results
+      .slice(0, RAW_VALUES)
+      .map((row) => ({ id: row.id, title: row.title || 'Untitled', value: read(row)[0] }));
   const result: RollupResult = {
     value,
     function: functionId,
@@ -101,7 +107,7 @@ async function performRollupComputation(
     computationTime: performance.now() - startedAt,
     lastComputed: new Date().toISOString(),
     hasMore: related.hasMore,
-    ...(includeDetails && { details, rawValues: values.slice(0, RAW_VALUES) }),
+    ...(includeDetails && { details, rawValues: sources() }),
   };
   // Not awaited: callers need the value, not the cache write.
   void storeRollupCache(rowId, rollupPropertyId, result);

@@ -136,7 +136,10 @@ describe('rollups', () => {
     expect(await roll('sum')).toMatchObject({ value: 8.5 });
     expect(await roll('sum', { useCache: false })).toMatchObject({ value: 107.5 });
     expect(await roll('sum')).toMatchObject({ value: 107.5 });
-    expect(await roll('max', { includeDetails: true })).toMatchObject({ value: 100, rawValues: [100, '4.5', 3] });
+    expect(await roll('max', { includeDetails: true })).toMatchObject({
+      value: 100,
+      rawValues: [{ id: third, value: 100 }, { value: '4.5' }, { value: 3 }],
+    });
   });
 
   it('end with a message when they cannot be computed', async () => {

@@ -110,7 +110,7 @@ async function post<Reply>(
 /** One page of a database's rows, filtered and sorted by the server, or what a search finds in the workspace. */
 export async function queryRows(query: DatabaseQuery): Promise<DatabaseQueryResult> {
   const result = await post<DatabaseQueryResult>('/v1/database-query', 'Failed to query database rows', {
-    body: query,
+    body: { ...query, timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone },
     cache: 'no-store',
   });
   if (!Array.isArray(result?.rows) || !isPlainRecord(result.pageInfo)) {

@@ -5,13 +5,15 @@ import type { PropertyType } from '../../shared/databaseTypes';
 import { isRecord } from '../../shared/objects';
 import { SYSTEM_PROPERTY_TYPES } from '../engine/rows/rows';
 import { extractTextFromRichText } from '../engine/values/text';
-import { normalizeSchemaProperty } from '../engine/values/values';
 import type { DatabaseTableCellProps } from '../session/cells/cellProps';
 import { ButtonCell } from './ButtonCell';
 import { CellComments } from './CellComments';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { cellCommentsOf, cellLabelOf, cellValueOf } from './cellText';
+import { FormulaCell } from './computed/FormulaCell';
+import { RelationCell } from './computed/RelationCell';
+import { RollupCell } from './computed/RollupCell';
 import { DateCell } from './DateCell';
 import { LinkCell } from './LinkCell';
 import { NumberCell } from './NumberCell';
@@ -41,6 +43,12 @@ function CellOfType(props: CellProps) {
           <Checkbox aria-label={label} checked={Boolean(value)} onCheckedChange={(isChecked) => void save(isChecked)} />
         </span>
       );
+    case 'formula':
+      return <FormulaCell {...props} />;
+    case 'relation':
+      return <RelationCell {...props} />;
+    case 'rollup':
+      return <RollupCell {...props} />;
     case 'button':
       return <ButtonCell {...props} />;
     case 'place':
@@ -89,11 +97,11 @@ function CellOfType(props: CellProps) {
 }
 
 function DatabaseTableCellView(props: DatabaseTableCellProps) {
-  const { row, property: given, isEditing = false, commentCount = 0, onOpenCellComments } = props;
-  const { property, value, label } = useMemo(() => {
-    const known = normalizeSchemaProperty(given);
-    return { property: known, value: cellValueOf(row, known), label: cellLabelOf(row, known) };
-  }, [row, given]);
+  const { row, property, isEditing = false, commentCount = 0, onOpenCellComments } = props;
+  const { value, label } = useMemo(
+    () => ({ value: cellValueOf(row, property), label: cellLabelOf(row, property) }),
+    [row, property],
+  );
   const propertyId = property.property_id;
 
   if (property.property_type === 'title') {
@@ -117,7 +125,7 @@ function DatabaseTableCellView(props: DatabaseTableCellProps) {
 
   return (
     <div className={styles.cell}>
-      <CellOfType {...props} property={property} value={value} label={label} isEditing={isEditing} />
+      <CellOfType {...props} value={value} label={label} isEditing={isEditing} />
       {onOpenCellComments && !(isEditing && HAS_FIELD.has(property.property_type)) && (
         <CellComments
           request={cellCommentsOf(row, property, props.databaseId ?? null, commentCount)}
@@ -148,6 +156,7 @@ export const DatabaseTableCell = memo(
     before.onOpenCellComments === after.onOpenCellComments &&
     before.onCellEditComplete === after.onCellEditComplete &&
     dequal(before.row.properties, after.row.properties) &&
+    before.row.computed === after.row.computed &&
     dequal(before.property, after.property) &&
     rowFieldsOf(before) === rowFieldsOf(after),
 );

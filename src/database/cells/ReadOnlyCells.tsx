@@ -4,21 +4,18 @@ import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { UserDisplay } from './values/UserDisplay';
 import valueStyles from './values/values.module.css';
-import { EMPTY, plainValueText } from './values/valueTexts';
+import { EMPTY } from './values/valueTexts';
 
 const READERS = {
   unique_id: formatUniqueIdValue,
   created_time: (value: unknown) => formatDateTimeForDisplay(value),
   last_edited_time: (value: unknown) => formatDateTimeForDisplay(value),
-  formula: plainValueText,
-  relation: plainValueText,
-  rollup: plainValueText,
 } as const;
 
 type ReadOnlyKind = keyof typeof READERS;
 export const isReadOnlyKind = (type: string): type is ReadOnlyKind => Object.hasOwn(READERS, type);
 
-/** Values that nobody types: the system or other cells make them. */
+/** Values that nobody types: the system makes them. */
 export function ReadOnlyCell({ kind, value }: CellProps & { kind: ReadOnlyKind }) {
   const text = READERS[kind](value);
   return (

@@ -124,6 +124,18 @@ export interface TransferActions {
   mergeCsvIntoDatabase(file: File | null | undefined): Promise<void>;
 }
 
+export interface TemplateActions {
+  /** A row that ignores the default template. */
+  addEmptyRow(): Promise<DatabaseRow | undefined>;
+  applyRowTemplate(templateId: string): Promise<void>;
+  /** Loads the templates unless they are loaded; also the retry after a failure. */
+  loadRowTemplates(): Promise<void>;
+  saveRowAsTemplate(row: DatabaseRow): Promise<void>;
+  showTemplateGallery(isOpen: boolean): void;
+  /** After the gallery stored another default template, or none. */
+  afterDefaultTemplateChange(templateId: string | null): void;
+}
+
 /** Each means the current view when none is named. */
 export interface LinkActions {
   copyViewLink(viewId?: string | null): Promise<void>;
@@ -147,5 +159,6 @@ export interface DatabaseActions
     ScreenActions,
     ScheduleActions,
     TransferActions,
+    TemplateActions,
     LinkActions,
     DatabaseInfoActions {}

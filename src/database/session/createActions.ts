@@ -11,6 +11,7 @@ import { createRowActions } from './rows/rowActions';
 import { createRowMoves } from './rows/rowMoves';
 import { createRowOpener } from './rows/rowOpener';
 import type { RowQueries } from './rows/rowQuery';
+import { createTemplateActions } from './rows/templateActions';
 import type { SchemaLoader } from './schemaLoader';
 import { createScreenActions } from './screenActions';
 import type { DatabaseServices } from './services';
@@ -51,8 +52,9 @@ export function createActions(parts: ActionParts): DatabaseActions {
     ...editActions,
     ...rowActions,
     ...createRowMoves({ ...context, ...cellSaves }),
+    ...createTemplateActions({ ...context, focusRow, addBlankRow: rowActions.addDatabaseRow }),
     ...createScheduleActions({ ...context, updateRowProperties: services.rows.updateRowProperties }),
-    ...createTransferActions({ ...context, addRow: rowActions.addDatabaseRow, saveFile: saveExport }),
+    ...createTransferActions({ ...context, createRowBatch: services.createRowBatch, saveFile: saveExport }),
     ...createLinkActions(context),
     ...createPropertyActions(context),
     ...createViewActions({ ...context, list: parts.viewList }),

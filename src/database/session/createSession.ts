@@ -6,6 +6,7 @@ import { watchCellComments } from './cells/cellComments';
 import { showUnsavedCells } from './cells/unsavedCells';
 import { createActions } from './createActions';
 import { databaseIdOf } from './databaseBlock';
+import { keepComputedValuesCurrent } from './rows/computedRefresh';
 import { createDisplay } from './rows/displayedRows';
 import { followEditedRow } from './rows/editedRow';
 import { restoreRows, retainRowsOnClose } from './rows/retainedRows';
@@ -22,6 +23,7 @@ import { createPagingStore } from './stores/pagingStore';
 import { createPanelStore } from './stores/panelStore';
 import { createSchemaStore } from './stores/schemaStore';
 import { createSelectionStore } from './stores/selectionStore';
+import { createTemplateStore } from './stores/templateStore';
 import { createViewStore } from './stores/viewStore';
 import { resetPageOnQueryChange } from './views/pageReset';
 import { createViewList, lastShownViews } from './views/viewList';
@@ -58,6 +60,7 @@ export function createSession(
     selection: createSelectionStore(),
     comments: createCommentStore(),
     panels: createPanelStore(),
+    templates: createTemplateStore(),
   };
   const context = { ...stores, databaseId, notify };
 
@@ -98,6 +101,7 @@ export function createSession(
     start() {
       const refreshMs = isDesktopShell() ? REFRESH_MS.desktop : REFRESH_MS.elsewhere;
       const { edit, selection, comments } = stores;
+      const cellComments = watchCellComments({ ...context, getPageComments: services.getPageComments });
       stops = [
         retainRowsOnClose(databaseId, { rows, newRows }),
         listenToRowSync({
@@ -113,14 +117,21 @@ export function createSession(
         keepRowsCurrent({
           intervalMs: () => refreshMs * Math.max(1, Math.ceil(rows.getState().order.length / ROWS_PER_PAUSE)),
           refreshRows: async () => {
-            await Promise.all([queries.refreshLoadedRows(), loader.reloadProperties()]);
+            await Promise.all([
+              queries.refreshLoadedRows(),
+              loader.reloadProperties(),
+              services.refreshSettings(databaseId),
+            ]);
+            cellComments.recount();
           },
         }),
+        keepComputedValuesCurrent({ ...context, refreshRows: queries.refreshLoadedRows }),
         queries.stop,
-        watchCellComments({ ...context, getPageComments: services.getPageComments }),
+        cellComments.stop,
       ];
       void loader.reloadProperties();
       void viewList.load();
+      void services.refreshSettings(databaseId);
       queries.start();
     },
 

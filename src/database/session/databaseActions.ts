@@ -6,7 +6,7 @@ import type { JsonRecord } from '../../shared/records';
 import { normalizeDatabaseAccessConfig } from '../engine/rows/access';
 import { toRichText } from '../engine/values/text';
 import type { DatabaseInfoActions } from './actions';
-import { cleanDatabaseName, databaseAccessOf, databaseDescriptionOf } from './databaseBlock';
+import { cleanDatabaseName, databaseAccessOf, databaseDescriptionOf, databaseIdOf } from './databaseBlock';
 import type { HostStore } from './stores/hostStore';
 import type { SchemaStore } from './stores/schemaStore';
 
@@ -25,11 +25,11 @@ export function createDatabaseActions({
   notify: Notifications['showNotification'];
 }): DatabaseInfoActions {
   /** Shows the changed keys at once and merges them into the stored block. */
-  async function save(changes: JsonRecord, failure: string): Promise<boolean> {
-    const { data, saved: before } = host.getState();
+  async function save(changes: JsonRecord, failure: string, blockId = host.getState().data.id): Promise<boolean> {
+    const { saved: before } = host.getState();
     host.setState({ saved: { ...before, ...changes } });
     try {
-      await updateDatabaseBlock(data.id, { properties: changes, userId: userId() });
+      await updateDatabaseBlock(blockId, { properties: changes, userId: userId() });
       const { onChange, data: block } = host.getState();
       const properties = asRecord(block.properties);
       const metadata = { ...asRecord(properties.metadata), ...asRecord(changes.metadata) };
@@ -61,7 +61,9 @@ export function createDatabaseActions({
       const access = { ...databaseAccessOf(host.getState(), properties), ...changes };
       const database_access = normalizeDatabaseAccessConfig(access, properties);
       const metadata = { ...asRecord(host.getState().saved.metadata), database_access };
-      const isSaved = await save({ metadata }, 'Could not save database access. Reload and try again.');
+      // Access belongs to the database, also when it is changed in a block that only links to it.
+      const databaseId = databaseIdOf(host.getState().data);
+      const isSaved = await save({ metadata }, 'Could not save database access. Reload and try again.', databaseId);
       if (isSaved) notify({ message: 'Database access updated', type: 'success' });
       return isSaved;
     },

@@ -1,5 +1,5 @@
 import type { DatabaseAccessConfig, SchemaProperty } from '../../shared/databaseTypes';
-import { asRecord } from '../../shared/json';
+import { asRecord, nonEmptyText } from '../../shared/json';
 import type { JsonRecord } from '../../shared/records';
 import { normalizeDatabaseAccessConfig } from '../engine/rows/access';
 import { extractTextFromRichText } from '../engine/values/text';
@@ -42,6 +42,9 @@ export function databaseSetting(host: HostState, key: string): unknown {
 }
 
 export const isHomeDatabase = (host: HostState): boolean => Boolean(databaseSetting(host, 'is_talvodocs_home'));
+
+export const defaultTemplateIdOf = (host: HostState): string | null =>
+  nonEmptyText(databaseSetting(host, 'default_template_id'));
 
 export const databaseAccessOf = (host: HostState, schema: readonly SchemaProperty[]): DatabaseAccessConfig =>
   normalizeDatabaseAccessConfig(databaseSetting(host, 'database_access'), schema);

@@ -1,3 +1,4 @@
+import { dequal } from 'dequal';
 import { registerAccountCache } from '../../core/accountCaches';
 import { BackendClient } from '../../core/backend/BackendClient';
 import type { Notifications } from '../../core/notices/NotificationProvider';
@@ -212,4 +213,19 @@ export function setUpDatabase(databaseId: string, request: SetupRequest): Promis
   setup.state = { ...setup.state, isLoading: true, error: null };
   for (const listener of setup.listeners) listener();
   return attempt;
+}
+
+/** Takes over the access settings and default template of a known database, which may have been changed elsewhere. */
+export async function refreshDatabaseSettings(databaseId: string): Promise<void> {
+  const setup = setupOf(databaseId);
+  const known = setup.state.database;
+  if (!known) return;
+  try {
+    const { metadata } = asRecord((await readBlock(databaseId))?.properties);
+    if (setup.state.database !== known || !isPlainRecord(metadata) || dequal(metadata, known.metadata)) return;
+    setup.state = { ...setup.state, database: { ...known, metadata } };
+    for (const listener of setup.listeners) listener();
+  } catch (error) {
+    logger.warn('The settings of a database could not be refreshed:', error);
+  }
 }

@@ -2,6 +2,9 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { CommentService } from '../../data/comments/CommentService';
 import { DatabaseService } from '../../data/databases/DatabaseService';
 import { DatabaseViewService } from '../../data/databases/DatabaseViewService';
+import { createRowBatch, createRowFromTemplate } from '../../data/databases/templateRows';
+import { TemplateService } from '../../data/templates/TemplateService';
+import { refreshDatabaseSettings } from './databaseSetup';
 
 async function databaseExists(databaseId: string): Promise<boolean> {
   const query = BackendClient.from('blocks').select('id,type').eq('id', databaseId).eq('type', 'database');
@@ -14,6 +17,10 @@ async function databaseExists(databaseId: string): Promise<boolean> {
 export const databaseServices = {
   rows: DatabaseService,
   views: DatabaseViewService,
+  templates: TemplateService,
+  createRowFromTemplate,
+  createRowBatch,
+  refreshSettings: refreshDatabaseSettings,
   databaseExists,
   getPageComments: CommentService.getPageComments,
 };

@@ -10,6 +10,7 @@ import type { PanelStore } from './stores/panelStore';
 import type { RowStore } from './stores/rowStore';
 import type { SchemaStore } from './stores/schemaStore';
 import type { SelectionStore } from './stores/selectionStore';
+import type { TemplateStore } from './stores/templateStore';
 import type { ViewStore } from './stores/viewStore';
 import type { ViewList } from './views/viewList';
 
@@ -24,6 +25,7 @@ export interface SessionStores {
   selection: SelectionStore;
   comments: CommentStore;
   panels: PanelStore;
+  templates: TemplateStore;
 }
 
 /**

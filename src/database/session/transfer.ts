@@ -1,36 +1,35 @@
 import type { Notifications } from '../../core/notices/NotificationProvider';
 import type { ExportSaveResult } from '../../core/saveExportFile';
+import { chunksOf } from '../../shared/chunks';
+import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import { getVisiblePropertyIds } from '../engine/layouts/visibility';
 import { applyGrouping } from '../engine/query/group';
 import { buildCsvImportMapping, mapCsvRecords } from '../engine/transfer/csvImport';
 import { buildDatabaseExport } from '../engine/transfer/exportTable';
-import type { RowActions, TransferActions } from './actions';
-import type { DisplayStore } from './stores/displayStore';
-import type { RowStore } from './stores/rowStore';
-import type { SchemaStore } from './stores/schemaStore';
-import { currentViewOf, type ViewStore } from './stores/viewStore';
+import type { TransferActions } from './actions';
+import { defaultTemplateIdOf } from './databaseBlock';
+import { newRowValues } from './rows/newRowValues';
+import type { DatabaseServices } from './services';
+import type { SessionStores } from './session';
+import { currentViewOf } from './stores/viewStore';
 
-/** Rows on their way out of a database and into it. */
-export function createTransferActions({
-  rows,
-  schema,
-  views,
-  display,
-  loadAllRows,
-  addRow,
-  saveFile,
-  notify,
-}: {
-  rows: RowStore;
-  schema: SchemaStore;
-  views: ViewStore;
-  display: DisplayStore;
+/** Small enough for a steady progress bar, and for other saves to get through in between. */
+const MERGE_BATCH_SIZE = 250;
+
+interface TransferContext extends SessionStores {
+  databaseId: string;
   loadAllRows: () => Promise<void>;
-  addRow: RowActions['addDatabaseRow'];
+  refreshRows: () => Promise<void>;
+  createRowBatch: DatabaseServices['createRowBatch'];
   saveFile: (file: Blob, fileName: string) => Promise<ExportSaveResult>;
   notify: Notifications['showNotification'];
-}): TransferActions {
+}
+
+/** Exports a view, and merges a CSV file into the database. */
+export function createTransferActions(context: TransferContext): TransferActions {
+  const { databaseId, host, rows, schema, views, display, panels } = context;
+  const { loadAllRows, refreshRows, createRowBatch, saveFile, notify } = context;
   return {
     async exportDatabaseView(format) {
       if (!display.getState().access.can_export) {
@@ -59,9 +58,10 @@ export function createTransferActions({
     },
 
     async mergeCsvIntoDatabase(file) {
-      if (!file) return;
+      if (!file || panels.getState().csvMerge) return;
+      let done = 0;
       try {
-        const properties = [...schema.getState().properties];
+        const { properties } = schema.getState();
         const { parseCsvText } = await import('../engine/transfer/csvText');
         const { headers, records } = parseCsvText(await file.text());
         const mapped = mapCsvRecords(records, buildCsvImportMapping(headers, properties), properties).filter(
@@ -71,13 +71,27 @@ export function createTransferActions({
           notify({ message: 'No mapped rows found in CSV', type: 'info' });
           return;
         }
-        let count = 0;
-        for (const values of mapped) if (await addRow(values, { isQuiet: true })) count += 1;
-        if (count > 0) notify({ message: `Merged ${count} ${count === 1 ? 'row' : 'rows'} from CSV`, type: 'success' });
+        const { defaults, values: fromFilter } = newRowValues(properties, currentViewOf(views.getState()));
+        const templateId = defaultTemplateIdOf(host.getState());
+        for (const batch of chunksOf(mapped, MERGE_BATCH_SIZE)) {
+          panels.setState({ csvMerge: { done, total: mapped.length } });
+          await createRowBatch(databaseId, {
+            rows: batch.map((row) => ({ ...fromFilter, ...row })),
+            defaults,
+            templateId,
+          });
+          done += batch.length;
+        }
+        notify({ message: `Merged ${done} ${done === 1 ? 'row' : 'rows'} from CSV`, type: 'success' });
       } catch (error) {
         logger.error('Failed to import CSV into database:', error);
-        notify({ message: 'Failed to merge CSV', type: 'error' });
+        const stored = done > 0 ? ` after ${done} rows` : '';
+        notify({ message: `Failed to merge CSV${stored}: ${errorText(error, 'Unknown error')}`, type: 'error' });
+      } finally {
+        panels.setState({ csvMerge: null });
       }
+      if (done > 0)
+        await refreshRows().catch((error: unknown) => logger.error('Error refreshing database rows:', error));
     },
   };
 }

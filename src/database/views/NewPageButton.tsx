@@ -1,27 +1,111 @@
-import { Plus } from 'lucide-react';
-import { cx } from '../../kit';
+import { Check, ChevronDown, File, FileText, Plus, RotateCw, Settings2 } from 'lucide-react';
+import { useStore } from 'zustand';
+import {
+  cx,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuLabel,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '../../kit';
+import { asRecord, nonEmptyText } from '../../shared/json';
+import { extractTextFromRichText } from '../engine/values/text';
+import { defaultTemplateIdOf } from '../session/databaseBlock';
 import { useDatabaseSession } from '../session/session';
 import styles from './NewPageButton.module.css';
+
+function TemplateItems() {
+  const { templates: store, host, actions } = useDatabaseSession();
+  const { templates, status } = useStore(store);
+  const defaultId = useStore(host, defaultTemplateIdOf);
+  if (status === 'failed') {
+    return (
+      <>
+        <p className={styles.note} role="alert">
+          Could not load templates. Check your connection and try again.
+        </p>
+        <DropdownMenuItem icon={<RotateCw />} closeOnClick={false} onClick={() => void actions.loadRowTemplates()}>
+          Retry loading templates
+        </DropdownMenuItem>
+      </>
+    );
+  }
+  if (status !== 'loaded' || templates.length === 0) {
+    return (
+      <p className={styles.note} role="status">
+        {status === 'loaded' ? 'No templates yet' : 'Loading templates...'}
+      </p>
+    );
+  }
+  return templates.map(({ id, properties }) => {
+    const label = extractTextFromRichText(properties.title || properties.name) || 'Untitled';
+    const description = nonEmptyText(asRecord(properties.metadata).description);
+    return (
+      <DropdownMenuItem
+        key={id}
+        icon={<FileText />}
+        aria-label={`Use ${label} template`}
+        onClick={() => void actions.applyRowTemplate(id)}
+      >
+        <span className={styles.template}>
+          <span>{label}</span>
+          {description && <small>{description}</small>}
+        </span>
+        {id === defaultId && (
+          <span className={styles.default}>
+            <Check size={12} aria-hidden /> Default
+          </span>
+        )}
+      </DropdownMenuItem>
+    );
+  });
+}
 
 interface NewPageButtonProps {
   buttonText?: string;
   variant?: 'toolbar' | 'table-row';
 }
 
-/** Adds a row and puts the cursor into its name. */
+/** Adds a row and puts the cursor into its name; its menu offers the database's templates. */
 export function NewPageButton({ buttonText = 'New', variant = 'toolbar' }: NewPageButtonProps) {
-  const { actions } = useDatabaseSession();
+  const { actions, edit } = useDatabaseSession();
+  const isInToolbar = variant === 'toolbar';
   return (
-    <div className={cx('notion-db-toolbar-new-control', `is-${variant}`)}>
-      <button
-        type="button"
-        className={variant === 'toolbar' ? styles.newButton : styles.newRow}
-        aria-label="New page"
-        onClick={() => void actions.addDatabaseRow()}
-      >
-        <Plus size={variant === 'toolbar' ? 14 : 16} aria-hidden />
+    <div
+      className={cx('notion-db-toolbar-new-control', `is-${variant}`, isInToolbar ? styles.inToolbar : styles.inTable)}
+    >
+      <button type="button" className={styles.main} aria-label="New page" onClick={() => void actions.addDatabaseRow()}>
+        <Plus size={isInToolbar ? 14 : 16} aria-hidden />
         {buttonText}
       </button>
+      <DropdownMenu onOpenChange={(isOpen) => isOpen && void actions.loadRowTemplates()}>
+        <DropdownMenuTrigger className={styles.arrow} title="Open new page menu" aria-label="Open new page menu">
+          <ChevronDown size={14} aria-hidden />
+        </DropdownMenuTrigger>
+        <DropdownMenuContent
+          aria-label="New page menu"
+          align={isInToolbar ? 'end' : 'start'}
+          className={styles.menu}
+          // A new row's name keeps the cursor.
+          finalFocus={() => edit.getState().cell === null}
+        >
+          <DropdownMenuItem icon={<File />} aria-label="Create empty page" onClick={() => void actions.addEmptyRow()}>
+            Empty page
+          </DropdownMenuItem>
+          <DropdownMenuSeparator />
+          <DropdownMenuLabel>Templates</DropdownMenuLabel>
+          <TemplateItems />
+          <DropdownMenuSeparator />
+          <DropdownMenuItem
+            icon={<Settings2 />}
+            aria-label="Manage database templates"
+            onClick={() => actions.showTemplateGallery(true)}
+          >
+            Manage templates
+          </DropdownMenuItem>
+        </DropdownMenuContent>
+      </DropdownMenu>
     </div>
   );
 }

@@ -1,7 +1,6 @@
 import type { DateConfig, SchemaProperty } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { normalizeDateConfig } from '../../engine/dates/dates';
-import { extractTextFromRichText } from '../../engine/values/text';
 
 export const EMPTY = 'Empty';
 
@@ -30,14 +29,4 @@ export function personNameOf(person: unknown): string {
   if (!isRecord(person)) return String(person ?? '');
   const name = [person.name, person.email, person.id, person.user_id].find((text) => typeof text === 'string' && text);
   return name ? String(name) : 'Unknown person';
-}
-
-/** What a computed or linked value says when nothing draws it in a form of its own. */
-export function plainValueText(value: unknown): string {
-  if (Array.isArray(value)) return value.map(plainValueText).filter(Boolean).join(', ');
-  if (isRecord(value)) {
-    const text = [value.title, value.name, value.value, value.plain_text].find((part) => part !== undefined);
-    return text === undefined ? extractTextFromRichText(value) : plainValueText(text);
-  }
-  return extractTextFromRichText(value);
 }

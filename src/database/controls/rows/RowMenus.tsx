@@ -1,4 +1,4 @@
-import { Copy, Link, Maximize2, Trash2 } from 'lucide-react';
+import { Copy, LayoutTemplate, Link, Maximize2, Trash2 } from 'lucide-react';
 import { useStore } from 'zustand';
 import { AnchoredMenu, DropdownMenuItem, DropdownMenuLabel, DropdownMenuSeparator, pointAnchor } from '../../../kit';
 import { useDatabaseSession } from '../../session/session';
@@ -23,6 +23,12 @@ export function RowContextMenu() {
       </DropdownMenuItem>
       <DropdownMenuItem aria-label={`Duplicate ${title} page`} onClick={() => void actions.duplicateRow(menu.row)}>
         <Copy aria-hidden /> Duplicate
+      </DropdownMenuItem>
+      <DropdownMenuItem
+        aria-label={`Save ${title} as template`}
+        onClick={() => void actions.saveRowAsTemplate(menu.row)}
+      >
+        <LayoutTemplate aria-hidden /> Save as template
       </DropdownMenuItem>
       <DropdownMenuSeparator />
       <DropdownMenuItem

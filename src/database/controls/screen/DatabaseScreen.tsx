@@ -2,11 +2,13 @@ import { useRef } from 'react';
 import { PropertyDialog } from '../propertyDialog/PropertyDialog';
 import { MultiSelectToolbar } from '../rows/MultiSelectToolbar';
 import { MultiSelectContextMenu, RowContextMenu } from '../rows/RowMenus';
+import { RowTemplateGallery } from '../rows/RowTemplateGallery';
 import { CellComments } from './CellComments';
 import { DatabaseBody } from './DatabaseBody';
 import { DatabaseHeader } from './DatabaseHeader';
 import { DatabaseToolbar } from './DatabaseToolbar';
 import { LoadingRest, PagingBars } from './PagingBars';
+import { MergeProgress } from './MergeProgress';
 import { StatusMessages } from './StatusMessages';
 import styles from './screen.module.css';
 import { useDatabaseShortcuts } from './useDatabaseShortcuts';
@@ -21,6 +23,7 @@ export function DatabaseScreen() {
       <DatabaseHeader />
       <DatabaseToolbar />
       <LoadingRest />
+      <MergeProgress />
       <DatabaseBody />
       <PagingBars />
       <StatusMessages />
@@ -29,6 +32,7 @@ export function DatabaseScreen() {
       <RowContextMenu />
       <CellComments />
       <PropertyDialog />
+      <RowTemplateGallery />
     </section>
   );
 }

@@ -30,12 +30,18 @@ export function StatusMessages() {
   const hasProperties = useStore(schema, (state) => state.properties.length > 0);
   const loaded = useStore(rows, (state) => state.order.length);
   const accessible = useStore(display, (state) => state.accessibleIds.length);
+  const access = useStore(display, (state) => state.access);
   const hasMore = useStore(paging, (state) => state.hasMore);
   const hasAnswer = useStore(paging, (state) => state.hasAnswer);
   const defaultFilter = useStore(host, (state) => databaseSetting(state, 'default_filter'));
 
   const filters = [view?.query?.filter, defaultFilter].map((filter) => pruneFilterTree(normalizeFilterTree(filter)));
   const isNarrowed = search !== '' || filters.some((filter) => filter !== null && filter.filters.length > 0);
+  // The server leaves out the rows that the access settings hide, so none may have arrived at all.
+  const isRestricted =
+    access.access_level === 'restricted' ||
+    (access.access_level === 'workspace' && access.person_property_access_enabled);
+  const isLocked = accessible === 0 && (loaded > 0 || (isRestricted && !isNarrowed));
   const isShown = hasAnswer && view && hasProperties;
   return (
     <>
@@ -54,18 +60,21 @@ export function StatusMessages() {
         </div>
       )}
       {!hasProperties && (
-        <div className={styles.notice} role="status">
-          Preparing properties...
+        <div role="status">
+          <Message icon="🔧" title="Loading database" text="Preparing properties..." />
         </div>
       )}
-      {isShown && loaded === 0 && !isNarrowed && !hasMore && (
+      {!isLoadingViews && !viewsError && !view && (
+        <Message icon="⚠️" title="No views available" text="Loading database views..." />
+      )}
+      {isShown && loaded === 0 && !isNarrowed && !isLocked && !hasMore && (
         <Message icon="📊" title="No pages inside" text='Click "New page" to add your first page'>
           <Button variant="outline" onClick={() => void actions.addDatabaseRow()}>
             Add your first page
           </Button>
         </Message>
       )}
-      {isShown && loaded > 0 && accessible === 0 && !hasMore && (
+      {isShown && isLocked && !hasMore && (
         <Message
           icon="🔒"
           title="No accessible pages"

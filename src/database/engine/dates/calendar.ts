@@ -23,8 +23,25 @@ function offsetFormat(timeZone: string): Intl.DateTimeFormat {
   return format;
 }
 
-/** How far the clocks of a named zone are ahead of UTC at an instant, in milliseconds. */
+/** The offset of each zone on the UTC days that were asked for; null for a day on which its clocks change. */
+const dayOffsets = new Map<string, number | null>();
+const MAX_DAY_OFFSETS = 50_000;
+
+/** How far the clocks of a named zone are ahead of UTC at an instant, in milliseconds. Asking Intl for each row is slow. */
 function namedOffset(instant: number, name: string): number {
+  const dayStart = Math.floor(instant / MS_PER_DAY) * MS_PER_DAY;
+  const key = `${name} ${dayStart / MS_PER_DAY}`;
+  let offset = dayOffsets.get(key);
+  if (offset === undefined) {
+    const first = lookUpOffset(dayStart, name);
+    offset = first === lookUpOffset(dayStart + MS_PER_DAY - 1, name) ? first : null;
+    if (dayOffsets.size >= MAX_DAY_OFFSETS) dayOffsets.clear();
+    dayOffsets.set(key, offset);
+  }
+  return offset ?? lookUpOffset(instant, name);
+}
+
+function lookUpOffset(instant: number, name: string): number {
   if (Number.isNaN(new Date(instant).getTime())) return Number.NaN;
   const [, sign, hours = 0, minutes = 0] = /GMT([+-])(\d+):(\d+)/.exec(offsetFormat(name).format(instant)) ?? [];
   return (sign === '-' ? -1 : 1) * (Number(hours) * 60 + Number(minutes)) * MS_PER_MINUTE;

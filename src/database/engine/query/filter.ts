@@ -85,6 +85,13 @@ export function mergeViewFilters({
   return view ?? base ?? { operator: 'and', filters: [] };
 }
 
+/** The properties that a filter's complete rules read. */
+export function filteredPropertyIds(filter: unknown): string[] {
+  const idsOf = (node: FilterNode): string[] => (isTree(node) ? node.filters.flatMap(idsOf) : [node.property]);
+  const tree = pruneFilterTree(normalizeFilterTree(filter));
+  return tree ? idsOf(tree) : [];
+}
+
 export type RowTest = (row: DatabaseRow) => boolean;
 
 /** Prepares a stored filter once for many rows; null when it lets every row through. */

@@ -105,7 +105,10 @@ function titleOf(row: DatabaseRow | null | undefined, properties: readonly Schem
 }
 
 function rowValue(row: DatabaseRow | null | undefined, properties: readonly SchemaProperty[], id: string): unknown {
-  const property = properties.find((candidate) => candidate.property_id === id);
+  // Nobody sees the generated id of a property that they added, so a token may use its name.
+  const property =
+    properties.find((candidate) => candidate.property_id === id) ??
+    properties.find((candidate) => candidate.property_name.toLowerCase() === id.toLowerCase());
   return getPropertyValue(row, property ?? propertyStub(id));
 }
 

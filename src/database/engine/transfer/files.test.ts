@@ -176,3 +176,8 @@ describe('form values', () => {
     expect(getFormSubmitState({})).toEqual({ canSubmit: true, reason: null });
   });
 });
+
+it.each(['05-01-2024', '2024-02-30', '2024-13-01', 'soon'])('leaves the unreadable date %s empty', (text) => {
+  const due = [property('Due', 'date')];
+  expect(mapCsvRecords([{ Due: text }], buildCsvImportMapping(['Due'], due), due)).toEqual([{}]);
+});

@@ -12,6 +12,8 @@ import { currentViewOf, type ViewStore } from '../stores/viewStore';
 const COMMENT_COUNT_ROW_LIMIT = 25;
 /** Delayed so that the requests do not compete with loading the rows. */
 const DELAY_MS = 400;
+/** The rows are refreshed as often as every 5 seconds, which would be too many requests. */
+const RECOUNT_MS = 25_000;
 
 /** Counts the open comments of the first rows, and again whenever other rows or columns are shown. */
 export function watchCellComments({
@@ -28,8 +30,9 @@ export function watchCellComments({
   views: ViewStore;
   comments: CommentStore;
   getPageComments: (pageId: string) => Promise<PageComments>;
-}): () => void {
+}): { stop: () => void; recount: () => void } {
   let latestKey = '';
+  let countedAt = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   async function load(requestKey: string, rowIds: readonly string[], propertyIds: readonly string[]): Promise<void> {
@@ -66,6 +69,7 @@ export function watchCellComments({
     const requestKey = JSON.stringify([rowIds, propertyIds]);
     if (requestKey === latestKey) return;
     latestKey = requestKey;
+    countedAt = Date.now();
     clearTimeout(timer);
     if (rowIds.length > 0 && propertyIds.length > 0) {
       timer = setTimeout(() => void load(requestKey, rowIds, propertyIds), DELAY_MS);
@@ -74,9 +78,17 @@ export function watchCellComments({
 
   update();
   const stops = [display, schema, views].map((source) => source.subscribe(update));
-  return () => {
-    latestKey = '';
-    clearTimeout(timer);
-    for (const stop of stops) stop();
+  return {
+    stop() {
+      latestKey = '';
+      clearTimeout(timer);
+      for (const stop of stops) stop();
+    },
+    /** Picks up comments written elsewhere. */
+    recount() {
+      if (latestKey === '' || Date.now() - countedAt < RECOUNT_MS) return;
+      latestKey = '';
+      update();
+    },
   };
 }

@@ -65,6 +65,8 @@ export interface DatabaseTableCellProps {
   schema?: () => readonly SchemaProperty[];
   /** Stores a property's settings, such as a new option. */
   onPropertyConfigUpdate?: ((propertyId: string, config: JsonRecord) => Promise<void>) | null;
+  /** Computed values come with the row query, so a cell that lacks its own waits for it before loading. */
+  expectsComputedValues?: boolean;
   commentCount?: number;
   /** Without it the cell has no comment button. */
   onOpenCellComments?: ((request: CellCommentsRequest) => void) | null;

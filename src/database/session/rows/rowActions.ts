@@ -2,14 +2,12 @@ import type { Notifications } from '../../../core/notices/NotificationProvider';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import type { DuplicateRowOptions } from '../../../data/databases/databaseRows';
 import { copyTextToClipboard } from '../../../platform/clipboard';
-import type { DatabaseRow, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
+import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { generateUuid } from '../../../shared/ids';
 import { logger } from '../../../shared/logger';
 import { buildAbsolutePageUrl } from '../../engine/layouts/links';
 import { getRowSelectionState } from '../../engine/layouts/selection';
-import { getDefaultsFromFilter } from '../../engine/rows/rows';
 import { extractTextFromRichText } from '../../engine/values/text';
-import { getPropertyOptions } from '../../engine/values/values';
 import type { RowActions, SelectionActions } from '../actions';
 import { discardUnsavedCells } from '../cells/unsavedCells';
 import type { DisplayStore } from '../stores/displayStore';
@@ -20,6 +18,7 @@ import { type SchemaStore, titlePropertyOf } from '../stores/schemaStore';
 import type { SelectionStore } from '../stores/selectionStore';
 import { currentViewOf, type ViewStore } from '../stores/viewStore';
 import type { NewRows } from './newRows';
+import { newRowValues } from './newRowValues';
 
 interface RowService {
   duplicateRow(options: DuplicateRowOptions): Promise<DatabaseRow>;
@@ -60,18 +59,6 @@ export function createRowActions(context: RowActionContext): Actions {
   const titleId = () => titlePropertyOf(properties())?.property_id ?? 'title';
   /** The schema and the loaded rows, from which a new row gets its position and unique id. */
   const known = () => ({ schema: [...properties()], rows: rows.getRows() });
-
-  /** What a new row holds so that the view shows it; a status starts with its first option. */
-  function newRowDefaults(values: RowProperties = {}): RowProperties {
-    const filter = currentViewOf(views.getState())?.query?.filter;
-    const defaults = { ...getDefaultsFromFilter(filter, properties()), ...values };
-    for (const property of properties()) {
-      if (property.property_type !== 'status' || defaults[property.property_id] !== undefined) continue;
-      const [first] = getPropertyOptions(property);
-      if (first) defaults[property.property_id] = first.id ?? first.name;
-    }
-    return defaults;
-  }
 
   function showNewRow(row: DatabaseRow): void {
     rows.add([row]);
@@ -118,7 +105,8 @@ export function createRowActions(context: RowActionContext): Actions {
       // A database that was just opened may not know yet which values a new row starts with.
       if (properties().length === 0) await context.loadedSchema();
       const id = generateUuid();
-      const values = newRowDefaults(given);
+      const starting = newRowValues(properties(), currentViewOf(views.getState()), given);
+      const values = { ...starting.defaults, ...starting.values };
       const facts = { ...known(), rowId: id };
       const store = () => operations().addNewRow(databaseId, titleId(), values, facts);
       try {

@@ -1,5 +1,6 @@
 import { DATABASE_ROW_SYNC_EVENT } from '../../../data/live/rowSyncEvents';
 import type { RowProperties, RowSyncEvent } from '../../../shared/databaseTypes';
+import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
 import { applyRowSyncEvent, applySchemaSyncEvent } from '../../engine/rows/rowSync';
 import type { RowStore } from '../stores/rowStore';
@@ -11,6 +12,9 @@ const RESORT_DELAY_MS = 300;
 
 /** Types whose value can change with any other value of the row. */
 const DERIVED_TYPES = new Set<unknown>(['last_edited_time', 'last_edited_by', 'formula']);
+
+/** Rows that are announced closer together than this count as one import. */
+const BURST_MS = 400;
 
 /** Applies what other screens of this window change in a database, until the returned function is called. */
 export function listenToRowSync({
@@ -29,6 +33,7 @@ export function listenToRowSync({
   reloadSettings: () => void;
 }): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let burstTimer: ReturnType<typeof setTimeout> | undefined;
   const refresh = () => refreshRows().catch((error: unknown) => logger.error('Error refreshing database rows:', error));
 
   /** Whether a change of these values can move their row. */
@@ -47,6 +52,20 @@ export function listenToRowSync({
     }
   }
 
+  /** A single new row shows at once. An import announces thousands: those wait for one refresh after the last. */
+  function onRowInserted(detail: Extract<RowSyncEvent, { type: 'row-inserted' }>): void {
+    if (asRecord(detail.row.properties?.metadata).is_template === true) return;
+    const isBurst = burstTimer !== undefined;
+    clearTimeout(burstTimer);
+    burstTimer = setTimeout(() => {
+      burstTimer = undefined;
+      if (isBurst) void refresh();
+    }, BURST_MS);
+    if (isBurst) return;
+    applyToRows(detail);
+    void refresh();
+  }
+
   function onRowSync(event: Event): void {
     if (!(event instanceof CustomEvent)) return;
     const detail: RowSyncEvent | null = event.detail;
@@ -54,9 +73,9 @@ export function listenToRowSync({
     const properties = [...schema.getState().properties];
     const changed = applySchemaSyncEvent(properties, detail, databaseId);
     if (changed !== properties) schema.setProperties(changed);
-    applyToRows(detail);
+    if (detail.type === 'row-inserted') onRowInserted(detail);
+    else applyToRows(detail);
     if (detail.type === 'settings-changed') reloadSettings();
-    if (detail.type === 'row-inserted') void refresh();
     if (detail.type === 'row-properties-updated' && detail.updatedAt && isSortedBy(detail.properties)) {
       clearTimeout(timer);
       timer = setTimeout(refresh, RESORT_DELAY_MS);
@@ -65,6 +84,7 @@ export function listenToRowSync({
 
   window.addEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync);
   return () => {
+    clearTimeout(burstTimer);
     clearTimeout(timer);
     window.removeEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync);
   };

@@ -55,21 +55,26 @@ function keepValues(before: DatabaseRow | undefined, after: DatabaseRow): Databa
   if (!before || before === after) return after;
   const isStamped = after.updated_at !== undefined && after.updated_at !== null;
   if (isStamped && before.updated_at === after.updated_at && before.position === after.position) {
-    if (dequal(before.properties, after.properties)) return before;
+    if (dequal(before.properties, after.properties) && dequal(before.computed, after.computed)) return before;
   }
   const properties: RowProperties = {};
   for (const [id, value] of Object.entries(after.properties)) {
     const earlier = before.properties[id];
     properties[id] = dequal(earlier, value) ? earlier : value;
   }
-  const kept = { ...after, properties };
+  const kept = {
+    ...after,
+    properties,
+    ...(before.computed && dequal(before.computed, after.computed) && { computed: before.computed }),
+  };
   return dequal(before, kept) ? before : kept;
 }
 
 function changedColumns(before: DatabaseRow | undefined, after: DatabaseRow | undefined): string[] {
   if (before === after) return [];
   const ids = new Set([...Object.keys(before?.properties ?? {}), ...Object.keys(after?.properties ?? {})]);
-  return [...ids].filter((id) => before?.properties[id] !== after?.properties[id]);
+  const computedIds = before?.computed === after?.computed ? [] : Object.keys(after?.computed ?? {});
+  return [...[...ids].filter((id) => before?.properties[id] !== after?.properties[id]), ...computedIds];
 }
 
 const isSameList = (one: readonly string[], other: readonly string[]) =>

@@ -93,6 +93,12 @@ export class FakeServer {
             return this.views.find((view) => view.id === id) ?? {};
           }),
       },
+      refreshSettings: async () => {},
+      createRowBatch: (_id: string, { rows, defaults }: Parameters<typeof databaseServices.createRowBatch>[1]) =>
+        this.answer(() => {
+          const added = rows.map((values) => ({ id: crypto.randomUUID(), properties: { ...defaults, ...values } }));
+          this.rows = [...this.rows, ...added];
+        }),
       rows: {
         ...databaseServices.rows,
         queryRows: (query: DatabaseQuery): Promise<DatabaseQueryResult> => {

@@ -21,6 +21,7 @@ export function CellContent({ rowId, cell }: { rowId: string; cell: CellView }) 
       isEditing={isEditing}
       editInputRef={editInputRef}
       databaseId={databaseId}
+      expectsComputedValues
       schema={() => schema.getState().properties}
       onRowClick={actions.openRow}
       onPropertyConfigUpdate={actions.updatePropertyConfig}

@@ -1,0 +1,77 @@
+import { type RelatedRowSource, withComputedValues } from '../../../src/database/engine/computed/computeValues';
+import { filteredPropertyIds } from '../../../src/database/engine/query/filter';
+import { withSystemProperties } from '../../../src/database/engine/rows/rows';
+import { normalizeSchemaProperties } from '../../../src/database/engine/values/panel';
+import { isComputedProperty } from '../../../src/database/engine/values/values';
+import { chunksOf } from '../../../src/shared/chunks';
+import type { DatabaseRow, SchemaProperty } from '../../../src/shared/databaseTypes';
+import { asRecord } from '../../../src/shared/json';
+import type { Sql } from '../../database/database';
+import { listProperties } from './databaseSchemas';
+import type { RowQuery } from './rowQuery';
+import type { StoredRows } from './rowStore';
+
+/** What the engine reads of a row, and the condition on rows that a database lists. */
+export const ROW_COLUMNS = 'id, database_id, properties, created_by, last_edited_by, created_at, updated_at';
+export const IS_LISTED_ROW = `type = 'database_row' and not in_trash and not archived
+  and coalesce(properties #>> '{metadata,is_template}', '') <> 'true'`;
+
+/** Rows per transaction, so that a save never waits long behind a large query. */
+const SLICE = 2000;
+
+export const readSchema = async (sql: Sql, databaseId: string): Promise<SchemaProperty[]> =>
+  withSystemProperties(databaseId, normalizeSchemaProperties(await listProperties(sql, databaseId)));
+
+/** Reads related rows through `run`, which decides whose rights apply. */
+export function relatedRowSource(
+  run: <Result>(work: (sql: Sql) => Promise<Result>) => Promise<Result>,
+): RelatedRowSource {
+  return {
+    schemaOf: (databaseId) => run((sql) => readSchema(sql, databaseId)),
+
+    async linkedRows(relation, rows) {
+      const byRow = new Map<string, DatabaseRow[]>();
+      const targets = new Map<string, DatabaseRow>();
+      for (const slice of chunksOf(rows, SLICE)) {
+        await run(async (sql) => {
+          const links = await sql.query<{ from_page_id: string; to_page_id: string }>(
+            `select from_page_id, to_page_id from talvo_mindra.relation_links
+             where from_page_id = any($2::text[])
+               and relation_id in (select id from talvo_mindra.relations where from_property_id = $1)
+             order by created_time desc`,
+            [relation.property_id, slice.map(({ id }) => id)],
+          );
+          const unread = new Set(links.map(({ to_page_id }) => to_page_id).filter((id) => !targets.has(id)));
+          const found = await sql.query<DatabaseRow>(
+            `select ${ROW_COLUMNS} from talvo_mindra.blocks where id = any($1::text[]) and ${IS_LISTED_ROW}`,
+            [[...unread]],
+          );
+          for (const row of found) targets.set(row.id, row);
+          for (const { from_page_id, to_page_id } of links) {
+            const target = targets.get(to_page_id);
+            const linked = byRow.get(from_page_id) ?? [];
+            if (target) linked.push(target);
+            byRow.set(from_page_id, linked);
+          }
+        });
+      }
+      return byRow;
+    },
+  };
+}
+
+/** The rows with the computed columns that a query filters, sorts or groups by. Other columns wait for the page. */
+export async function withQueriedValues(
+  rows: StoredRows,
+  { filters, sorts, groups, time }: RowQuery,
+  schema: readonly SchemaProperty[],
+  source: RelatedRowSource,
+): Promise<StoredRows> {
+  const orders = [...(Array.isArray(sorts) ? sorts : []), ...groups].map(asRecord);
+  const ids = [...filteredPropertyIds(filters), ...orders.map((entry) => entry.property_id || entry.property)];
+  const wanted = schema.filter((property) => isComputedProperty(property) && ids.includes(property.property_id));
+  if (wanted.length === 0) return rows;
+  const inOrder = [...(await withComputedValues(rows.inOrder, wanted, schema, { source, time }))];
+  const byId = new Map(inOrder.map((row) => [row.id, row]));
+  return { inOrder, find: (id) => byId.get(id) };
+}

@@ -1,0 +1,67 @@
+import { Hono } from 'hono';
+import { createUniqueIdNumbering } from '../../../src/database/engine/rows/rows';
+import { withNewIds } from '../../../src/shared/copyBlocks';
+import type { DatabaseRow, RowProperties } from '../../../src/shared/databaseTypes';
+import { asRecord, nonEmptyText } from '../../../src/shared/json';
+import { storedJson } from '../../../src/shared/storableJson';
+import type { ServerContext } from '../../context';
+import type { Sql } from '../../database/database';
+import { type ApiEnv, ApiFailure, readBody } from '../frame';
+import { copyInlineDatabases } from '../pages/pageCopies';
+import { readTemplateSource } from '../pages/templates';
+import { readSchema } from './computedRows';
+import { requireDatabase } from './databaseSchemas';
+import { highestUniqueIds, withoutUniqueIds } from './uniqueIds';
+
+const MAX_ROWS = 1000;
+
+/** Adds many rows in one request, as a CSV merge does. */
+export function rowBatches({ database }: ServerContext): Hono<ApiEnv> {
+  const api = new Hono<ApiEnv>();
+
+  api.post('/v1/database-rows', async (c) => {
+    const { databaseId, rows, templateId, defaults } = await readBody(c);
+    if (!Array.isArray(rows) || rows.length > MAX_ROWS) {
+      throw new ApiFailure(400, `Send a list of at most ${MAX_ROWS} rows.`, 'invalid_rows');
+    }
+    const ids = await database.asUser(c.get('caller'), async (sql) => {
+      await requireDatabase(sql, String(databaseId));
+      const options = { templateId: nonEmptyText(templateId), defaults: asRecord(defaults) };
+      return createRows(sql, String(databaseId), rows.map(asRecord), options);
+    });
+    return c.json({ created: ids.length }, 201);
+  });
+
+  return api;
+}
+
+/** Stores rows in the given order with fresh unique ids. Their own values win over the template's, and those over `defaults`. */
+export async function createRows(
+  sql: Sql,
+  databaseId: string,
+  rows: readonly RowProperties[],
+  { templateId, defaults }: { templateId?: string | null; defaults?: RowProperties } = {},
+): Promise<string[]> {
+  const template = templateId ? await readTemplateSource(sql, templateId) : undefined;
+  const base = await withoutUniqueIds(sql, databaseId, { ...defaults, ...template?.properties });
+  const highest: DatabaseRow = { id: '', properties: await highestUniqueIds(sql, databaseId) };
+  const number = createUniqueIdNumbering(await readSchema(sql, databaseId), [highest]);
+  const records = rows.map((values, place) => {
+    const renamed = new Map<string, string>();
+    const content = template ? JSON.stringify(withNewIds(template.blocks, renamed)) : '[]';
+    return { id: crypto.randomUUID(), place, properties: number({ ...base, ...values }), content, renamed };
+  });
+  // Rows without a position are listed by their creation time, so each needs one of its own.
+  await sql.query(
+    `insert into talvo_mindra.blocks (id, type, database_id, parent_id, properties, content, created_at)
+     select id, 'database_row', $1, $1, properties, content, first + place * interval '1 millisecond'
+     from jsonb_to_recordset($2::jsonb) as given (id text, place int, properties jsonb, content text),
+       (select greatest(now(), max(created_at) + interval '1 millisecond') as first
+        from talvo_mindra.blocks where database_id = $1 and created_at < now() + interval '1 hour') start`,
+    [databaseId, storedJson(records.map(({ renamed: _renamed, ...record }) => record))],
+  );
+  if (template?.blocks.some(({ type }) => type === 'database')) {
+    for (const { id, renamed } of records) await copyInlineDatabases(sql, renamed, id);
+  }
+  return records.map(({ id }) => id);
+}

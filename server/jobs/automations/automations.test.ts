@@ -1,0 +1,170 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import type { AutomationRun, DatabaseAutomation } from '../../../src/shared/automationRecords';
+import type { DatabaseRow } from '../../../src/shared/databaseTypes';
+import { startTestServer, type TestServer, type TestUser } from '../../testing';
+import { runAutomations } from './runAutomations';
+import { nextRunAt } from './schedule';
+
+const DAY = 86_400_000;
+let now = Date.now();
+let dataDir: string;
+let server: TestServer;
+let anna: TestUser;
+let databaseId: string;
+
+const start = () => startTestServer({ dataDir, now: () => new Date(now) });
+beforeAll(async () => {
+  dataDir = await mkdtemp(join(tmpdir(), 'automations-'));
+  server = await start();
+  anna = await server.signUp('anna@example.com');
+}, 60_000);
+afterAll(async () => {
+  await server.close();
+  await rm(dataDir, { recursive: true, force: true });
+});
+
+beforeEach(async () => {
+  await query('delete from talvo_mindra.database_automations');
+  now = Date.now() + 60_000;
+  databaseId = (await anna.send<{ id: string }>('POST', '/v1/pages', { title: 'Tasks', type: 'database' })).id;
+  const options = ['Open', 'Done'].map((name) => ({ id: `o-${name}`, name }));
+  const properties = [
+    { property_id: 'title', property_name: 'Name', property_type: 'title' },
+    { property_id: 'status', property_name: 'Status', property_type: 'status', property_config: { options } },
+    { property_id: 'points', property_name: 'Points', property_type: 'number' },
+  ];
+  await anna.send('PUT', `/database-schema/${databaseId}/reorder`, { properties });
+});
+
+const query = <Row>(text: string, values: unknown[] = []) =>
+  server.context.database.asUser({ userId: anna.id, email: null }, (sql) => sql.query<Row>(text, values));
+const sweep = () =>
+  runAutomations.run(server.context, { payload: {}, attempt: 1, signal: new AbortController().signal });
+
+const ADDED = { type: 'page_added', config: {} };
+const edited = (property_id: string) => ({ type: 'property_edited', config: { property_id } });
+const set = (property_id: string, value: string, type = 'edit_property') => ({ type, config: { property_id, value } });
+const when = (property: string, condition: string, value = '') => ({
+  conditions: { rules: [{ property, condition, value }] },
+});
+
+async function automate(trigger: object, action: object, more = {}): Promise<string> {
+  const body = { status: 'active', triggers: [trigger], actions: [action], ...more };
+  const { automation } = await anna.send<{ automation: DatabaseAutomation }>(
+    'POST',
+    `/database-automations/${databaseId}`,
+    body,
+  );
+  return automation.id ?? '';
+}
+const addRow = async (properties: object) =>
+  (await anna.send<DatabaseRow>('POST', '/v1/blocks', { database_id: databaseId, properties })).id;
+const edit = (id: string, values: object) =>
+  query('update talvo_mindra.blocks set properties = properties || $2::jsonb where id = $1', [
+    id,
+    JSON.stringify(values),
+  ]);
+const values = async (key: string) =>
+  (
+    await query<DatabaseRow>('select properties from talvo_mindra.blocks where database_id = $1 order by created_at', [
+      databaseId,
+    ])
+  ).map(({ properties }) => properties[key]);
+const runsOf = (id: string) =>
+  query<AutomationRun>('select * from talvo_mindra.automation_runs where automation_id = $1 order by sequence', [id]);
+
+it('edits a row that meets the conditions, and its edit triggers nothing', async () => {
+  const score = await automate(edited('status'), set('points', '5'), when('status', 'equals', 'done'));
+  const chained = await automate(edited('points'), set('status', 'Open'));
+  const [first, second] = [await addRow({}), await addRow({})];
+  await edit(first, { status: 'o-Done' });
+  await edit(second, { status: 'o-Open' });
+  await edit(second, { title: 'Another property' });
+  await sweep();
+  expect(await values('points')).toEqual([5, undefined]);
+  expect(await runsOf(score)).toMatchObject([{ status: 'succeeded', result: { effects: 1 } }, { status: 'skipped' }]);
+  expect(await runsOf(chained)).toEqual([]);
+});
+
+it('adds one page, not an endless chain, and notifies with the row’s values', async () => {
+  await automate(ADDED, { type: 'add_page', config: { properties: { title: 'Review {{page.title}}' } } });
+  await automate(ADDED, { type: 'send_notification', config: { message: '{{page.title}}: {{property.Points}}' } });
+  const id = await addRow({ title: 'Draft', points: 3 });
+  await sweep();
+  await sweep();
+  expect(await values('title')).toMatchObject(['Draft', [{ plain_text: 'Review Draft' }]]);
+  expect(await query('select message, metadata from talvo_mindra.reminders where target_block_id = $1', [id])).toEqual([
+    { message: 'Draft: 3', metadata: { version: 1, automation_run_id: expect.any(String) } },
+  ]);
+});
+
+it.each([
+  [set('status', 'Later'), {}, '"Later" is not an option of "Status"'],
+  [set('points', 'many'), {}, '"many" is not a value for "Points"'],
+  [
+    set('points', '1', 'edit_pages'),
+    when('deleted', 'equals', 'x'),
+    'A property that this automation uses no longer exists',
+  ],
+  [
+    set('points', '1'),
+    { scope: { type: 'view', view_id: 'gone' } },
+    'The view that this automation is limited to no longer exists',
+  ],
+])('records a failure of %j and carries on with the others', async (action, more, error) => {
+  const broken = await automate(ADDED, action, more);
+  await automate(ADDED, set('status', 'open'));
+  await addRow({});
+  await sweep();
+  expect(await runsOf(broken)).toMatchObject([{ status: 'failed', error }]);
+  expect([await values('status'), await values('points')]).toEqual([['o-Open'], [undefined]]);
+});
+
+it('runs on schedule for the matching rows of its view, once for all the times that were missed', async () => {
+  const filter = [{ property: 'points', condition: 'greater_than', value: 1 }];
+  const [view] = await query<{ id: string }>(
+    'insert into talvo_mindra.database_views (database_id, query) values ($1, $2::jsonb) returning id',
+    [databaseId, JSON.stringify({ filter })],
+  );
+  const daily = { type: 'recurring', config: { frequency: 'daily', interval: 1, timezone: 'UTC' } };
+  const scope = { type: 'view', view_id: view?.id };
+  const id = await automate(daily, set('status', 'Done'), { ...when('status', 'is_empty'), scope });
+  for (const row of [{ points: 2 }, { points: 1 }, { points: 2, status: 'o-Open' }]) await addRow(row);
+  await sweep();
+  expect(await runsOf(id)).toEqual([]);
+  now += 3.5 * DAY;
+  await Promise.all([sweep(), sweep()]);
+  expect(await runsOf(id)).toMatchObject([{ status: 'succeeded' }]);
+  expect(await values('status')).toEqual(['o-Done', undefined, 'o-Open']);
+});
+
+it('keeps the hour across a clock change, and the month’s end in a short month', () => {
+  const next = (frequency: string, from: string) =>
+    nextRunAt(
+      {
+        trigger_match: 'any',
+        triggers: [{ id: '', type: 'recurring', config: { frequency, interval: 1, timezone: 'Europe/Berlin' } }],
+      },
+      new Date(from),
+      new Date(from),
+    )?.toISOString();
+  expect(next('weekly', '2025-10-20T07:00:00Z')).toBe('2025-10-27T08:00:00.000Z');
+  expect(next('monthly', '2025-01-31T08:00:00Z')).toBe('2025-02-28T08:00:00.000Z');
+});
+
+it('carries out a run that a restart came between exactly once', async () => {
+  // A rule that reads the new row waits ten seconds, so the run is still queued when the server stops.
+  now = Date.now();
+  const id = await automate(ADDED, { type: 'add_page', config: { properties: { title: '{{page.title}} 2' } } });
+  await addRow({ title: 'One' });
+  expect(await runsOf(id)).toMatchObject([{ status: 'queued' }]);
+  await server.close();
+  now += 60_000;
+  server = await start();
+  await Promise.all([sweep(), sweep()]);
+  expect(await runsOf(id)).toMatchObject([{ status: 'succeeded' }]);
+  expect(await values('title')).toHaveLength(2);
+}, 60_000);

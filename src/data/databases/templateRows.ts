@@ -1,0 +1,52 @@
+import { apiRequest } from '../../core/backend/apiRequest';
+import { buildNewRowProperties } from '../../database/engine/rows/rows';
+import type { DatabaseRow, RowProperties, SchemaProperty } from '../../shared/databaseTypes';
+import { runSerially } from '../../shared/runSerially';
+import { TemplateService } from '../templates/TemplateService';
+import { DatabaseService } from './DatabaseService';
+
+export interface TemplateRowOptions {
+  /** Win over the template's values. */
+  values: RowProperties;
+  /** Fill what the template leaves open. */
+  defaults: RowProperties;
+  schema: readonly SchemaProperty[];
+  userId: string | null;
+}
+
+/** Creates a row from a template, with fresh unique ids. It is marked as new for the screen. */
+export function createRowFromTemplate(
+  databaseId: string,
+  templateId: string,
+  { values, defaults, schema, userId }: TemplateRowOptions,
+): Promise<DatabaseRow> {
+  return runSerially(`numbers ${databaseId}`, async () => {
+    const { content: _content, ...created } = await TemplateService.instantiateTemplate(templateId, databaseId);
+    const { localProperties, persistedProperties } = buildNewRowProperties({
+      templateProperties: { ...defaults, ...created.properties },
+      initialProps: values,
+      schema,
+      rows: await DatabaseService.findHighestNumbers(databaseId, schema),
+    });
+    await DatabaseService.updateRowProperties(created.id, {
+      properties: persistedProperties,
+      schema,
+      updatedPropertyIds: Object.keys(persistedProperties),
+      userId,
+    });
+    return { ...created, properties: localProperties };
+  });
+}
+
+/** Creates many rows in one request, in their order. The server numbers their unique ids. */
+export async function createRowBatch(
+  databaseId: string,
+  batch: { rows: readonly RowProperties[]; defaults: RowProperties; templateId: string | null },
+): Promise<void> {
+  await apiRequest('/v1/database-rows', {
+    method: 'POST',
+    body: { databaseId, ...batch },
+    errorKeys: ['error'],
+    fallbackMessage: 'Failed to create rows',
+  });
+}

@@ -1,0 +1,102 @@
+import { RotateCw } from 'lucide-react';
+import { FormulaEngine } from '../../../data/computed/FormulaEngine';
+import { cx } from '../../../kit';
+import type { ComputedValue, DatabaseRow, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
+import { compileFormulaValue, toPlainValue } from '../../engine/computed/computeValues';
+import { formatFormulaValue, isDateResult } from '../../engine/computed/display';
+import { expressionOf, findLinkedInputs } from '../../engine/formula/evaluate';
+import { formatDateTimeForDisplay } from '../../engine/values/format';
+import { getComputedValue, getRawPropertyValue, isComputedProperty } from '../../engine/values/values';
+import type { CellProps } from '../cellContext';
+import { ToolButton } from '../ToolButton';
+import { EMPTY } from '../values/valueTexts';
+import { FailedCell, PendingCell } from './CellStates';
+import styles from './computed.module.css';
+import { isNewRow, useComputedValue } from './useComputedValue';
+
+/** Keeps formulas with now() and today() current. */
+const FORMULA_REFRESH_DELAY_MS = 300_000;
+
+interface LocalFormula {
+  schema: readonly SchemaProperty[];
+  linkedInputs: SchemaProperty[];
+  evaluate: (row: DatabaseRow) => ComputedValue;
+}
+
+/** One compiled formula serves all cells of its column. */
+const compiled = new WeakMap<SchemaProperty, LocalFormula>();
+
+/** Evaluates the row as it is shown, so that the result follows an edit at once. Undefined when related rows are needed. */
+function evaluateLocally(row: DatabaseRow, property: SchemaProperty, schema: readonly SchemaProperty[]) {
+  let formula = compiled.get(property);
+  if (formula?.schema !== schema) {
+    const expression = expressionOf(property);
+    formula = {
+      schema,
+      linkedInputs: findLinkedInputs(expression, schema),
+      evaluate: compileFormulaValue(expression, schema),
+    };
+    compiled.set(property, formula);
+  }
+  const hasInputs = isNewRow(row) || formula.linkedInputs.every((input) => getComputedValue(row, input));
+  return hasInputs ? formula.evaluate({ ...row }) : undefined;
+}
+
+function kindOf(value: PropertyValue): string {
+  if (typeof value === 'number' || typeof value === 'boolean') return typeof value;
+  return Array.isArray(value) ? 'array' : isDateResult(value) ? 'date' : 'text';
+}
+
+function FormulaText({ value, expression }: { value: PropertyValue; expression?: string }) {
+  const text = formatFormulaValue(value);
+  return (
+    <span
+      className={cx(`formula-${kindOf(value)}`, styles.text)}
+      title={[text, expression].filter(Boolean).join('\n')}
+      data-quiet={text ? undefined : ''}
+    >
+      {text || EMPTY}
+    </span>
+  );
+}
+
+function ComputedFormulaCell({ row, property, schema, expectsComputedValues }: CellProps) {
+  const expression = expressionOf(property);
+  const { result, isLoading, computedAt, refresh } = useComputedValue({
+    rowId: row.id,
+    known: schema ? evaluateLocally(row, property, schema()) : getComputedValue(row, property),
+    inputs: [expression, row.properties],
+    isExpected: expectsComputedValues,
+    load: async () => ({
+      value: toPlainValue(
+        await FormulaEngine.computeFormula(row.id, property.property_id, expression, { useCache: false, row }),
+      ),
+    }),
+    refreshMs: /now|today/i.test(expression) ? FORMULA_REFRESH_DELAY_MS : undefined,
+  });
+  if (!result || isLoading) return <PendingCell />;
+  if (result.error) return <FailedCell message={result.error} onRetry={refresh} />;
+  return (
+    <span className={styles.cell}>
+      <FormulaText value={result.value} expression={expression} />
+      <ToolButton
+        label="Refresh formula"
+        title={`Last computed: ${formatDateTimeForDisplay(computedAt)}`}
+        className={styles.action}
+        onClick={refresh}
+      >
+        <RotateCw />
+      </ToolButton>
+    </span>
+  );
+}
+
+/** Without an expression the cell shows what is stored, such as an imported result. */
+export function FormulaCell(props: CellProps) {
+  if (isComputedProperty(props.property)) return <ComputedFormulaCell {...props} />;
+  return (
+    <span className={styles.cell}>
+      <FormulaText value={getRawPropertyValue(props.row, props.property)} />
+    </span>
+  );
+}

@@ -1,0 +1,142 @@
+import { useQuery } from '@tanstack/react-query';
+import { List, RotateCw, Settings, X } from 'lucide-react';
+import { RollupEngine } from '../../../data/computed/RollupEngine';
+import { cx, Popover, Spinner, usePopover } from '../../../kit';
+import type { DatabaseRow, RollupConfig, RollupFunctionId, SchemaProperty } from '../../../shared/databaseTypes';
+import { nonEmptyText } from '../../../shared/json';
+import { aggregate } from '../../engine/computed/computeValues';
+import { isRollupFunction } from '../../engine/rollup/functions';
+import { formatDateTimeForDisplay } from '../../engine/values/format';
+import { getComputedValue, getRawPropertyValue, toPositiveInteger } from '../../engine/values/values';
+import type { CellProps } from '../cellContext';
+import { ToolButton } from '../ToolButton';
+import { FailedCell, PendingCell } from './CellStates';
+import styles from './computed.module.css';
+import { buildRollupSources, renderRollupValue, rollupFunctionLabel } from './rollupTexts';
+import { isNewRow, useComputedValue } from './useComputedValue';
+
+const DEFAULT_REFRESH_MS = 30_000;
+
+function computeRollup(row: DatabaseRow, { property_id, property_config: stored }: SchemaProperty) {
+  const config: RollupConfig = {
+    relation_property_id: nonEmptyText(stored.relation_property_id),
+    rollup_property_id: nonEmptyText(stored.rollup_property_id),
+    function: String(stored.function),
+  };
+  return RollupEngine.computeRollup(row.id, property_id, config, {
+    useCache: false,
+    includeDetails: true,
+    maxRelatedPages: toPositiveInteger(stored.maxRelatedPages) ?? undefined,
+    timeout: toPositiveInteger(stored.timeout) ?? undefined,
+  });
+}
+
+function RollupSources({ row, property, onClose }: Pick<CellProps, 'row' | 'property'> & { onClose: () => void }) {
+  const { data, error } = useQuery({
+    queryKey: ['rollup-sources', row.id, property.property_id],
+    queryFn: () => computeRollup(row, property),
+    retry: false,
+    gcTime: 0,
+  });
+  const sources = buildRollupSources(data?.rawValues ?? []);
+  return (
+    <>
+      <header className={styles.sourcesHead}>
+        <h3>Rollup source pages</h3>
+        <ToolButton label="Close rollup drilldown" onClick={onClose}>
+          <X />
+        </ToolButton>
+      </header>
+      <ul className={styles.sources}>
+        {sources.map(({ key, title, value }) => (
+          <li key={key}>
+            <span className={styles.text}>{title}</span>
+            <span className={cx(styles.text, styles.muted)}>{value}</span>
+          </li>
+        ))}
+        {error && <li role="alert">{error.message}</li>}
+        {!data && !error && (
+          <li>
+            <Spinner role="status" aria-label="Loading source values" />
+          </li>
+        )}
+        {data && sources.length === 0 && <li className={styles.muted}>No source values</li>}
+      </ul>
+    </>
+  );
+}
+
+function ComputedRollupCell({
+  row,
+  property,
+  expectsComputedValues,
+  functionId,
+}: CellProps & { functionId: RollupFunctionId }) {
+  const config = property.property_config;
+  const details = usePopover();
+  const { result, isLoading, computedAt, refresh } = useComputedValue({
+    rowId: row.id,
+    known:
+      getComputedValue(row, property) ?? (isNewRow(row) ? { value: aggregate(functionId, [], 0).value } : undefined),
+    inputs: config,
+    isExpected: expectsComputedValues,
+    load: async () => {
+      const { value, totalRelatedPages } = await computeRollup(row, property);
+      return { value, relatedCount: totalRelatedPages };
+    },
+    refreshMs: config.autoRefresh ? (toPositiveInteger(config.refreshInterval) ?? DEFAULT_REFRESH_MS) : undefined,
+  });
+  if (!result) return <PendingCell />;
+  if (result.error) return <FailedCell message={result.error} onRetry={refresh} />;
+  const tooltip = [
+    rollupFunctionLabel(functionId),
+    `Related pages: ${result.relatedCount ?? 0}`,
+    `Last updated: ${formatDateTimeForDisplay(computedAt)}`,
+  ];
+  return (
+    <span className={styles.cell}>
+      <span className={styles.text} title={tooltip.join('\n')}>
+        {renderRollupValue(result.value, functionId)}
+      </span>
+      <ToolButton label="Refresh rollup" className={styles.action} disabled={isLoading} onClick={refresh}>
+        <RotateCw />
+      </ToolButton>
+      <ToolButton label="Open rollup drilldown" className={styles.action} {...details.trigger}>
+        <List />
+      </ToolButton>
+      {details.isOpen && (
+        <Popover
+          label="Rollup source pages"
+          width={280}
+          placement={{ align: 'end', maxHeight: 320 }}
+          {...details.popover}
+        >
+          <RollupSources row={row} property={property} onClose={details.close} />
+        </Popover>
+      )}
+    </span>
+  );
+}
+
+/** Shows what the related rows' values of one property add up to. The result is never written to the row. */
+export function RollupCell(props: CellProps) {
+  const config = props.property.property_config;
+  if (config.imported_static === true) {
+    return (
+      <span className={styles.cell}>
+        <span className={styles.text}>
+          {renderRollupValue(getRawPropertyValue(props.row, props.property), config.function)}
+        </span>
+      </span>
+    );
+  }
+  if (config.relation_property_id && config.rollup_property_id && isRollupFunction(config.function)) {
+    return <ComputedRollupCell {...props} functionId={config.function} />;
+  }
+  return (
+    <span className={cx(styles.cell, styles.muted)}>
+      <Settings size={14} aria-hidden />
+      <span className={styles.text}>Invalid config</span>
+    </span>
+  );
+}

@@ -1,0 +1,26 @@
+import type { PropertyValue, RollupFunctionId } from '../../../shared/databaseTypes';
+import { isRecord } from '../../../shared/objects';
+import { formatFormulaValue, formatRollupValue } from '../../engine/computed/display';
+import { ROLLUP_FUNCTIONS } from '../../engine/values/propertyTypes';
+
+const MAX_ITEMS = 3;
+
+export const rollupFunctionLabel = (id: RollupFunctionId): string =>
+  id === 'count_unique_values' ? 'Count unique' : (ROLLUP_FUNCTIONS[id]?.name ?? id);
+
+/** A rollup's value for its cell; a long list is cut short. */
+export function renderRollupValue(value: PropertyValue, functionId: unknown): string {
+  const isCut = Array.isArray(value) && value.length > MAX_ITEMS;
+  if (isCut) return `${formatRollupValue(value.slice(0, 2), functionId)} +${value.length - 2} more`;
+  return formatRollupValue(value, functionId) || '—';
+}
+
+/** The entries of the list that shows where a rollup's values come from. */
+export function buildRollupSources(rawValues: readonly PropertyValue[]) {
+  return rawValues.map((source, index) => {
+    const record = isRecord(source) ? source : { value: source };
+    const title = String(record.title || record.name || record.page_title || record.id || `Source ${index + 1}`);
+    const value = formatFormulaValue(record.value ?? record.display ?? record.plain_text ?? record.content);
+    return { key: String(record.id ?? `source-${index}`), title, value };
+  });
+}

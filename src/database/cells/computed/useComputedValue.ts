@@ -1,0 +1,56 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { onLinksChanged } from '../../../data/computed/RelationEngine';
+import type { ComputedValue, DatabaseRow } from '../../../shared/databaseTypes';
+import { errorText } from '../../../shared/errorText';
+import { asRecord } from '../../../shared/json';
+
+/** How long a cell in a view waits for the row query before it loads its own value. */
+const QUERY_GRACE_MS = 1500;
+
+/** A row that was just created has no links, and may not be stored yet. */
+export const isNewRow = ({ properties }: DatabaseRow): boolean => asRecord(properties._uiState).isNew === true;
+
+interface ComputedCellOptions {
+  rowId: string;
+  /** The value that came with the row, or that needs no request. */
+  known: ComputedValue | undefined;
+  /** Everything besides links that the value depends on; a change drops what was loaded. */
+  inputs: unknown;
+  isExpected: boolean | undefined;
+  load: () => Promise<ComputedValue>;
+  /** Loads again quietly this long after each result. */
+  refreshMs?: number;
+}
+
+/** The value of a computed cell: the known one, else a loaded one. It follows the row's links and can be refreshed. */
+export function useComputedValue({ rowId, known, inputs, isExpected, load, refreshMs }: ComputedCellOptions) {
+  const basis = JSON.stringify([rowId, known, inputs]);
+  const [loaded, setLoaded] = useState<{ basis: string; result: ComputedValue; at: Date } | null>(null);
+  const [isLoading, setLoading] = useState(false);
+  const [mountedAt] = useState(() => new Date());
+  const requests = useRef(0);
+  const current = loaded?.basis === basis ? loaded : null;
+  const result = current?.result ?? known;
+
+  async function compute({ isQuiet = false } = {}): Promise<void> {
+    requests.current += 1;
+    const request = requests.current;
+    if (!isQuiet) setLoading(true);
+    const next = await load().catch((error: unknown) => ({ error: errorText(error, 'Unknown error') }));
+    if (request !== requests.current) return;
+    setLoaded({ basis, result: next, at: new Date() });
+    setLoading(false);
+  }
+  const computeQuietly = useEffectEvent(() => void compute({ isQuiet: true }));
+
+  const delay = !result ? (isExpected ? QUERY_GRACE_MS : 0) : result.error ? undefined : refreshMs;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new basis or result starts the wait again
+  useEffect(() => {
+    if (delay === undefined) return;
+    const timer = setTimeout(computeQuietly, delay);
+    return () => clearTimeout(timer);
+  }, [delay, basis, current]);
+  useEffect(() => onLinksChanged((rowIds) => rowIds.includes(rowId) && computeQuietly()), [rowId]);
+
+  return { result, isLoading, computedAt: current?.at ?? mountedAt, refresh: () => void compute() };
+}

@@ -1,0 +1,107 @@
+import { describe, expect, it } from 'vitest';
+import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
+import { filterRows } from '../query/filter';
+import { groupRows } from '../query/group';
+import { sortRows } from '../query/sort';
+import { property, row } from '../testing';
+import { type RelatedRowSource, withComputedValues } from './computeValues';
+
+const formula = (name: string, expression: string) => property(name, 'formula', { expression });
+const rollup = (name: string, relation: string, target: string, functionId: string) =>
+  property(name, 'rollup', { relation_property_id: relation, rollup_property_id: target, function: functionId });
+
+const time = { zone: { name: 'Europe/Berlin' } };
+const partSchema = [
+  property('title', 'title'),
+  property('Cost', 'number'),
+  property('Due', 'date'),
+  property('Made', 'created_time'),
+  property('Kind', 'select', { options: [{ id: 'k1', name: 'Wood' }] }),
+  formula('Double', 'Cost * 2'),
+  property('Order', 'relation', { database_id: 'orders' }),
+  rollup('Back', 'Order', 'X', 'sum'),
+];
+const parts: DatabaseRow[] = [
+  { ...row('p1', { title: 'Leg', Cost: 2, Due: '2025-10-20', Kind: 'k1' }), created_at: '2025-01-02T10:00:00.000Z' },
+  { ...row('p2', { title: 'Top', Cost: 3, Due: '2025-10-30' }), created_at: '2025-03-04T10:00:00.000Z' },
+];
+const orders = [
+  row('desk', { Price: 3, Status: 'Done', Done: false }),
+  row('lamp', { Price: 10 }),
+  row('shelf', { Price: 2.004 }),
+];
+const LINKS: Record<string, DatabaseRow[]> = { desk: parts, shelf: parts.slice(1), p1: orders.slice(0, 1) };
+const base = [
+  property('Price', 'number'),
+  property('Status', 'text'),
+  property('Done', 'checkbox'),
+  property('Parts', 'relation', { database_id: 'parts' }),
+  rollup('Total', 'Parts', 'Cost', 'sum'),
+  formula('Gross', 'Price * 2'),
+];
+
+async function compute(...added: SchemaProperty[]) {
+  const schema = [...base, ...added];
+  const source: RelatedRowSource = {
+    schemaOf: async (id) => (id === 'parts' ? partSchema : schema),
+    linkedRows: async (_, rows) => new Map(rows.map(({ id }) => [id, LINKS[id] ?? []])),
+  };
+  return { schema, rows: [...(await withComputedValues(orders, schema, schema, { source, time }))] };
+}
+
+it.each([
+  [formula('X', 'Status = "Done"'), true],
+  [formula('X', 'concat("Price", ": ", Price)'), 'Price: 3'],
+  [formula('X', '"Price" * 2 > 5'), true],
+  [formula('X', 'Total + 1'), 6],
+  [formula('X', 'Gross + Total'), 11],
+  [formula('X', 'concat(Parts)'), 'Leg, Top'],
+  [formula('X', '5.8 % 360'), 5.8],
+  [formula('X', '-1 % 360'), 359],
+  [formula('X', 'dateadd("2025-01-01T00:00:00.000Z", 500, "ms")'), { start: '2025-01-01T00:00:00.500Z' }],
+  [rollup('X', 'Parts', 'Double', 'sum'), 10],
+  [rollup('X', 'Parts', 'Kind', 'show_original'), ['Wood']],
+  [rollup('X', 'Parts', 'Kind', 'count_empty'), 1],
+  // The clocks go back between these days.
+  [rollup('X', 'Parts', 'Due', 'date_range'), '10 days'],
+  [rollup('X', 'Parts', 'Made', 'latest_date'), { start: '2025-03-04T10:00:00.000Z' }],
+])('computes %j', async (added, value) => {
+  expect((await compute(added)).rows[0]?.computed?.X).toMatchObject({ value });
+});
+
+it.each([
+  ['two formulas', [formula('X', 'Y + 1'), formula('Y', 'X + 1')]],
+  ['rollups in two databases', [rollup('X', 'Parts', 'Back', 'sum')]],
+])('names a circle of %s as an error, and computes the other columns', async (_, added) => {
+  const { computed } = (await compute(...added)).rows[0] ?? {};
+  expect(computed?.X?.error).toMatch(/Circular reference/);
+  expect(computed?.Total).toEqual({ value: 5, relatedCount: 2 });
+});
+
+it('evaluates a formula once however often a chain of others names it', async () => {
+  const chain = Array.from({ length: 40 }, (_, n) => formula(`F${n}`, n === 0 ? '1' : `F${n - 1} + F${n - 1}`));
+  expect((await compute(...chain)).rows[0]?.computed?.F39?.value).toBe(2 ** 39);
+});
+
+describe('a query reads what the cells show', () => {
+  const ids = (rows: DatabaseRow[]) => rows.map(({ id }) => id);
+
+  it.each([
+    ['Gross', 'equals', '4.01', ['shelf']],
+    ['Total', 'equals', '0', ['lamp']],
+    ['Total', 'not_equals', '0', ['desk', 'shelf']],
+    ['Parts', 'equals', 'leg', ['desk']],
+    ['X', 'equals', '2025-10-20', ['desk']],
+    ['X', 'equals', 'October 30, 2025', ['shelf']],
+  ])('%s %s %s', async (name, condition, value, expected) => {
+    const { rows, schema } = await compute(rollup('X', 'Parts', 'Due', 'earliest_date'));
+    expect(ids(filterRows(rows, [{ property: name, condition, value }], schema, time))).toEqual(expected);
+  });
+
+  it('in sorts and groups', async () => {
+    const { rows, schema } = await compute();
+    expect(ids(sortRows(rows, [{ property_id: 'Gross' }], schema))).toEqual(['shelf', 'desk', 'lamp']);
+    const headers = groupRows(rows, [{ property_id: 'Parts' }], schema).filter((entry) => entry.isGroupHeader);
+    expect(headers.map(({ groupInfo }) => groupInfo.value)).toEqual(['Leg, Top', 'Top', 'Empty']);
+  });
+});

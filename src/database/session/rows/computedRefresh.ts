@@ -1,0 +1,50 @@
+import { onLinksChanged } from '../../../data/computed/RelationEngine';
+import { DATABASE_ROW_SYNC_EVENT } from '../../../data/live/rowSyncEvents';
+import { logger } from '../../../shared/logger';
+import { isComputedProperty } from '../../engine/values/values';
+import type { SchemaStore } from '../stores/schemaStore';
+
+const REFRESH_DELAY_MS = 200;
+
+/**
+ * Formulas, relations and rollups come with the row query. This asks for the rows again when something that they depend
+ * on changes, until the returned function is called.
+ */
+export function keepComputedValuesCurrent({
+  databaseId,
+  schema,
+  refreshRows,
+}: {
+  databaseId: string;
+  schema: SchemaStore;
+  refreshRows: () => Promise<void>;
+}): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const computedProperties = () => schema.getState().properties.filter(isComputedProperty);
+
+  function refreshSoon(): void {
+    if (computedProperties().length === 0) return;
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      refreshRows().catch((error: unknown) => logger.error('Error refreshing computed values:', error));
+    }, REFRESH_DELAY_MS);
+  }
+
+  function onRowSync(event: Event): void {
+    const changedId: unknown = event instanceof CustomEvent && event.detail?.databaseId;
+    const isRelated = computedProperties().some(({ property_config }) => property_config.database_id === changedId);
+    if (changedId === databaseId || isRelated) refreshSoon();
+  }
+
+  window.addEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync);
+  const stops = [
+    onLinksChanged(refreshSoon),
+    // The first rows are requested along with the first properties.
+    schema.subscribe((_, before) => before.properties.length > 0 && refreshSoon()),
+  ];
+  return () => {
+    clearTimeout(timer);
+    window.removeEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync);
+    for (const stop of stops) stop();
+  };
+}
