@@ -31,7 +31,6 @@ begin
   end if;
 end
 $$;
-revoke execute on function access.record_restriction from public;
 
 create function access.follow_settings() returns trigger
 language plpgsql security definer set search_path = '' as $$
@@ -96,3 +95,6 @@ create policy database_access on talvo_mindra.blocks as restrictive to authentic
     when type = 'database_row' then not access.hides_row(database_id, properties)
     else not access.hides_content(parent_id) end)
   with check (true);
+
+grant execute on function access.settings_of, access.hides_row, access.hides_content, access.has_hidden_rows
+  to authenticated;

@@ -39,7 +39,7 @@ export async function withFreeUniqueIds(sql: Sql, databaseId: string, properties
 export async function highestUniqueIds(sql: Sql, databaseId: string): Promise<JsonRecord> {
   const highest: JsonRecord = {};
   for (const { id, config } of await listUniqueIds(sql, databaseId)) {
-    await lock(sql, `unique-ids:${databaseId}`);
+    await lock(sql, `unique ids ${databaseId}`);
     const [taken] = await sql.query<{ number: number | null }>(
       `select max((properties -> $2 -> 'number')::float8) as number from talvo_mindra.blocks
        where database_id = $1 and jsonb_typeof(properties -> $2 -> 'number') = 'number'`,

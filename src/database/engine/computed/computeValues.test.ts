@@ -101,7 +101,7 @@ describe('a query reads what the cells show', () => {
   it('in sorts and groups', async () => {
     const { rows, schema } = await compute();
     expect(ids(sortRows(rows, [{ property_id: 'Gross' }], schema))).toEqual(['shelf', 'desk', 'lamp']);
-    const headers = groupRows(rows, [{ property_id: 'Parts' }], schema).filter((entry) => entry.isGroupHeader);
+    const headers = groupRows(rows, [{ property_id: 'Parts' }], schema).flatMap((entry) => (entry.isGroupHeader ? entry : []));
     expect(headers.map(({ groupInfo }) => groupInfo.value)).toEqual(['Leg, Top', 'Top', 'Empty']);
   });
 });
