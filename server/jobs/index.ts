@@ -1,6 +1,6 @@
 import { latencySnapshots } from '../backend/functions/admin/systemHealth';
-import { importJob } from './imports';
 import { runAutomations } from './automations/runAutomations';
+import { importJob } from './imports';
 import type { Job } from './job';
 import { fireReminders, pushReminder } from './reminders';
 import { transcribeRecording } from './transcription';

@@ -1,6 +1,6 @@
 import { Hono } from 'hono';
-import { MAX_ROWS_PER_REQUEST } from '../../../src/database/engine/query/pagination';
 import { withComputedValues } from '../../../src/database/engine/computed/computeValues';
+import { MAX_ROWS_PER_REQUEST } from '../../../src/database/engine/query/pagination';
 import { withSystemProperties } from '../../../src/database/engine/rows/rows';
 import { normalizeSchemaProperty } from '../../../src/database/engine/values/values';
 import { chunksOf } from '../../../src/shared/chunks';

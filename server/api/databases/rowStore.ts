@@ -1,5 +1,7 @@
+import { isDeepStrictEqual } from 'node:util';
 import { excerptOfStoredContent } from '../../../src/database/engine/layouts/cards';
 import type { DatabaseRow } from '../../../src/shared/databaseTypes';
+import { asRecord } from '../../../src/shared/json';
 import type { Caller, Database, RowChange, Sql } from '../../database/database';
 
 /** Rows of all held databases together; the databases asked longest ago go first. */
@@ -44,6 +46,11 @@ interface CachedDatabase {
   changed: Set<string>;
 }
 
+function accessOf(block: RowChange['record']): unknown {
+  const { metadata, database_access } = asRecord(block?.properties);
+  return asRecord(metadata).database_access ?? database_access;
+}
+
 export interface StoredRows {
   /** In the order that they have without a sort. */
   inOrder: DatabaseRow[];
@@ -70,6 +77,9 @@ export function createRowStore(database: Database): RowStore {
   database.onChange(({ schema, table, record, old }: RowChange) => {
     if (table !== 'blocks' || schema !== 'talvo_mindra') return;
     for (const row of [old, record]) mark(row?.database_id, row?.id);
+    // New access settings change which rows each user may read, without a change to any row.
+    if (record?.type === 'database' && !isDeepStrictEqual(accessOf(old), accessOf(record)))
+      held.delete(String(record.id));
   });
 
   const read = async (sql: Sql, databaseId: string, ids?: string[]) => {

@@ -73,7 +73,17 @@ it.each<[string, PropertyType, PropertyValue, string, object?]>([
     [{ name: 'Ann' }, { email: 'b@x.example' }, 'cy'],
     'Annb@x.examplecy',
   ],
-  ['linked rows by their names', 'relation', [{ title: 'One' }, { title: 'Two' }], 'One, Two'],
+  ['imported links by their names', 'relation', [{ title: 'One' }, 'Two'], 'OneTwo', { imported_static: true }],
+  [
+    'imported links up to their limit',
+    'relation',
+    ['A', 'B', 'C'],
+    'A+2 more',
+    { imported_static: true, relation_limit: 1 },
+  ],
+  ['a long imported rollup', 'rollup', [1, 2, 3, 4, 5], '1, 2 +3 more', { imported_static: true }],
+  ['a rollup without a target', 'rollup', 1, 'Invalid config', { function: 'sum' }],
+  ['a stored formula result', 'formula', 1.256, '1.26'],
   ['nothing', 'date', undefined, 'Empty'],
 ])('shows %s', (_name, type, value, text, config) => {
   const { container } = show(type, value, config);

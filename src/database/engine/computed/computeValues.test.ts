@@ -101,7 +101,9 @@ describe('a query reads what the cells show', () => {
   it('in sorts and groups', async () => {
     const { rows, schema } = await compute();
     expect(ids(sortRows(rows, [{ property_id: 'Gross' }], schema))).toEqual(['shelf', 'desk', 'lamp']);
-    const headers = groupRows(rows, [{ property_id: 'Parts' }], schema).flatMap((entry) => (entry.isGroupHeader ? entry : []));
+    const headers = groupRows(rows, [{ property_id: 'Parts' }], schema).flatMap((entry) =>
+      entry.isGroupHeader ? entry : [],
+    );
     expect(headers.map(({ groupInfo }) => groupInfo.value)).toEqual(['Leg, Top', 'Top', 'Empty']);
   });
 });
