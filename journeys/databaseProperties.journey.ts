@@ -14,7 +14,7 @@ async function openNewDatabase(page: Page, person: Person): Promise<string> {
     properties: { _needsSetup: true },
   });
   await page.goto(`/files/editor/${id}`);
-  await page.getByRole('button', { name: 'New page' }).first().click();
+  await page.getByRole('button', { name: 'New page', exact: true }).first().click();
   await page.getByRole('textbox', { name: 'Name' }).fill('Lisbon');
   await page.keyboard.press('Enter');
   await expect(page.getByRole('row').filter({ hasText: 'Lisbon' })).toBeVisible();

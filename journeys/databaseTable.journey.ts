@@ -24,7 +24,7 @@ async function addProperty(page: Page, name: string): Promise<void> {
 }
 
 async function addRow(page: Page, title: string): Promise<void> {
-  await page.getByRole('button', { name: 'New page' }).last().click();
+  await page.getByRole('button', { name: 'New page', exact: true }).last().click();
   await page.getByRole('textbox', { name: 'Name' }).fill(title);
   await page.keyboard.press('Enter');
   await expect(line(page, title)).toBeVisible();
@@ -217,7 +217,7 @@ test('rows are added one after the other by keys alone, without waiting for the 
   });
   await page.goto(`/files/editor/${databaseId}`);
   await expect(line(page, 'Rent')).toBeVisible();
-  await page.getByRole('button', { name: 'New page' }).last().focus();
+  await page.getByRole('button', { name: 'New page', exact: true }).last().focus();
   for (const name of ['Food', 'Books', 'Trips']) {
     await page.keyboard.press('Enter');
     await page.keyboard.type(name);
