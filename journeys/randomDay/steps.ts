@@ -96,7 +96,9 @@ export const STEPS: Record<string, (day: Day) => Promise<void>> = {
   'a new page from the dashboard': async (day) => {
     await goTo(day.writer.page, '/dashboard');
     await expect(day.writer.page.getByLabel('Page title')).toHaveCount(0);
-    await writeInNewPage(day, (page) => page.getByRole('main').getByRole('button', { name: 'New page', exact: true }).click());
+    await writeInNewPage(day, (page) =>
+      page.getByRole('main').getByRole('button', { name: 'New page', exact: true }).click(),
+    );
   },
 
   'a new page beside Private': (day) =>

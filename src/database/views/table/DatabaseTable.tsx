@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef } from 'react';
+import { type CSSProperties, useEffect, useMemo, useRef } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import { getColumnWidth, getTableRowHeight, getTableWrapCells } from '../../engine/layouts/viewFormats';
@@ -26,16 +26,19 @@ function useColumnIds(): readonly string[] {
   return useMemo(() => ids.split('\n').filter(Boolean), [ids]);
 }
 
-function Columns({ ids }: { ids: readonly string[] }) {
+function useColumnWidths(ids: readonly string[]): number[] {
   const { schema, views } = useDatabaseSession();
   const byId = useStore(schema, (state) => state.byId);
   const widths = useStore(views, (state) => currentViewOf(state)?.format?.column_widths);
+  return ids.map((id, index) => getColumnWidth(byId.get(id), { column_widths: widths }, index === 0));
+}
+
+function Columns({ ids, widths }: { ids: readonly string[]; widths: readonly number[] }) {
   return (
     <colgroup>
-      {ids.map((id, index) => {
-        const width = getColumnWidth(byId.get(id), { column_widths: widths }, index === 0);
-        return <col key={id} data-column={id} style={{ width }} />;
-      })}
+      {ids.map((id, index) => (
+        <col key={id} data-column={id} style={{ width: widths[index] }} />
+      ))}
       <col style={{ width: ADD_WIDTH }} />
       <col />
     </colgroup>
@@ -63,6 +66,10 @@ export function DatabaseTable() {
   const { views, panels, rows, display } = session;
   const table = useRef<HTMLTableElement>(null);
   const columnIds = useColumnIds();
+  const widths = useColumnWidths(columnIds);
+  const frameStyle: CSSProperties & Record<`--${string}`, string> = {
+    '--columns-width': `${widths.reduce((sum, width) => sum + width, ADD_WIDTH)}px`,
+  };
   const height = useStore(views, (state) => getTableRowHeight(currentViewOf(state)?.format));
   const isWrapped = useStore(views, (state) => getTableWrapCells(currentViewOf(state)?.format));
   const frame = useFrameHeight();
@@ -70,7 +77,7 @@ export function DatabaseTable() {
 
   return (
     <TableDragArea>
-      <div ref={frame} className={styles.frame} data-table-frame>
+      <div ref={frame} className={styles.frame} style={frameStyle} data-table-frame>
         <table
           ref={table}
           className={cx(
@@ -93,16 +100,16 @@ export function DatabaseTable() {
             panels.setState({ rowMenu: { x: event.clientX, y: event.clientY, row }, bulkMenu: null });
           }}
         >
-          <Columns ids={columnIds} />
+          <Columns ids={columnIds} widths={widths} />
           <TableHeader columnIds={columnIds} />
           <TableBody columnIds={columnIds} />
           <tfoot>
-            {rowCount > 0 && <TableFooter columnIds={columnIds} />}
             <tr className="notion-db-new-row">
               <td colSpan={columnIds.length + 2}>
                 <NewPageButton variant="table-row" buttonText="New page" />
               </td>
             </tr>
+            {rowCount > 0 && <TableFooter columnIds={columnIds} />}
           </tfoot>
         </table>
       </div>

@@ -1,0 +1,250 @@
+import { cp, mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { PGlite } from '@electric-sql/pglite';
+import type { Page } from '@playwright/test';
+import type { ViewRecord } from '../src/data/databases/DatabaseViewService';
+import { expect, type Person, preparedData, signIn, signUp, startServer, test } from './fixtures';
+import { cellOf, createTable, runs, storedRows, waitUntilSaved } from './testData';
+
+/* Shaping a database on screen: properties, filters, relations, templates, files, access and automations. */
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const choose = (page: Page, field: string, label: string) =>
+  page.getByLabel(field, { exact: true }).selectOption({ label });
+const shownRows = (page: Page) => page.locator('tr[data-row-id]');
+const openMenu = (page: Page) => button(page, 'More options').click();
+
+/** Adds a property through the dialog and returns its id. */
+async function addInDialog(page: Page, type: string, name: string, configure: () => Promise<unknown>): Promise<string> {
+  await button(page, 'Show or hide database properties').click();
+  await button(page, 'New property').click();
+  await page.getByLabel('Property Name').fill(name);
+  await page.getByLabel('Property Type').selectOption(type);
+  await configure();
+  await button(page, 'Create').click();
+  const header = page.getByRole('columnheader').filter({ has: page.getByText(name, { exact: true }) });
+  return (await header.getAttribute('data-property-id')) ?? '';
+}
+
+const define = (
+  person: Person,
+  database_id: string,
+  property_id: string,
+  property_type: string,
+  property_config = {},
+) =>
+  person.api('/database-schema/', {
+    database_id,
+    property_id,
+    property_name: property_id,
+    property_type,
+    property_config,
+  });
+
+const setValues = (person: Person, rowId: string | undefined, properties: object) =>
+  person.api(`/v1/pages/${rowId}`, { properties }, 'PUT');
+
+test('two views keep their own filter and order', async ({ page, person }) => {
+  const { id, rowIds } = await createTable(person, 'Tasks', 3);
+  await define(person, id, 'Status', 'status', { options: ['Open', 'Done'].map((name) => ({ id: `o${name}`, name })) });
+  for (const [index, rowId] of rowIds.entries())
+    await setValues(person, rowId, { Status: index === 1 ? 'oOpen' : 'oDone' });
+  await page.goto(`/files/editor/${id}`);
+  await button(page, 'Add a view').click();
+  await page.getByRole('radiogroup').getByText('Board', { exact: true }).click();
+  await button(page, 'Create view').click();
+  await expect(page.getByRole('tab', { name: 'Board view' })).toHaveAttribute('aria-selected', 'true');
+
+  await page.keyboard.press('Shift+F');
+  await button(page, 'Add filter').click();
+  await choose(page, 'Filter property', 'Status');
+  await choose(page, 'Filter value', 'Done');
+  await expect(page.getByText('1 filter rule applied')).toBeVisible();
+  await page.keyboard.press('Escape');
+  await button(page, 'Sort').click();
+  await button(page, 'Add sort').click();
+  await page.getByLabel('Sort direction for Name').selectOption('desc');
+  await page.keyboard.press('Escape');
+  const cards = page.getByRole('region', { name: 'Database', exact: true }).getByText(/^Row \d$/);
+  await expect(cards).toHaveText(['Row 3', 'Row 1']);
+
+  await page.getByRole('tab').first().click();
+  await expect(shownRows(page)).toHaveText([/Row 1/, /Row 2/, /Row 3/]);
+  await page.getByRole('tab', { name: 'Board view' }).click();
+  await page.reload();
+  await expect(cards).toHaveText(['Row 3', 'Row 1']);
+  const { views } = await person.api<{ views: ViewRecord[] }>(`/database-views/${id}`);
+  const board = views.find(({ view_type }) => view_type === 'board');
+  expect(page.url()).toContain(`view=${board?.id}`);
+  expect(board?.query).toMatchObject({ filter: { filters: [{ value: 'Done' }] }, sorts: [{ direction: 'desc' }] });
+  expect(views.find((view) => view !== board)?.query.sorts).toEqual([]);
+});
+
+test('rows are related, rolled up and calculated with, and looking at them writes nothing', async ({
+  page,
+  person,
+}) => {
+  await createTable(person, 'Parts', 3);
+  const { id, rowIds } = await createTable(person, 'Orders', 2);
+  const [order] = rowIds;
+  await page.goto(`/files/editor/${id}`);
+  const parts = await addInDialog(page, 'relation', 'Parts', () => choose(page, 'Related Database', 'Parts'));
+  const count = await addInDialog(page, 'rollup', 'Count', async () => {
+    await choose(page, 'Relation Property', 'Parts');
+    await choose(page, 'Property to Rollup', 'Amount (number)');
+  });
+  const total = await addInDialog(page, 'formula', 'Total', () =>
+    page.getByLabel('Formula Expression').fill('Amount * Count + 0.5'),
+  );
+  const before = await storedRows(person, id);
+
+  for (const name of ['Row 1', 'Row 3']) {
+    await cellOf(page, order, parts).hover();
+    await cellOf(page, order, parts).getByTitle('Add relation').click();
+    await page.getByLabel('Search pages').fill(name);
+    await expect(page.getByRole('dialog').getByRole('button', { name: /^Row/ })).toHaveCount(1);
+    await page.getByRole('dialog').getByRole('button', { name: /^Row/ }).click();
+    await expect(page.getByRole('dialog')).toHaveCount(0);
+  }
+  await expect(cellOf(page, order, parts)).toHaveText('Row 3Row 1');
+  await page.reload();
+  await expect(cellOf(page, order, count)).toHaveText('2');
+  await expect(cellOf(page, order, total)).toHaveText('2.5');
+  await button(page, 'Remove relation to Row 3').click();
+  await expect(cellOf(page, order, parts)).toHaveText('Row 1');
+  await expect(cellOf(page, order, total)).toHaveText('1.5');
+  const times = (rows: typeof before) => rows.map(({ updated_at, last_edited_by }) => [updated_at, last_edited_by]);
+  expect(times(await storedRows(person, id))).toEqual(times(before));
+
+  await cellOf(page, order, 'amount').click();
+  await page.getByRole('spinbutton').fill('7');
+  await page.keyboard.press('Enter');
+  await expect(cellOf(page, order, total)).toHaveText('7.5');
+  await waitUntilSaved(page);
+  await page.goto(`/files/editor/${order}`);
+  const panel = page.getByRole('region', { name: 'Database row properties' });
+  await expect(panel).toContainText(/Parts\s*Row 1\s*Count\s*1\s*Total\s*7\.5/);
+});
+
+test('a row becomes the default template, and a color rule marks its copies', async ({ page, person }) => {
+  const { id, rowIds } = await createTable(person, 'Bills', 2);
+  await page.goto(`/files/editor/${id}`);
+  await cellOf(page, rowIds[1], 'title').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Save Row 2 as template' }).click();
+  await expect(page.getByText('Template created successfully')).toBeVisible();
+  await button(page, 'Open new page menu').first().click();
+  await expect(page.getByRole('menuitem', { name: 'Use Row 2 template' })).toBeVisible();
+  await page.getByRole('menuitem', { name: 'Manage database templates' }).click();
+  await page
+    .getByRole('article')
+    .getByRole('button', { name: /default/i })
+    .click();
+  await expect(page.getByText('Default template updated')).toBeVisible();
+  await page.keyboard.press('Escape');
+
+  await button(page, 'New page').last().click();
+  await page.getByRole('textbox', { name: 'Name' }).fill('Rent');
+  await page.keyboard.press('Enter');
+  await expect
+    .poll(async () => (await storedRows(person, id))[2]?.properties)
+    .toMatchObject({ title: runs('Rent'), amount: 2 });
+
+  await openMenu(page);
+  await button(page, 'Add color rule').click();
+  await choose(page, 'Color rule property 1', 'Amount');
+  await choose(page, 'Color rule condition 1', 'Greater than');
+  await page.getByLabel('Color rule value 1').pressSequentially('1.5');
+  await expect(page.locator('tr.notion-db-color-rule-row-blue')).toHaveText([/Row 2/, /Rent/]);
+});
+
+test('a CSV file is merged with fresh unique ids and exported whole; a broken one names its line', async ({
+  page,
+  person,
+}) => {
+  const { id } = await createTable(person, 'Stock', 0);
+  await define(person, id, 'Key', 'unique_id', { prefix: 'S-' });
+  await page.goto(`/files/editor/${id}`);
+  await openMenu(page);
+  const merge = (lines: string[]) =>
+    page.getByLabel('Choose CSV file to merge').setInputFiles({
+      name: 'stock.csv',
+      mimeType: 'text/csv',
+      buffer: Buffer.from(['Name;Amount', ...lines].join('\n')),
+    });
+  await merge(['Nail;1', 'Screw;2;3']);
+  await expect(page.getByText('Failed to merge CSV: Too many fields in line 3')).toBeVisible();
+  await merge(Array.from({ length: 150 }, (_, index) => `Item ${index + 1};${index}`));
+  await expect(page.getByText('Merged 150 rows from CSV')).toBeVisible();
+  await expect(shownRows(page).first()).toContainText('S-1');
+
+  const download = page.waitForEvent('download');
+  await button(page, 'Export CSV').click();
+  const lines = (await readFile(await (await download).path(), 'utf8')).split('\r\n').slice(1);
+  const exported = lines.map((line) => `${/^Item \d+/.exec(line)} ${/S-\d+/.exec(line)}`);
+  expect(exported).toEqual(Array.from({ length: 150 }, (_, index) => `Item ${index + 1} S-${index + 1}`));
+});
+
+/** Only a database without an owner shows to two accounts, and no user can create one: it is put into the data folder. */
+async function folderWithSharedDatabase(): Promise<string> {
+  const dataDir = await mkdtemp(join(tmpdir(), 'journey-shared-'));
+  await cp(preparedData(), dataDir, { recursive: true });
+  const database = new PGlite(join(dataDir, 'database'));
+  await database.exec(`insert into talvo_mindra.blocks (id, type, database_id, parent_id, properties) values
+    ('team', 'database', null, null, '{"title": "Team", "_needsSetup": false}'),
+    ('budget', 'database_row', 'team', 'team', '{"title": "Budget"}'),
+    ('party', 'database_row', 'team', 'team', '{"title": "Party"}')`);
+  await database.close();
+  return dataDir;
+}
+
+test('a shared database is restricted by people, and an automation edits a row', async ({ browser }) => {
+  test.slow();
+  const dataDir = await folderWithSharedDatabase();
+  const server = await startServer(dataDir);
+  const [page, bensPage] = [
+    await browser.newPage({ baseURL: server.address }),
+    await browser.newPage({ baseURL: server.address }),
+  ];
+  try {
+    const [anna, ben] = [await signUp(server.address, 'anna'), await signUp(server.address, 'ben')];
+    for (const [id, type] of Object.entries({ title: 'title', Owner: 'people', Note: 'text', Seen: 'checkbox' })) {
+      await define(anna, 'team', id, type);
+    }
+    await setValues(anna, 'budget', { Owner: [{ id: anna.id, name: 'Anna' }] });
+    await setValues(anna, 'party', { Owner: [{ id: ben.id, name: 'Ben' }] });
+    await signIn(page, anna);
+    await page.goto('/files/editor/team');
+    await openMenu(page);
+    await choose(page, 'Database access', 'Restricted by People property');
+    await page.getByText('People property access').click();
+    await expect(shownRows(page)).toHaveText([/Budget/]);
+
+    await button(page, 'Automations').click();
+    await choose(page, 'Automation status', 'Active');
+    await choose(page, 'Trigger type', 'Property edited');
+    await choose(page, 'Trigger property', 'Note');
+    await choose(page, 'Action property', 'Seen');
+    await page.getByLabel('Action value').fill('yes');
+    await button(page, 'Save automation').click();
+    await expect(page.getByText('No runs yet.')).toBeVisible();
+    await button(page, 'Close database menu').click({ position: { x: 5, y: 5 } });
+    await cellOf(page, 'budget', 'Note').getByRole('textbox').fill('Approved');
+    await page.keyboard.press('Enter');
+    await expect(cellOf(page, 'budget', 'Seen').getByRole('checkbox')).toBeChecked({ timeout: 30_000 });
+    await openMenu(page);
+    await button(page, 'Automations').click();
+    await expect(page.getByRole('region', { name: 'Automation run history' })).toContainText(
+      /succeeded.*1 actions applied/,
+    );
+
+    await signIn(bensPage, ben);
+    await bensPage.goto('/files/editor/team');
+    await expect(shownRows(bensPage)).toHaveText([/Party/]);
+    await expect(ben.api('/v1/pages/budget')).rejects.toThrow('404');
+  } finally {
+    await Promise.all([page.close(), bensPage.close()]);
+    await server.stop();
+    await rm(dataDir, { recursive: true, force: true });
+  }
+});
