@@ -1,5 +1,6 @@
-/** A random version-4 UUID. Built by hand because `crypto.randomUUID` is missing on plain-http addresses. */
+/** A random version-4 UUID. Built by hand where `crypto.randomUUID` is missing: on plain-http addresses. */
 export function generateUuid(): string {
+  if (typeof crypto.randomUUID === 'function') return crypto.randomUUID();
   const digits = Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte, index) => {
     const marked = index === 6 ? (byte & 0x0f) | 0x40 : index === 8 ? (byte & 0x3f) | 0x80 : byte;
     return marked.toString(16).padStart(2, '0');

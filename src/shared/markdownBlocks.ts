@@ -1,7 +1,11 @@
 import type { ListItem, Paragraph, PhrasingContent, RootContent } from 'mdast';
 import { fromMarkdown } from 'mdast-util-from-markdown';
-import { gfmFromMarkdown } from 'mdast-util-gfm';
-import { gfm } from 'micromark-extension-gfm';
+import { gfmStrikethroughFromMarkdown } from 'mdast-util-gfm-strikethrough';
+import { gfmTableFromMarkdown } from 'mdast-util-gfm-table';
+import { gfmTaskListItemFromMarkdown } from 'mdast-util-gfm-task-list-item';
+import { gfmStrikethrough } from 'micromark-extension-gfm-strikethrough';
+import { gfmTable } from 'micromark-extension-gfm-table';
+import { gfmTaskListItem } from 'micromark-extension-gfm-task-list-item';
 import {
   calloutBlocks,
   codeBlock,
@@ -33,10 +37,16 @@ const WEB_LINKS: MarkdownLinks = {
   image: () => null,
 };
 
-/** Exporters indent what belongs to the paragraph above; code comes in fences. */
+/** Bare addresses stay text, which the editor shows as links: looking for them would double the time. */
 const SYNTAX = {
-  extensions: [gfm({ singleTilde: false }), { disable: { null: ['codeIndented', 'gfmFootnoteDefinition'] } }],
-  mdastExtensions: [gfmFromMarkdown()],
+  extensions: [
+    gfmStrikethrough({ singleTilde: false }),
+    gfmTable(),
+    gfmTaskListItem(),
+    // Exporters indent what belongs to the paragraph above; code comes in fences.
+    { disable: { null: ['codeIndented'] } },
+  ],
+  mdastExtensions: [gfmStrikethroughFromMarkdown(), gfmTableFromMarkdown(), gfmTaskListItemFromMarkdown()],
 };
 
 interface Reading {
@@ -112,6 +122,11 @@ function readNode(node: RootContent, reading: Reading, indent: number): EditorBl
       const rows = node.children.map((row) => row.children.map((cell) => cellText(readSpans(cell.children, reading))));
       return [tableBlock(rows, true)];
     }
+    case 'definition':
+      // A footnote of one word reads like the address of a link.
+      return node.identifier.startsWith('^')
+        ? [textBlock('paragraph', [{ text: `[${node.label}]: ${node.url}` }])]
+        : [];
     case 'html':
       return readMarkup(node.value, reading, indent);
     default:
@@ -214,7 +229,7 @@ function readSpans(nodes: readonly PhrasingContent[], reading: Reading, outer: M
         marks = node.value === '<u>' ? { ...outer, underline: true } : outer;
         return [];
       default:
-        return [{ ...marks, text: `[^${node.label}]` }];
+        return [];
     }
   });
 }

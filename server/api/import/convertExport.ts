@@ -50,10 +50,10 @@ async function* convertFiles(folder: string, { attachments, problems }: Conversi
   }
 }
 
-async function readOrReport(item: OutlineItem, conversion: Conversion, rowColumns?: RowColumns): Promise<ReadPage> {
+function readOrReport(item: OutlineItem, conversion: Conversion, rowColumns?: RowColumns): ReadPage {
   try {
     const isView = conversion.plan.databaseOfView.has(item.id);
-    const page = await readPage(item, linksOfPage(item, conversion), { isView, rowColumns });
+    const page = readPage(item, linksOfPage(item, conversion), { isView, rowColumns });
     if (item.page) conversion.readCount += 1;
     return page;
   } catch {
@@ -77,11 +77,7 @@ function originOf({ parent_id }: Place, { importId, fileName }: ImportSettings):
 }
 
 /** In the order in which their parent's text links to them; the others follow by name. */
-async function* convertChildren(
-  parentId: string | null,
-  content: string,
-  conversion: Conversion,
-): AsyncGenerator<Piece> {
+function* convertChildren(parentId: string | null, content: string, conversion: Conversion): Generator<Piece> {
   const { plan, idOf, settings } = conversion;
   const children = (plan.childrenOf.get(parentId) ?? []).filter(({ id }) => !plan.databaseOfRow.has(id));
   if (children.length === 0) return;
@@ -99,9 +95,9 @@ async function* convertChildren(
   }
 }
 
-async function* convertPage(item: OutlineItem, place: Place, conversion: Conversion): AsyncGenerator<Piece> {
+function* convertPage(item: OutlineItem, place: Place, conversion: Conversion): Generator<Piece> {
   const { plan, idOf, settings } = conversion;
-  const page = await readOrReport(item, conversion);
+  const page = readOrReport(item, conversion);
   const shownDatabase = plan.databaseOfView.get(item.id);
   if (shownDatabase) page.blocks.push(newBlock('database_embed', { database_id: idOf(shownDatabase) }));
   const content = JSON.stringify(bodyOf(page));
@@ -110,11 +106,11 @@ async function* convertPage(item: OutlineItem, place: Place, conversion: Convers
   yield* convertChildren(item.id, content, conversion);
 }
 
-async function* convertDatabase(item: OutlineItem, place: Place, conversion: Conversion): AsyncGenerator<Piece> {
+function* convertDatabase(item: OutlineItem, place: Place, conversion: Conversion): Generator<Piece> {
   const { plan, attachments, idOf, settings, problems } = conversion;
-  const page = await readOrReport(item, conversion);
+  const page = readOrReport(item, conversion);
   const title = page.title || UNTITLED;
-  const table = await readTable(plan, item, (problem) => problems.push(`Database "${title}": ${problem}.`));
+  const table = readTable(plan, item, (problem) => problems.push(`Database "${title}": ${problem}.`));
   if (table.rows.length > 0) conversion.readCount += 1;
   const { properties, relations, rows } = buildDatabase(item.id, table, {
     idOf,
@@ -136,10 +132,11 @@ async function* convertDatabase(item: OutlineItem, place: Place, conversion: Con
     ...originOf(place, settings),
   };
   yield { kind: 'blocks', record: { id, type: 'database', ...place, properties: own } };
+  yield { kind: 'views', record: { id: idOf(`${item.id}:view`), database_id: id } };
   for (const record of properties) yield { kind: 'properties', record };
   for (const [index, row] of rows.entries()) {
     const rowItem = plan.items.get(row.id);
-    const rowPage = rowItem && (await readOrReport(rowItem, conversion, table.rowColumns));
+    const rowPage = rowItem && readOrReport(rowItem, conversion, table.rowColumns);
     const content = JSON.stringify(rowPage ? bodyOf(rowPage) : []);
     const record: NewBlock = {
       ...row,

@@ -13,7 +13,7 @@ export interface ExportCounts {
 export default async function inspectExport(folder: string): Promise<ExportCounts> {
   const { entries, close } = await openExport(folder);
   try {
-    const { items, databases, databaseOfRow, attachments } = await findDatabases(readOutline(entries));
+    const { items, databases, databaseOfRow, attachments } = findDatabases(readOutline(entries));
     const pages = new Set([...items.keys(), ...databaseOfRow.keys()]).size - databases.size;
     return { pages, databases: databases.size, media: attachments.size };
   } finally {

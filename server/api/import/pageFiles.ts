@@ -6,7 +6,15 @@ const MAX_CSV_BYTES = 96 * 2 ** 20;
 
 export const isHtml = ({ path }: ZipEntry): boolean => path.endsWith('.html');
 
-export async function readText(entry: ZipEntry): Promise<string> {
+export function readText(entry: ZipEntry): string {
   if (entry.size > (entry.path.endsWith('.csv') ? MAX_CSV_BYTES : MAX_PAGE_BYTES)) throw new Error('It is too large.');
-  return (await entry.read()).toString();
+  return entry.read().toString();
+}
+
+export function readTextOrNull(entry: ZipEntry): string | null {
+  try {
+    return readText(entry);
+  } catch {
+    return null;
+  }
 }

@@ -44,13 +44,9 @@ interface ReadOptions {
   rowColumns?: RowColumns;
 }
 
-export async function readPage(
-  item: OutlineItem,
-  links: PageLinks,
-  { isView, rowColumns }: ReadOptions,
-): Promise<ReadPage> {
+export function readPage(item: OutlineItem, links: PageLinks, { isView, rowColumns }: ReadOptions): ReadPage {
   if (!item.page) return { title: item.name, blocks: [] };
-  const text = await readText(item.page);
+  const text = readText(item.page);
   if (isHtml(item.page)) return readHtmlPage(text, item, links, !isView);
   const { title, body } = splitMarkdownPage(text, item.folder, rowColumns);
   if (isView) return { title: title ?? item.name, description: body.trim(), blocks: [] };

@@ -16,7 +16,7 @@ import { sliceName, toSlices } from './slices';
 export default async function sliceExport(folder: string, settings: ImportSettings): Promise<string[]> {
   const { entries, close } = await openExport(folder);
   try {
-    const plan = await findDatabases(readOutline(entries));
+    const plan = findDatabases(readOutline(entries));
     const problems: string[] = [];
     let index = 0;
     for await (const slice of toSlices(convertExport(plan, folder, settings, problems))) {

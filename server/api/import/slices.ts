@@ -48,6 +48,7 @@ export interface Slice {
   files: NewFile[];
   blocks: NewBlock[];
   properties: SchemaProperty[];
+  views: Array<{ id: string; database_id: string }>;
   relations: NewRelation[];
   links: NewLink[];
   sides: RelationSide[];
@@ -58,7 +59,15 @@ export type Piece = { [Kind in keyof Slice]: { kind: Kind; record: Slice[Kind][n
 const MAX_RECORDS = 40;
 const MAX_CHARACTERS = 150_000;
 
-const emptySlice = (): Slice => ({ files: [], blocks: [], properties: [], relations: [], links: [], sides: [] });
+const emptySlice = (): Slice => ({
+  files: [],
+  blocks: [],
+  properties: [],
+  views: [],
+  relations: [],
+  links: [],
+  sides: [],
+});
 
 function addPiece<Kind extends keyof Slice>(
   slice: { [Key in Kind]: Slice[Key][number][] },

@@ -19,6 +19,12 @@ const STATEMENTS: ReadonlyArray<[keyof Slice, string]> = [
      on conflict do nothing`,
   ],
   [
+    'views',
+    `insert into talvo_mindra.database_views (id, database_id, is_default)
+     select id, database_id, true from json_populate_recordset(null::talvo_mindra.database_views, $1::text::json)
+     on conflict do nothing`,
+  ],
+  [
     'relations',
     `insert into talvo_mindra.relations (id, from_database_id, from_property_id, to_database_id)
      select id, from_database_id, from_property_id, to_database_id

@@ -151,7 +151,9 @@ function applyPageChange({ eventType }: WorkspaceChangeEvent, row: JsonRecord): 
   if (!held && !stays) return false;
   changes.set(page.id, stays ? page : null);
   changesTimer ??= setTimeout(applyChanges, CHANGES_DELAY_MS);
-  return !held || !stays || PLACE.some((key) => held[key] !== page[key]);
+  // A new page arrives whole, and an import makes thousands. One that comes back from the trash brings others along.
+  if (!held) return eventType !== 'INSERT';
+  return !stays || PLACE.some((key) => held[key] !== page[key]);
 }
 
 /** The fields that decide which section shows a page, and where. */

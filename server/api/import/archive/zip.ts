@@ -1,9 +1,8 @@
 import { isUtf8 } from 'node:buffer';
-import { createWriteStream } from 'node:fs';
-import type { Readable } from 'node:stream';
+import { closeSync, createReadStream, createWriteStream, fstatSync, openSync, readSync, writeFileSync } from 'node:fs';
+import { PassThrough } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { promisify } from 'node:util';
-import { crc32 } from 'node:zlib';
+import { crc32, createInflateRaw, inflateRawSync } from 'node:zlib';
 import yauzl from 'yauzl';
 
 /** Something is wrong with the archive itself; the message is for the person who brought it. */
@@ -16,7 +15,7 @@ export interface ZipEntry {
   path: string;
   /** Unpacked; reading fails where the entry holds more. */
   size: number;
-  read(): Promise<Buffer>;
+  read(): Buffer;
   saveAs(file: string): Promise<void>;
 }
 
@@ -38,30 +37,101 @@ function pathOf({ fileNameRaw, generalPurposeBitFlag, extraFields }: yauzl.Entry
   return path;
 }
 
-async function* checkedContent(zip: yauzl.ZipFile, entry: yauzl.Entry): AsyncGenerator<Buffer> {
-  const content = await promisify<yauzl.Entry, Readable>(zip.openReadStream.bind(zip))(entry);
-  let checksum = 0;
-  for await (const chunk of content) {
-    checksum = crc32(chunk, checksum);
-    yield chunk;
+const CHUNK_BYTES = 2 ** 18;
+const STORED = 0;
+const LOCAL_HEADER_BYTES = 30;
+
+/**
+ * Reads at once instead of through the thread pool: an export has many thousand small files, and only a worker thread
+ * reads it.
+ */
+class ZipReader extends yauzl.RandomAccessReader {
+  readonly descriptor: number;
+
+  constructor(readonly file: string) {
+    super();
+    this.descriptor = openSync(file, 'r');
   }
-  if (checksum !== entry.crc32) throw new Error('The checksum does not match.');
+
+  bytes(position: number, length: number): Buffer {
+    const buffer = Buffer.allocUnsafe(length);
+    if (readSync(this.descriptor, buffer, 0, length, position) < length) throw new Error('The archive ends too early.');
+    return buffer;
+  }
+
+  override read(buffer: Buffer, offset: number, length: number, position: number, done: (error: Error | null) => void) {
+    try {
+      this.bytes(position, length).copy(buffer, offset);
+      process.nextTick(done, null);
+    } catch (error) {
+      process.nextTick(done, error);
+    }
+  }
 }
 
-function toEntry(zip: yauzl.ZipFile, entry: yauzl.Entry): ZipEntry {
-  return {
-    path: pathOf(entry),
-    size: entry.uncompressedSize,
-    async read() {
-      const chunks: Buffer[] = [];
-      for await (const chunk of checkedContent(zip, entry)) chunks.push(chunk);
-      return Buffer.concat(chunks);
-    },
-    saveAs: (file) => pipeline(checkedContent(zip, entry), createWriteStream(file, { mode: 0o600, flush: true })),
-  };
+class StoredEntry implements ZipEntry {
+  readonly path: string;
+  readonly size: number;
+  private readonly packedSize: number;
+  private readonly isPacked: boolean;
+  private readonly headerStart: number;
+  private readonly checksum: number;
+
+  constructor(
+    private readonly reader: ZipReader,
+    entry: yauzl.Entry,
+  ) {
+    this.path = pathOf(entry);
+    this.size = entry.uncompressedSize;
+    this.packedSize = entry.compressedSize;
+    this.isPacked = entry.compressionMethod !== STORED;
+    this.headerStart = entry.relativeOffsetOfLocalHeader;
+    this.checksum = entry.crc32;
+  }
+
+  /** The content follows a header of its own, with a name and further fields of any length. */
+  private contentStart(): number {
+    const header = this.reader.bytes(this.headerStart, LOCAL_HEADER_BYTES);
+    return this.headerStart + LOCAL_HEADER_BYTES + header.readUInt16LE(26) + header.readUInt16LE(28);
+  }
+
+  private verify(size: number, checksum: number): void {
+    if (size !== this.size || checksum !== this.checksum) throw new Error('The checksum does not match.');
+  }
+
+  read(): Buffer {
+    if (this.packedSize > this.size * 2 + CHUNK_BYTES) throw new Error('The sizes do not match.');
+    const packed = this.reader.bytes(this.contentStart(), this.packedSize);
+    const limits = { maxOutputLength: this.size + 1, chunkSize: Math.max(64, this.size + 1) };
+    const content = this.isPacked ? inflateRawSync(packed, limits) : packed;
+    this.verify(content.length, crc32(content));
+    return content;
+  }
+
+  private async *verified(content: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
+    let [size, checksum] = [0, 0];
+    for await (const chunk of content) {
+      size += chunk.length;
+      if (size > this.size) break;
+      checksum = crc32(chunk, checksum);
+      yield chunk;
+    }
+    this.verify(size, checksum);
+  }
+
+  async saveAs(file: string): Promise<void> {
+    if (this.size <= CHUNK_BYTES) return writeFileSync(file, this.read(), { mode: 0o600 });
+    const start = this.contentStart();
+    await pipeline(
+      createReadStream(this.reader.file, { start, end: start + this.packedSize - 1, highWaterMark: CHUNK_BYTES }),
+      this.isPacked ? createInflateRaw({ chunkSize: CHUNK_BYTES }) : new PassThrough(),
+      (content) => this.verified(content),
+      createWriteStream(file, { mode: 0o600 }),
+    );
+  }
 }
 
-function listEntries(zip: yauzl.ZipFile): Promise<ZipEntry[]> {
+function listEntries(zip: yauzl.ZipFile, reader: ZipReader): Promise<ZipEntry[]> {
   if (zip.entryCount > MAX_ENTRIES) throw new ArchiveError('The archive holds more than 500,000 files.');
   const entries: ZipEntry[] = [];
   return new Promise((resolve, reject) => {
@@ -70,7 +140,7 @@ function listEntries(zip: yauzl.ZipFile): Promise<ZipEntry[]> {
     zip.on('entry', (entry: yauzl.Entry) => {
       try {
         if (entry.isEncrypted()) throw new ArchiveError('The archive is protected by a password.');
-        entries.push(toEntry(zip, entry));
+        entries.push(new StoredEntry(reader, entry));
         zip.readEntry();
       } catch (error) {
         reject(error);
@@ -85,15 +155,19 @@ export const damagedArchive = (cause: unknown) =>
 
 /** The files of a ZIP archive, each read on its own. */
 export async function openZip(file: string): Promise<Zip> {
-  let zip: yauzl.ZipFile | undefined;
+  const reader = new ZipReader(file);
+  const close = () => closeSync(reader.descriptor);
   try {
     const options = { lazyEntries: true, autoClose: false, decodeStrings: false };
-    const opened = await promisify<string, yauzl.Options, yauzl.ZipFile>(yauzl.open)(file, options);
-    zip = opened;
+    const zip = await new Promise<yauzl.ZipFile>((resolve, reject) =>
+      yauzl.fromRandomAccessReader(reader, fstatSync(reader.descriptor).size, options, (error, opened) =>
+        error ? reject(error) : resolve(opened),
+      ),
+    );
     const isNoise = (path: string) => /\/$|(?:^|\/)(?:__MACOSX\/|\.DS_Store$)/.test(path);
-    return { entries: (await listEntries(opened)).filter(({ path }) => !isNoise(path)), close: () => opened.close() };
+    return { entries: (await listEntries(zip, reader)).filter(({ path }) => !isNoise(path)), close };
   } catch (error) {
-    zip?.close();
+    close();
     throw error instanceof ArchiveError ? error : damagedArchive(error);
   }
 }

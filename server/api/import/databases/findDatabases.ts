@@ -22,7 +22,7 @@ export interface ExportPlan extends Outline {
   databaseOfRow: Map<string, string>;
 }
 
-async function findViews({ items }: Outline): Promise<Map<string, View>> {
+function findViews({ items }: Outline): Map<string, View> {
   const views = new Map<string, View>();
   const viewOf = (item: OutlineItem) => {
     const view = views.get(item.id) ?? { item, tables: [], isInline: false };
@@ -33,7 +33,7 @@ async function findViews({ items }: Outline): Promise<Map<string, View>> {
     if (item.csv) viewOf(item);
     if (!item.page || !isHtml(item.page)) continue;
     try {
-      const html = await readText(item.page);
+      const html = readText(item.page);
       if (!html.includes('class="collection-content')) continue;
       for (const shown of findAll(parsePage(html), '.collection-content')) {
         const isInline = shown.tagName !== 'table';
@@ -64,8 +64,8 @@ function groupChildren(items: Outline['items']): ExportPlan['childrenOf'] {
 }
 
 /** Linked views repeat the rows of their database, and a row has only one: views that share a row are one database. */
-export async function findDatabases(outline: Outline): Promise<ExportPlan> {
-  const views = await findViews(outline);
+export function findDatabases(outline: Outline): ExportPlan {
+  const views = findViews(outline);
   const { items } = outline;
   const childrenOf = groupChildren(items);
   const databases: ExportPlan['databases'] = new Map();

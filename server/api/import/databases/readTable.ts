@@ -2,7 +2,7 @@ import type { OutlineItem } from '../archive/outline';
 import { find, parsePage, textOf } from '../html/dom';
 import { readRowProperties } from '../html/htmlTables';
 import { type RowColumns, rowColumnsOf, splitMarkdownPage } from '../markdownPage';
-import { isHtml, readText } from '../pageFiles';
+import { isHtml, readTextOrNull } from '../pageFiles';
 import { readCsvTable } from './csvTable';
 import type { ExportPlan } from './findDatabases';
 import { matchRows } from './matchRows';
@@ -21,13 +21,9 @@ function addColumns(table: Table, columns: Table['columns']): void {
   }
 }
 
-async function readRowPage(
-  { id, name, folder, page }: OutlineItem,
-  table: Table,
-  columns: RowColumns,
-): Promise<TableRow> {
+function readRowPage({ id, name, folder, page }: OutlineItem, table: Table, columns: RowColumns): TableRow {
   // A page that cannot be read is reported when its body is wanted.
-  const text = page ? await readText(page).catch(() => '') : '';
+  const text = (page && readTextOrNull(page)) ?? '';
   if (!page || !isHtml(page)) {
     const { title, cells } = splitMarkdownPage(text, folder, columns);
     return { id, title: title ?? name, cells };
@@ -41,13 +37,14 @@ async function readRowPage(
 }
 
 /** All rows and columns of a database, from its CSV, from the tables that show it, and from its rows' pages. */
-export async function readTable(
+export function readTable(
   plan: ExportPlan,
   item: OutlineItem,
   report: (problem: string) => void,
-): Promise<Table & { rowColumns: RowColumns }> {
+): Table & { rowColumns: RowColumns } {
   const shown = plan.databases.get(item.id) ?? [];
-  const csvText = await (item.csv && readText(item.csv).catch(() => report('its table could not be read')));
+  const csvText = item.csv && readTextOrNull(item.csv);
+  if (csvText === null) report('its table could not be read');
   const csv = csvText ? readCsvTable(csvText, item.folder) : undefined;
   if (csv?.isMalformed) report('its table has misplaced quotes, so some values may be in the wrong cell');
   const table: Table = { titleName: (shown[0] ?? csv)?.titleName ?? 'Name', columns: new Map(), rows: [] };
@@ -66,7 +63,7 @@ export async function readTable(
   for (const child of plan.childrenOf.get(item.id) ?? []) {
     if (!isOwn(child.id)) continue;
     hasHtml ||= child.page !== undefined && isHtml(child.page);
-    add(await readRowPage(child, table, rowColumns));
+    add(readRowPage(child, table, rowColumns));
   }
 
   const lines = csv?.rows ?? [];

@@ -6,19 +6,17 @@ import { linksOfPage } from '../pageLinks';
 import { readPage } from '../readPage';
 import { exportId, htmlPage } from '../testing/sampleExport';
 
-async function blocksOf(body: string) {
+function blocksOf(body: string) {
   const entry = (path: string, text = '') => ({
     path,
     size: 0,
-    read: async () => Buffer.from(text),
+    read: () => Buffer.from(text),
     saveAs: async () => {},
   });
-  const plan = await findDatabases(
-    readOutline([entry(`P ${exportId(1)}.html`, htmlPage('P', body)), entry('P/song.mp3')]),
-  );
+  const plan = findDatabases(readOutline([entry(`P ${exportId(1)}.html`, htmlPage('P', body)), entry('P/song.mp3')]));
   const [item = expect.unreachable()] = plan.items.values();
   const attachments = new Attachments(plan.attachments, 'user', 'https://here');
-  return (await readPage(item, linksOfPage(item, { plan, attachments, idOf: (id) => id }), { isView: false })).blocks;
+  return readPage(item, linksOfPage(item, { plan, attachments, idOf: (id) => id }), { isView: false }).blocks;
 }
 
 const words = (text: string) => ({ children: [{ text }] });
@@ -73,12 +71,12 @@ it.each<[string, string, object[]]>([
       { type: 'embed', url: 'https://a.org' },
     ],
   ],
-])('reads %s', async (_name, body, blocks) => {
-  expect(await blocksOf(body)).toMatchObject(blocks);
+])('reads %s', (_name, body, blocks) => {
+  expect(blocksOf(body)).toMatchObject(blocks);
 });
 
-it('takes over nothing that could run', async () => {
+it('takes over nothing that could run', () => {
   const link = '<a href="javascript:run()" class="bookmark"><div class="bookmark-title">a</div></a>';
   const body = `<script>run()</script><p onclick="run()">${link}</p><figure>${link}</figure><img src="javascript:run()" onerror="run()"><details><summary>s</summary><iframe src="javascript:run()"></iframe>${link}</details>`;
-  expect(JSON.stringify(await blocksOf(body))).not.toMatch(/"(?:url|href|content)":"[^"]*run\(\)|onclick|<script/);
+  expect(JSON.stringify(blocksOf(body))).not.toMatch(/"(?:url|href|content)":"[^"]*run\(\)|onclick|<script/);
 });
