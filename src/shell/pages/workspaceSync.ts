@@ -24,6 +24,9 @@ import { receivePages, withLaterChanges } from './receivedPages';
 export const PAGES_FAILED = 'Could not load your pages. Check your connection and try again.';
 const REFRESH_DELAY_MS = 150;
 const CHANGES_DELAY_MS = 50;
+/** An import makes thousands of pages, some dozens at a time. They show as they come; one reload follows at the end. */
+const BURST_SIZE = 10;
+const BURST_QUIET_MS = 5000;
 
 /** Incremented when the account changes, so that late responses for the previous one are dropped. */
 let account = 0;
@@ -113,6 +116,7 @@ function applyChanges(): void {
   for (const [id, page] of changes) {
     if (page === null && byId.has(id)) for (const below of collectDescendantIds(pages, id).add(id)) gone.add(below);
   }
+  if (changes.size >= BURST_SIZE) postponeRefreshes(BURST_QUIET_MS);
   changes.clear();
 
   const held = received.flatMap(({ id }) => findPage(id) ?? []);
@@ -151,9 +155,7 @@ function applyPageChange({ eventType }: WorkspaceChangeEvent, row: JsonRecord): 
   if (!held && !stays) return false;
   changes.set(page.id, stays ? page : null);
   changesTimer ??= setTimeout(applyChanges, CHANGES_DELAY_MS);
-  // A new page arrives whole, and an import makes thousands. One that comes back from the trash brings others along.
-  if (!held) return eventType !== 'INSERT';
-  return !stays || PLACE.some((key) => held[key] !== page[key]);
+  return !held || !stays || PLACE.some((key) => held[key] !== page[key]);
 }
 
 /** The fields that decide which section shows a page, and where. */
