@@ -84,11 +84,11 @@ export function preparedData(): string {
 }
 
 /** Fills in the sign-in screen that is open, and waits for the workspace. */
-export async function signInWithForm(page: Page, { email }: Person): Promise<void> {
+export async function signInWithForm(page: Page, { email }: Person, destination = /\/dashboard$/): Promise<void> {
   await page.getByLabel('Email').fill(email);
   await page.getByLabel('Password').fill(PASSWORD);
   await page.getByRole('button', { name: 'Sign in with Email' }).click();
-  await expect(page).toHaveURL(/\/dashboard$/);
+  await expect(page).toHaveURL(destination);
 }
 
 export async function signIn(page: Page, person: Person): Promise<void> {

@@ -17,6 +17,7 @@ import jobs from './060-jobs.sql?raw';
 import catchUp from './061-catch-up.sql?raw';
 import manyProcesses from './062-many-processes.sql?raw';
 import ownership from './063-ownership.sql?raw';
+import livePages from './070-live-pages.sql?raw';
 import automationRuns from './080-automation-runs.sql?raw';
 import databaseAccess from './081-database-access.sql?raw';
 import assistantSecrets from './110-assistant-secrets-and-search.sql?raw';
@@ -52,6 +53,7 @@ export const schemaSteps: SchemaStep[] = [
   { name: '063-ownership', sql: ownership },
   { name: '080-automation-runs', sql: automationRuns },
   { name: '081-database-access', sql: databaseAccess },
+  { name: '070-live-pages', sql: livePages },
   { name: '110-assistant-secrets-and-search', sql: assistantSecrets },
   { name: '130-import-progress', sql: importProgress },
   { name: '140-administration', sql: operations },

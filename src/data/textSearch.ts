@@ -11,15 +11,5 @@ export const containsText = (text: string | null | undefined, part: string): boo
 /** A value inside the text of an `or` filter, where commas and brackets would otherwise end it. */
 export const quoteValue = (text: string): string => `"${text.replace(/["\\]/g, '\\$&')}"`;
 
-/**
- * An `or` filter for blocks whose title holds a text. Titles are stored as text or as lists of runs, whose own words,
- * such as "type", must not be found.
- */
-export function titleContains(text: string): string {
-  const pattern = containsPattern(text);
-  const isText = ['[', '{'].map((start) => `properties->>title.not.like.${quoteValue(`${start}%`)}`);
-  return [
-    `properties->>title.ilike.${quoteValue(`%"plain_text": "${pattern}`)}`,
-    `and(properties->>title.ilike.${quoteValue(pattern)},${isText.join()})`,
-  ].join();
-}
+/** An `or` filter for blocks whose title holds a text. */
+export const titleContains = (text: string): string => `title_text.ilike.${quoteValue(containsPattern(text))}`;

@@ -22,14 +22,16 @@ export function withNewIds(blocks: readonly EditorBlock[], renamed = new Map<str
   );
 }
 
-/** The copy of an inline database shows the same database. */
-function referToDatabase(copy: EditorBlock, original: EditorBlock): EditorBlock {
-  if (original.type !== 'database') return copy;
-  const properties = asRecord(original.properties);
-  const database = nonEmptyText(properties._databaseReferenced) ?? original.id;
-  return { ...copy, properties: { ...properties, _databaseReferenced: database } };
+/**
+ * Marks the copy of an inline database with its source. When the block is stored, the server gives it columns, views and
+ * rows of its own. A block that only refers to a database goes on referring to it.
+ */
+export function markDatabaseCopy(copy: EditorBlock, original: EditorBlock): EditorBlock {
+  const properties = asRecord(copy.properties);
+  if (original.type !== 'database' || nonEmptyText(properties._databaseReferenced)) return copy;
+  return { ...copy, properties: { ...properties, _copyOf: original.id } };
 }
 
 /** The same blocks under new ids: two pages that share an id would write into each other's text. */
 export const copyBlocks = (blocks: readonly EditorBlock[]): EditorBlock[] =>
-  blocks.filter(isBlock).map((block) => copyBlock(block, referToDatabase));
+  blocks.filter(isBlock).map((block) => copyBlock(block, markDatabaseCopy));

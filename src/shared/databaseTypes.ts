@@ -455,6 +455,8 @@ export type RowSyncEvent =
   | { type: 'schema-property-renamed'; databaseId: string; propertyId: string; propertyName: string }
   | { type: 'schema-property-updated'; databaseId: string; propertyId: string; config: JsonRecord }
   | { type: 'schema-property-deleted'; databaseId: string; propertyId: string }
+  /** The database's own record was saved, here or in another window. */
+  | { type: 'database-updated'; databaseId: string; properties: JsonRecord }
   /** Another window changed columns or views. */
   | { type: 'settings-changed'; databaseId: string };
 

@@ -69,12 +69,27 @@ export function databaseSchemas(context: ServerContext): Hono<ApiEnv> {
         databaseId,
         propertyId,
       ]);
+      await removeFromViews(sql, databaseId, propertyId);
       return changed;
     });
     return c.json({ receipt: { property_id: propertyId, related_database_ids: related } });
   });
 
   return api;
+}
+
+/** No view stays sorted or grouped by a property that is gone. */
+async function removeFromViews(sql: Sql, databaseId: string, propertyId: string): Promise<void> {
+  for (const list of ['sorts', 'groups']) {
+    await sql.query(
+      `update talvo_mindra.database_views set updated_at = now(), query = jsonb_set(query, array[$3::text], coalesce((
+         select jsonb_agg(entry order by place) from jsonb_array_elements(query -> $3::text) with ordinality as entries (entry, place)
+         where coalesce(entry ->> 'property_id', entry ->> 'property') is distinct from $2), '[]'))
+       where database_id = $1 and (query -> $3::text @> jsonb_build_array(jsonb_build_object('property_id', $2::text))
+         or query -> $3::text @> jsonb_build_array(jsonb_build_object('property', $2::text)))`,
+      [databaseId, propertyId, list],
+    );
+  }
 }
 
 export async function requireDatabase(sql: Sql, id: string): Promise<void> {

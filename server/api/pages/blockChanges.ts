@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { Sql } from '../../database/database';
+import { createDatabaseCopies } from '../databases/databaseCopies';
 import { ApiFailure } from '../frame';
 
 const blockChanges = z.object({
@@ -20,6 +21,7 @@ const OWN_SCREEN = `('page', 'database', 'database_row')`;
 export async function applyBlockChanges(sql: Sql, pageId: string, changes: unknown): Promise<void> {
   const { data } = blockChanges.safeParse(changes);
   if (!data) throw new ApiFailure(400, 'The changed blocks of this page could not be read.', 'invalid_block_changes');
+  await createDatabaseCopies(sql, pageId, data.upsert);
   await sql.query(
     `insert into talvo_mindra.blocks as stored (id, type, parent_id, properties)
      select id, type, $1, properties from jsonb_to_recordset($2::jsonb) as given (id text, type text, properties jsonb)

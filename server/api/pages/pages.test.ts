@@ -57,6 +57,21 @@ describe('saving a page', () => {
     await change(page, { title: 'Two', expected_updated_at: first.updated_at });
   });
 
+  it('stores the text and the block rows together, or neither', async () => {
+    const page = await create({ title: 'Plan' });
+    const row = (id: string, text: string) => ({ id, type: 'paragraph', properties: { children: [{ text }] } });
+    await change(page, {
+      content: '["one"]',
+      block_changes: { upsert: [row('a', 'base'), row('b', 'old')], remove: [] },
+    });
+    const patch = { content: '["two"]', block_changes: { upsert: [row('a', 'more'), row('c', 'new')], remove: ['b'] } };
+    const refused = { ...patch, parent_id: 'nowhere' };
+    expect((await anna.api(`/v1/pages/${page.id}`, { method: 'PUT', body: refused })).status).toBe(404);
+    expect(await load(page)).toMatchObject({ content: '["one"]', children: [row('a', 'base'), row('b', 'old')] });
+    await change(page, patch);
+    expect(await load(page)).toMatchObject({ content: '["two"]', children: [row('a', 'more'), row('c', 'new')] });
+  });
+
   it('takes the first block below a page for no change of the page itself', async () => {
     const page = await create({ title: 'Plan' });
     const { data } = await anna.client.from('blocks').update({ has_children: true }).eq('id', page.id).select();

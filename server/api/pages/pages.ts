@@ -6,6 +6,8 @@ import { storableText, storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import type { Caller, Sql } from '../../database/database';
 import { bodyLimit } from '../../http/body';
+import { copyDatabase, createDatabaseCopiesIn } from '../databases/databaseCopies';
+import { withFreeUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { applyBlockChanges } from './blockChanges';
 import { BELOW_TRASH, BLOCK_COLUMNS, LISTED_COLUMNS, PAGE_COLUMNS, SUMMARY_COLUMNS, toPage } from './blockRecords';
@@ -217,7 +219,16 @@ export async function createPage(sql: Sql, body: JsonRecord, caller: Caller, now
   if (parent && !above)
     throw new ApiFailure(404, 'The page that should hold this one does not exist.', 'parent_not_found');
   const teamspace = place.teamspace === undefined ? (above?.teamspace_id ?? null) : place.teamspace;
-  const { properties } = applyPageChange({ type, stored: {}, patch: body, editor: editorName(caller), now });
+  const databaseId =
+    nonEmptyText(body.database_id) ?? (type === 'database_row' && above?.type === 'database' ? parent : null);
+  const { _copyOf, ...given } = applyPageChange({
+    type,
+    stored: {},
+    patch: body,
+    editor: editorName(caller),
+    now,
+  }).properties;
+  const properties = type === 'database_row' && databaseId ? await withFreeUniqueIds(sql, databaseId, given) : given;
   if (!('title' in properties)) properties.title = 'Untitled';
 
   const [page] = await sql.query<BlockRecord>(
@@ -226,7 +237,7 @@ export async function createPage(sql: Sql, body: JsonRecord, caller: Caller, now
     [
       type,
       parent,
-      nonEmptyText(body.database_id) ?? (type === 'database_row' && above?.type === 'database' ? parent : null),
+      databaseId,
       teamspace,
       typeof body.position === 'number' ? body.position : await firstPosition(sql, type, parent, teamspace),
       storedJson(properties),
@@ -234,6 +245,8 @@ export async function createPage(sql: Sql, body: JsonRecord, caller: Caller, now
     ],
   );
   if (!page) throw new Error('The new page was not stored.');
+  if (type === 'database' && typeof _copyOf === 'string') await copyDatabase(sql, _copyOf, page.id);
+  await createDatabaseCopiesIn(sql, page);
   return page;
 }
 

@@ -27,18 +27,37 @@ export function createHeldSettings(
     },
   });
 
+  /** The running load, and the changes made since it began: they are applied again over what it brings. */
+  let loading: { done: Promise<void>; changes: SettingsPatch[] } | null = null;
+
+  async function read(changes: readonly SettingsPatch[]): Promise<void> {
+    const stored = await service.getSettings();
+    if (Object.keys(stored).length === 0) return;
+    const unsaved = pick(store.getState(), writer.unsaved());
+    store.setState(changes.reduce(mergeSettings, mergeSettings(store.getState(), { ...stored, ...unsaved })), true);
+  }
+
   return {
     userId,
     store,
-    async load() {
-      const stored = await service.getSettings();
-      if (Object.keys(stored).length === 0) return;
-      const unsaved = pick(store.getState(), writer.unsaved());
-      store.setState(mergeSettings(store.getState(), { ...stored, ...unsaved }), true);
+    load() {
+      const changes: SettingsPatch[] = [];
+      loading ??= {
+        changes,
+        done: read(changes).finally(() => {
+          loading = null;
+        }),
+      };
+      return loading.done;
     },
     async update(changes) {
       store.setState(mergeSettings(store.getState(), changes), true);
       try {
+        if (loading) {
+          loading.changes.push(changes);
+          // Saving earlier would store the defaults of a changed group over its other settings. The loader logs a failure.
+          await loading.done.catch(() => {});
+        }
         await writer.save(Object.keys(changes));
       } catch (error) {
         logger.error('Error updating settings:', error);

@@ -47,6 +47,17 @@ it('a change made before the settings have arrived keeps every stored key', asyn
   });
 });
 
+it('a change made while the settings are loading wins over them, and keeps the rest of its group', async () => {
+  const service = fakeService({ theme: 'light', conversationSettings: { stability: 0.9, similarity: 0.1 } });
+  const stored = service.stored;
+  service.getSettings = () => new Promise((resolve) => setTimeout(resolve, 2, stored));
+  const held = createHeldSettings('ada', service);
+  await Promise.all([held.load(), held.update({ theme: 'dark', conversationSettings: { stability: 0.3 } })]);
+  const wanted = { theme: 'dark', conversationSettings: { stability: 0.3, similarity: 0.1 } };
+  expect(held.store.getState()).toMatchObject(wanted);
+  expect(service.stored).toMatchObject(wanted);
+});
+
 it('quick changes travel together and keep what the recorder writes between them', async () => {
   const service = fakeService({});
   const held = createHeldSettings('ada', service);

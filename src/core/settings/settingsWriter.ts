@@ -16,6 +16,7 @@ export const pick = (record: JsonRecord, keys: Iterable<string>): JsonRecord =>
  */
 export function createSettingsWriter({ update, current }: SettingsWriterParts) {
   let unsaved = new Set<string>();
+  let writing = new Set<string>();
   let lastWrite: Promise<unknown> = Promise.resolve();
   let nextWrite: Promise<void> | null = null;
 
@@ -23,12 +24,15 @@ export function createSettingsWriter({ update, current }: SettingsWriterParts) {
     nextWrite = null;
     const keys = unsaved;
     unsaved = new Set();
+    writing = keys;
     try {
       await update((stored) => ({ ...stored, ...pick(current(), keys) }));
     } catch (error) {
       // They stay on screen, so a later write takes them along.
       unsaved = new Set([...keys, ...unsaved]);
       throw error;
+    } finally {
+      writing = new Set();
     }
   };
 
@@ -43,6 +47,6 @@ export function createSettingsWriter({ update, current }: SettingsWriterParts) {
       return nextWrite;
     },
     /** The keys that are shown and not stored yet. */
-    unsaved: (): ReadonlySet<string> => unsaved,
+    unsaved: (): ReadonlySet<string> => new Set([...writing, ...unsaved]),
   };
 }

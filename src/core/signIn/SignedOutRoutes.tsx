@@ -1,6 +1,6 @@
 import { lazy, Suspense } from 'react';
 import { Navigate, Route, Routes, useLocation } from 'react-router';
-import { isLogoutInProgress } from '../auth/logoutFlag';
+import { isLogoutOfThisVisit } from '../auth/logoutFlag';
 import { LoginForm } from './LoginForm';
 import styles from './SignedOutRoutes.module.css';
 
@@ -23,6 +23,6 @@ export function SignedOutRoutes() {
 function SignInRedirect() {
   const { pathname, search, hash } = useLocation();
   // After a sign-out, do not send the next user to the previous user's page.
-  if (isLogoutInProgress()) return <Navigate replace to="/login" />;
+  if (isLogoutOfThisVisit()) return <Navigate replace to="/login" />;
   return <Navigate replace to={`/login?${new URLSearchParams({ returnTo: `${pathname}${search}${hash}` })}`} />;
 }

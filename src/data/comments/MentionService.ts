@@ -80,12 +80,9 @@ const SPARE = 2;
 function searchPages(query: string, userId: string, limit: number): Promise<MentionTarget[]> {
   const wanted = query.trim();
   const search = async () => {
-    let blocks = BackendClient.from<BlockRecord>('blocks')
+    let blocks = BackendClient.from<BlockRecord>('live_pages')
       .select('id,properties,type,icon')
-      .in('type', ['page', 'database', 'database_row'])
-      .eq('created_by', userId)
-      .eq('in_trash', false)
-      .eq('archived', false);
+      .eq('created_by', userId);
     if (wanted) blocks = blocks.or(titleContains(wanted));
     const { data, error } = await blocks
       .order('updated_at', { ascending: false })

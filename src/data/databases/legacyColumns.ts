@@ -11,14 +11,17 @@ function slug(name: string): string {
 /** The properties of a database that lists its columns the way imports once did: as names or as records. */
 export function legacyColumnsToProperties(columns: unknown): SchemaProperty[] {
   if (!Array.isArray(columns)) return [];
-  return columns.flatMap((column: unknown, index) => {
+  const taken = new Set<string>();
+  /** A name in another script has no slug, or shares one; rows keep its values under the name itself. */
+  const idFor = (name: string) => (slug(name) === '' || taken.has(slug(name)) ? name : slug(name));
+  return columns.map((column: unknown, index) => {
     const record = asRecord(column);
     const name =
       nonEmptyText(column) ?? nonEmptyText(record.property_name) ?? nonEmptyText(record.name) ?? `Column ${index + 1}`;
     const type = nonEmptyText(record.type) ?? nonEmptyText(record.property_type);
     const isTitle = index === 0 || type === 'title';
-    const id = isTitle ? 'title' : (nonEmptyText(record.property_id) ?? nonEmptyText(record.id) ?? slug(name));
-    if (id === '') return [];
+    const id = isTitle ? 'title' : (nonEmptyText(record.property_id) ?? nonEmptyText(record.id) ?? idFor(name));
+    taken.add(id);
     const config = record.config ?? record.property_config;
     return {
       property_id: id,

@@ -1,3 +1,4 @@
+import { ApiError } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import type { RowProperties } from '../../shared/databaseTypes';
 import { asRecord } from '../../shared/json';
@@ -32,6 +33,10 @@ const MAX_ATTEMPTS = 8;
 /** Queued writes; later changes to the same row are merged into them. */
 const waiting = new Map<string, QueuedWrite>();
 
+/** The status tells a server that is away from one that refuses. */
+const withStatus = ({ message, code }: { message: string; code?: string }, status = 0) =>
+  new ApiError(message, status, code);
+
 /**
  * Changes `properties` of one stored block from what is stored at that moment. When another window writes the block
  * between the reading and the writing, the change is made again over the newer state, so that neither edit is lost.
@@ -46,10 +51,10 @@ export async function changeStoredProperties(
   for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
     const blocks = () => BackendClient.from<BlockRecord>('blocks');
     const found = await blocks().select('properties,updated_at').eq('id', id).eq('type', type).maybeSingle();
-    if (found.error) throw found.error;
+    if (found.error) throw withStatus(found.error, found.status);
     if (!found.data) return null;
     const previous = asRecord(found.data.properties);
-    const { data, error } = await blocks()
+    const { data, error, status } = await blocks()
       .update({
         properties: storableJson(change(previous)),
         updated_at: now ?? new Date().toISOString(),
@@ -60,7 +65,7 @@ export async function changeStoredProperties(
       .eq('updated_at', found.data.updated_at)
       .select('properties,database_id,updated_at')
       .maybeSingle();
-    if (error) throw error;
+    if (error) throw withStatus(error, status);
     if (data)
       return {
         previous,

@@ -148,11 +148,9 @@ export interface AvailableDatabase {
 
 /** The databases that a relation or a link may point to, newest first. */
 export async function getAvailableDatabases(): Promise<AvailableDatabase[]> {
-  const { data, error } = await BackendClient.from<BlockRecord>('blocks')
+  const { data, error } = await BackendClient.from<BlockRecord>('live_pages')
     .select('id,properties,created_at')
     .eq('type', 'database')
-    .eq('archived', false)
-    .eq('in_trash', false)
     .order('created_at', { ascending: false });
   if (error) throw error;
   return (data ?? []).map(({ id, properties, created_at }) => ({

@@ -6,6 +6,7 @@ import { watchCellComments } from './cells/cellComments';
 import { showUnsavedCells } from './cells/unsavedCells';
 import { createActions } from './createActions';
 import { databaseIdOf } from './databaseBlock';
+import { withLock } from './lockedActions';
 import { keepComputedValuesCurrent } from './rows/computedRefresh';
 import { createDisplay } from './rows/displayedRows';
 import { followEditedRow } from './rows/editedRow';
@@ -77,7 +78,10 @@ export function createSession(
     notify,
   });
   const queries = createRowQueries({ ...context, limit, isNativeAndroid, queryRows: services.rows.queryRows });
-  const actions = createActions({ ...context, ...loader, newRows, queries, patches, viewList, services });
+  const actions = withLock(
+    createActions({ ...context, ...loader, newRows, queries, patches, viewList, services }),
+    context,
+  );
 
   const listeners = new Set<() => void>();
   const notifyListeners = () => {

@@ -2,7 +2,8 @@ import { dequal } from 'dequal';
 import type { Notifications } from '../../core/notices/NotificationProvider';
 import type { DatabaseService } from '../../data/databases/DatabaseService';
 import type { DatabaseOperations } from '../../data/databases/databaseOperations';
-import type { PropertyType, SchemaProperty } from '../../shared/databaseTypes';
+import type { DatabaseQueryResult } from '../../data/databases/databaseRows';
+import type { PropertyType, PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
 import type { JsonRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { runSerially } from '../../shared/runSerially';
@@ -19,7 +20,9 @@ import {
   toggleVisibleProperty,
 } from '../engine/layouts/visibility';
 import { isSystemProperty } from '../engine/rows/rows';
+import { getRawPropertyValue } from '../engine/values/values';
 import type { PropertyActions } from './actions';
+import { findUnsavedCell } from './cells/unsavedCells';
 import { runConcurrently } from './runConcurrently';
 import type { PanelStore } from './stores/panelStore';
 import type { RowStore } from './stores/rowStore';
@@ -49,12 +52,13 @@ interface PropertyActionContext {
   panels: PanelStore;
   patches: ViewPatches;
   operations: () => DatabaseOperations;
-  service: Pick<typeof DatabaseService, 'deleteDatabaseProperty' | 'updateDatabaseProperty' | 'updateRowProperties'>;
+  service: Pick<
+    typeof DatabaseService,
+    'deleteDatabaseProperty' | 'updateDatabaseProperty' | 'updateRowProperties' | 'queryRows'
+  >;
   userId: () => string | null;
   notify: Notifications['showNotification'];
   reloadProperties: () => Promise<readonly SchemaProperty[] | undefined>;
-  /** Loads the rows that are still on the server. */
-  loadAllRows: () => Promise<void>;
   refreshRows: () => Promise<void>;
 }
 
@@ -90,6 +94,22 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
       logger.warn('[NotionDatabase] No property was added:', error);
       return undefined;
     }
+  }
+
+  /** The stored values of a property in every row, whatever the view filters or searches. */
+  async function readColumn(property: SchemaProperty): Promise<Map<string, PropertyValue>> {
+    const values = new Map<string, PropertyValue>();
+    let cursor: string | null = null;
+    do {
+      const page: DatabaseQueryResult = await service.queryRows({ scope: 'database', databaseId, limit: 500, cursor });
+      for (const { computed: _computed, ...row } of page.rows) {
+        const unsaved = findUnsavedCell({ rowId: row.id, propertyId: property.property_id });
+        const value = unsaved ? unsaved.value : getRawPropertyValue(row, property);
+        if (value !== undefined) values.set(row.id, value);
+      }
+      cursor = page.pageInfo.hasMore ? page.pageInfo.endCursor : null;
+    } while (cursor);
+    return values;
   }
 
   /** Shows a changed property at once and stores it. */
@@ -143,11 +163,8 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
       const copy = await addProperty(draft.type, draft.name, draft.config);
       if (!copy) return;
       try {
-        await context.loadAllRows();
         const id = copy.property_id;
-        const filled = rows.getRows().filter((row) => row.properties[property.property_id] !== undefined);
-        const sourceValue = (rowId: string) => rows.getRow(rowId)?.properties[property.property_id] ?? null;
-        const values = new Map(filled.map((row) => [row.id, sourceValue(row.id)]));
+        const values = await readColumn(property);
         rows.change(values.keys(), (row) => ({
           ...row,
           properties: { ...row.properties, [id]: values.get(row.id) },

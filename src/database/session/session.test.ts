@@ -320,6 +320,15 @@ describe('work on many rows', () => {
     expect(server.notices).toContain('Failed to shift dependent tasks');
   });
 
+  it('duplicates a property in every row, not only in those that a search shows', async () => {
+    const { server, session, actions } = await openDatabase();
+    actions.search('Task 1');
+    await vi.waitFor(() => expect(session.rows.getState().order).toHaveLength(1));
+    vi.spyOn(session.host.getState().operations, 'addProperty').mockResolvedValue(property('copy', 'number', 3));
+    await actions.duplicateProperty(property('amount', 'number', 1));
+    expect(server.rows.map(({ properties }) => properties.copy)).toEqual([0, 1, 2, 3, 4]);
+  });
+
   it('exports every row, not only the loaded ones, and merges a file line by line', async () => {
     const { session, actions, server } = await openDatabase(new FakeServer(makeRows(230)));
     const files: string[] = [];

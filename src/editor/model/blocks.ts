@@ -1,4 +1,5 @@
 import { createBlockId, normalizeBlockType } from '../../shared/blockContent';
+import { markDatabaseCopy } from '../../shared/copyBlocks';
 import { asRecord, isPlainRecord } from '../../shared/json';
 import type { EditorBlock, JsonRecord, RichTextSpan } from '../../shared/records';
 import { runsToText } from '../../shared/textRuns';
@@ -98,5 +99,5 @@ export function cloneBlockWithFreshIds(block: EditorBlock, makeId: () => string 
       isBlockLike(child) ? cloneBlockWithFreshIds(child, makeId) : deepCopy(child),
     );
   }
-  return copy;
+  return markDatabaseCopy(copy, block);
 }

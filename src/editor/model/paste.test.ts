@@ -54,6 +54,11 @@ describe('pasted text becomes blocks', () => {
     expect(pasted(plain, html)).toEqual(expected);
   });
 
+  it('keeps the cells of a table apart', () => {
+    const markup = '<table><tr><th>a</th><th>b</th></tr><tr><td>7</td><td>12</td></tr></table>';
+    expect(getPastedPlainText({ getData: (type) => (type === 'text/html' ? markup : '') })).toBe('a\tb\n\n7\t12');
+  });
+
   it('puts the lines around the caret', () => {
     const blocks = splitPastedTextIntoBlocks({
       pastedText: 'one\ntwo',

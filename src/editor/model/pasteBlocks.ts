@@ -73,7 +73,8 @@ export function pasteBlocksIntoText(
   const first = result[0];
   if (!first) return [current];
   if (before.length === 0) {
-    result[0] = { ...first, id: current.id };
+    // A database's id names its rows.
+    if (first.type !== 'database') result[0] = { ...first, id: current.id };
   } else if (JOINS_TEXT.has(first.type)) {
     result[0] = { ...withText(first, joinRuns(before, getTextRuns(first))), id: current.id };
   } else {

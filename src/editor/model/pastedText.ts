@@ -86,6 +86,9 @@ function appendDomNodeText(node: Node, output: TextCollector, depth = 0): void {
   if (SILENT_TAGS.has(element.tagName)) return;
   if (element.tagName === 'BR') {
     output.add('\n');
+  } else if (element.tagName === 'TD' || element.tagName === 'TH') {
+    if (element.previousElementSibling) output.add('\t');
+    appendChildren();
   } else if (element.tagName === 'LI') {
     output.ensureBreaks(1);
     output.add('  '.repeat(depth) + listMarker(element));

@@ -23,6 +23,7 @@ import { caretAt } from '../model/textSelection';
 import { contentBeside, turnBlockInto } from '../model/turnInto';
 import { copyBlocksToClipboard } from './clipboardAccess';
 import type { PageEditor } from './pageEditor';
+import { isRemovedDatabase } from './removedDatabases';
 
 const plural = (count: number) => (count === 1 ? '' : 's');
 
@@ -58,6 +59,10 @@ export function createBlockOperations(editor: PageEditor) {
     if (blocks.length > 0) return { blocks };
     const paragraph = createBlockOfType('paragraph');
     return { blocks: [paragraph], contentOnly: new Set([paragraph.id]) };
+  };
+
+  const prepareCopiedDatabases = (copies: readonly EditorBlock[]) => {
+    for (const { id, type } of copies) if (type === 'database') void editor.prepareDatabase(id);
   };
 
   const operations = {
@@ -96,6 +101,7 @@ export function createBlockOperations(editor: PageEditor) {
     duplicateBlock(block: EditorBlock): void {
       if (!editor.mayEdit()) return;
       const copy = cloneBlockWithFreshIds(block);
+      prepareCopiedDatabases([copy]);
       editor.change(editSiblings(editor.blocks, block.id, (siblings) => insertBlock(siblings, copy, block.id)));
       editor.focusBlock(copy.id, 'end');
     },
@@ -157,7 +163,18 @@ export function createBlockOperations(editor: PageEditor) {
     pasteBlocks(blockId: string, blocks: EditorBlock[], at: { start: number; end: number }): void {
       const place = findBlockPlace(editor.blocks, blockId);
       if (!place || blocks.length === 0) return;
-      const adopted = blocks.map((block) => sanitizePastedBlock(block, place.container !== null));
+      // A database that was cut moves here with its rows; any other block is copied.
+      const isMoved = (block: EditorBlock) => block.type === 'database' && isRemovedDatabase(block.id);
+      const movesOut = place.container !== null && blocks.some(isMoved);
+      const isNested = place.container !== null && !movesOut;
+      const adopted = blocks.map((block) => (isMoved(block) ? block : sanitizePastedBlock(block, isNested)));
+      prepareCopiedDatabases(adopted.filter((block) => !isMoved(block)));
+      if (movesOut) {
+        // A database cannot stand inside another block, so it goes below that one.
+        const below = findTopBlock(editor.blocks, blockId)?.id;
+        if (editor.mayEdit()) editor.change(insertBlocks(editor.blocks, adopted, below));
+        return;
+      }
       const placed = pasteBlocksIntoText(place.block, adopted, at.start, at.end);
       operations.replaceByPasted(blockId, placed, runsLength(getTextRuns(place.block)) - at.end);
     },
@@ -272,6 +289,7 @@ export function createBlockOperations(editor: PageEditor) {
       if (blocks.length === 0 || !editor.mayEdit()) return;
       const copies = blocks.map((block) => cloneBlockWithFreshIds(block));
       const ids = copies.map((block) => block.id);
+      prepareCopiedDatabases(copies);
       editor.change(insertBlocks(editor.blocks, copies, blocks.at(-1)?.id));
       editor.store.setSelection({
         anchorId: ids[0] ?? null,

@@ -32,7 +32,7 @@ function open(page: PageRecord) {
       enqueuePageMetaUpdate: send,
       flushQueue: async () => true,
     }),
-    databases: () => ({ moveToTrash: async () => {}, restoreFromTrash: async () => {} }),
+    databases: () => ({ moveToTrash: async () => {}, restoreFromTrash: async () => {}, moveBelow: async () => {} }),
     isBusy: () => state.isBusy,
     onTextLoaded: () => {},
     isLocked: () => false,

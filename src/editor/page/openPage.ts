@@ -12,7 +12,7 @@ import { createCaretNavigator } from './caretNavigation';
 import { PageEditor, type PageEditorHost } from './pageEditor';
 import { PageSaving, type PageSavingOptions, storedBlockIds } from './pageSaving';
 
-export interface OpenPageHost extends PageEditorHost, Omit<PageSavingOptions, 'blocks' | 'onDatabaseError'> {
+export interface OpenPageHost extends PageEditorHost, Omit<PageSavingOptions, 'blocks' | 'notify'> {
   /** Whether the save queue holds or writes something. */
   isBusy(): boolean;
   /** The shown text is the one that the server holds. */
@@ -39,7 +39,6 @@ export class OpenPage {
     this.saving = new PageSaving({
       ...host,
       blocks: () => this.editor.blocks,
-      onDatabaseError: (message) => host.notify('error', message),
     });
     this.editor = new PageEditor(blocksOfPage(page), this.saving, host);
     this.operations = createBlockOperations(this.editor);

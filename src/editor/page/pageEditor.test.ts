@@ -45,7 +45,11 @@ function fakeServer(blocks: EditorBlock[]) {
 
 function open(blocks: EditorBlock[], { isLocked = false } = {}) {
   const server = fakeServer(blocks);
-  const databases = { moveToTrash: vi.fn(async () => {}), restoreFromTrash: vi.fn(async () => {}) };
+  const databases = {
+    moveToTrash: vi.fn(async () => {}),
+    restoreFromTrash: vi.fn(async () => {}),
+    moveBelow: vi.fn(async () => {}),
+  };
   const notices: string[] = [];
   const page = { id: 'page', type: 'page', content: '', metadata: {}, properties: {} } as unknown as PageRecord;
   const saving = new PageSaving({
@@ -54,7 +58,7 @@ function open(blocks: EditorBlock[], { isLocked = false } = {}) {
     queue: () => server.queue,
     databases: () => databases,
     onPageChanged: () => {},
-    onDatabaseError: () => {},
+    notify: () => {},
   });
   for (const block of blocks) saving.storedIds.add(block.id);
   const editor = new PageEditor(blocks, saving, {

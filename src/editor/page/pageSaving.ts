@@ -1,14 +1,17 @@
 import { asRecord, isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { EditorBlock, JsonRecord, PageIcon, PageRecord } from '../../shared/records';
+import { runSerially } from '../../shared/runSerially';
 import { blocksToJson, diffBlockLists } from '../model/blockIdentity';
 import { toPersistedBlockProperties } from '../model/blocks';
+import { removedDatabases } from './removedDatabases';
 import type { SaveQueue } from './saveQueue';
 
-/** Databases live on when their block leaves a page: in the trash, from where undo brings them back. */
+/** Databases live on when their block leaves a page: in the trash, from where undo or a paste brings them back. */
 export interface DatabaseTrash {
   moveToTrash(databaseId: string): Promise<unknown>;
   restoreFromTrash(databaseId: string): Promise<unknown>;
+  moveBelow(databaseId: string, pageId: string): Promise<unknown>;
 }
 
 export interface PageChanges {
@@ -27,7 +30,7 @@ export interface PageSavingOptions {
   databases: () => DatabaseTrash;
   /** The page as it now is on this screen, for whoever else shows it. */
   onPageChanged: (page: PageRecord) => void;
-  onDatabaseError: (message: string) => void;
+  notify: (type: 'info' | 'error', message: string) => void;
   /** The blocks that are rows of their own, as an earlier editor of the page left them. */
   storedIds?: Set<string>;
 }
@@ -56,7 +59,6 @@ export class PageSaving {
   private contentEdited = false;
   private pendingSince = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
-  private readonly trashed = new Map<string, Promise<void>>();
 
   constructor(private readonly options: PageSavingOptions) {
     this.storedIds = options.storedIds ?? new Set();
@@ -89,7 +91,7 @@ export class PageSaving {
     if (!pageId) return;
     const queue = this.options.queue();
     const { removed, added, changed } = diffBlockLists(before, after);
-    for (const block of removed) this.removeRow(block);
+    for (const block of removed) this.removeRow(block, pageId);
     for (const block of added) {
       if (!contentOnly?.has(block.id)) this.createRow(block, pageId);
     }
@@ -173,8 +175,17 @@ export class PageSaving {
   private createRow(block: EditorBlock, pageId: string): void {
     this.storedIds.add(block.id);
     this.removedIds.delete(block.id);
-    if (block.type === 'database' && this.trashed.has(block.id)) {
-      this.queueTrashAction(block.id, 'restoreFromTrash');
+    const removed = removedDatabases.get(block.id);
+    if (removed) {
+      removedDatabases.delete(block.id);
+      this.queueTrashAction(
+        block.id,
+        'The database could not be brought back. You find it in the trash.',
+        async (trash) => {
+          if (removed.pageId !== pageId) await trash.moveBelow(block.id, pageId);
+          await trash.restoreFromTrash(block.id);
+        },
+      );
       return;
     }
     this.options.queue().enqueueBlockCreation(block.id, {
@@ -190,30 +201,32 @@ export class PageSaving {
     return this.removedIds.has(blockId);
   }
 
-  private removeRow(block: EditorBlock): void {
+  private removeRow(block: EditorBlock, pageId: string): void {
     if (!this.storedIds.delete(block.id)) return;
     this.removedIds.add(block.id);
-    if (block.type === 'database') this.queueTrashAction(block.id, 'moveToTrash');
-    else this.options.queue().enqueueBlockDeletion(block.id);
+    if (block.type !== 'database') {
+      this.options.queue().enqueueBlockDeletion(block.id);
+      return;
+    }
+    removedDatabases.set(block.id, { pageId });
+    this.options.notify('info', 'Database moved to trash. Undo or paste brings it back.');
+    const failure = 'The database could not be moved to the trash. It is still in your workspace.';
+    this.queueTrashAction(block.id, failure, (trash) => trash.moveToTrash(block.id));
   }
 
   /** One after another for each database, so that a quick undo never overtakes the removal. */
-  private queueTrashAction(databaseId: string, action: keyof DatabaseTrash): void {
-    const earlier = this.trashed.get(databaseId) ?? this.options.queue().flushQueue();
-    const done = Promise.resolve(earlier)
-      .then(() => this.options.databases()[action](databaseId))
-      .then(
-        () => {},
-        (error: unknown) => {
-          logger.error(`[NotionPage] Failed to ${action} database:`, error);
-          this.options.onDatabaseError(
-            action === 'moveToTrash'
-              ? 'The database could not be moved to the trash. It is still in your workspace.'
-              : 'The database could not be brought back. You find it in the trash.',
-          );
-        },
-      );
-    this.trashed.set(databaseId, done);
+  private queueTrashAction(
+    databaseId: string,
+    failure: string,
+    action: (trash: DatabaseTrash) => Promise<unknown>,
+  ): void {
+    runSerially(`trash ${databaseId}`, async () => {
+      await this.options.queue().flushQueue();
+      await action(this.options.databases());
+    }).catch((error: unknown) => {
+      logger.error(`[NotionPage] ${failure}`, error);
+      this.options.notify('error', failure);
+    });
   }
 
   private schedulePublish(changes: PageChanges): void {

@@ -1,7 +1,7 @@
 import type { AutosaveTelemetry } from '../../data/autosave/autosaveQueue';
 import { openAutosaveQueue } from '../../data/autosave/autosaveQueues';
 import { getDatabaseSchema } from '../../data/databases/databaseSchemas';
-import { moveToTrash, restoreFromTrash } from '../../data/pages/pageWrites';
+import { moveToTrash, restoreFromTrash, updatePage } from '../../data/pages/pageWrites';
 import { logger } from '../../shared/logger';
 import type { DatabaseTrash } from './pageSaving';
 
@@ -14,7 +14,7 @@ export interface PageServices {
 
 export const pageServices: PageServices = {
   openQueue: openAutosaveQueue,
-  databases: { moveToTrash, restoreFromTrash },
+  databases: { moveToTrash, restoreFromTrash, moveBelow: (id, pageId) => updatePage(id, { parent_id: pageId }) },
   getDatabaseSchema,
 };
 

@@ -106,7 +106,9 @@ export function PropertyLine({
           isEditing={isEditing}
           databaseId={databaseId}
           schema={() => properties}
-          onPropertyConfigUpdate={(_propertyId, config) => configureRowProperty(databaseId, property, config)}
+          onPropertyConfigUpdate={(_propertyId, config) =>
+            attempt(() => configureRowProperty(databaseId, property, config), 'Failed to update property options')
+          }
           commentCount={commentCount}
           onOpenCellComments={onOpenComments}
         />

@@ -75,7 +75,8 @@ export function handleRichTextKey(event: KeyboardEvent, context: RichTextKeyCont
 
   const block = blockElementOf(surface);
   if (key === 'Tab' && controller && block?.dataset.blockId && !isCommand && !event.altKey) {
-    return controller.indent(block.dataset.blockId, event.shiftKey ? -1 : 1);
+    // With nothing to outdent the caret stays, or the next word would be typed nowhere. Escape leaves the text.
+    return controller.indent(block.dataset.blockId, event.shiftKey ? -1 : 1) || event.shiftKey;
   }
   if (key === 'Escape' && isPlain && controller && block) {
     block.tabIndex = -1;

@@ -1,12 +1,12 @@
 import { dequal } from 'dequal';
-import { memo, type ReactNode, useMemo } from 'react';
+import { memo, type ReactNode, use, useMemo } from 'react';
 import { NotionDatabase } from '../../database/controls';
 import { toRichText } from '../../database/engine/values/text';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
 import { useIsNear } from '../media/useIsNear';
 import { findBlock, replaceBlock } from '../model/blockTree';
-import { type DatabaseSlotProps, useEditor } from '../page/EditorContext';
+import { type DatabaseSlotProps, PageLookContext, useEditor } from '../page/EditorContext';
 import styles from './PageDatabase.module.css';
 
 /** Renders its children once they are near the viewport. */
@@ -27,6 +27,7 @@ const isSameDatabase = (before: DatabaseSlotProps, after: DatabaseSlotProps) =>
 export const PageDatabase = memo(function PageDatabase(props: DatabaseSlotProps) {
   const { data, isActive, userId, parentPageTitle, onRowClick } = props;
   const { editor, page } = useEditor();
+  const { readOnly } = use(PageLookContext);
   const isPage = page()?.id === data.id;
   const shown = useMemo(
     () =>
@@ -43,6 +44,7 @@ export const PageDatabase = memo(function PageDatabase(props: DatabaseSlotProps)
       data={shown}
       onChange={onChange}
       isActive={isActive}
+      isLocked={readOnly}
       userId={userId}
       parentPageTitle={isPage ? '' : parentPageTitle}
       onRowClick={(event, row, options) => onRowClick(event, { ...row }, { ...options })}

@@ -23,8 +23,8 @@ export function buildPageCopy(page: PageRecord, suffix: string, now = new Date()
     properties: {
       ...properties,
       is_favorite: false,
-      // The copy of a database gets columns of its own when it is first shown.
-      ...(type === 'database' && { _needsSetup: true }),
+      // The server gives the copy of a database its columns, views and rows.
+      ...(type === 'database' && { _copyOf: page.id }),
       metadata: {
         ...metadataForCopy(asRecord(properties.metadata)),
         duplicated_from: page.id,

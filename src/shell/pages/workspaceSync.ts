@@ -88,6 +88,9 @@ function changedRow(change: WorkspaceChangeEvent): JsonRecord | null {
 function notifyDatabaseViews(eventType: WorkspaceChangeEvent['eventType'], row: JsonRecord): void {
   const databaseId = nonEmptyText(row.database_id) ?? nonEmptyText(row.parent_id);
   const rowId = nonEmptyText(row.id);
+  if (row.type === 'database' && rowId && eventType === 'UPDATE' && row.properties) {
+    dispatchRowSyncEvent({ type: 'database-updated', databaseId: rowId, properties: asRecord(row.properties) });
+  }
   if (row.type !== 'database_row' || !databaseId || !rowId || eventType === 'DELETE') return;
   clearDatabaseSnapshot(databaseId);
   if (eventType === 'INSERT') dispatchRowInserted(databaseId, toPage(row));

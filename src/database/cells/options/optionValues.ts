@@ -1,5 +1,6 @@
 import type { JsonRecord, PropertyValue, SchemaProperty, SelectOption } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
+import { isOptionId } from '../../engine/values/options';
 import { normalizeOptionName, OPTION_COLOR_NAMES } from '../../engine/values/presentation';
 
 /** An option as a value holds it: one of the property's, or what is left of one that the property no longer has. */
@@ -40,7 +41,10 @@ function readJson(value: unknown): unknown {
 export function resolveSelectOption(stored: unknown, options: readonly SelectOption[]): ChosenOption | null {
   const value = readJson(stored);
   if (value === null || value === undefined || value === '') return null;
-  const match = options.find((option) => selectOptionMatches(value, option));
+  const id = isRecord(value) ? value.id : value;
+  const byId = options.find((option) => option.id === id);
+  if (!byId && isOptionId(id)) return null;
+  const match = byId ?? options.find((option) => selectOptionMatches(value, option));
   if (match) return { ...match };
   return isRecord(value) ? value : { name: String(value) };
 }

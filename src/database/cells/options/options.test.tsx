@@ -124,7 +124,11 @@ describe('choosing', () => {
     expect(onConfig).not.toHaveBeenCalled();
     await open();
     await create('C++');
-    expect(onUpdate).toHaveBeenLastCalledWith({ name: 'C++', color: 'yellow' });
+    expect(onUpdate).toHaveBeenLastCalledWith({
+      id: expect.stringMatching(/^option_c_/),
+      name: 'C++',
+      color: 'yellow',
+    });
     await open();
     await create('C');
     const [, config] = onConfig.mock.lastCall as unknown as [string, { options: Array<{ id: string }>; hint: string }];

@@ -80,12 +80,10 @@ export function useOptionList(host: OptionHost) {
       const name = text.trim();
       if (!name) return;
       const { options } = latest.current;
-      const existing = findOptionByName(options, name);
-      const option = existing ? { ...existing } : { name, color: nextOptionColor(options) };
-      if (!existing && canManage) {
-        void manage('Error updating property configuration', () => save(addSelectOption(options, option)));
-      }
-      choose(option);
+      const draft = { name, color: nextOptionColor(options) };
+      const extended = canManage ? addSelectOption(options, draft) : options;
+      if (extended.length > options.length) void manage('Error updating property configuration', () => save(extended));
+      choose({ ...(findOptionByName(extended, name) ?? draft) });
     },
 
     move: (optionId: string, step: 1 | -1) =>

@@ -52,8 +52,8 @@ function OpenDatabase(props: DatabaseProps) {
   const { database } = setup;
 
   useEffect(() => {
-    const { data, onChange, onRowClick, parentPageTitle } = props;
-    session.host.setState({ data, onChange, onRowClick, parentPageTitle, userId, operations, database });
+    const { data, onChange, onRowClick, isLocked, parentPageTitle } = props;
+    session.host.setState({ data, onChange, onRowClick, isLocked, parentPageTitle, userId, operations, database });
   }, [session, props, userId, operations, database]);
 
   useEffect(() => {

@@ -1,4 +1,6 @@
 import { describe, expect, it } from 'vitest';
+import type { PropertyType } from '../../../shared/databaseTypes';
+import { property, row } from '../testing';
 import {
   addSelectOption,
   buildOptionId,
@@ -9,6 +11,7 @@ import {
   normalizeSelectOptions,
   validateSelectOptions,
 } from './options';
+import { getPropertyValue } from './values';
 
 describe('select options', () => {
   const stored = [{ name: ' High ' }, { name: '' }, { id: 'x', name: 'Low', color: 'red', note: 1 }];
@@ -28,6 +31,26 @@ describe('select options', () => {
     const options = addSelectOption(normalizeSelectOptions([{ name: 'C#' }, { name: 'C++' }]), { name: 'C' });
     expect(new Set(options.map((option) => option.id)).size).toBe(3);
     expect(normalizeSelectOptions(options)).toEqual(options);
+  });
+
+  it('never gives a new option the id of a deleted one', () => {
+    const two = ['🔥', '🌱'].reduce((list, name) => addSelectOption(list, { name }), getDefaultOptions('select'));
+    const third = addSelectOption(two.slice(0, 1), { name: '🍎' }).at(-1);
+    expect(two.map(({ id }) => id)).not.toContain(third?.id);
+  });
+
+  it.each<[string, PropertyType, unknown, unknown]>([
+    ['a deleted option', 'select', 'option_red', null],
+    ['a deleted first status', 'status', 'planning', null],
+    ['a deleted option whose name is in use again', 'multi_select', [{ id: 'option_old', name: 'Low' }], []],
+    ['a renamed option', 'select', { id: 'x', name: 'Old name' }, { name: 'Low' }],
+    ['a renamed option in a wrapper', 'select', { select: { id: 'x', name: 'Old name' } }, { name: 'Low' }],
+    ['a renamed option in a list', 'multi_select', [{ id: 'x', name: 'Old name' }], [{ name: 'Low' }]],
+    ['an option that is stored without its id', 'select', 'option_high', { name: 'High' }],
+    ['an imported name', 'select', 'Urgent', { name: 'Urgent' }],
+  ])('reads %s', (_name, type, value, read) => {
+    const found = getPropertyValue(row('r', { p: value }), property('p', type, { options: stored }));
+    expect({ found }).toMatchObject({ found: read });
   });
 
   it('adds, moves and finds by name without regard to letter case', () => {

@@ -1,4 +1,5 @@
 import type { PropertyType, SelectOption } from '../../../shared/databaseTypes';
+import { randomSuffix } from '../../../shared/ids';
 import { isRecord } from '../../../shared/objects';
 import { DEFAULT_STATUS_OPTIONS, normalizeOptionName, OPTION_TEXT_COLORS } from './presentation';
 
@@ -42,6 +43,16 @@ function withOwnId(option: SelectOption, others: readonly SelectOption[], index:
   return { ...option, id: `${option.id}_${number}` };
 }
 
+/** The ids of the statuses that a new database starts with. */
+const FIRST_STATUS_IDS = new Set<unknown>(['not-started', 'planning', 'in-progress', 'cancelled', 'done']);
+
+/**
+ * Whether a stored key is an id that was made for an option. Without its option it means nothing any more; any other
+ * unknown key is a name from an import or an earlier type, and is shown.
+ */
+export const isOptionId = (key: unknown, type?: PropertyType): boolean =>
+  (typeof key === 'string' && /^(option|status)_\w+$/.test(key)) || (type === 'status' && FIRST_STATUS_IDS.has(key));
+
 /** The first option of that name, whatever its letter case. */
 export function findOptionByName<Option>(options: readonly Option[] | null | undefined, name: unknown): Option | null {
   const wanted = nameKey(name);
@@ -57,7 +68,9 @@ export function addSelectOption(options: unknown, option: unknown, defaultColor 
   const list = normalizeSelectOptions(options, defaultColor);
   const added = normalizeSelectOption(option, list.length, defaultColor);
   if (added.name === '' || findOptionByName(list, added.name)) return list;
-  return [...list, withOwnId(added, list, list.length)];
+  // Rows may still hold the id of a deleted option, so an id is never made twice.
+  const hasOwnId = isRecord(option) && Boolean(option.id);
+  return [...list, hasOwnId ? added : { ...added, id: `${added.id}_${randomSuffix(6)}` }];
 }
 
 export function moveSelectOption(options: unknown, from: number, to: number, defaultColor = 'default'): SelectOption[] {

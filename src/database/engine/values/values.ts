@@ -10,6 +10,7 @@ import type {
 } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { RESERVED_ROW_KEYS } from '../../../shared/records';
+import { isOptionId, normalizeSelectOptions } from './options';
 import { normalizePropertyType } from './propertyTypes';
 import { extractTextFromRichText } from './text';
 
@@ -216,18 +217,36 @@ export function compileOptionLookup(property: SchemaProperty): (key: unknown) =>
           if (name !== null && name !== undefined && !index.has(name)) index.set(name, option);
         }
       }
+      // An option that is stored without an id is chosen by the id that it gets when it is read.
+      for (const option of normalizeSelectOptions(property.property_config.options)) {
+        if (!index.has(option.id)) index.set(option.id, { ...option });
+      }
     }
     return index.get(key);
   };
 }
 
-function optionReader(property: SchemaProperty): (value: unknown) => JsonRecord | null {
+/** The option that a stored id, name or record means now; null when it was deleted, undefined when it is unknown. */
+function compileOptionResolver(property: SchemaProperty): (stored: unknown) => JsonRecord | null | undefined {
   const find = compileOptionLookup(property);
+  const knowsOptions = Array.isArray(property.property_config.options);
+  return (stored) => {
+    const key = isRecord(stored) ? stored.id : stored;
+    const option = find(key);
+    if (option) return isRecord(stored) ? { ...option, ...stored, name: option.name } : option;
+    return knowsOptions && isOptionId(key, property.property_type) ? null : undefined;
+  };
+}
+
+function optionReader(property: SchemaProperty): (value: unknown) => JsonRecord | null {
+  const resolve = compileOptionResolver(property);
   const read = (stored: unknown): JsonRecord | null => {
     const value = typeof stored === 'string' ? parseJsonRecord(stored) : stored;
-    if (isRecord(value)) return value;
     if (Array.isArray(value)) return read(value[0]);
-    return value ? (find(value) ?? { name: String(value) }) : null;
+    if (!value) return null;
+    const option = resolve((isRecord(value) && (value.select ?? value.status)) || value);
+    if (option !== undefined) return option;
+    return isRecord(value) ? value : { name: String(value) };
   };
   return read;
 }
@@ -243,14 +262,16 @@ function parseJsonRecord(text: string): unknown {
 }
 
 function optionListReader(property: SchemaProperty): (value: unknown) => JsonRecord[] {
-  const find = compileOptionLookup(property);
+  const resolve = compileOptionResolver(property);
   return (value) => {
     if (!Array.isArray(value)) return [];
     return value
       .filter((element) => element !== null && element !== undefined)
-      .map((element) =>
-        isRecord(element) ? element : (find(element) ?? { name: String(element), value: String(element) }),
-      );
+      .flatMap((element): JsonRecord[] => {
+        const option = resolve(element);
+        if (option !== undefined) return option ? [option] : [];
+        return [isRecord(element) ? element : { name: String(element), value: String(element) }];
+      });
   };
 }
 

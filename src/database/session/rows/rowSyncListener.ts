@@ -3,6 +3,7 @@ import type { RowProperties, RowSyncEvent } from '../../../shared/databaseTypes'
 import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
 import { applyRowSyncEvent, applySchemaSyncEvent } from '../../engine/rows/rowSync';
+import type { HostStore } from '../stores/hostStore';
 import type { RowStore } from '../stores/rowStore';
 import type { SchemaStore } from '../stores/schemaStore';
 import { currentViewOf, type ViewStore } from '../stores/viewStore';
@@ -19,6 +20,7 @@ const BURST_MS = 400;
 /** Applies what other screens of this window change in a database, until the returned function is called. */
 export function listenToRowSync({
   databaseId,
+  host,
   rows,
   schema,
   views,
@@ -26,6 +28,7 @@ export function listenToRowSync({
   reloadSettings,
 }: {
   databaseId: string;
+  host: HostStore;
   rows: RowStore;
   schema: SchemaStore;
   views: ViewStore;
@@ -62,7 +65,6 @@ export function listenToRowSync({
       if (isBurst) void refresh();
     }, BURST_MS);
     if (isBurst) return;
-    applyToRows(detail);
     void refresh();
   }
 
@@ -75,6 +77,10 @@ export function listenToRowSync({
     if (changed !== properties) schema.setProperties(changed);
     if (detail.type === 'row-inserted') onRowInserted(detail);
     else applyToRows(detail);
+    if (detail.type === 'database-updated') {
+      const { title, description } = detail.properties;
+      host.setState(({ saved }) => ({ saved: { ...saved, title, description } }));
+    }
     if (detail.type === 'settings-changed') reloadSettings();
     if (detail.type === 'row-properties-updated' && detail.updatedAt && isSortedBy(detail.properties)) {
       clearTimeout(timer);

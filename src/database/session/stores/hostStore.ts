@@ -16,6 +16,8 @@ export interface DatabaseProps {
   /** Receives the block after its name, description or access was saved. */
   onChange?: (block: EditorBlock) => void;
   isActive?: boolean;
+  /** The page that shows the database takes no edits. */
+  isLocked?: boolean;
   /** Whoever is signed in when it is left out. */
   userId?: string | null;
   /** Opens a row; without it, the row's page is opened in the app. */
@@ -30,7 +32,7 @@ export interface SessionProps extends DatabaseProps {
 export interface HostState extends SessionProps {
   /** As it was found or set up; null until then. */
   database: DatabaseRecord | null;
-  /** Keys of the block's properties that were saved here: the page's copy of the block may be older. */
+  /** Keys of the block's properties that were saved since it was opened: the page's copy of the block may be older. */
   saved: JsonRecord;
 }
 

@@ -1,0 +1,247 @@
+import type { Page } from '@playwright/test';
+import { mergePageChildrenIntoContent } from '../src/shared/pageRecords';
+import type { EditorBlock, PageRecord } from '../src/shared/records';
+import { runsToText } from '../src/shared/textRuns';
+import { expect, type Person, signIn, signInWithForm, test } from './fixtures';
+import { asksBeforeLeaving, cellOf, createPage, createTable, storedRows, waitUntilSaved } from './testData';
+
+/* Moments in which an edit could get lost, or land where it was not meant. */
+
+const open = (page: Page, id: string) => page.goto(`/files/editor/${id}`);
+
+async function storedBlocks(person: Person, id: string): Promise<EditorBlock[]> {
+  const loaded = await person.api<PageRecord>(`/v1/pages/${id}?include=children`);
+  return JSON.parse(mergePageChildrenIntoContent(loaded, loaded.children).content ?? '[]');
+}
+const storedLines = async (person: Person, id: string) =>
+  (await storedBlocks(person, id)).map(({ children }) => runsToText(children)).join(' / ');
+
+async function typeAfter(page: Page, line: string, text: string): Promise<void> {
+  await page.getByText(line, { exact: true }).click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(text);
+}
+
+test('a reload in mid-typing stores the whole edit or none of it', async ({ page, person }) => {
+  const id = await createPage(person, 'Letter', ['first']);
+  await open(page, id);
+  await typeAfter(page, 'first', '\nbase');
+  await waitUntilSaved(page);
+  await page.keyboard.press('Shift+Tab');
+  await page.keyboard.type(' one two three\nnew line');
+  await expect(page.getByText('base one two three')).toBeVisible();
+  // Only the first write gets through before the window is gone.
+  let writes = 0;
+  await page.route(/\/(api|rest)\/v1\/(pages|blocks)/, (route) => {
+    if (route.request().method() !== 'GET') writes += 1;
+    return writes > 1 ? route.abort() : route.continue();
+  });
+  page.on('dialog', (dialog) => setTimeout(() => void dialog.accept(), 300));
+  await page.reload();
+  expect(['first / base', 'first / base one two three / new line']).toContain(await storedLines(person, id));
+});
+
+test('saving resumes within five seconds of the server coming back', async ({ page, person, server }) => {
+  const id = await createPage(person, 'Letter', ['Dear Ada']);
+  await page.clock.install();
+  await open(page, id);
+  await page.getByText('Dear Ada').click();
+  await server.restart(async () => {
+    await page.keyboard.type('!');
+    for (let step = 0; step < 9; step += 1) {
+      await page.clock.fastForward(5000);
+      await page.waitForTimeout(100);
+    }
+    await expect(page.getByText('Error saving')).toBeVisible();
+  });
+  await expect(page.getByText('Error saving')).toBeHidden({ timeout: 5000 });
+  expect(await storedLines(person, id)).toContain('!');
+});
+
+test('pages in the trash say so, take no edits and are offered nowhere', async ({ page, person }) => {
+  const top = await createPage(person, 'Garden', ['Beds']);
+  const middle = await createPage(person, 'Roses', ['Red'], { parent_id: top });
+  const below = await createPage(person, 'Thorns', ['Sharp'], { parent_id: middle });
+  await createPage(person, '', [], {
+    title: undefined,
+    properties: { title: [{ text: { content: 'Thorough notes' } }] },
+  });
+  await open(page, middle);
+  const row = page.getByRole('complementary').locator(`a[href$="${middle}"]`).first();
+  await row.hover();
+  await row.locator('..').getByRole('button', { name: 'Page actions' }).click();
+  await page.getByRole('menuitem', { name: 'Delete' }).click();
+  await page.getByRole('button', { name: /Move to trash/i }).click();
+  await expect(page).toHaveURL(new RegExp(top));
+
+  await typeAfter(page, 'Beds', ' @Thor');
+  await expect(page.getByRole('option', { name: /Thorough notes/ })).toBeVisible();
+  await expect(page.getByRole('option', { name: /Thorns/ })).toHaveCount(0);
+  await page.keyboard.press('Escape');
+  await waitUntilSaved(page);
+
+  await open(page, below);
+  await expect(page.getByText('This page is in the trash')).toBeVisible();
+  await typeAfter(page, 'Sharp', 'er');
+  await expect(page.getByText('Sharp', { exact: true })).toBeVisible();
+  await page.getByRole('button', { name: 'Restore' }).click();
+  await expect(page.getByText('This page is in the trash')).toBeHidden();
+  await typeAfter(page, 'Sharp', 'est');
+  await expect.poll(() => storedLines(person, below)).toBe('Sharpest');
+
+  await person.api(`/v1/pages/${top}`, undefined, 'DELETE');
+  await expect(page.getByText('This page is in the trash')).toBeVisible();
+});
+
+test('text in an open or failed cell is guarded, stays readable and is sent later', async ({
+  page,
+  person,
+  context,
+}) => {
+  const { id, rowIds } = await createTable(person, 'Tasks', 2);
+  await open(page, id);
+  const note = cellOf(page, rowIds[0], 'note');
+  await note.getByRole('textbox').click();
+  await page.keyboard.type('one');
+  expect(await asksBeforeLeaving(page)).toBe(true);
+  await page.keyboard.press('Shift+Enter');
+  await page.keyboard.type('two');
+  await context.setOffline(true);
+  await page.keyboard.press('Enter');
+  await expect(note).toHaveClass(/is-save-failed/);
+  await expect(note.getByRole('textbox')).toHaveValue('one\ntwo');
+  expect(await asksBeforeLeaving(page)).toBe(true);
+  await context.setOffline(false);
+  await waitUntilSaved(page);
+  expect((await storedRows(person, id)).map(({ properties }) => properties.note)).toEqual(['one\ntwo', undefined]);
+});
+
+test('keys lead through a long table without changing or adding anything', async ({ page, person }) => {
+  const { id, rowIds } = await createTable(person, 'Tasks', 102);
+  await open(page, id);
+  const amount = (index: number) => cellOf(page, rowIds[index], 'amount');
+  await amount(4).getByRole('button').first().click();
+  await page.keyboard.type('1-2\n');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.type('40');
+  await page.keyboard.press('ArrowDown');
+  await expect(amount(6).getByRole('spinbutton')).toBeFocused();
+  await page.locator('.notion-db-new-row').scrollIntoViewIfNeeded();
+  await amount(99).getByRole('button').first().click();
+  await page.keyboard.press('ArrowDown');
+  await expect(amount(100).getByRole('spinbutton')).toBeFocused();
+  await page.keyboard.press('Escape');
+  await waitUntilSaved(page);
+  const rows = await storedRows(person, id);
+  expect(rows).toHaveLength(102);
+  expect(rows.slice(4, 7).map(({ properties }) => properties.amount)).toEqual([5, 40, 7]);
+
+  const short = await createTable(person, 'Short', 2);
+  await open(page, short.id);
+  await cellOf(page, short.rowIds[0], 'title').locator('.title-cell-name').focus();
+  const isInTable = () => page.evaluate(() => document.activeElement?.closest('tbody') != null);
+  for (let presses = 0; presses < 60 && (await isInTable()); presses += 1) await page.keyboard.press('Tab');
+  expect(await isInTable()).toBe(false);
+  expect(await storedRows(person, short.id)).toHaveLength(2);
+});
+
+test('an inline database is duplicated whole, and moves with cut and paste', async ({ page, person, context }) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  const [from, to] = [await createPage(person, 'From', ['Above']), await createPage(person, 'To', ['Here'])];
+  const { id } = await createTable(person, 'Tasks', 2, { parent_id: from });
+  await open(page, from);
+  const blockAction = async (name: RegExp) => {
+    const block = page.locator(`#block-${id}`);
+    await block.getByRole('button', { name: /Edit database name/ }).hover();
+    await page.locator(`[data-block-id="${id}"]`).getByRole('button', { name: 'Open block actions' }).first().click();
+    await page.getByRole('menuitem', { name }).click();
+  };
+  await blockAction(/^Duplicate/);
+  await expect(page.getByText('Row 2', { exact: true })).toHaveCount(2);
+  await waitUntilSaved(page);
+  const copyId = (await storedBlocks(person, from))[2]?.id ?? '';
+  expect(await person.api(`/v1/pages/${copyId}`)).toMatchObject({ parent_id: from });
+
+  const [start, end] = [await page.getByText('Above').boundingBox(), await page.locator(`#block-${id}`).boundingBox()];
+  if (!start || !end) throw new Error('The blocks are not on screen.');
+  await page.mouse.move(end.x + 4, start.y + 10);
+  await page.mouse.down();
+  await page.mouse.move(end.x + 8, end.y + 20, { steps: 4 });
+  await page.mouse.up();
+  await expect(page.getByText('2 blocks selected')).toBeVisible();
+  await page.keyboard.press('Control+x');
+  await expect(page.getByText('Database moved to trash')).toBeVisible();
+  await page.getByRole('link', { name: 'To', exact: true }).first().click();
+  await typeAfter(page, 'Here', '\n');
+  await page.keyboard.press('Control+v');
+  await expect(page.getByText('Row 2', { exact: true })).toHaveCount(1);
+  await expect.poll(() => person.api(`/v1/pages/${id}`)).toMatchObject({ parent_id: to, in_trash: false });
+
+  await page.getByRole('button', { name: 'More options' }).first().click();
+  await page.getByRole('menuitem', { name: 'Duplicate' }).click();
+  await expect(page.getByLabel('Page title')).toHaveValue('To copy');
+  await page.getByRole('textbox', { name: 'Note on Row 1' }).fill('only in the copy');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Escape');
+  await waitUntilSaved(page);
+  expect(JSON.stringify(await storedRows(person, id))).not.toContain('only in the copy');
+});
+
+test('a table follows its own edits and those of another window, and a locked one takes no rows', async ({
+  page,
+  person,
+  browser,
+  baseURL,
+}) => {
+  const { id, rowIds } = await createTable(person, 'Tasks', 3);
+  const byAmount = { id: 'a', property_id: 'amount', direction: 'asc' };
+  const query = {
+    filter: [],
+    sorts: [byAmount],
+    groups: [{ id: 'g', property_id: 'due', property_type: 'date', direction: 'asc' }],
+  };
+  await person.api(`/database-views/${id}`, {
+    database_id: id,
+    name: 'Table',
+    view_type: 'table',
+    query,
+    is_default: true,
+  });
+  const content = JSON.stringify([{ id: crypto.randomUUID(), type: 'database_embed', database_id: id }]);
+  const second = await (await browser.newContext({ baseURL })).newPage();
+  await signIn(second, person);
+  await open(second, await createPage(person, 'Linked', [], { content }));
+  await expect(second.getByRole('button', { name: 'Group 1' })).toBeVisible();
+
+  await open(page, id);
+  await page.getByLabel('Page title').fill('Chores');
+  await page.getByRole('region', { name: 'Database' }).getByRole('button', { name: 'Add description' }).click();
+  await page.keyboard.type('For the weekend');
+  await cellOf(page, rowIds[0], 'amount').getByRole('button').first().click();
+  await page.keyboard.type('9\n');
+  await expect(page.locator('.title-cell-name')).toHaveText(['Row 2', 'Row 3', 'Row 1'], { timeout: 5000 });
+  await expect(second.getByRole('button', { name: 'Edit database name: Chores' })).toBeVisible();
+  await expect(second.getByText('For the weekend')).toBeVisible();
+  await person.api(`/database-schema/${id}/due`, undefined, 'DELETE');
+  await expect(second.getByRole('button', { name: 'Group 1' })).toBeHidden();
+  await second.context().close();
+
+  await person.api(`/v1/pages/${id}`, { properties: { is_locked: true } }, 'PUT');
+  await expect(page.getByLabel('Page title')).not.toBeEditable();
+  await page.getByRole('main').getByRole('button', { name: 'New page' }).first().click();
+  await expect(page.getByText('This page is read-only')).toBeVisible();
+  expect(await storedRows(person, id)).toHaveLength(3);
+});
+
+test('a link that is opened right after signing out leads to its page', async ({ page, person }) => {
+  const id = await createPage(person, 'Letter', ['Dear Ada']);
+  await page.getByRole('button', { name: 'User menu' }).click();
+  await page.getByRole('menuitem', { name: /Log out/ }).click();
+  await expect(page.getByText('You are signed out')).toBeVisible();
+  await open(page, id);
+  await page
+    .getByRole('button', { name: /Continue|Sign in/ })
+    .first()
+    .click();
+  await signInWithForm(page, person, new RegExp(id));
+});

@@ -1,0 +1,78 @@
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { copyBlocks } from '../../../src/shared/copyBlocks';
+import type { DatabaseRow, SchemaProperty } from '../../../src/shared/databaseTypes';
+import type { EditorBlock, PageRecord } from '../../../src/shared/records';
+import { startTestServer, type TestServer, type TestUser } from '../../testing';
+
+let server: TestServer;
+let anna: TestUser;
+
+beforeAll(async () => {
+  server = await startTestServer();
+  anna = await server.signUp('anna@example.com');
+}, 60_000);
+afterAll(() => server.close());
+
+const create = (fields: object, user = anna) => user.send<PageRecord>('POST', '/v1/pages', fields);
+const load = (id: string) => anna.send<PageRecord>('GET', `/v1/pages/${id}?include=children`);
+const blocksOf = ({ content }: PageRecord): EditorBlock[] => JSON.parse(content ?? '[]');
+const addProperty = (database_id: string, property_id: string, property_type: string, property_config = {}) =>
+  anna.send('POST', '/database-schema', { database_id, property_id, property_type, property_config });
+const rowsOf = async (databaseId: string, user = anna) =>
+  (await user.send<{ rows: DatabaseRow[] }>('POST', '/v1/database-query', { scope: 'database', databaseId })).rows;
+
+async function createTasks(parent_id?: string) {
+  const tasks = await create({ title: 'Tasks', type: 'database', parent_id });
+  await addProperty(tasks.id, 'number', 'unique_id');
+  await addProperty(tasks.id, `after-${tasks.id}`, 'relation', { database_id: tasks.id });
+  const rows: PageRecord[] = [];
+  for (const [position, title] of ['Dig', 'Sow'].entries()) {
+    const content = [{ id: `text-${tasks.id}-${title}`, type: 'paragraph', children: [{ text: `About ${title}` }] }];
+    const properties = { number: { type: 'unique_id', number: position + 1 } };
+    rows.push(await create({ title, type: 'database_row', database_id: tasks.id, position, content, properties }));
+  }
+  const pairs = [{ from_page_id: rows[1]?.id, to_page_id: rows[0]?.id }];
+  await anna.send('POST', '/database-schema/relations/links', {
+    property_id: `after-${tasks.id}`,
+    action: 'add',
+    pairs,
+  });
+  return { tasks, rows };
+}
+
+it('gives the copy of a page its own inline database, with columns, rows, their text and their links', async () => {
+  const page = await create({ title: 'Garden' });
+  const { tasks, rows } = await createTasks(page.id);
+  const copy = await create({ title: 'Garden copy', content: copyBlocks([{ id: tasks.id, type: 'database' }]) });
+  const copyId = blocksOf(copy)[0]?.id ?? '';
+
+  expect(await load(copyId)).toMatchObject({ title: 'Tasks', parent_id: copy.id });
+  const { schemas } = await anna.send<{ schemas: SchemaProperty[] }>('GET', `/database-schema/${copyId}`);
+  expect(schemas).toMatchObject([{ property_type: 'unique_id' }, { property_config: { database_id: copyId } }]);
+  const [dig, sow] = await Promise.all((await rowsOf(copyId)).map(({ id }) => load(id)));
+  expect([dig?.title, sow?.title]).toEqual(['Dig', 'Sow']);
+  expect(sow?.content).toContain('About Sow');
+  expect(sow?.content).not.toContain(`text-${tasks.id}`);
+  const { data: links } = await anna.client.from('relation_links').select('to_page_id').eq('from_page_id', sow?.id);
+  expect(links).toEqual([{ to_page_id: dig?.id }]);
+  expect((await rowsOf(tasks.id)).map(({ id }) => id)).toEqual(rows.map(({ id }) => id));
+});
+
+it('copies a database once when the save is repeated, also into one of its own rows', async () => {
+  const { tasks, rows } = await createTasks();
+  const [block] = copyBlocks([{ id: tasks.id, type: 'database' }]);
+  const patch = { content: [block], block_changes: { upsert: [block], remove: [] } };
+  for (let time = 0; time < 2; time += 1) await anna.send('PUT', `/v1/pages/${rows[0]?.id}`, patch);
+  expect(await rowsOf(block?.id ?? '')).toHaveLength(2);
+});
+
+it('copies a database page for its owner and for nobody else, and numbers the copy of a row anew', async () => {
+  const { tasks, rows } = await createTasks();
+  const fields = { title: 'Tasks copy', type: 'database', properties: { _copyOf: tasks.id } };
+  expect(await rowsOf((await create(fields)).id)).toHaveLength(2);
+  const ben = await server.signUp('ben@example.com');
+  expect(await rowsOf((await create(fields, ben)).id, ben)).toEqual([]);
+
+  const row = await create({ type: 'database_row', database_id: tasks.id, properties: rows[0]?.properties });
+  expect(row.properties.number).toMatchObject({ number: 3 });
+});
