@@ -6,6 +6,8 @@ import { benchImport } from './import';
 import { type Bench, type Figure, report } from './measure';
 import { benchOpenPages } from './openPages';
 import { benchRowQuery } from './rowQuery';
+import { benchSaves } from './saves';
+import { benchSearch } from './search';
 import { benchTable } from './table';
 import { benchWorkspace } from './workspace';
 
@@ -18,6 +20,8 @@ const areas: Record<string, Bench> = {
   images: benchImages,
   openPages: benchOpenPages,
   rowQuery: benchRowQuery,
+  saves: benchSaves,
+  search: benchSearch,
   table: benchTable,
   workspace: benchWorkspace,
 };

@@ -3,7 +3,8 @@ export interface Figure {
   name: string;
   value: number;
   unit: string;
-  budget: number;
+  /** Absent for a figure that is only reported. */
+  budget?: number;
 }
 
 /** What an area's file in this folder exports. */
@@ -32,8 +33,8 @@ export function median(values: readonly number[]): number {
 export function report(figures: readonly Figure[]): boolean {
   const width = Math.max(...figures.map((figure) => figure.name.length));
   for (const { name, value, unit, budget } of figures) {
-    const verdict = value <= budget ? 'ok' : 'OVER BUDGET';
-    console.log(`${name.padEnd(width)}  ${value.toFixed(1).padStart(9)} ${unit}  of ${budget}  ${verdict}`);
+    const verdict = budget === undefined ? '' : `of ${budget}  ${value <= budget ? 'ok' : 'OVER BUDGET'}`;
+    console.log(`${name.padEnd(width)}  ${value.toFixed(1).padStart(9)} ${unit}  ${verdict}`);
   }
-  return figures.every((figure) => figure.value <= figure.budget);
+  return figures.every(({ value, budget }) => budget === undefined || value <= budget);
 }

@@ -1,7 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { startTestServer, type TestUser } from '../server/testing';
+import type { TestUser } from '../server/testing';
 import { makeRows, schema } from './engineRows';
 import { type Figure, measure } from './measure';
+import { measureBesideSaves, openWindow } from './otherSaves';
+import { type Write, withRestartedServer } from './restartedServer';
 
 const FILTER = {
   operator: 'and',
@@ -19,62 +21,64 @@ async function queryRows(user: TestUser, databaseId: string): Promise<void> {
   const query = { scope: 'database', databaseId, search: '', filters: FILTER, sorts: SORTS, groups: [], limit: 100 };
   const reply = await user.api('/v1/database-query', {
     method: 'POST',
-    body: { ...query, timezoneOffsetMinutes: -60 },
+    body: { ...query, timezoneOffsetMinutes: -60, timeZone: 'Europe/Berlin' },
   });
   const { rows } = await reply.json();
   if (rows.length !== 100) throw new Error(`The row query gave ${rows.length} rows.`);
+  return rows[0].id;
 }
 
-/** The first page of a filtered and sorted database over HTTP: asked for the first time, again, and after a change. */
-export async function benchRowQuery(): Promise<Figure[]> {
-  const server = await startTestServer({ settings: {} });
-  try {
-    const user = await server.signUp('rows@example.com');
-    const figures: Figure[] = [];
-    for (const [count, budget, firstBudget] of [
-      [10_000, 150, 1000],
-      [100_000, 1000, 6000],
-    ] as const) {
-      const reply = await user.api('/v1/pages', { method: 'POST', body: { title: 'Tasks', type: 'database' } });
-      const { id } = await reply.json();
-      await user.api(`/database-schema/${id}/reorder`, { method: 'PUT', body: { properties: schema } });
-      const rows = makeRows(count).map(({ properties, created_at }) => ({ properties, created_at }));
-      for (let start = 0; start < count; start += 5000) {
-        await server.context.database.asUser({ userId: user.id, email: null }, (sql) =>
-          sql.query(
-            `insert into talvo_mindra.blocks (type, database_id, parent_id, properties, created_at)
-             select 'database_row', $1, $1, properties, created_at
-             from jsonb_to_recordset($2::jsonb) as row (properties jsonb, created_at timestamptz)`,
-            [id, JSON.stringify(rows.slice(start, start + 5000))],
-          ),
-        );
-      }
-      // Connections that idled away while the rows were stored close now, not under the next request.
-      await sleep(100);
-      const name = `first page of ${count.toLocaleString('en')} rows`;
-      const begun = performance.now();
-      await queryRows(user, id);
-      figures.push({
-        name: `${name}, never asked before`,
-        value: performance.now() - begun,
-        unit: 'ms',
-        budget: firstBudget,
-      });
-      figures.push(await measure(name, budget, () => queryRows(user, id)));
-      const changeAndQuery = async () => {
-        await server.context.database.asUser({ userId: user.id, email: null }, (sql) =>
-          sql.query(
-            `update talvo_mindra.blocks set properties = properties || '{"amount": 1}'
-             where id = (select id from talvo_mindra.blocks where database_id = $1 limit 1)`,
-            [id],
-          ),
-        );
-        await queryRows(user, id);
-      };
-      figures.push(await measure(`${name}, after a change`, budget, changeAndQuery));
-    }
-    return figures;
-  } finally {
-    await server.close();
+async function createDatabase(user: TestUser, write: Write, count: number): Promise<string> {
+  const { id } = await user.send<{ id: string }>('POST', '/v1/pages', { title: 'Tasks', type: 'database' });
+  await user.send('PUT', `/database-schema/${id}/reorder`, { properties: schema });
+  const rows = makeRows(count).map(({ properties, created_at }) => ({ properties, created_at }));
+  for (let start = 0; start < count; start += 2000) {
+    await write((sql) =>
+      sql.query(
+        `insert into talvo_mindra.blocks (type, database_id, parent_id, properties, created_at)
+         select 'database_row', $1, $1, properties, created_at
+         from jsonb_to_recordset($2::jsonb) as row (properties jsonb, created_at timestamptz)`,
+        [id, JSON.stringify(rows.slice(start, start + 2000))],
+      ),
+    );
   }
+  return id;
 }
+
+async function measureFirstPage(user: TestUser, other: TestUser, id: string, count: string, budget: number) {
+  const name = `first page of ${count} rows`;
+  const first = await measureBesideSaves(`${name}, never asked before`, budget, other, () => ask(user, id));
+  // Meanwhile the server reads the values that the first query had no need of.
+  const loading = await measureBesideSaves('  pause', undefined, other, () => sleep(1000 + 4 * budget));
+  const rowId = await ask(user, id);
+  const changeAndAsk = async () => {
+    await user.send('PUT', `/v1/pages/${rowId}`, { properties: { amount: Math.random() } });
+    await ask(user, id);
+  };
+  return [
+    ...first,
+    ...loading.slice(1).map((figure) => ({ ...figure, name: '  the same while the other values are cached' })),
+    await measure(name, budget, () => ask(user, id)),
+    await measure(`${name}, after a change`, budget, changeAndAsk),
+  ];
+}
+
+/** The first page of a filtered and sorted database over HTTP: after a start, again, and after a change; then its deletion. */
+export const benchRowQuery = (): Promise<Figure[]> =>
+  withRestartedServer(
+    async (user, write) => ({
+      small: await createDatabase(user, write, 10_000),
+      large: await createDatabase(user, write, 100_000),
+    }),
+    async ({ small, large }, user, other) => {
+      const figures = [
+        ...(await measureFirstPage(user, other, small, '10,000', 150)),
+        ...(await measureFirstPage(user, other, large, '100,000', 1000)),
+      ];
+      const closeWindow = await openWindow(user);
+      const remove = () => user.send('DELETE', `/v1/pages/${large}?permanent=true`);
+      figures.push(...(await measureBesideSaves('deleting 100,000 rows, a window open', undefined, other, remove)));
+      await closeWindow();
+      return figures;
+    },
+  );

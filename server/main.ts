@@ -1,10 +1,15 @@
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { moveToPostgres } from './moveToPostgres';
 import { startServer } from './server';
 
 const { PORT = '5024', HOST = '127.0.0.1', DATA_DIR = 'data' } = process.env;
 
 try {
+  if (process.argv[2] === 'move-to-postgres') {
+    console.log(`Copied ${await moveToPostgres(resolve(DATA_DIR), process.env.DATABASE_URL)} rows.`);
+    process.exit(0);
+  }
   const server = await startServer({
     port: Number(PORT),
     host: HOST,

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { connect } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestServer, type TestServer, type TestUser } from './testing';
@@ -14,6 +15,12 @@ beforeAll(async () => {
   ada = await server.signUp('ada@example.com');
   eve = await server.signUp('eve@example.com');
   await ada.client.from('blocks').insert({ id: 'diary', type: 'page', properties: { title: 'Diary' } });
+  await ada.client.from('teamspaces').insert({ id: 'family', name: 'Family' });
+  await eve.client.from('blocks').insert([
+    { id: 'plot', type: 'page' },
+    { id: 'step', type: 'page', parent_id: 'plot' },
+  ]);
+  await eve.client.from('comments').insert({ id: 'remark', block_id: 'plot', page_id: 'plot', content: 'Boo' });
   await ada.client.from('user_settings').insert({ user_id: ada.id, settings: { theme: 'dark' } });
   await ada.client.from('user_api_keys').insert({ user_id: ada.id, provider: 'claude', api_key: 'sk-1' });
   await ada.client.storage.from('talvo-mindra-media').upload(`${ada.id}/photo.png`, 'pixels');
@@ -69,6 +76,12 @@ const forge = (token: string, claims: Record<string, unknown>, header?: unknown)
 const media = (user: TestUser) => user.client.storage.from('talvo-mindra-media');
 const read = (token: string) =>
   fetch(`${server.address}/api/v1/pages`, { headers: { Authorization: `Bearer ${token}` } });
+
+const changeEvesPage = (values: object) => rowsOf(eve.client.from('blocks').update(values).eq('id', 'plot'));
+const nested = (open: string, depth: number, close: string, core = '') =>
+  open.repeat(depth) + core + close.repeat(depth);
+const readAsVisitor = async (query: string) =>
+  (await (await fetch(`${server.address}/rest/v1/blocks?${query}`)).json()).code;
 
 type Refusal = [attempt: string, () => Promise<unknown>, refusal: unknown];
 type Call = [method: string, path: string, body?: Record<string, unknown>];
@@ -160,6 +173,64 @@ test.each<Refusal>([
       ),
     '42501',
   ],
+  [
+    'a page without an owner',
+    () => rowsOf(eve.client.from('blocks').insert({ type: 'page', created_by: null })),
+    '42501',
+  ],
+  [
+    'a teamspace without an owner',
+    () => rowsOf(eve.client.from('teamspaces').insert({ name: 'All', created_by: null })),
+    '42501',
+  ],
+  ['giving a page up to everybody', () => changeEvesPage({ created_by: null }), '42501'],
+  [
+    "a row in another's database",
+    () => rowsOf(eve.client.from('blocks').insert({ type: 'database_row', database_id: 'diary' })),
+    '23503',
+  ],
+  ["moving a row into another's database", () => changeEvesPage({ database_id: 'diary' }), '23503'],
+  ["moving a page into another's teamspace", () => changeEvesPage({ teamspace_id: 'family' }), '23503'],
+  ['moving a page below its own subpage', () => changeEvesPage({ parent_id: 'step' }), 'P0001'],
+  [
+    "moving a comment to another's page",
+    () => rowsOf(eve.client.from('comments').update({ page_id: 'diary' }).eq('id', 'remark')),
+    '42501',
+  ],
+  [
+    "another's address in one's profile",
+    () => rowsOf(eve.client.from('profiles').update({ email: ada.email }).eq('id', eve.id)),
+    '42501',
+  ],
+  [
+    'a value that cannot be made a text',
+    () =>
+      statusOf(
+        eve.api('/v1/database-query', { method: 'POST', body: { scope: 'workspace', search: { toString: 1 } } }),
+      ),
+    400,
+  ],
+  [
+    'an id too long for its index',
+    () => statusOf(eve.api('/v1/blocks', { method: 'POST', body: { id: randomBytes(4500).toString('hex') } })),
+    400,
+  ],
+  [
+    'JSON nested 200,000 deep inside a text',
+    () =>
+      rowsOf(
+        eve.client.rpc('sync_block_content', {
+          p_source_block_id: 'plot',
+          p_content: nested('[', 200_000, ']'),
+          p_properties: null,
+        }),
+      ),
+    'too_deep',
+  ],
+  ["a visitor's filter of 14,000 brackets", () => readAsVisitor(`properties=cs.${'['.repeat(14_000)}`), 'too_deep'],
+  ['groups nested 2,000 deep', () => readAsVisitor(`or=(${nested('or(', 2000, ')', 'id.eq.1')})`), 'PGRST100'],
+  ['linked tables seven deep', () => readAsVisitor(`select=${nested('parent_id(', 7, ')', 'id')}`), 'PGRST100'],
+  ['a thousand linked tables', () => readAsVisitor(`select=${Array(1000).fill('parent_id(id)')}`), 'PGRST100'],
   ['no token', () => statusOf(fetch(`${server.address}/api/v1/pages`)), 401],
   ["a token with another's id in it", () => statusOf(read(forge(eve.accessToken, { sub: ada.id }))), 401],
   [

@@ -1,8 +1,11 @@
+import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import { mkdir, mkdtemp, rename, rm, stat } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { createInterface } from 'node:readline';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createClient } from '@supabase/supabase-js';
 import pg from 'pg';
@@ -104,32 +107,63 @@ export async function startTestServer(options: Partial<ServerOptions> = {}): Pro
       });
       const session = await reply.json();
       if (!session.access_token) throw new Error(`No account for ${email}: ${JSON.stringify(session)}`);
-      const api: TestUser['api'] = (path, { method = 'GET', body, headers } = {}) =>
-        fetch(`${server.address}/api${path}`, {
-          method,
-          headers: {
-            Authorization: `Bearer ${session.access_token}`,
-            ...(body === undefined ? {} : { 'Content-Type': 'application/json' }),
-            ...headers,
-          },
-          ...(body === undefined ? {} : { body: JSON.stringify(body) }),
-        });
-      return {
-        id: session.user.id,
-        email,
-        accessToken: session.access_token,
-        refreshToken: session.refresh_token,
-        client: connect(server.address, session.access_token),
-        api,
-        async send(method, path, body) {
-          const reply = await api(path, { method, body });
-          const answer = await reply.json();
-          if (reply.status >= 300) throw new Error(`${method} ${path}: ${reply.status} ${JSON.stringify(answer)}`);
-          return answer;
-        },
-      };
+      const { user, access_token: accessToken, refresh_token: refreshToken } = session;
+      return actAt(server.address, { id: user.id, email, accessToken, refreshToken });
     },
   };
+}
+
+type TestSession = Pick<TestUser, 'id' | 'email' | 'accessToken' | 'refreshToken'>;
+
+/** A signed-in user at a server's address: the same session works in another process, or after a restart. */
+export function actAt(address: string, { id, email, accessToken, refreshToken }: TestSession): TestUser {
+  const api: TestUser['api'] = (path, { method = 'GET', body, headers } = {}) =>
+    fetch(`${address}/api${path}`, {
+      method,
+      headers: {
+        Authorization: `Bearer ${accessToken}`,
+        ...(body === undefined ? {} : { 'Content-Type': 'application/json' }),
+        ...headers,
+      },
+      ...(body === undefined ? {} : { body: JSON.stringify(body) }),
+    });
+  return {
+    id,
+    email,
+    accessToken,
+    refreshToken,
+    client: connect(address, accessToken),
+    api,
+    async send(method, path, body) {
+      const reply = await api(path, { method, body });
+      const answer = await reply.json();
+      if (reply.status >= 300) throw new Error(`${method} ${path}: ${reply.status} ${JSON.stringify(answer)}`);
+      return answer;
+    },
+  };
+}
+
+export interface ServerProcess {
+  address: string;
+  stop(signal?: NodeJS.Signals): Promise<unknown>;
+}
+
+/** The built server in a process of its own. */
+export async function startServerProcess(settings: Record<string, string>): Promise<ServerProcess> {
+  const child = spawn(process.execPath, ['dist/server/main.js'], {
+    env: { ...process.env, DATABASE_URL: '', PORT: '0', ...settings },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  const ended = once(child, 'exit');
+  const stop = (signal?: NodeJS.Signals) => {
+    child.kill(signal);
+    return ended;
+  };
+  for await (const line of createInterface({ input: child.stdout })) {
+    const address = /ready at (\S+)/.exec(line)?.[1];
+    if (address) return { address, stop };
+  }
+  throw new Error('The server ended before it was ready.');
 }
 
 const exists = (path: string) =>

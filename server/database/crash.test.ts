@@ -1,4 +1,3 @@
-import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -6,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { silentLog } from '../log';
 import { startServer } from '../server';
-import { preparedDatabase } from '../testing';
+import { preparedDatabase, type ServerProcess, startServerProcess } from '../testing';
 import { ensureDatabaseFolder } from './databaseFolder';
 
 /** More rounds for a longer proof: CRASH_ROUNDS=10. */
@@ -14,28 +13,20 @@ const ROUNDS = Number(process.env.CRASH_ROUNDS ?? 2);
 const WRITERS = 4;
 
 let folder: string;
-let server: ChildProcess | undefined;
+let server: ServerProcess | undefined;
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'workspace-crash-'));
   await ensureDatabaseFolder(join(folder, 'database'), await preparedDatabase());
 }, 60_000);
 afterAll(async () => {
-  server?.kill('SIGKILL');
+  await server?.stop('SIGKILL');
   await rm(folder, { recursive: true, force: true });
 });
 
 async function start(): Promise<string> {
-  const child = spawn(process.execPath, ['dist/server/main.js'], {
-    env: { ...process.env, PORT: '0', DATA_DIR: folder },
-    stdio: ['ignore', 'pipe', 'inherit'],
-  });
-  server = child;
-  for await (const output of child.stdout) {
-    const address = /ready at (\S+)/.exec(String(output))?.[1];
-    if (address) return address;
-  }
-  throw new Error('The server did not start.');
+  server = await startServerProcess({ DATA_DIR: folder });
+  return server.address;
 }
 
 test('a killed server starts again by itself and has every write that it acknowledged', async () => {
@@ -64,7 +55,7 @@ test('a killed server starts again by itself and has every write that it acknowl
     });
     const enough = acknowledged.size + 30 + 7 * round;
     while (acknowledged.size < enough) await sleep(1);
-    server?.kill('SIGKILL');
+    await server?.stop('SIGKILL');
     await Promise.all(writers);
 
     address = await start();

@@ -3,11 +3,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { inspect } from 'node:util';
 import { PGlite } from '@electric-sql/pglite';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { preparedDatabase } from '../testing';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { postgresSettings, preparedDatabase, TEST_POSTGRES } from '../testing';
 import { type Database, DatabaseBusyError, databaseFault, type RowChange } from './database';
 import { ensureDatabaseFolder } from './databaseFolder';
 import { openEmbeddedDatabase } from './embeddedDatabase';
+import { openExternalDatabase } from './externalDatabase';
 import { runMaintenance } from './maintenance';
 
 const ada = { userId: '00000000-0000-4000-8000-00000000000a', email: null };
@@ -19,8 +20,13 @@ const changes: RowChange[] = [];
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'workspace-database-'));
-  await ensureDatabaseFolder(join(folder, 'database'), await preparedDatabase());
-  database = await openEmbeddedDatabase(join(folder, 'database'), { requestTimeoutMs: 500 });
+  const options = { requestTimeoutMs: 3000, onBackgroundError: () => {} };
+  if (TEST_POSTGRES) {
+    database = await openExternalDatabase((await postgresSettings(folder, TEST_POSTGRES)).DATABASE_URL, options);
+  } else {
+    await ensureDatabaseFolder(join(folder, 'database'), await preparedDatabase());
+    database = await openEmbeddedDatabase(join(folder, 'database'), options);
+  }
   await database.asService(async (sql) => {
     await sql.query('create table talvo_mindra.notes (id int primary key, owner uuid default auth.uid(), body text)');
     await sql.query('alter table talvo_mindra.notes enable row level security');
@@ -31,6 +37,7 @@ beforeAll(async () => {
 }, 60_000);
 beforeEach(async () => {
   await database.asService((sql) => sql.query('delete from talvo_mindra.notes'));
+  await database.catchUp();
   changes.length = 0;
 });
 afterAll(async () => {
@@ -49,6 +56,7 @@ test('each committed change is announced once, in order, with its whole rows', a
     await sql.query('update talvo_mindra.notes set id = id + 10');
     await sql.query('delete from talvo_mindra.notes where id = 11');
   });
+  await database.catchUp();
   expect(changes.map(({ type, old, record }) => [type, old?.id, record?.id])).toEqual([
     ['INSERT', undefined, 1],
     ['INSERT', undefined, 2],
@@ -72,6 +80,7 @@ test('what was undone is not announced, and neither is what a part of a transact
     await sql.query('rollback to here');
     await sql.query("insert into talvo_mindra.notes values (3, $1, 'kept')", [ada.userId]);
   });
+  await database.catchUp();
   expect(changes.map(({ record }) => record?.id)).toEqual([3]);
 });
 
@@ -106,12 +115,29 @@ test('a request that holds the database too long is undone, and the next one has
   expect(await next).toEqual([]);
 });
 
+test('a statement that never ends is stopped, and what was committed before it is still there', async () => {
+  await write(1);
+  const endless = database.asUser(ada, async (sql) => {
+    await sql.query('delete from talvo_mindra.notes');
+    await sql.query('select count(*) from generate_series(1, 100000) one, generate_series(1, 100000) other');
+  });
+  await expect(endless).rejects.toThrow('took too long');
+  const read = () => database.asUser(ada, (sql) => sql.query('select id from talvo_mindra.notes'));
+  expect(await vi.waitFor(read, 40_000)).toEqual([{ id: 1 }]);
+}, 60_000);
+
+test('JSON too deep for the stack fails its own statement and no other; a list is sent as what its place expects', async () => {
+  const run = (text: string, ...values: unknown[]) => database.asUser(ada, (sql) => sql.query(text, values));
+  await expect(run('select $1::jsonb', '['.repeat(200_000) + ']'.repeat(200_000))).rejects.toThrow('stack depth');
+  expect(await run('select $1::jsonb as json, 2 = any($2) as found', [], [1, 2])).toEqual([{ json: [], found: true }]);
+});
+
 test('a transaction inside another one fails at once instead of waiting for ever', async () => {
   const nested = database.asUser(ada, () => database.asUser(ada, (sql) => sql.query('select 1')));
   await expect(nested).rejects.toThrow('inside');
 });
 
-test('upkeep shortens the log and reuses the space of old rows', async () => {
+test.skipIf(TEST_POSTGRES)('maintenance shortens the log and reuses the space of old rows', async () => {
   await ensureDatabaseFolder(join(folder, 'worn'), await preparedDatabase());
   const engine = await PGlite.create({ dataDir: join(folder, 'worn') });
   await engine.exec('create table notes as select n, repeat(md5(n::text), 60) as body from generate_series(1, 5000) n');

@@ -1,3 +1,5 @@
+import { finishDeletionJob } from '../api/pages/deleteBlocks';
+import { searchIndexJob } from '../api/search/searchIndex';
 import { latencySnapshots } from '../backend/functions/admin/systemHealth';
 import { runAutomations } from './automations/runAutomations';
 import { importJob } from './imports';
@@ -8,6 +10,8 @@ import { transcribeRecording } from './transcription';
 /** Every kind of background work, one line each. */
 export const JOBS: Job[] = [
   // Keep one job on each line.
+  finishDeletionJob,
+  searchIndexJob,
   importJob,
   latencySnapshots,
   fireReminders,

@@ -20,6 +20,7 @@ import ownership from './063-ownership.sql?raw';
 import livePages from './070-live-pages.sql?raw';
 import automationRuns from './080-automation-runs.sql?raw';
 import databaseAccess from './081-database-access.sql?raw';
+import searchAndSlices from './064-search-and-slices.sql?raw';
 import assistantSecrets from './110-assistant-secrets-and-search.sql?raw';
 import reminderDelivery from './120-reminder-delivery.sql?raw';
 import importProgress from './130-import-progress.sql?raw';
@@ -54,6 +55,7 @@ export const schemaSteps: SchemaStep[] = [
   { name: '080-automation-runs', sql: automationRuns },
   { name: '081-database-access', sql: databaseAccess },
   { name: '070-live-pages', sql: livePages },
+  { name: '064-search-and-slices', sql: searchAndSlices },
   { name: '110-assistant-secrets-and-search', sql: assistantSecrets },
   { name: '130-import-progress', sql: importProgress },
   { name: '140-administration', sql: operations },

@@ -4,6 +4,7 @@ import { compileFilter } from '../../../src/database/engine/query/filter';
 import { groupRows } from '../../../src/database/engine/query/group';
 import { sortRows } from '../../../src/database/engine/query/sort';
 import { isRowVisibleToUser, normalizeDatabaseAccessConfig } from '../../../src/database/engine/rows/access';
+import { isComputedProperty } from '../../../src/database/engine/values/values';
 import type { DatabaseRow, GroupEntry, SchemaProperty, TimeContext } from '../../../src/shared/databaseTypes';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { JsonRecord } from '../../../src/shared/records';
@@ -11,7 +12,7 @@ import { compileRowSearch } from './rowSearch';
 
 type RowTest = (row: DatabaseRow) => boolean;
 
-/** What a client asks of a database, apart from which part of the result it wants now. */
+/** What a client asks of a database, apart from paging. */
 export interface RowQuery {
   search: string;
   filters: unknown;
@@ -63,6 +64,18 @@ function compileAccess(access: unknown, schema: SchemaProperty[], userId: string
   return (row) => isRowVisibleToUser({ row, userId, config });
 }
 
+/** The keys of stored properties that cannot change the result of a query, so that they need not be loaded for it. */
+export function unneededKeys(query: RowQuery, { schema, access }: Omit<QueriedDatabase, 'userId'>): string[] {
+  // Filters have several stored forms, but each names its property by the id.
+  const mentions = JSON.stringify([query.filters, query.sorts, query.groups, access]);
+  const needed = schema.filter(({ property_id }) => mentions.includes(JSON.stringify(property_id)));
+  if (query.search !== '' || needed.some(isComputedProperty)) return [];
+  // Older rows store a value under its property's name, in any letter case.
+  const names = needed.flatMap(({ property_id, property_name, name = '' }) => [property_id, property_name, name]);
+  const kept = new Set(names.map((name) => name.toLowerCase()));
+  return schema.map(({ property_id }) => property_id).filter((key) => !kept.has(key.toLowerCase()));
+}
+
 /** Rows in the order in which a view shows them. */
 export function orderRows(rows: DatabaseRow[], { sorts, groups, time }: RowQuery, schema: SchemaProperty[]) {
   const sorted = sortRows(rows, sorts, schema, time);
@@ -70,7 +83,7 @@ export function orderRows(rows: DatabaseRow[], { sorts, groups, time }: RowQuery
   return groupRows(sorted, groups, schema, time).filter((entry) => !entry.isGroupHeader);
 }
 
-/** A place in an result that was begun: which result, how far it was read, and the last row that was given. */
+/** A position in a cached result: which result, how far it was read, and the last row that was sent. */
 export interface Cursor {
   result: string;
   read: number;

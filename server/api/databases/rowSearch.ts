@@ -41,13 +41,3 @@ export function compileRowSearch(
   const texts = schema.map((property) => compileText(property, time)).filter((text) => text !== null);
   return (row) => texts.some((text) => text(row).toLowerCase().includes(wanted));
 }
-
-/** Whether any text below a JSON value holds the searched one; keys, ids and type names do not count. */
-export function containsText(value: unknown, lowerCaseText: string): boolean {
-  if (typeof value === 'string') return value.toLowerCase().includes(lowerCaseText);
-  if (typeof value === 'number') return String(value).includes(lowerCaseText);
-  if (typeof value !== 'object' || value === null) return false;
-  return Object.entries(value).some(
-    ([key, entry]) => key !== 'id' && key !== 'type' && containsText(entry, lowerCaseText),
-  );
-}

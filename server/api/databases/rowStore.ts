@@ -1,55 +1,15 @@
 import { isDeepStrictEqual } from 'node:util';
-import { excerptOfStoredContent } from '../../../src/database/engine/layouts/cards';
 import type { DatabaseRow } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
-import type { Caller, Database, RowChange, Sql } from '../../database/database';
+import type { ServerContext } from '../../context';
+import type { Caller, RowChange } from '../../database/database';
+import { ROW_SLICE, type RowSource, readAllRows, readRows } from './rowSlices';
 
-/** Rows of all held databases together; the databases asked longest ago go first. */
+/** Rows of all cached databases together; those that were queried longest ago are evicted first. */
 const MAX_ROWS = 150_000;
-
-/** Columns cost more than the text in them when a hundred thousand rows are read: all but the id travel as one. */
-const SEPARATOR = '\x1f';
-const PACKED_ROW = `concat_ws(chr(31), coalesce(parent_id, ''), coalesce(teamspace_id, ''), coalesce(position::text, ''),
-  coalesce(created_by::text, ''), coalesce(last_edited_by::text, ''), created_at, updated_at, properties,
-  coalesce(left(content, 1200), ''))`;
-
-function unpackRow(databaseId: string, { id, packed }: { id: string; packed: string }): DatabaseRow {
-  const [parent, teamspace, position, createdBy, editedBy, createdAt = '', updatedAt = '', properties = '{}', content] =
-    packed.split(SEPARATOR);
-  const row = {
-    id,
-    type: 'database_row',
-    database_id: databaseId,
-    parent_id: parent || null,
-    teamspace_id: teamspace || null,
-    position: position ? Number(position) : null,
-    properties: JSON.parse(properties),
-    ...(content && content !== '[]' && { excerpt: excerptOfStoredContent(content) }),
-    archived: false,
-    in_trash: false,
-    created_by: createdBy || null,
-    last_edited_by: editedBy || null,
-    created_at: isoTime(createdAt),
-    updated_at: isoTime(updatedAt),
-  };
-  return row;
-}
-
-/** "2026-01-31 09:30:00.5+00" as every other reply writes it. */
-const isoTime = (text: string) => `${text.replace(' ', 'T')}:00`;
-
-interface CachedDatabase {
-  rows: Map<string, DatabaseRow>;
-  /** Made anew after a change. */
-  inOrder: DatabaseRow[] | null;
-  /** Rows that were written since they were read. */
-  changed: Set<string>;
-}
-
-function accessOf(block: RowChange['record']): unknown {
-  const { metadata, database_access } = asRecord(block?.properties);
-  return asRecord(metadata).database_access ?? database_access;
-}
+const MAX_DATABASES = 2000;
+/** How long after a first query the omitted values of a large database are loaded: its first page comes first. */
+const COMPLETE_AFTER_MS = 1000;
 
 export interface StoredRows {
   /** In the order that they have without a sort. */
@@ -58,84 +18,152 @@ export interface StoredRows {
 }
 
 export interface RowStore {
-  /** The rows of a database that the caller may read, as of this transaction. */
-  rowsOf(sql: Sql, caller: Caller, databaseId: string): Promise<StoredRows>;
+  /**
+   * The current rows of a database that the caller may read. Not inside a transaction: it runs several. The properties
+   * under `unneededKeys` may be missing; `complete` gives some rows with all of theirs.
+   */
+  rowsOf(
+    caller: Caller,
+    databaseId: string,
+    unneededKeys?: readonly string[],
+  ): Promise<StoredRows & { complete(rows: DatabaseRow[]): Promise<DatabaseRow[]> }>;
 }
 
-/**
- * Keeps the rows of recently asked databases in memory, for each user what the database itself let that user read. Every
- * committed change marks its row, whichever door it came through; marked rows are read again before the next answer.
- */
-export function createRowStore(database: Database): RowStore {
-  /** By database and then by user; the databases asked last stand at the end. */
-  const held = new Map<string, Map<string, CachedDatabase>>();
+/** One user's rows of one database. */
+class CachedRows {
+  readonly byId = new Map<string, DatabaseRow>();
+  /** Rows that were written since they were read. */
+  readonly changed = new Set<string>();
+  #inOrder: DatabaseRow[] = [];
+  #updating: Promise<void> | undefined;
 
-  const mark = (databaseId: unknown, rowId: unknown) => {
-    if (typeof databaseId !== 'string' || typeof rowId !== 'string') return;
-    for (const rows of held.get(databaseId)?.values() ?? []) rows.changed.add(rowId);
-  };
-  database.onChange(({ schema, table, record, old }: RowChange) => {
+  constructor(readonly source: RowSource) {}
+
+  /** Loads the rows, or those that have changed. Once it has failed, it fails for good. */
+  async update(): Promise<StoredRows> {
+    this.#updating = (this.#updating ?? this.#load()).then(() => this.#refresh());
+    await this.#updating;
+    return { inOrder: this.#inOrder, find: (id) => this.byId.get(id) };
+  }
+
+  async #load(): Promise<void> {
+    // Sorted slices leave the last sort little more than merging.
+    await readAllRows(this.source, (rows) => {
+      for (const row of rows.sort(compareUnsorted)) this.byId.set(row.id, row);
+    });
+    this.#inOrder = [...this.byId.values()].sort(compareUnsorted);
+  }
+
+  async #refresh(): Promise<void> {
+    const ids = new Set(this.changed);
+    if (ids.size === 0) return;
+    this.changed.clear();
+    const current = await readRows(this.source, [...ids]);
+    for (const id of ids) this.byId.delete(id);
+    for (const [id, row] of current) this.byId.set(id, row);
+    this.#inOrder = [...this.#inOrder.filter(({ id }) => !ids.has(id)), ...current.values()].sort(compareUnsorted);
+  }
+}
+
+const accessSettings = (block: RowChange['record']) => {
+  const { metadata, database_access } = asRecord(block?.properties);
+  return [asRecord(metadata).database_access, database_access, block?.created_by];
+};
+
+/**
+ * Caches the rows of recently queried databases, for each user what the database itself let that user read. Every
+ * committed change marks its row, whichever process made it; marked rows are read again before the next answer.
+ */
+export function createRowStore({ database, log }: ServerContext): RowStore {
+  /** By database; the ones queried last stand at the end. A user has a second entry while the complete rows load. */
+  const cache = new Map<string, Set<CachedRows>>();
+
+  database.onGap(() => cache.clear());
+  database.onChange(({ schema, table, record, old }) => {
     if (table !== 'blocks' || schema !== 'talvo_mindra') return;
-    for (const row of [old, record]) mark(row?.database_id, row?.id);
-    // New access settings change which rows each user may read, without a change to any row.
-    if (record?.type === 'database' && !isDeepStrictEqual(accessOf(old), accessOf(record)))
-      held.delete(String(record.id));
+    if (old?.type === 'database' && !isDeepStrictEqual(accessSettings(old), accessSettings(record))) {
+      cache.delete(String(old.id));
+    }
+    for (const row of [old, record]) {
+      for (const entry of cache.get(String(row?.database_id)) ?? []) {
+        entry.changed.add(String(row?.id));
+        if (entry.changed.size > MAX_ROWS) evict(entry);
+      }
+    }
   });
 
-  const read = async (sql: Sql, databaseId: string, ids?: string[]) => {
-    const rows = await sql.query<{ id: string; packed: string }>(
-      `select id, ${PACKED_ROW} as packed from talvo_mindra.blocks
-       where database_id = $1 and type = 'database_row' and not in_trash and not archived
-         and coalesce(properties #>> '{metadata,is_template}', '') <> 'true' ${ids ? 'and id = any($2::text[])' : ''}`,
-      ids ? [databaseId, ids] : [databaseId],
-    );
-    return new Map(rows.map((row) => [row.id, unpackRow(databaseId, row)]));
-  };
+  const evict = (entry: CachedRows) => cache.get(entry.source.databaseId)?.delete(entry);
+
+  function entryFor(source: RowSource): CachedRows {
+    const entries = cache.get(source.databaseId) ?? new Set();
+    cache.delete(source.databaseId);
+    cache.set(source.databaseId, entries);
+    const own = [...entries].filter((entry) => entry.source.caller.userId === source.caller.userId);
+    const entry =
+      own.find((cached) => cached.source.omittedKeys.every((key) => source.omittedKeys.includes(key))) ??
+      new CachedRows(own.length > 0 ? { ...source, omittedKeys: [] } : source);
+    entries.add(entry);
+    return entry;
+  }
+
+  async function update(entry: CachedRows): Promise<StoredRows> {
+    const rows = await entry.update().catch((error) => {
+      evict(entry);
+      throw error;
+    });
+    evictOldest(cache);
+    return rows;
+  }
+
+  /** Replaces rows with omitted values by complete ones, which serve any later query. */
+  function completeLater(partial: CachedRows): void {
+    const complete = () => {
+      if (!cache.get(partial.source.databaseId)?.has(partial)) return;
+      update(entryFor({ ...partial.source, omittedKeys: [] })).then(
+        () => evict(partial),
+        (error) => log.warn('The rows of a database were not cached', { reason: String(error) }),
+      );
+    };
+    setTimeout(complete, partial.byId.size > ROW_SLICE ? COMPLETE_AFTER_MS : 0).unref();
+  }
 
   return {
-    async rowsOf(sql, caller, databaseId) {
-      const byUser = held.get(databaseId) ?? new Map<string, CachedDatabase>();
-      let known = byUser.get(caller.userId);
-      if (!known) {
-        known = { rows: await read(sql, databaseId), inOrder: null, changed: new Set() };
-        byUser.set(caller.userId, known);
-      } else if (known.changed.size > 0) {
-        const ids = [...known.changed];
-        const current = await read(sql, databaseId, ids);
-        for (const id of ids) {
-          const row = current.get(id);
-          if (row) known.rows.set(id, row);
-          else known.rows.delete(id);
-        }
-        known.changed.clear();
-        known.inOrder = null;
-      }
-      held.delete(databaseId);
-      held.set(databaseId, byUser);
-      evictOldest(held);
-      known.inOrder ??= [...known.rows.values()].sort(compareUnsorted);
-      const { rows } = known;
-      return { inOrder: known.inOrder, find: (id) => rows.get(id) };
+    async rowsOf(caller, databaseId, unneededKeys = []) {
+      await database.catchUp();
+      const entry = entryFor({ database, caller, databaseId, omittedKeys: unneededKeys });
+      const rows = await update(entry);
+      if (entry.source.omittedKeys.length === 0) return { ...rows, complete: async (page) => page };
+      completeLater(entry);
+      return {
+        ...rows,
+        async complete(page) {
+          const whole = await readRows(
+            { ...entry.source, omittedKeys: [] },
+            page.map(({ id }) => id),
+          );
+          return page.flatMap(({ id }) => whole.get(id) ?? []);
+        },
+      };
     },
   };
 }
 
 /** Placed rows first, in their places; then the others in the order in which they were made. */
 function compareUnsorted(one: DatabaseRow, other: DatabaseRow): number {
-  const [place, otherPlace] = [one.position ?? Number.MAX_VALUE, other.position ?? Number.MAX_VALUE];
+  const place = one.position ?? Number.MAX_VALUE;
+  const otherPlace = other.position ?? Number.MAX_VALUE;
   if (place !== otherPlace) return place - otherPlace;
   return compareText(one.created_at ?? '', other.created_at ?? '') || compareText(one.id, other.id);
 }
 
 const compareText = (one: string, other: string) => (one < other ? -1 : Number(one > other));
 
-function evictOldest(held: Map<string, Map<string, CachedDatabase>>): void {
-  const count = (byUser: Map<string, CachedDatabase>) =>
-    [...byUser.values()].reduce((total, { rows }) => total + rows.size, 0);
-  let total = [...held.values()].reduce((sum, byUser) => sum + count(byUser), 0);
-  for (const [databaseId, byUser] of held) {
-    if (total <= MAX_ROWS || held.size === 1) return;
-    total -= count(byUser);
-    held.delete(databaseId);
+function evictOldest(cache: Map<string, Set<CachedRows>>): void {
+  const count = (entries: Set<CachedRows>) => [...entries].reduce((total, { byId }) => total + byId.size, 0);
+  let total = [...cache.values()].reduce((sum, entries) => sum + count(entries), 0);
+  for (const [databaseId, entries] of cache) {
+    if ((total <= MAX_ROWS && cache.size <= MAX_DATABASES) || cache.size === 1) return;
+    total -= count(entries);
+    cache.delete(databaseId);
   }
 }

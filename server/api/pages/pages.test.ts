@@ -90,6 +90,14 @@ describe('saving a page', () => {
     ]);
   });
 
+  it('leaves the text out of the reply for an editor that has it', async () => {
+    const { id } = await create({ title: 'Plan' });
+    const request = { method: 'PUT', body: { content: '[{"id":"a"}]' }, headers: { Prefer: 'return=minimal' } };
+    const reply = await (await anna.api(`/v1/pages/${id}`, request)).json();
+    expect(await anna.send('GET', `/v1/pages/${id}`)).toEqual({ ...reply, content: '[{"id":"a"}]' });
+    expect(reply).not.toHaveProperty('content');
+  });
+
   it('takes a page of 16 MB, and says so when one is longer', async () => {
     const page = await create({ title: 'Long' });
     const content = (bytes: number) => JSON.stringify([{ id: 'a', text: 'x'.repeat(bytes) }]);

@@ -12,6 +12,7 @@ import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { applyBlockChanges } from './blockChanges';
 import { BELOW_TRASH, BLOCK_COLUMNS, LISTED_COLUMNS, PAGE_COLUMNS, SUMMARY_COLUMNS, toPage } from './blockRecords';
 import { createOnce } from './createOnce';
+import { beginDeletion, deleteBlocks, isLargeDeletion } from './deleteBlocks';
 import { applyPageChange } from './pageChanges';
 
 const MAX_BODY_BYTES = 16 * 1024 * 1024;
@@ -63,28 +64,37 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
   api.put('/v1/pages/:id', async (c) => {
     const patch = await readBody(c);
     const caller = c.get('caller');
-    const page = await database.asUser(caller, (sql) =>
-      updatePage(sql, c.req.param('id'), patch, caller, context.now()),
-    );
-    return c.json({ ...toPage(page), ...(patch.block_changes ? { block_changes_saved: true } : null) });
+    // An editor that has just sent the text has no use for it in the reply.
+    const isMinimal = c.req.header('Prefer') === 'return=minimal';
+    const page = await database.asUser(caller, async (sql) => {
+      const saved = await updatePage(sql, c.req.param('id'), patch, caller, context.now());
+      return isMinimal ? toListedPage(saved) : toPage(await findPage(sql, saved.id));
+    });
+    return c.json({ ...page, ...(patch.block_changes ? { block_changes_saved: true } : null) });
   });
 
   api.delete('/v1/pages/:id', async (c) => {
     const id = c.req.param('id');
     const permanent = c.req.query('permanent') === 'true';
-    await database.asUser(c.get('caller'), async (sql) => {
+    const caller = c.get('caller');
+    const needsSlices = await database.asUser(caller, async (sql) => {
       const page = await findPage(sql, id);
       if (asRecord(page.properties.metadata).is_talvodocs_home === true) {
         throw new ApiFailure(400, 'The permanent TalvoDocs home database cannot be deleted.', 'home_database');
       }
-      // Everything below the page, and all that belongs to it, goes with it.
-      if (permanent) await sql.query('delete from talvo_mindra.blocks where id = $1', [id]);
-      else {
+      if (!permanent) {
         await sql.query('update talvo_mindra.blocks set in_trash = true, last_edited_by = auth.uid() where id = $1', [
           id,
         ]);
+        return false;
       }
+      // Everything below the page, and all that belongs to it, goes with it.
+      const isLarge = await isLargeDeletion(sql, [id]);
+      if (isLarge) await beginDeletion(sql, caller, id, context.now());
+      else await sql.query('delete from talvo_mindra.blocks where id = $1', [id]);
+      return isLarge;
     });
+    if (needsSlices) await deleteBlocks(database, caller, [id]);
     return c.json({ success: true, id });
   });
 
@@ -300,7 +310,7 @@ export async function updatePage(
        type = $2, parent_id = $3, teamspace_id = $4, database_id = $5, position = $6, properties = $7::jsonb, icon = null,
        content = case when $8 then $9 else content end,
        last_edited_by = case when $10 then auth.uid() else last_edited_by end
-     where id = $1 returning ${PAGE_COLUMNS}`,
+     where id = $1 returning ${BLOCK_COLUMNS}`,
     [
       id,
       type,

@@ -1,4 +1,5 @@
 import { type Context, Hono } from 'hono';
+import { deleteBlocks, isLargeDeletion } from '../../api/pages/deleteBlocks';
 import type { ServerContext } from '../../context';
 import type { Caller, Sql } from '../../database/database';
 import { bearerToken, MEGABYTE, readJson, setBodyLimit } from '../../http/body';
@@ -13,7 +14,7 @@ import {
   type Statement,
   updateStatement,
 } from './statements';
-import { readRequest } from './syntax';
+import { type Request, readRequest } from './syntax';
 
 export const OPEN_SCHEMAS = ['talvo_mindra', 'shared'] as const;
 /** Room for the longest page, with its quotation marks escaped. */
@@ -153,8 +154,24 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     const request = requestOf(c);
     const returned = prefers(c, 'return=representation');
     if (request.conditions.length === 0) throw new TableFailure(400, '21000', 'DELETE requires a WHERE clause');
+    if (!returned && (await deleteManyBlocks(c, tableOf(c), request))) return c.body(null, 204);
     return write(c, deleteStatement(catalog, tableOf(c), request, returned), returned, 200);
   });
+
+  /** Deletes in slices when one statement would hold up everybody else; says whether it did. */
+  async function deleteManyBlocks(c: Context<Env>, table: Table, { conditions }: Request): Promise<boolean> {
+    const caller = c.get('caller');
+    if (!caller || table.name !== 'blocks') return false;
+    const request = { ...readRequest(new URLSearchParams('select=id')), conditions };
+    const { text, params } = readStatement(catalog, table, request, false);
+    const many = await database.asUser(caller, async (sql) => {
+      const [found] = await sql.query<Outcome>(text, params);
+      const ids: string[] = JSON.parse(found?.body ?? '[]').map((row: { id: string }) => row.id);
+      return (await isLargeDeletion(sql, ids)) ? ids : null;
+    });
+    if (many) await deleteBlocks(database, caller, many);
+    return many !== null;
+  }
 
   return routes;
 }

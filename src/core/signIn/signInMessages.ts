@@ -41,6 +41,7 @@ export function sanitizeAuthError(error: unknown, backendName = config.backendPr
  * The message for a provider's error code. Its description is not shown: it comes from the URL, which anyone can forge.
  */
 export function refusalMessage(code: string): string {
+  if (code === 'signup_disabled') return 'This server does not take new accounts. Ask the person who runs it.';
   return code === 'provider_disabled' ? "Google sign-in isn't set up on this server." : SECURE_SIGN_IN_FAILED_MESSAGE;
 }
 

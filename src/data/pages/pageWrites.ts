@@ -48,16 +48,19 @@ export function createPage(fields: JsonRecord = {}): Promise<PageRecord> {
  */
 export function updatePage(pageId: string, patch: JsonRecord): Promise<PageRecord> {
   return logged('Error updating page:', async () => {
+    const content = typeof patch.content === 'string' ? patch.content : undefined;
     const page = await apiRequest<PageRecord>(pagePath(pageId), {
       method: 'PUT',
       body: patch,
+      // The text that is sent need not come back.
+      ...(content !== undefined && { headers: { Prefer: 'return=minimal' } }),
       errorKeys: ['error'],
       fallbackMessage: 'Failed to update page',
       // The same patch twice does no harm, and an edit must not wait for the next one because a token ran out.
       retryAfterRefresh: true,
     });
     clearNativePageListCache();
-    return page;
+    return content === undefined ? page : { content, ...page };
   });
 }
 

@@ -1,0 +1,80 @@
+import { chunksOf } from '../../../src/shared/chunks';
+import { type Caller, type Database, preferIndexScans, type Sql } from '../../database/database';
+import { enqueueJob, type Job } from '../../jobs/job';
+
+/** How many blocks one transaction deletes; each takes its links, comments and caches along. */
+const DELETE_SLICE = 100;
+/** When a deletion that its request did not finish is taken up again. */
+const RESUME_MS = 5 * 60_000;
+
+/** Some of the blocks directly below these. */
+async function findChildren(sql: Sql, parents: string[], except: string[]): Promise<string[]> {
+  await preferIndexScans(sql);
+  const below = (column: string) =>
+    `(select id from talvo_mindra.blocks where ${column} = any($1::text[]) and id <> all($2::text[]) limit ${DELETE_SLICE})`;
+  const rows = await sql.query<{ id: string }>(
+    `${below('parent_id')} union all ${below('database_id')} limit ${DELETE_SLICE}`,
+    [parents, except],
+  );
+  return [...new Set(rows.map(({ id }) => id))];
+}
+
+/**
+ * Deletes blocks with everything below them, the lowest first and a slice at a time: in one statement, the rows of a large
+ * database would hold up everybody's saves for many seconds.
+ */
+export async function deleteBlocks(
+  database: Database,
+  caller: Caller,
+  ids: string[],
+  signal?: AbortSignal,
+): Promise<void> {
+  // `above` keeps a circle of references from leading on forever.
+  async function deleteSlice(slice: string[], above: string[]): Promise<void> {
+    const path = [...above, ...slice];
+    for (;;) {
+      signal?.throwIfAborted();
+      const children = await database.asUser(caller, async (sql) => {
+        const found = await findChildren(sql, slice, path);
+        if (found.length === 0) await sql.query('delete from talvo_mindra.blocks where id = any($1::text[])', [slice]);
+        return found;
+      });
+      if (children.length === 0) return;
+      await deleteSlice(children, path);
+    }
+  }
+  for (const slice of chunksOf(ids, DELETE_SLICE)) await deleteSlice(slice, []);
+}
+
+/** Whether these blocks and everything below them are too many to delete in one transaction. */
+export async function isLargeDeletion(sql: Sql, ids: string[]): Promise<boolean> {
+  const all = [...ids];
+  for (let level = ids; level.length > 0 && all.length < DELETE_SLICE; all.push(...level)) {
+    level = await findChildren(sql, level, all);
+  }
+  return all.length >= DELETE_SLICE;
+}
+
+/** Hides a large page in the trash while it is deleted, and sees to it that a restart does not leave half of it there. */
+export async function beginDeletion(sql: Sql, caller: Caller, id: string, now: Date): Promise<void> {
+  await sql.query('update talvo_mindra.blocks set in_trash = true where id = $1 and not in_trash', [id]);
+  const runAt = new Date(now.getTime() + RESUME_MS);
+  await enqueueJob(sql, finishDeletionJob.name, { payload: { id, userId: caller.userId }, runAt });
+}
+
+export const finishDeletionJob: Job = {
+  name: 'finish-deletion',
+  async run({ database }, { payload, signal }) {
+    const caller = { userId: String(payload.userId), email: null };
+    // Whoever took the rest out of the trash meanwhile wants to keep it.
+    const left = await database.asUser(caller, (sql) =>
+      sql.query<{ id: string }>('select id from talvo_mindra.blocks where id = $1 and in_trash', [payload.id]),
+    );
+    await deleteBlocks(
+      database,
+      caller,
+      left.map(({ id }) => id),
+      signal,
+    );
+  },
+};

@@ -1,0 +1,83 @@
+import { mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { schemaSteps } from './schema';
+import type { ServerOptions } from './server';
+import { actAt, startTestServer, TEST_POSTGRES, type TestServer, type TestUser } from './testing';
+
+describe.skipIf(TEST_POSTGRES)('the data folder of the embedded database', { timeout: 90_000 }, () => {
+  let dataDir: string;
+  let server: TestServer | undefined;
+
+  beforeEach(async () => {
+    dataDir = await mkdtemp(join(tmpdir(), 'workspace-folder-'));
+  });
+  afterEach(async () => {
+    await server?.close();
+    await rm(dataDir, { recursive: true, force: true });
+  });
+
+  async function restart(meanwhile?: () => Promise<unknown>, options: Partial<ServerOptions> = {}) {
+    await server?.close();
+    await meanwhile?.();
+    server = await startTestServer({ dataDir, ...options });
+    return server;
+  }
+  const media = (user: TestUser) => user.client.storage.from('talvo-mindra-media');
+
+  test('uploaded files outlive a start without their database, and are served again when it is back', async () => {
+    const ada = await (await restart()).signUp('ada@example.com');
+    await media(ada).upload(`${ada.id}/photo.png`, 'pixels');
+    const [database, backup] = [join(dataDir, 'database'), join(dataDir, 'backup')];
+    await restart(() => rename(database, backup));
+    expect(await readdir(join(dataDir, 'stray-files'))).toHaveLength(1);
+    const { address } = await restart(() => rm(database, { recursive: true }).then(() => rename(backup, database)));
+    expect(await (await media(actAt(address, ada)).download(`${ada.id}/photo.png`)).data?.text()).toBe('pixels');
+  });
+
+  test('a database from before a step was mended in place gets the mend', async () => {
+    const old = await restart();
+    const ada = await old.signUp('ada@example.com');
+    const blocks = schemaSteps.find(({ name }) => name === '050-blocks')?.sql ?? '';
+    const [trigger = ''] = /function talvo_mindra.prepare_block.*?\n\$\$;/s.exec(blocks) ?? [];
+    await old.context.database.asService(async (sql) => {
+      await sql.query(`create or replace ${trigger.replace('new.updated_at := old.updated_at;', 'null;')}`);
+      await sql.query("delete from setup.steps where name = '061-catch-up'");
+    });
+    const saveAfterFirstBlock = async (user: TestUser) => {
+      const { id, updated_at } = await user.send<{ id: string; updated_at: string }>('POST', '/v1/pages', {});
+      await user.client.from('blocks').update({ has_children: true }).eq('id', id);
+      return (await user.api(`/v1/pages/${id}`, { method: 'PUT', body: { expected_updated_at: updated_at } })).status;
+    };
+    expect(await saveAfterFirstBlock(ada)).toBe(409);
+    expect(await saveAfterFirstBlock(actAt((await restart()).address, ada))).toBe(200);
+  });
+
+  test('the lock holds whatever its file says, as for a server in another container', async () => {
+    await restart();
+    await writeFile(join(dataDir, 'server.lock'), JSON.stringify({ pid: 2 ** 22 }));
+    await expect(startTestServer({ dataDir })).rejects.toThrow('already runs');
+  });
+
+  test('no server starts with an empty or a missing secret', async () => {
+    await writeFile(join(dataDir, 'token-secret'), '\n');
+    await expect(restart()).rejects.toThrow('token-secret');
+    await expect(restart(undefined, { settings: { DATABASE_URL: 'postgres://127.0.0.1:1/x' } })).rejects.toThrow(
+      'SERVER_SECRET',
+    );
+  });
+
+  test('on a full disk writes are refused and reading goes on; with room again, so does writing', async () => {
+    let freeBytes = 2 ** 40;
+    const ada = await (await restart(undefined, { freeBytes: () => freeBytes })).signUp('ada@example.com');
+    freeBytes = 11 * 2 ** 20;
+    const refused = await ada.api('/v1/pages', { method: 'POST', body: {} });
+    expect([refused.status, (await refused.json()).error]).toEqual([507, expect.stringContaining('disk is full')]);
+    expect((await media(ada).upload(`${ada.id}/photo.png`, 'pixels')).error?.message).toContain('disk is full');
+    expect(await ada.send('GET', '/v1/pages')).toEqual([]);
+    freeBytes = 2 ** 40;
+    await ada.send('POST', '/v1/pages', {});
+    expect(await ada.send('GET', '/v1/pages')).toHaveLength(1);
+  });
+});

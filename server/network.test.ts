@@ -1,0 +1,117 @@
+import { once } from 'node:events';
+import { readdir } from 'node:fs/promises';
+import { request } from 'node:http';
+import { createServer } from 'node:net';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { createSmtpMail } from './mail';
+import { startTestServer, TEST_PASSWORD, type TestServer, type TestUser } from './testing';
+
+const settings: Record<string, string> = {};
+let server: TestServer;
+let ada: TestUser;
+let clock = 0;
+
+beforeAll(async () => {
+  server = await startTestServer({ settings, now: () => new Date(Date.now() + clock) });
+  ada = await server.signUp('ada@example.com');
+});
+afterAll(() => server.close());
+
+/** Unlike `fetch`, this sends any `Host`, and a body without announcing its size. */
+function post(path: string, body: unknown, headers: Record<string, string> = {}): Promise<number | undefined> {
+  return new Promise((resolve, reject) => {
+    const sent = request(server.address + path, { method: 'POST', headers, agent: false }, (reply) =>
+      resolve(reply.resume().statusCode),
+    );
+    sent.on('error', reject);
+    sent.write(Buffer.isBuffer(body) ? body : JSON.stringify(body));
+    sent.end();
+  });
+}
+
+test('sign-up is refused from a foreign page, under a foreign name, and when it is closed', async () => {
+  const signUp = (headers?: Record<string, string>) =>
+    post('/auth/v1/signup', { email: 'eve@example.com', password: TEST_PASSWORD }, headers);
+  expect(await signUp({ Origin: 'https://evil.example' })).toBe(403);
+  expect(await signUp({ Host: 'evil.example' })).toBe(421);
+  expect(await signUp({ Host: 'localhost:9' })).toBe(421);
+  settings.SIGN_UP = 'closed';
+  await expect(server.signUp('eve@example.com')).rejects.toThrow('does not take new accounts');
+  delete settings.SIGN_UP;
+  expect(await server.context.database.asService((sql) => sql.query('select id from auth.users'))).toHaveLength(1);
+  expect(await signUp({ Origin: 'tauri://localhost' })).toBe(200);
+});
+
+test('guesses at a password and recovery emails are limited, also when sent at once, and only for a while', async () => {
+  const signIn = (password: string) => post('/auth/v1/token?grant_type=password', { email: ada.email, password });
+  const guesses = await Promise.all(Array.from({ length: 12 }, (_, index) => signIn(`guess ${index}`)));
+  expect(guesses.sort()).toEqual([...Array(10).fill(400), 429, 429]);
+  expect(await signIn(TEST_PASSWORD)).toBe(429);
+  clock += 16 * 60_000;
+  expect(await signIn(TEST_PASSWORD)).toBe(200);
+
+  const recovery = { email: ada.email, code_challenge: 'x', code_challenge_method: 's256' };
+  const asked = await Promise.all(Array.from({ length: 6 }, () => post('/auth/v1/recover', recovery)));
+  expect(asked.sort()).toEqual([200, 200, 200, 200, 200, 429]);
+  expect(await readdir(join(server.dataDir, 'mail'))).toHaveLength(5);
+});
+
+test('a body beyond its limit is refused, announced or not, and nothing of it stays', async () => {
+  const megabytes = (count: number) => Buffer.alloc(count * 2 ** 20 + 1, ' ');
+  const avatar = `talvo-mindra-avatars/${ada.id}/me.png`;
+  expect(await post('/auth/v1/signup', megabytes(1))).toBe(413);
+  expect(await post('/rest/v1/blocks', megabytes(1))).toBe(413);
+  expect(
+    await post(`/storage/v1/object/${avatar}`, megabytes(10), { Authorization: `Bearer ${ada.accessToken}` }),
+  ).toBe(413);
+  const form = await ada.client.storage
+    .from('talvo-mindra-avatars')
+    .upload(`${ada.id}/me.png`, new Blob([megabytes(10)]));
+  expect(form.error?.message).toContain('the limit is 10 MB');
+  expect(await readdir(join(server.dataDir, 'uploads'))).toEqual([]);
+});
+
+test.each([
+  ['image/png', false],
+  ['audio/webm;codecs=opus', false],
+  ['application/pdf', false],
+  ['text/xsl', true],
+  ['image/svg+xml', true],
+  ['image/png, text/html', true],
+  ['multipart/x-mixed-replace', true],
+])('a public file of the type %s is sandboxed: %s', async (contentType, isSandboxed) => {
+  const avatars = ada.client.storage.from('talvo-mindra-avatars');
+  await avatars.upload(`${ada.id}/any`, '<script/>', { contentType, upsert: true });
+  const { status, headers } = await fetch(avatars.getPublicUrl(`${ada.id}/any`).data.publicUrl);
+  expect([status, /sandbox$/.test(headers.get('Content-Security-Policy') ?? '')]).toEqual([200, isSandboxed]);
+});
+
+test('with a mail server, an email goes to its one recipient', async () => {
+  const lines: string[] = [];
+  const smtp = createServer((socket) => {
+    let isInData = false;
+    socket.write('220 ready\r\n');
+    createInterface({ input: socket }).on('line', (line) => {
+      lines.push(line);
+      if (isInData && line !== '.') return;
+      isInData = line === 'DATA';
+      socket.write(isInData ? '354 go on\r\n' : '250 ok\r\n');
+    });
+  }).listen(0, '127.0.0.1');
+  await once(smtp, 'listening');
+  const mail = await createSmtpMail(`smtp://127.0.0.1:${Object(smtp.address()).port}`, 'notes@example.org');
+  await mail.send({ to: 'ada@example.com', subject: 'Hello', text: 'Open this:', link: 'https://example.org/x' });
+  smtp.close();
+  expect(lines).toEqual(
+    expect.arrayContaining(['RCPT TO:<ada@example.com>', 'Subject: Hello', 'https://example.org/x']),
+  );
+});
+
+test('the health check fails when the database does not answer', async () => {
+  expect((await fetch(`${server.address}/health`)).status).toBe(200);
+  await server.jobs.close();
+  await server.context.database.close();
+  expect((await fetch(`${server.address}/health`)).status).toBe(503);
+});
