@@ -17,7 +17,7 @@ const SORTS = [
   { property_id: 'title', direction: 'asc' },
 ];
 
-async function queryRows(user: TestUser, databaseId: string): Promise<void> {
+async function queryRows(user: TestUser, databaseId: string): Promise<string> {
   const query = { scope: 'database', databaseId, search: '', filters: FILTER, sorts: SORTS, groups: [], limit: 100 };
   const reply = await user.api('/v1/database-query', {
     method: 'POST',
@@ -47,19 +47,19 @@ async function createDatabase(user: TestUser, write: Write, count: number): Prom
 
 async function measureFirstPage(user: TestUser, other: TestUser, id: string, count: string, budget: number) {
   const name = `first page of ${count} rows`;
-  const first = await measureBesideSaves(`${name}, never asked before`, budget, other, () => ask(user, id));
+  const first = await measureBesideSaves(`${name}, the first time`, budget, other, () => queryRows(user, id));
   // Meanwhile the server reads the values that the first query had no need of.
   const loading = await measureBesideSaves('  pause', undefined, other, () => sleep(1000 + 4 * budget));
-  const rowId = await ask(user, id);
-  const changeAndAsk = async () => {
+  const rowId = await queryRows(user, id);
+  const changeAndQuery = async () => {
     await user.send('PUT', `/v1/pages/${rowId}`, { properties: { amount: Math.random() } });
-    await ask(user, id);
+    await queryRows(user, id);
   };
   return [
     ...first,
     ...loading.slice(1).map((figure) => ({ ...figure, name: '  the same while the other values are cached' })),
-    await measure(name, budget, () => ask(user, id)),
-    await measure(`${name}, after a change`, budget, changeAndAsk),
+    await measure(name, budget, () => queryRows(user, id)),
+    await measure(`${name}, after a change`, budget, changeAndQuery),
   ];
 }
 
