@@ -1,3 +1,4 @@
+import { benchAssistant } from './assistant';
 import { benchEditor } from './editor';
 import { benchEngine } from './engine';
 import { benchEngineViews } from './engineViews';
@@ -13,6 +14,7 @@ import { benchWorkspace } from './workspace';
 
 /** Every area's figures; `npm run bench -- engine` measures one area alone. */
 const areas: Record<string, Bench> = {
+  assistant: benchAssistant,
   editor: benchEditor,
   engine: benchEngine,
   engineViews: benchEngineViews,

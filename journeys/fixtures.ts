@@ -54,15 +54,17 @@ export async function signUp(address: string, name: string): Promise<Person> {
   };
 }
 
+type Settings = Record<string, string>;
+
 interface RunningServer {
   address: string;
   pid: number;
   stop(): Promise<void>;
 }
 
-export async function startServer(dataDir: string, port = '0'): Promise<RunningServer> {
+export async function startServer(dataDir: string, port = '0', settings: Settings = {}): Promise<RunningServer> {
   const server = spawn(process.execPath, ['--enable-source-maps', SERVER], {
-    env: { ...process.env, PORT: port, DATA_DIR: dataDir, SIGN_IN_TEST_PROVIDER: '1' },
+    env: { ...process.env, PORT: port, DATA_DIR: dataDir, SIGN_IN_TEST_PROVIDER: '1', ...settings },
     stdio: ['ignore', 'pipe', 'inherit'],
   });
   const stop = async () => {
@@ -97,20 +99,20 @@ export async function signIn(page: Page, person: Person): Promise<void> {
 }
 
 /** `server`: one for each worker, over a folder of its own. `person`: a fresh account, signed in on the page. */
-export const test = base.extend<{ person: Person }, { server: Server }>({
+export const test = base.extend<{ person: Person }, { server: Server; serverSettings: Settings }>({
+  serverSettings: [{}, { scope: 'worker' }],
   server: [
-    // biome-ignore lint/correctness/noEmptyPattern: the runner reads from the pattern what the fixture needs
-    async ({}, use) => {
+    async ({ serverSettings }, use) => {
       const dataDir = await mkdtemp(join(tmpdir(), 'journey-'));
       await cp(preparedData(), dataDir, { recursive: true });
-      let running = await startServer(dataDir);
+      let running = await startServer(dataDir, '0', serverSettings);
       const { address } = running;
       const restart: Server['restart'] = async (meanwhile) => {
         await running.stop();
         try {
           await meanwhile?.();
         } finally {
-          running = await startServer(dataDir, new URL(address).port);
+          running = await startServer(dataDir, new URL(address).port, serverSettings);
         }
       };
       await use({ address, dataDir, restart, signUp: (name) => signUp(address, name) });

@@ -1,3 +1,9 @@
+export { CHAT_PATH, chatSessionPath, newChatPath } from './chat/chatPaths';
+export { CHAT_SESSIONS_UPDATED_EVENT, deleteChatSession, listChatSessions } from './chat/chatSessionService';
 export { normalizeProvider } from './models/providers';
 export { UniversalModelSelector } from './models/UniversalModelSelector';
 export { useModelOptions } from './models/useModelOptions';
+
+export const loadAIChat = async () => (await import('./chat/AIChat')).AIChat;
+export const loadAISettingsPanel = async () => (await import('./settings/AISettingsPanel')).AISettingsPanel;
+export const loadMindraProfilesPanel = async () => (await import('./mindras/MindraProfilesPanel')).MindraProfilesPanel;

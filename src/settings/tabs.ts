@@ -1,19 +1,26 @@
+
 import {
   Clapperboard,
-  KeyRound,
+  Brain, Sparkles, KeyRound,
   ListChecks,
   type LucideIcon,
   PanelsTopLeft,
   ShieldCheck,
   UserRound,
 } from 'lucide-react';
-import type { ComponentType } from 'react';
+import { type ComponentType, lazy } from 'react';
+
+import { loadAISettingsPanel, loadMindraProfilesPanel } from '../ai';
+
 import { AccountSettings } from './account/AccountSettings';
 import { ApiKeysPanel } from './apiKeys/ApiKeysPanel';
 import { QuickTaskSettingsPanel } from './capture/QuickTaskSettingsPanel';
 import { RecordingPageDefaultsPanel } from './capture/RecordingPageDefaultsPanel';
 import { EditorLayoutSettings } from './EditorLayoutSettings';
 import { ProfileSettingsPanel } from './profile/ProfileSettingsPanel';
+
+const AISettingsPanel = lazy(async () => ({ default: await loadAISettingsPanel() }));
+const MindraProfilesPanel = lazy(async () => ({ default: await loadMindraProfilesPanel() }));
 
 export interface SettingsTab {
   /** The value of `?tab=` that opens it. */
@@ -29,6 +36,8 @@ export interface SettingsTab {
 export const SETTINGS_TABS: readonly [SettingsTab, ...SettingsTab[]] = [
   { id: 'profile', label: 'Profile', description: 'Identity and avatar', Icon: UserRound, Panel: ProfileSettingsPanel },
   { id: 'account', label: 'Account', description: 'Email and password', Icon: ShieldCheck, Panel: AccountSettings },
+  { id: 'ai', label: 'AI Settings', description: 'Models and keys', Icon: Sparkles, Panel: AISettingsPanel },
+  { id: 'mindras', label: 'Mindras', description: 'AI profiles', Icon: Brain, Panel: MindraProfilesPanel },
   { id: 'api-keys', label: 'API Keys', description: 'External access', Icon: KeyRound, Panel: ApiKeysPanel },
   {
     id: 'editor-layout',

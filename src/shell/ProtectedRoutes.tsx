@@ -1,7 +1,12 @@
 import { type ComponentType, lazy, Suspense, useEffect } from 'react';
 import { matchPath, Navigate, Route, Routes, useLocation, useSearchParams } from 'react-router';
 import { loadAdminDashboard } from '../admin';
+
+
 import { loadImportHistoryPage, loadScreenRecordingPage } from '../capture';
+
+import { loadAIChat } from '../ai';
+
 import { loadWhenOnline } from '../core/app/loadWhenOnline';
 import { useAuth } from '../core/auth/useAuth';
 import { useNotification } from '../core/notices/NotificationProvider';
@@ -24,6 +29,7 @@ const screen = (load: () => Promise<ComponentType>) => lazy(async () => ({ defau
 
 const DashboardPage = screen(async () => (await import('./dashboard/DashboardPage')).DashboardPage);
 const AdminDashboard = screen(loadAdminDashboard);
+const AIChat = screen(loadAIChat);
 const SettingsPage = screen(loadSettingsPage);
 const ProfilePage = screen(loadProfilePage);
 const ImportHistoryPage = screen(loadImportHistoryPage);
@@ -93,7 +99,7 @@ function Workspace({ userId }: { userId: string }) {
           <Route path="/files/editor/:pageId" element={<WorkspaceScreen />} />
           <Route path="/settings/*" element={<SettingsPage />} />
           <Route path="/profile" element={<ProfilePage />} />
-          <Route path="/ai-chat" element={<ComingScreen title="Chat with AI" />} />
+          <Route path="/ai-chat" element={<AIChat />} />
           <Route path="/admin" element={admin} />
           <Route path="/admin/:tab" element={admin} />
           <Route path="/screen-record" element={<ScreenRecordingPage />} />

@@ -1,5 +1,6 @@
 import { type Context, Hono } from 'hono';
 import type { ServerContext } from '../../context';
+import { isOperator } from '../../operators';
 import { type ApiEnv, ApiFailure } from '../frame';
 import { wholeNumber } from '../pages/pages';
 import { fetchModels, MODEL_LIST_TIMEOUT_MS } from './modelLists';
@@ -10,10 +11,8 @@ export function diagnostics(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
 
   async function requireOperator(c: Context<ApiEnv>): Promise<void> {
-    const [row] = await context.database.asUser(c.get('caller'), (sql) =>
-      sql.query<{ allowed: boolean }>('select talvo_mindra.is_operator() as allowed'),
-    );
-    if (!row?.allowed) throw new ApiFailure(403, 'Only operators can open the provider diagnostics.', 'forbidden');
+    if (await isOperator(context.database, c.get('caller'))) return;
+    throw new ApiFailure(403, 'Only operators can open the provider diagnostics.', 'forbidden');
   }
 
   async function readLogs(c: Context<ApiEnv>, provider: string | null) {

@@ -7,6 +7,7 @@ import { chatSessions } from './chatSessions';
 import { diagnostics } from './diagnostics';
 import { mindras } from './mindras';
 import { modelLists } from './modelLists';
+import { pageOperations } from './pageOperations';
 import { providerCredentials } from './providerCredentials';
 import { speech } from './speech';
 
@@ -17,6 +18,7 @@ const RESOURCES = [
   diagnostics,
   mindras,
   modelLists,
+  pageOperations,
   providerCredentials,
   speech,
 ];

@@ -33,6 +33,13 @@ export const UNIVERSAL_SEARCH_APP_ENTRIES: readonly AppEntry[] = [
     keywords: ['import', 'notion', 'upload', 'history', 'progress'],
   },
   {
+    id: 'app:ai-chat',
+    label: 'AI Chat',
+    description: 'Ask questions and work with AI sessions',
+    path: '/ai-chat',
+    keywords: ['assistant', 'chat', 'ai', 'model'],
+  },
+  {
     id: 'app:settings',
     label: 'Settings',
     description: 'Account, models, keys, and preferences',

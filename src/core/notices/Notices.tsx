@@ -16,7 +16,7 @@ export function Notices({ notices, onClose }: NoticesProps) {
       {notices.map((notice) => {
         const close = () => onClose(notice.id);
         if ('render' in notice) return <div key={notice.id}>{notice.render(close)}</div>;
-        const { type, message, action } = notice;
+        const { type, title, message, action } = notice;
         return (
           <div
             key={notice.id}
@@ -28,7 +28,10 @@ export function Notices({ notices, onClose }: NoticesProps) {
                 {ICONS[type]}
               </span>
             )}
-            <span className={styles.message}>{message}</span>
+            <span className={styles.message}>
+              {title && <strong className={styles.title}>{title}</strong>}
+              {message}
+            </span>
             {action && (
               <button
                 type="button"

@@ -19,11 +19,13 @@ export interface NoticeAction {
 }
 
 export type Notice =
-  | { id: number; message: string; type: NoticeType; action?: NoticeAction }
+  | { id: number; title?: string; message: string; type: NoticeType; action?: NoticeAction }
   | { id: number; render: (onClose: () => void) => ReactNode };
 
 export interface TextNotice {
   component?: undefined;
+  /** A bold line above the message. */
+  title?: string;
   message: string;
   type?: NoticeType;
   /** Milliseconds until it goes by itself. */
@@ -67,8 +69,8 @@ export function NotificationProvider({ children }: { children: ReactNode }) {
           setNotices((shown) => [...shown, { id, render }]);
           return;
         }
-        const { message, type = 'error', duration = DEFAULT_DURATION, action } = notice;
-        setNotices((shown) => [...shown, { id, message, type, action }]);
+        const { title, message, type = 'error', duration = DEFAULT_DURATION, action } = notice;
+        setNotices((shown) => [...shown, { id, title, message, type, action }]);
         setTimeout(() => hideNotification(id), duration);
       },
     }),

@@ -10,6 +10,8 @@ export interface SettingsValue {
   settings: UserSettings;
   /** False while `settings` still holds the defaults because the stored record is on its way. */
   isLoaded: boolean;
+  /** Reads the stored settings again; resolves to whether that worked. */
+  loadSettings: () => Promise<boolean>;
   /** Changes what is held in memory; nothing is saved. */
   setSettings: (settings: UserSettings | ((settings: UserSettings) => UserSettings)) => void;
   /** Shows the changes at once and saves them; rejects when that fails. */
@@ -56,6 +58,7 @@ export function SettingsProvider({ children }: { children: ReactNode }) {
     (): SettingsValue => ({
       settings,
       isLoaded: loaded === held,
+      loadSettings: held.load,
       setSettings: (next) => held.store.setState(next, true),
       updateSettings: held.update,
       updateConversationSettings: (conversationSettings) => held.update({ conversationSettings }),

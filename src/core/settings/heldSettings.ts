@@ -7,7 +7,8 @@ import { DEFAULT_SETTINGS, mergeSettings, type SettingsPatch, type UserSettings 
 export interface HeldSettings {
   userId: string | null;
   store: StoreApi<UserSettings>;
-  load: () => Promise<void>;
+  /** Resolves to whether the stored settings could be read. */
+  load: () => Promise<boolean>;
   /** Shows the changes at once; resolves when they are stored. */
   update: (changes: SettingsPatch) => Promise<UserSettings>;
 }
@@ -28,13 +29,14 @@ export function createHeldSettings(
   });
 
   /** The running load, and the changes made since it began: they are applied again over what it brings. */
-  let loading: { done: Promise<void>; changes: SettingsPatch[] } | null = null;
+  let loading: { done: Promise<boolean>; changes: SettingsPatch[] } | null = null;
 
-  async function read(changes: readonly SettingsPatch[]): Promise<void> {
+  async function read(changes: readonly SettingsPatch[]): Promise<boolean> {
     const stored = await service.getSettings();
-    if (Object.keys(stored).length === 0) return;
+    if (Object.keys(stored).length === 0) return false;
     const unsaved = pick(store.getState(), writer.unsaved());
     store.setState(changes.reduce(mergeSettings, mergeSettings(store.getState(), { ...stored, ...unsaved })), true);
+    return true;
   }
 
   return {

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type PointerEvent, use, useRef } from 'react';
 import { cx } from '../../kit/cx';
+import { AiReviewPanel } from '../ai/AiReviewPanel';
 import { useImageTransfers } from '../media/useImageTransfers';
 import { findBlock } from '../model/blockTree';
 import { CaretNavigationContext } from '../text/editing';
@@ -54,6 +55,7 @@ function Blocks() {
   return (
     <div className="page-content-wrapper" {...handlers} {...imageTransfers}>
       <PageMenus />
+      <AiReviewPanel />
       <div className={cx('page-content', mode)}>
         <SelectionToolbar menuPosition={menuPosition} onCloseMenu={closeMenu} />
         {/* biome-ignore lint/a11y/noStaticElementInteractions: hears the keys and the pointer for the blocks in it */}

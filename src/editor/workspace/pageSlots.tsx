@@ -1,6 +1,7 @@
 import { MentionPopup } from '../../comments/MentionPopup';
 import { navigateInApp } from '../../core/links/openLink';
 import { buildPagePath } from '../../database/engine/layouts/links';
+import { AI_COMMANDS } from '../ai/aiReview';
 import { SyncedBlock } from '../blocks/SyncedBlock';
 import { MEDIA_BLOCKS } from '../media/mediaBlocks';
 import { createBlockOfType, isBlockLike } from '../model/blocks';
@@ -29,6 +30,7 @@ async function createDatabasePage(blockId: string | null, { editor }: EditorCont
 export const pageSlots: PageSlots = {
   renderTop: (chrome) => <PageTop chrome={chrome} />,
   commands: {
+    ...AI_COMMANDS,
     template_gallery: (_blockId, { editor }) => openPageTemplates(editor),
     create_page: (blockId, context) => void createDatabasePage(blockId, context),
   },

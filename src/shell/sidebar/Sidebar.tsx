@@ -4,6 +4,7 @@ import { cx } from '../../kit/cx';
 import { useIsPhone } from '../../kit/viewport';
 import { setSidebarOpen, useFrame } from '../frame/frameStore';
 import { createPageAt, usePageTree } from '../pages';
+import { ChatSection } from './ChatSection';
 import { PageDragArea } from './PageDragArea';
 import { PageRows } from './PageRows';
 import { PhoneTools } from './PhoneTools';
@@ -106,6 +107,7 @@ export function Sidebar() {
           <Teamspaces />
           <PrivateSection />
         </PageDragArea>
+        <ChatSection />
       </aside>
       <RowMenu />
       <SidebarDialogs />

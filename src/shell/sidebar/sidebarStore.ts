@@ -35,8 +35,10 @@ interface SidebarState {
   dialog: SidebarDialog | null;
 }
 
+export const CHAT_SECTION = 'chats';
+
 const EMPTY: SidebarState = {
-  closedSections: new Set(),
+  closedSections: new Set([CHAT_SECTION]),
   fullSections: new Set(),
   expandedRows: new Set(),
   markedPage: null,

@@ -1,0 +1,47 @@
+import { useEffect } from 'react';
+import { usePageMetadata } from '../../core/app/pageMetadata';
+import { useAuth } from '../../core/auth/useAuth';
+import { Button, Spinner } from '../../kit';
+import { textToSpeech } from '../speech/TextToSpeechService';
+import { leaveChatPage, loadConversations, useChat } from './chatStore';
+import { MainChat } from './MainChat';
+import styles from './MainChat.module.css';
+import { useChatAddress } from './useChatAddress';
+import { useChatSettings } from './useChatSettings';
+
+export function AIChat() {
+  usePageMetadata({ title: 'AI Chat' });
+  const userId = useAuth().user?.id;
+  const list = useChat((state) => state.list);
+  const { isReady, modelOptions, mainSessionId } = useChatSettings();
+  useChatAddress(mainSessionId);
+
+  useEffect(() => {
+    if (userId) void loadConversations(userId);
+    return () => {
+      leaveChatPage();
+      textToSpeech.stop();
+    };
+  }, [userId]);
+
+  return (
+    <div className={styles.page}>
+      {list === 'failed' && userId && (
+        <p className={styles.failure} role="alert">
+          Unable to load saved chats.
+          <Button variant="outline" size="sm" onClick={() => loadConversations(userId)}>
+            Retry loading saved chats
+          </Button>
+        </p>
+      )}
+      {isReady && list !== 'loading' ? (
+        <MainChat modelOptions={modelOptions} mainSessionId={mainSessionId} />
+      ) : (
+        <p className={styles.loading} role="status">
+          <Spinner size="sm" />
+          {isReady ? 'Loading chats...' : 'Loading models...'}
+        </p>
+      )}
+    </div>
+  );
+}

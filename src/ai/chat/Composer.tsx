@@ -1,0 +1,146 @@
+import { ArrowUp, ImagePlus, Square, X } from 'lucide-react';
+import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { Button, isTouchFirst } from '../../kit';
+import styles from './Composer.module.css';
+import { sendChatMessage } from './chatActions';
+import { resolveChatModel } from './chatRequests';
+import { chatStore, selectCurrent, useChat } from './chatStore';
+import { IconButton } from './IconButton';
+import { browsePrompts, type HistoryPosition, previousPrompts } from './promptHistory';
+import { useAttachImages } from './useAttachImages';
+import { useChatEnvironment } from './useChatEnvironment';
+import { VoiceButtons } from './VoiceButtons';
+
+const PLACEHOLDERS = {
+  none: 'Select a model to get started...',
+  image: 'Describe the image you want to generate...',
+  text: 'Type your message...',
+  video: 'Type your message...',
+};
+
+function Thumbnails() {
+  const attachments = useChat((state) => state.attachments);
+  if (attachments.length === 0) return null;
+  return (
+    <ul className={styles.thumbnails} aria-label="Attached images">
+      {attachments.map(({ id, name, dataUrl }) => (
+        <li key={id}>
+          <img src={dataUrl} alt={name} />
+          <button
+            type="button"
+            aria-label={`Remove ${name}`}
+            onClick={() => chatStore.setState({ attachments: attachments.filter((other) => other.id !== id) })}
+          >
+            <X aria-hidden />
+          </button>
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+/** It stays enabled while an answer arrives, so that it keeps the focus and the next message can be written. */
+function MessageField({ placeholder, onSend }: { placeholder: string; onSend: () => void }) {
+  const input = useChat((state) => state.input);
+  const currentId = useChat((state) => state.currentId);
+  const field = useRef<HTMLTextAreaElement>(null);
+  const browsing = useRef<{ position: HistoryPosition | null; text: string } | null>(null);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another conversation has other prompts
+  useEffect(() => {
+    browsing.current = null;
+  }, [currentId]);
+
+  useEffect(() => {
+    if (!isTouchFirst()) field.current?.focus();
+  }, []);
+
+  const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
+    if (event.nativeEvent.isComposing || event.shiftKey) return;
+    if (event.key === 'Enter') {
+      event.preventDefault();
+      onSend();
+    }
+    if ((event.key !== 'ArrowUp' && event.key !== 'ArrowDown') || event.ctrlKey || event.metaKey || event.altKey)
+      return;
+    const prompts = previousPrompts(selectCurrent(chatStore.getState())?.messages ?? []);
+    // Typing or sending has ended the browsing when the text is no longer the one it put there.
+    const position = browsing.current?.text === input ? browsing.current.position : null;
+    const step = browsePrompts(event.key === 'ArrowUp' ? 'up' : 'down', prompts, position, event.currentTarget);
+    if (!step) return;
+    event.preventDefault();
+    browsing.current = step;
+    chatStore.setState({ input: step.text });
+    requestAnimationFrame(() => field.current?.setSelectionRange(step.text.length, step.text.length));
+  };
+
+  return (
+    <div className={styles.field} data-text={input}>
+      <textarea
+        ref={field}
+        rows={1}
+        aria-label="Message"
+        placeholder={placeholder}
+        value={input}
+        onChange={(event) => chatStore.setState({ input: event.target.value })}
+        onKeyDown={onKeyDown}
+      />
+    </div>
+  );
+}
+
+export function Composer() {
+  const environment = useChatEnvironment();
+  const activity = useChat((state) => state.activity);
+  const isEmpty = useChat(({ input, attachments }) => !input.trim() && attachments.length === 0);
+  const picker = useRef<HTMLInputElement>(null);
+  const attach = useAttachImages();
+  const send = () => void sendChatMessage(environment);
+
+  return (
+    <div className={styles.composer}>
+      <Thumbnails />
+      <MessageField placeholder={PLACEHOLDERS[resolveChatModel(environment.settings)?.kind ?? 'none']} onSend={send} />
+      <div className={styles.buttons}>
+        <input
+          ref={picker}
+          type="file"
+          accept="image/*"
+          multiple
+          hidden
+          onChange={({ target }) => {
+            void attach([...(target.files ?? [])]);
+            target.value = '';
+          }}
+        />
+        <IconButton label="Attach image" Icon={ImagePlus} onClick={() => picker.current?.click()} />
+        <VoiceButtons />
+        {activity && 'stop' in activity ? (
+          // Its own key, so that a second press on "Send message" finds no focused button to stop the answer with.
+          <Button
+            key="stop"
+            variant="secondary"
+            size="icon"
+            className={styles.send}
+            aria-label="Stop answer"
+            title="Stop answer"
+            onClick={activity.stop}
+          >
+            <Square aria-hidden />
+          </Button>
+        ) : (
+          <Button
+            size="icon"
+            className={styles.send}
+            aria-label="Send message"
+            title="Send message"
+            disabled={isEmpty || activity !== null}
+            onClick={send}
+          >
+            <ArrowUp aria-hidden />
+          </Button>
+        )}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,47 @@
+import { memo, useMemo } from 'react';
+import ReactMarkdown, { type Components } from 'react-markdown';
+import remarkGfm from 'remark-gfm';
+import { openLink } from '../../core/links/openLink';
+import { toSafeUrl } from '../../core/links/safeUrl';
+import type { ChatMessage } from './chatRecords';
+import styles from './MessageContent.module.css';
+import { AdaptiveImage, ImagePlaceholder, MessageVideo, VideoProgress } from './MessageMedia';
+import { toMessageParts } from './messageParts';
+
+const PLUGINS = [remarkGfm];
+
+const COMPONENTS: Components = {
+  a: ({ href = '', children }) =>
+    toSafeUrl(href) ? (
+      <a href={href} target="_blank" rel="noopener noreferrer" onClick={(event) => openLink(href, { event })}>
+        {children}
+      </a>
+    ) : (
+      children
+    ),
+  img: ({ src, alt }) => <AdaptiveImage source={typeof src === 'string' ? src : ''} alt={alt || 'Generated image'} />,
+};
+
+/** Raw HTML is shown as text. Addresses pass unchanged, because the two components above check them. */
+const Markdown = memo(({ text }: { text: string }) => (
+  <ReactMarkdown remarkPlugins={PLUGINS} components={COMPONENTS} urlTransform={(url) => url}>
+    {text}
+  </ReactMarkdown>
+));
+
+export function MessageContent({ message: { text, loadingImage, loadingVideo } }: { message: ChatMessage }) {
+  const parts = useMemo(() => toMessageParts(text), [text]);
+  if (loadingImage) return <ImagePlaceholder />;
+  if (loadingVideo || text.includes('🎬 Generating video')) return <VideoProgress text={text} />;
+  return (
+    <div className={styles.content}>
+      {parts.map((part, index) => {
+        // Parts only ever change at the end, so their place identifies them.
+        const key = `${part.kind}-${index}`;
+        if (part.kind === 'markdown') return <Markdown key={key} text={part.text} />;
+        if (part.kind === 'video') return <MessageVideo key={key} source={part.source} />;
+        return <AdaptiveImage key={key} source={part.source} alt={part.alt} />;
+      })}
+    </div>
+  );
+}

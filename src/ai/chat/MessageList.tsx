@@ -1,0 +1,86 @@
+import { memo, useEffect, useLayoutEffect, useRef } from 'react';
+import type { ChatMessage } from './chatRecords';
+import { selectCurrent, useChat } from './chatStore';
+import { MessageBubble } from './MessageBubble';
+import styles from './Messages.module.css';
+
+const NO_MESSAGES: ChatMessage[] = [];
+
+/** Keeps the end in view while content grows, unless the user has scrolled up to read. A new `topic` jumps there. */
+function useStickToBottom(topic: unknown) {
+  const scroller = useRef<HTMLDivElement>(null);
+  const isStuck = useRef(true);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the topic only says when
+  useLayoutEffect(() => {
+    isStuck.current = true;
+    scroller.current?.scrollTo({ top: scroller.current.scrollHeight });
+  }, [topic]);
+
+  useEffect(() => {
+    const element = scroller.current;
+    if (!element?.firstElementChild) return;
+    let lastTop = element.scrollTop;
+    const onScroll = () => {
+      const { scrollTop, scrollHeight, clientHeight } = element;
+      if (scrollHeight - scrollTop - clientHeight < 8) isStuck.current = true;
+      else if (scrollTop < lastTop) isStuck.current = false;
+      lastTop = scrollTop;
+    };
+    const observer = new ResizeObserver(() => {
+      if (isStuck.current) element.scrollTop = element.scrollHeight;
+    });
+    observer.observe(element);
+    observer.observe(element.firstElementChild);
+    element.addEventListener('scroll', onScroll, { passive: true });
+    return () => {
+      observer.disconnect();
+      element.removeEventListener('scroll', onScroll);
+    };
+  }, []);
+
+  return scroller;
+}
+
+const EarlierMessages = memo(({ messages, count }: { messages: readonly ChatMessage[]; count: number }) =>
+  messages.slice(0, count).map((message, index) => <MessageBubble key={message.id} message={message} index={index} />),
+);
+
+export function MessageList() {
+  const messages = useChat((state) => selectCurrent(state)?.messages ?? NO_MESSAGES);
+  const pending = useChat(({ pendingAnswer, currentId }) =>
+    pendingAnswer?.sessionId === currentId ? pendingAnswer.message : null,
+  );
+  const currentId = useChat((state) => state.currentId);
+  const scroller = useStickToBottom(`${currentId} ${messages.findLast(({ sender }) => sender === 'user')?.id}`);
+
+  // The last bubble is the same element while it grows and once it is complete, so it is not parsed again at the end.
+  const last = pending ?? messages.at(-1);
+  const earlierCount = last && messages.at(-1)?.id === last.id ? messages.length - 1 : messages.length;
+
+  return (
+    <div
+      ref={scroller}
+      className={styles.scroller}
+      role="log"
+      aria-label="Messages"
+      aria-busy={pending !== null}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys must be able to scroll it
+      tabIndex={0}
+    >
+      <div className={styles.list}>
+        <EarlierMessages messages={messages} count={earlierCount} />
+        {last ? (
+          <MessageBubble key={last.id} message={last} index={earlierCount} isPending={last === pending} />
+        ) : (
+          <div className={styles.intro}>
+            <h2>
+              Welcome to <span>TalvoMindra</span> AI
+            </h2>
+            <p>Your personal AI assistant for learning and discovery</p>
+          </div>
+        )}
+      </div>
+    </div>
+  );
+}

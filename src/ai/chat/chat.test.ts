@@ -1,0 +1,178 @@
+// @vitest-environment happy-dom
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { resetAccountCaches } from '../../core/accountCaches';
+import { apiFetch } from '../../core/backend/apiRequest';
+import { type ChatEnvironment, rateAnswer, regenerateAnswer, sendChatMessage } from './chatActions';
+import * as service from './chatSessionService';
+import { addConversation, chatStore, findConversation, loadConversations, openConversation } from './chatStore';
+import { streamAiResponse } from './streamAiResponse';
+
+vi.mock('../../core/backend/apiRequest');
+vi.mock('./chatSessionService');
+vi.mock('../../shared/logger');
+
+const frame = (payload: unknown) => `data: ${JSON.stringify(payload)}\n\n`;
+
+describe('the answer stream', () => {
+  const byteByByte = (text: string) =>
+    new Response(
+      new ReadableStream({
+        start(controller) {
+          for (const byte of new TextEncoder().encode(text)) controller.enqueue(Uint8Array.of(byte));
+          controller.close();
+        },
+      }),
+    );
+
+  it.each([
+    [
+      'both text keys and one end',
+      byteByByte(`${frame({ text: 'Hé🌍' })}${frame({ content: 'lo' })}data: [DONE]\n\n`),
+      ['Hé🌍', 'lo', 'done'],
+    ],
+    [
+      'plain text, and no unfinished frame',
+      byteByByte('event: a\n  data: plain words\n\ndata: {"text":"cut"}'),
+      ['plain words', 'done'],
+    ],
+    ['nothing from other frames', byteByByte(`${frame({ message: 'note' })}data: a\r\n\r\n`), ['done']],
+    [
+      'an error frame, and nothing after it',
+      byteByByte(frame({ error: 'quota', status: 429 }) + frame({ text: 'x' })),
+      ['StreamError: quota'],
+    ],
+    ['a refusal', new Response('{"error":{"message":"No"}}', { status: 500 }), ['StreamError: No']],
+    ['an empty refusal', new Response('', { status: 502 }), ['StreamError: HTTP error 502']],
+  ])('reports %s', async (_name, reply, expected) => {
+    vi.mocked(apiFetch).mockResolvedValue(reply);
+    const seen: string[] = [];
+    streamAiResponse('openai', 'Hi', 'gpt-4o', {
+      onMessage: (piece) => seen.push(piece),
+      onError: (error) => seen.push(String(error)),
+      onComplete: () => seen.push('done'),
+    });
+    await vi.waitFor(() => expect(seen).toEqual(expected));
+  });
+});
+
+describe('a conversation', () => {
+  const notify = vi.fn();
+  const environment: ChatEnvironment = {
+    userId: 'me',
+    settings: { selectedLLM: 'groq', defaultModel: 'llama' },
+    notify,
+  };
+  /** The frame that answers a prompt; titles fail unless a test says otherwise. */
+  let answerTo: (prompt: string) => object | Promise<object>;
+  /** What the server holds: the texts of each chat. */
+  let stored: Map<string, string[]>;
+  let beforeSave: () => Promise<void>;
+
+  const texts = (id: string | null) => findConversation(id)?.messages.map(({ text }) => text);
+  const send = (input: string, settings = environment.settings) => {
+    chatStore.setState({ input });
+    return sendChatMessage({ ...environment, settings });
+  };
+  function gate() {
+    let open = () => {};
+    const opened = new Promise<void>((resolve) => {
+      open = resolve;
+    });
+    return { open, opened };
+  }
+
+  beforeEach(() => {
+    resetAccountCaches();
+    notify.mockClear();
+    stored = new Map();
+    beforeSave = async () => {};
+    answerTo = (prompt) => ({ text: `re ${prompt}` });
+    vi.mocked(apiFetch).mockImplementation(async (_path, options) => {
+      const prompt: string = Object(options?.body).prompt;
+      return new Response(frame(prompt.includes('concise title') ? { error: 'No title' } : await answerTo(prompt)));
+    });
+    vi.mocked(service.saveChatSession).mockImplementation(async (_user, id, _title, messages) => {
+      await beforeSave();
+      stored.set(
+        id,
+        messages.map(({ text }) => text),
+      );
+    });
+    addConversation(
+      'old',
+      'Ideas',
+      [
+        { id: 'q', sender: 'user', text: 'q' },
+        { id: 'a', sender: 'ai', text: 'a' },
+      ],
+      true,
+    );
+  });
+
+  it('stores two quick messages of a new chat as one chat, though the first save is slow', async () => {
+    const slowSave = gate();
+    beforeSave = vi.fn(async () => {}).mockReturnValueOnce(slowSave.opened);
+    const first = send('one');
+    await vi.waitFor(() => expect(beforeSave).toHaveBeenCalled());
+    const second = send('two');
+    await vi.waitFor(() => expect(texts(chatStore.getState().currentId)).toHaveLength(4));
+    slowSave.open();
+    await Promise.all([first, second]);
+    expect([...stored.values()]).toEqual([['one', 're one', 'two', 're two']]);
+  });
+
+  it('keeps a failed exchange through a rating and a reload of the list, and its title when naming fails', async () => {
+    openConversation('old');
+    answerTo = () => ({ error: 'Quota' });
+    await send('one');
+    expect([stored.size, notify.mock.calls]).toEqual([0, [[{ message: 'Quota' }]]]);
+
+    const stale = {
+      session_id: 'old',
+      title: 'Ideas',
+      messages: [{ id: 'a', sender: 'ai', text: 'a', feedback: 'like' as const }],
+    };
+    vi.mocked(service.listChatSessions).mockResolvedValue([stale]);
+    vi.mocked(service.rateChatMessage).mockResolvedValue(stale);
+    await loadConversations('me');
+    await rateAnswer(environment, 'a', 'like');
+    await rateAnswer(environment, 'a', 'like');
+    expect(vi.mocked(service.rateChatMessage).mock.calls.map(([, , feedback]) => feedback)).toEqual(['like', null]);
+
+    answerTo = () => ({});
+    await send('two');
+    expect(stored.get('old')).toEqual(['q', 'a', 'one', 'Error: Quota', 'two', '[No response received from model]']);
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    expect(findConversation('old')?.title).toBe('Ideas');
+  });
+
+  it('offers to save again after a failed save', async () => {
+    beforeSave = vi.fn(async () => {}).mockRejectedValueOnce(new Error('Offline'));
+    await send('one');
+    notify.mock.lastCall?.[0].action.onClick();
+    await vi.waitFor(() => expect([...stored.values()]).toEqual([['one', 're one']]));
+  });
+
+  it.each([
+    ['a video model', { selectedLLM: 'openai', defaultModel: 'sora-2' }],
+    ['an unknown provider', { selectedLLM: '', defaultModel: 'my-model' }],
+  ])('keeps the text and says why it was not sent to %s', async (_name, settings) => {
+    await send('keep me', settings);
+    expect([chatStore.getState().input, notify.mock.calls.length]).toEqual(['keep me', 1]);
+  });
+
+  it('saves nothing for the next account when the account changes during an answer', async () => {
+    answerTo = () => gate().opened.then(() => ({}));
+    const sending = send('one');
+    resetAccountCaches();
+    await sending;
+    expect([stored.size, chatStore.getState().conversations]).toEqual([0, []]);
+  });
+
+  it('leaves everything as it was when a regenerated answer is blank', async () => {
+    openConversation('old');
+    answerTo = () => ({ text: ' ' });
+    expect(await regenerateAnswer(environment, 1)).toBeNull();
+    expect([stored.size, texts('old'), chatStore.getState().activity]).toEqual([0, ['q', 'a'], null]);
+  });
+});

@@ -1,0 +1,241 @@
+import type { Notifications } from '../../core/notices/NotificationProvider';
+import { errorText } from '../../shared/errorText';
+import { generateUuid } from '../../shared/ids';
+import { logger } from '../../shared/logger';
+import { runSerially } from '../../shared/runSerially';
+import type { ModelChoice } from '../models/savedModel';
+import { buildChatHistory, type ChatMessage, type Feedback } from './chatRecords';
+import {
+  buildPrompt,
+  type ChatModel,
+  cleanTitle,
+  readsImages,
+  regeneratedTitle,
+  resolveChatModel,
+  titleModels,
+  titlePrompt,
+} from './chatRequests';
+import { rateChatMessage, renameChatSession, saveChatSession } from './chatSessionService';
+import { addConversation, chatStore, findConversation, selectCurrent, updateConversation } from './chatStore';
+import { findInlineImages, imageMarkdown, replaceInlineImages } from './inlineImages';
+import { type Prompt, type StreamOptions, streamAiResponse } from './streamAiResponse';
+
+export interface ChatEnvironment {
+  userId: string;
+  settings: ModelChoice;
+  notify: Notifications['showNotification'];
+}
+
+/** How often a growing answer is rendered. */
+const RENDER_INTERVAL_MS = 50;
+const UNCHANGED = 'Your original conversation is unchanged.';
+
+type AnswerResult = { text: string } & ({ end: 'complete' | 'stopped' } | { end: 'failed'; error: unknown });
+
+function requestAnswer(
+  { provider, model }: Pick<ChatModel, 'provider' | 'model'>,
+  prompt: Prompt,
+  options?: StreamOptions,
+  onProgress?: (text: string) => void,
+): { result: Promise<AnswerResult>; stop: () => void } {
+  let text = '';
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let renderedAt = 0;
+  let stop = () => {};
+  const render = () => {
+    timer = undefined;
+    renderedAt = Date.now();
+    onProgress?.(text);
+  };
+  const result = new Promise<AnswerResult>((resolve) => {
+    const callbacks = {
+      onMessage: (piece: string) => {
+        text += piece;
+        timer ??= setTimeout(render, Math.max(0, renderedAt + RENDER_INTERVAL_MS - Date.now()));
+      },
+      onError: (error: unknown) => resolve({ end: 'failed', text: text.trim(), error }),
+      onComplete: () => resolve({ end: 'complete', text: text.trim() }),
+    };
+    const stream = streamAiResponse(provider, prompt, model, callbacks, options);
+    stop = () => {
+      stream.abort();
+      resolve({ end: 'stopped', text: text.trim() });
+    };
+  });
+  return { result: result.finally(() => clearTimeout(timer)), stop };
+}
+
+/** All writes to one conversation wait for each other, so an older one never lands after a newer one. */
+const inSaveQueue = <Result>(id: string, write: () => Promise<Result>) => runSerially(`chat:${id}`, write);
+
+async function writeNewestMessages(userId: string, id: string): Promise<void> {
+  const conversation = findConversation(id);
+  if (!conversation?.hasUnsavedMessages) return;
+  await saveChatSession(userId, id, conversation.title, conversation.messages);
+  updateConversation(id, ({ messages }) => ({
+    isStored: true,
+    hasUnsavedMessages: messages !== conversation.messages,
+    updated_at: new Date().toISOString(),
+  }));
+}
+
+async function saveConversation(environment: ChatEnvironment, id: string): Promise<void> {
+  await inSaveQueue(id, () => writeNewestMessages(environment.userId, id)).catch(() => {
+    const action = { label: 'Try again', onClick: () => void saveConversation(environment, id) };
+    environment.notify({ message: 'Failed to save chat session', duration: 30_000, action });
+  });
+}
+
+function appendMessage(id: string, message: ChatMessage): void {
+  updateConversation(id, ({ messages }) => ({ messages: [...messages, message], hasUnsavedMessages: true }));
+}
+
+/** Empty when no model gave a title. */
+async function generateChatTitle(messages: readonly ChatMessage[], target: ChatModel): Promise<string> {
+  for (const model of titleModels(target)) {
+    const answer = await requestAnswer({ ...target, model }, titlePrompt(messages)).result;
+    if (answer.end !== 'failed') return cleanTitle(answer.text);
+    logger.error('[AIChat] Error generating title:', answer.error);
+  }
+  return '';
+}
+
+async function nameConversation(id: string, target: ChatModel): Promise<void> {
+  const messages = findConversation(id)?.messages;
+  const title = messages && (await generateChatTitle(messages, target));
+  if (!title || findConversation(id)?.title === title) return;
+  updateConversation(id, () => ({ title }));
+  await inSaveQueue(id, () => renameChatSession(id, title)).catch((error: unknown) =>
+    logger.error('[AIChat] Error saving chat title:', error),
+  );
+}
+
+function answerText(result: AnswerResult): string {
+  if (result.end !== 'failed') return result.text || '[No response received from model]';
+  // What arrived before the failure may be long and worth keeping.
+  return `${result.text}\n\nError: ${errorText(result.error, 'Unknown error')}`.trim();
+}
+
+/** Sends what the composer holds. A refused message stays in the composer. Resolves to the answer, if one came. */
+export async function sendChatMessage(environment: ChatEnvironment): Promise<ChatMessage | null> {
+  const { notify, settings } = environment;
+  const state = chatStore.getState();
+  const { input, attachments } = state;
+  if (state.activity || (!input.trim() && attachments.length === 0)) return null;
+  const target = resolveChatModel(settings);
+  if (!target) {
+    const message = 'Check the selected model, provider credentials, and attachments, then try again.';
+    notify({ title: 'Message not sent', message });
+    return null;
+  }
+  if (target.kind === 'video') {
+    notify({ message: 'Video generation is currently unavailable. Choose a text or image model.' });
+    return null;
+  }
+  const images = readsImages(target.model) ? attachments.map(({ dataUrl }) => dataUrl) : [];
+  if (images.length < attachments.length) {
+    notify({ type: 'warning', message: 'Attached images are kept in the chat, but not sent to this model.' });
+  }
+
+  const current = selectCurrent(state);
+  const id = current?.session_id ?? generateUuid();
+  const isImageGeneration = target.kind === 'image';
+  const selectedMindraIds = isImageGeneration ? [] : [...state.selectedMindraIds];
+  const imageLines = attachments.map(({ name, dataUrl }) => imageMarkdown(name, dataUrl)).join('\n');
+  if (!current) addConversation(id, 'New Chat', [], false);
+  const text = [input, imageLines].filter(Boolean).join('\n\n');
+  appendMessage(id, { id: generateUuid(), text, sender: 'user', selectedMindraIds });
+
+  const answerId = generateUuid();
+  const pending = (text: string) => {
+    const loadingImage = isImageGeneration && !text.includes('](data:image');
+    return { sessionId: id, message: { id: answerId, sender: 'ai', text, loadingImage } };
+  };
+  const options = { isImageGeneration, selectedMindraIds, messages: buildChatHistory(current?.messages ?? []) };
+  const request = requestAnswer(target, buildPrompt(input, images), options, (text) =>
+    chatStore.setState({ pendingAnswer: pending(text) }),
+  );
+  const activity = { kind: 'sending', stop: request.stop } as const;
+  chatStore.setState({ currentId: id, input: '', attachments: [], activity, pendingAnswer: pending('') });
+
+  const result = await request.result;
+  const answer = { id: answerId, sender: 'ai', text: answerText(result) };
+  appendMessage(id, answer);
+  chatStore.setState({ activity: null, pendingAnswer: null });
+  if (result.end === 'failed') {
+    notify({ message: errorText(result.error, 'Unknown error') });
+    return null;
+  }
+  // Saved before it is named: a slow title must not put the conversation at risk.
+  await saveConversation(environment, id);
+  void nameConversation(id, target);
+  return result.end === 'complete' ? answer : null;
+}
+
+/** Answers a prompt again into a new conversation. Resolves to that conversation's id when the user should see it. */
+export async function regenerateAnswer(
+  { userId, settings, notify }: ChatEnvironment,
+  index: number,
+): Promise<string | null> {
+  const original = selectCurrent(chatStore.getState());
+  if (chatStore.getState().activity || !original?.isStored || original.messages[index]?.sender !== 'ai') return null;
+  const fail = (message: string) => {
+    notify({ message });
+    return null;
+  };
+  const promptIndex = original.messages.slice(0, index).findLastIndex(({ sender }) => sender === 'user');
+  const asked = original.messages[promptIndex];
+  if (!asked) return fail('The original prompt could not be found.');
+  const target = resolveChatModel(settings);
+  if (!target || target.kind === 'video') return fail('Choose a text or image model before regenerating an answer.');
+
+  const earlier = original.messages.slice(0, promptIndex);
+  const images = findInlineImages(asked.text);
+  const prompt = buildPrompt(images.length > 0 ? replaceInlineImages(asked.text, '') : asked.text, images);
+  const request = requestAnswer(target, prompt, {
+    isImageGeneration: target.kind === 'image',
+    messages: buildChatHistory(earlier),
+    selectedMindraIds: asked.selectedMindraIds ?? [],
+  });
+  chatStore.setState({ activity: { kind: 'regenerating', stop: request.stop } });
+  try {
+    const result = await request.result;
+    if (result.end === 'failed') return fail(errorText(result.error, `Could not regenerate the answer. ${UNCHANGED}`));
+    if (result.end === 'stopped') return null;
+    if (!result.text) return fail(`No replacement answer was returned. ${UNCHANGED}`);
+    const id = generateUuid();
+    const title = regeneratedTitle(original.title);
+    const messages = [...earlier, asked, { id: generateUuid(), sender: 'ai', text: result.text }];
+    await saveChatSession(userId, id, title, messages);
+    addConversation(id, title, messages, true);
+    notify({ type: 'success', message: 'Regenerated answer saved in a separate conversation.' });
+    return chatStore.getState().currentId === original.session_id ? id : null;
+  } catch (error) {
+    return fail(errorText(error, `Could not save the regenerated answer. ${UNCHANGED}`));
+  } finally {
+    chatStore.setState({ activity: null });
+  }
+}
+
+/** Choosing the rating that an answer already has clears it. */
+export async function rateAnswer({ userId, notify }: ChatEnvironment, messageId: string, rating: Feedback) {
+  const conversation = selectCurrent(chatStore.getState());
+  const rated = conversation?.messages.find(({ id }) => id === messageId);
+  if (chatStore.getState().activity || !conversation?.isStored || rated?.sender !== 'ai') return;
+  const id = conversation.session_id;
+  chatStore.setState({ activity: { kind: 'rating' } });
+  try {
+    await inSaveQueue(id, async () => {
+      await writeNewestMessages(userId, id);
+      const stored = await rateChatMessage(id, messageId, rated.feedback === rating ? null : rating);
+      const feedback = stored.messages.find((message) => message.id === messageId)?.feedback ?? null;
+      updateConversation(id, ({ messages }) => ({
+        messages: messages.map((message) => (message.id === messageId ? { ...message, feedback } : message)),
+      }));
+    });
+  } catch (error) {
+    notify({ message: errorText(error, 'Could not save the rating. Try again.') });
+  } finally {
+    chatStore.setState({ activity: null });
+  }
+}

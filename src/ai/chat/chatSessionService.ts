@@ -1,0 +1,100 @@
+import { apiRequest } from '../../core/backend/apiRequest';
+import { BackendClient } from '../../core/backend/BackendClient';
+import { asRecord } from '../../shared/json';
+import { logger } from '../../shared/logger';
+import { storableJson, storableText } from '../../shared/storableJson';
+import { type ChatMessage, type ChatSession, type Feedback, readChatSession } from './chatRecords';
+
+export const CHAT_SESSIONS_UPDATED_EVENT = 'chat-sessions-updated';
+export const CHAT_PAGE_SIZE = 50;
+
+interface ChatSessionRow {
+  id: string;
+  user_id: string;
+  session_id: string;
+  title: string;
+  messages: unknown;
+  updated_at: string;
+}
+
+const table = () => BackendClient.from<ChatSessionRow>('chat_sessions');
+
+function notifyChatSessionsUpdated(): void {
+  window.dispatchEvent(new Event(CHAT_SESSIONS_UPDATED_EVENT));
+}
+
+/** The user's chats, newest first. A list of titles asks without `messages`, which can hold megabytes of images. */
+export async function listChatSessions(
+  userId: string | undefined,
+  { limit = CHAT_PAGE_SIZE, offset = 0, messages = true } = {},
+): Promise<ChatSession[]> {
+  if (!userId) return [];
+  const reply = await apiRequest<unknown>('/v1/chat-sessions', {
+    query: { limit, offset, messages: messages && undefined },
+    noSessionMessage: 'Sign in again to load your chats.',
+    fallbackMessage: 'Could not load your chats. Try again.',
+  });
+  if (!Array.isArray(reply)) throw new Error('Your chat list could not be read. Try again.');
+  return reply.map(readChatSession);
+}
+
+export async function saveChatSession(
+  userId: string,
+  sessionId: string,
+  title: string,
+  messages: readonly ChatMessage[],
+): Promise<void> {
+  const row = {
+    user_id: userId,
+    session_id: sessionId,
+    title: storableText(title),
+    messages: storableJson(messages),
+    updated_at: new Date().toISOString(),
+  };
+  const { error } = await table().upsert(row, { onConflict: 'user_id,session_id' });
+  if (error) {
+    logger.error('Error saving chat session:', error);
+    throw error;
+  }
+  notifyChatSessionsUpdated();
+}
+
+export async function renameChatSession(sessionId: string, title: string): Promise<void> {
+  const { error } = await table()
+    .update({ title: storableText(title) })
+    .eq('session_id', sessionId);
+  if (error) throw error;
+  notifyChatSessionsUpdated();
+}
+
+export async function rateChatMessage(
+  sessionId: string,
+  messageId: string,
+  feedback: Feedback | null,
+): Promise<ChatSession> {
+  const path = `/v1/chat-sessions/${encodeURIComponent(sessionId)}/messages/${encodeURIComponent(messageId)}/feedback`;
+  const reply = await apiRequest<unknown>(path, {
+    method: 'PATCH',
+    body: { feedback },
+    noSessionMessage: 'Sign in again before rating an answer.',
+    fallbackMessage: 'Could not save the rating. Try again.',
+  });
+  if (!Array.isArray(asRecord(reply).messages)) throw new Error('The saved rating could not be read. Reload the chat.');
+  return readChatSession(reply);
+}
+
+const deleteListeners = new Set<(sessionId: string) => void>();
+
+/** The chat page must drop a deleted chat, or its next save would bring it back. */
+export function onChatSessionDeleted(listener: (sessionId: string) => void): void {
+  deleteListeners.add(listener);
+}
+
+export async function deleteChatSession(sessionId: string): Promise<void> {
+  const { error } = await table().delete().eq('session_id', sessionId);
+  if (error) {
+    logger.error('Error deleting chat session:', error);
+    throw error;
+  }
+  for (const listener of deleteListeners) listener(sessionId);
+}

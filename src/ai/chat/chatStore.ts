@@ -1,0 +1,128 @@
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
+import { registerAccountCache } from '../../core/accountCaches';
+import { logger } from '../../shared/logger';
+import type { ChatAttachment } from './attachments';
+import type { ChatMessage, ChatSession } from './chatRecords';
+import { CHAT_PAGE_SIZE, listChatSessions, onChatSessionDeleted } from './chatSessionService';
+
+export interface Conversation extends ChatSession {
+  /** The server has a row for it. A new chat gets one with its first answer. */
+  isStored: boolean;
+  /** It holds messages that the server lacks. */
+  hasUnsavedMessages: boolean;
+}
+
+/** The answer that is arriving. It joins its conversation when it ends, so that no save stores half of it. */
+export interface PendingAnswer {
+  sessionId: string;
+  message: ChatMessage;
+}
+
+export type Activity = { kind: 'sending' | 'regenerating'; stop: () => void } | { kind: 'rating' };
+
+interface ChatState {
+  conversations: readonly Conversation[];
+  list: 'loading' | 'failed' | 'partial' | 'complete';
+  currentId: string | null;
+  /** The user asked for a new chat, so the main session does not open by itself. */
+  isNewChat: boolean;
+  input: string;
+  attachments: readonly ChatAttachment[];
+  selectedMindraIds: string[];
+  /** Sending, regenerating and rating exclude each other. */
+  activity: Activity | null;
+  pendingAnswer: PendingAnswer | null;
+}
+
+const EMPTY: ChatState = {
+  conversations: [],
+  list: 'loading',
+  currentId: null,
+  isNewChat: false,
+  input: '',
+  attachments: [],
+  selectedMindraIds: [],
+  activity: null,
+  pendingAnswer: null,
+};
+
+/** It outlives the chat page: an answer goes on and is saved while the user looks at something else. */
+export const chatStore = createStore<ChatState>(() => EMPTY);
+
+export const useChat = <Value>(select: (state: ChatState) => Value): Value => useStore(chatStore, select);
+
+export const selectCurrent = ({ conversations, currentId }: ChatState): Conversation | undefined =>
+  conversations.find(({ session_id }) => session_id === currentId);
+
+export const findConversation = (id: string | null): Conversation | undefined =>
+  chatStore.getState().conversations.find(({ session_id }) => session_id === id);
+
+/** Does nothing for a conversation that is gone, so late replies need no check of their own. */
+export function updateConversation(id: string, change: (conversation: Conversation) => Partial<Conversation>): void {
+  chatStore.setState(({ conversations }) => ({
+    conversations: conversations.map((entry) => (entry.session_id === id ? { ...entry, ...change(entry) } : entry)),
+  }));
+}
+
+export function addConversation(id: string, title: string, messages: ChatMessage[], isStored: boolean): void {
+  const created_at = new Date().toISOString();
+  const added = { session_id: id, title, messages, created_at, isStored, hasUnsavedMessages: !isStored };
+  chatStore.setState(({ conversations }) => ({ conversations: [added, ...conversations] }));
+}
+
+let latestLoad = 0;
+
+export async function loadConversations(userId: string): Promise<void> {
+  const thisLoad = ++latestLoad;
+  const before = new Set(chatStore.getState().conversations);
+  try {
+    const sessions = await listChatSessions(userId);
+    if (thisLoad !== latestLoad) return;
+    // The reply may be older than what changed here while it was on its way.
+    const newer = chatStore.getState().conversations.filter((entry) => entry.hasUnsavedMessages || !before.has(entry));
+    const loaded = sessions
+      .filter(({ session_id }) => !newer.some((entry) => entry.session_id === session_id))
+      .map((session) => ({ ...session, isStored: true, hasUnsavedMessages: false }));
+    const list = sessions.length < CHAT_PAGE_SIZE ? 'complete' : 'partial';
+    chatStore.setState({ conversations: [...newer, ...loaded], list });
+  } catch (error) {
+    logger.error('[AIChat] Error loading chat sessions:', error);
+    if (thisLoad === latestLoad) chatStore.setState({ list: 'failed' });
+  }
+}
+
+export function openConversation(id: string): void {
+  const conversation = findConversation(id);
+  if (!conversation) return;
+  const selectedMindraIds = conversation.messages.findLast(({ sender }) => sender === 'user')?.selectedMindraIds ?? [];
+  chatStore.setState({ currentId: id, isNewChat: false, selectedMindraIds });
+}
+
+export const startNewChat = (): void => chatStore.setState({ currentId: null, isNewChat: true, selectedMindraIds: [] });
+
+/** The next visit waits for fresh copies. Only what exists nowhere else stays on screen: a chat that has no row yet. */
+export function leaveChatPage(): void {
+  latestLoad += 1;
+  const current = selectCurrent(chatStore.getState());
+  const currentId = current && !current.isStored ? current.session_id : null;
+  chatStore.setState({ list: 'loading', isNewChat: false, currentId });
+}
+
+function stopAnswer(): void {
+  const { activity } = chatStore.getState();
+  if (activity && 'stop' in activity) activity.stop();
+}
+
+onChatSessionDeleted((id) => {
+  const { conversations, currentId, pendingAnswer } = chatStore.getState();
+  chatStore.setState({ conversations: conversations.filter(({ session_id }) => session_id !== id) });
+  if (currentId === id) startNewChat();
+  if (pendingAnswer?.sessionId === id) stopAnswer();
+});
+
+registerAccountCache(() => {
+  latestLoad += 1;
+  stopAnswer();
+  chatStore.setState(EMPTY, true);
+});

@@ -1,0 +1,128 @@
+import { apiFetch } from '../../core/backend/apiRequest';
+import { asRecord, nonEmptyText } from '../../shared/json';
+import { logger } from '../../shared/logger';
+import { normalizeProvider } from '../models/providers';
+import type { ChatHistoryEntry } from './chatRecords';
+
+export type Prompt = string | { text: string; images: { type: 'image'; data: string }[] };
+
+export interface StreamOptions {
+  isImageGeneration?: boolean;
+  selectedMindraIds?: string[];
+  messages?: ChatHistoryEntry[];
+}
+
+export interface StreamCallbacks {
+  onMessage?: (piece: string) => void;
+  onError?: (error: unknown) => void;
+  onComplete?: () => void;
+}
+
+export class StreamError extends Error {
+  override name = 'StreamError';
+
+  constructor(
+    message: string,
+    readonly status: unknown,
+    /** What the server said. */
+    readonly responseData: unknown,
+  ) {
+    super(message);
+  }
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+function messageOf(body: unknown): string | null {
+  const { error, message } = asRecord(body);
+  return nonEmptyText(asRecord(error).message) ?? nonEmptyText(error) ?? nonEmptyText(message);
+}
+
+async function errorOfReply(reply: Response): Promise<StreamError> {
+  const text = await reply.text().catch(() => '');
+  const body = parseJson(text);
+  const message = messageOf(body) ?? (text || reply.statusText || `HTTP error ${reply.status}`);
+  return new StreamError(message, reply.status, body ?? (text || null));
+}
+
+/** The payloads of the data lines of every complete frame. */
+async function* readPayloads(body: ReadableStream<Uint8Array>): AsyncGenerator<string> {
+  const reader = body.getReader();
+  const decoder = new TextDecoder();
+  // An image is one frame of megabytes: only new text is searched for its end, and the parts are joined once.
+  let unfinished: string[] = [];
+  try {
+    for (let read = await reader.read(); !read.done; read = await reader.read()) {
+      const text = decoder.decode(read.value, { stream: true });
+      if (!text) continue;
+      const endsFrame = text.includes('\n\n') || (text.startsWith('\n') && unfinished.at(-1)?.endsWith('\n'));
+      unfinished.push(text);
+      if (!endsFrame) continue;
+      const frames = unfinished.join('').split('\n\n');
+      unfinished = frames.splice(-1);
+      for (const line of frames.flatMap((frame) => frame.split('\n'))) {
+        if (line.trimStart().startsWith('data:')) yield line.trimStart().slice('data:'.length).trim();
+      }
+    }
+  } finally {
+    // Rejects only when reading has failed already, which is reported by itself.
+    reader.cancel().catch(() => {});
+  }
+}
+
+/** The text that a payload carries, if any; throws for an error frame. */
+function textOfPayload(payload: string): string | null {
+  const parsed = parseJson(payload);
+  if (parsed === undefined) return payload;
+  const frame = asRecord(parsed);
+  if (frame.error || (frame.message && frame.status)) {
+    const message = messageOf(frame) ?? 'Streaming error';
+    throw new StreamError(message, frame.status, { ...frame, error: { ...asRecord(frame.error), message } });
+  }
+  return nonEmptyText(frame.text) ?? nonEmptyText(frame.content);
+}
+
+/** Asks a model and reports its answer piece by piece. Never throws; after `abort` no callback fires. */
+export function streamAiResponse(
+  providerName: string,
+  prompt: Prompt,
+  model: string,
+  { onMessage, onError, onComplete }: StreamCallbacks,
+  { isImageGeneration = false, selectedMindraIds, messages }: StreamOptions = {},
+): { abort: () => void } {
+  const controller = new AbortController();
+  const { signal } = controller;
+
+  const read = async () => {
+    const provider = normalizeProvider(providerName) || providerName;
+    const history = messages?.length ? messages : undefined;
+    const body = { prompt, model, provider, isImageGeneration, selectedMindraIds, messages: history };
+    const reply = await apiFetch(`/v1/ai/${provider}/stream`, { method: 'POST', body, signal });
+    if (!reply.ok) throw await errorOfReply(reply);
+    let isComplete = false;
+    for await (const payload of reply.body ? readPayloads(reply.body) : []) {
+      if (signal.aborted) return;
+      if (payload !== '[DONE]') {
+        const text = textOfPayload(payload);
+        if (text) onMessage?.(text);
+      } else if (!isComplete) {
+        isComplete = true;
+        onComplete?.();
+      }
+    }
+    if (!isComplete && !signal.aborted) onComplete?.();
+  };
+
+  read().catch((error: unknown) => {
+    if (signal.aborted) return;
+    logger.error('Streaming error:', error);
+    onError?.(error);
+  });
+  return { abort: () => controller.abort() };
+}

@@ -1,0 +1,58 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { useSettings } from '../../core/settings/SettingsProvider';
+import { logger } from '../../shared/logger';
+import { choiceOf, pickFallbackModel, readDeviceChoice, saveDeviceChoice } from '../models/savedModel';
+import { useModelOptions } from '../models/useModelOptions';
+import { pickMainSessionId } from './chatRecords';
+import { useChat } from './chatStore';
+
+const CHAT_PROVIDERS = ['openai', 'openai-codex', 'claude', 'gemini', 'mistral', 'groq', 'openrouter', 'xai', 'dalle'];
+
+/**
+ * Loads the settings and models of the chat page, and replaces a saved model or main session that no longer exists.
+ * Nothing is written before the stored settings have been read: until then the values in memory are only defaults.
+ */
+export function useChatSettings() {
+  const { settings, loadSettings, setSettings, updateSettings } = useSettings();
+  const [stored, setStored] = useState<'loading' | 'loaded' | 'failed'>('loading');
+  const offer = useModelOptions(CHAT_PROVIDERS);
+
+  const onLoaded = useEffectEvent((isLoaded: boolean) => {
+    setSettings((held) => ({ ...held, ...readDeviceChoice() }));
+    setStored(isLoaded ? 'loaded' : 'failed');
+  });
+  useEffect(() => {
+    void loadSettings().then((isLoaded) => onLoaded(isLoaded));
+  }, [loadSettings]);
+
+  const fallback = stored === 'loaded' && !offer.loading ? pickFallbackModel(settings, offer) : null;
+  useEffect(() => {
+    if (!fallback) return;
+    const choice = choiceOf(fallback);
+    logger.warn(`[AIChat] The selected model is not available. Switching to '${choice.defaultModel}'.`);
+    saveDeviceChoice(choice);
+    updateSettings(choice).catch((error: unknown) => logger.error('[AIChat] Error saving the model:', error));
+  }, [fallback, updateSettings]);
+
+  const savedMainId = settings.mainChatSessionId;
+  const mainSessionId = useChat(({ conversations }) =>
+    pickMainSessionId(
+      conversations.filter(({ isStored }) => isStored),
+      savedMainId,
+    ),
+  );
+  // A saved main session that is missing from a partial list may merely be old.
+  const mayReplaceMain = useChat(({ list }) => list === 'complete' || (list === 'partial' && !savedMainId));
+  useEffect(() => {
+    if (stored !== 'loaded' || !mayReplaceMain || !mainSessionId || mainSessionId === savedMainId) return;
+    updateSettings({ mainChatSessionId: mainSessionId }).catch((error: unknown) =>
+      logger.error('[AIChat] Error backfilling main chat session:', error),
+    );
+  }, [stored, mayReplaceMain, mainSessionId, savedMainId, updateSettings]);
+
+  return {
+    isReady: stored !== 'loading' && !offer.loading,
+    modelOptions: offer.models,
+    mainSessionId: stored === 'loading' ? null : mainSessionId,
+  };
+}

@@ -1,0 +1,147 @@
+import { FileText, Sparkles } from 'lucide-react';
+import { useRef } from 'react';
+import { useStore } from 'zustand';
+import { Checkbox, cx, Input, Textarea } from '../../kit';
+import {
+  SettingsActionButton,
+  SettingsActions,
+  SettingsField,
+  SettingsSection,
+  SettingsStatus,
+} from '../../kit/SettingsPanel';
+import styles from './Mindras.module.css';
+import type { MindraEditor } from './mindraEditor';
+import { describeMindraIndexState } from './mindraService';
+
+const SCOPES = [
+  ['app', 'Use in app'],
+  ['outlook', 'Sync to Outlook'],
+] as const;
+
+function KnowledgeFiles({ editor }: { editor: MindraEditor }) {
+  const { form, chosenFiles, uploading, saving } = useStore(editor.store);
+  const picker = useRef<HTMLInputElement>(null);
+  return (
+    <SettingsSection
+      className="mindra-files-panel"
+      title="Knowledge files"
+      description="Upload reference files this Mindra can use as configuration context."
+    >
+      <SettingsActions className="mindra-file-upload-row">
+        <input
+          ref={picker}
+          id="mindra-knowledge-files"
+          type="file"
+          aria-label="Knowledge files"
+          multiple
+          hidden
+          onChange={({ target }) => {
+            editor.store.setState({ chosenFiles: [...(target.files ?? [])] });
+            target.value = '';
+          }}
+        />
+        <SettingsActionButton onClick={() => picker.current?.click()}>Choose files</SettingsActionButton>
+        <SettingsActionButton disabled={uploading || saving || chosenFiles.length === 0} onClick={editor.upload}>
+          {uploading ? 'Uploading...' : 'Upload files'}
+        </SettingsActionButton>
+      </SettingsActions>
+      {chosenFiles.length > 0 && (
+        <output className={cx('mindra-pending-files', styles.note)} aria-label="Selected files">
+          {chosenFiles.map(({ name }) => name).join(', ')}
+        </output>
+      )}
+      <ul className={cx('mindra-file-list', styles.files)} aria-label="Uploaded knowledge files">
+        {form.files.length === 0 && <li className={styles.note}>No knowledge files uploaded.</li>}
+        {form.files.map((file) => (
+          <li key={file.id} className="mindra-file-item">
+            <FileText aria-hidden />
+            <span>{file.name}</span>
+            <small>{describeMindraIndexState(file)}</small>
+          </li>
+        ))}
+      </ul>
+    </SettingsSection>
+  );
+}
+
+export function MindraForm({ editor }: { editor: MindraEditor }) {
+  const { items, form, draftPrompt, outcome, saving, drafting } = useStore(editor.store);
+  const bind = (key: 'name' | 'description' | 'instructions') => ({
+    id: `mindra-${key}`,
+    value: form[key],
+    onChange: ({ target }: { target: { value: string } }) => editor.edit({ [key]: target.value }),
+  });
+
+  return (
+    <form
+      className={cx('mindra-editor-panel', styles.form)}
+      onSubmit={(event) => {
+        event.preventDefault();
+        void editor.save();
+      }}
+    >
+      <div>
+        <h3 className="settings-section-title">{items.find(({ id }) => id === form.id)?.name ?? 'New Mindra'}</h3>
+        <p className={styles.note}>The instructions below are appended to AI prompts when this Mindra is active.</p>
+      </div>
+      <SettingsField
+        className={cx('mindra-ai-draft-panel', styles.draft)}
+        label="AI draft prompt"
+        htmlFor="mindra-ai-prompt"
+      >
+        <Textarea
+          id="mindra-ai-prompt"
+          placeholder="Describe the profile you want, the work it should help with, and any tone or rules you care about."
+          value={draftPrompt}
+          onChange={({ target }) => editor.store.setState({ draftPrompt: target.value })}
+        />
+        <SettingsActions>
+          <SettingsActionButton disabled={drafting || saving} onClick={editor.draft}>
+            <Sparkles aria-hidden />
+            {drafting ? 'Generating...' : 'Generate with AI'}
+          </SettingsActionButton>
+        </SettingsActions>
+      </SettingsField>
+      <SettingsField label="Name" htmlFor="mindra-name">
+        <Input {...bind('name')} placeholder="Client Voice" required maxLength={200} />
+      </SettingsField>
+      <SettingsField label="Description" htmlFor="mindra-description">
+        <Input {...bind('description')} placeholder="How this profile should be used" />
+      </SettingsField>
+      <SettingsField label="Instructions" htmlFor="mindra-instructions">
+        <Textarea
+          {...bind('instructions')}
+          placeholder="Tone, rules, context, examples, and constraints"
+          rows={6}
+          required
+        />
+      </SettingsField>
+      <fieldset className={cx('mindra-scope-row', styles.scopes)} aria-label="Mindra availability">
+        {SCOPES.map(([scope, label]) => (
+          <label key={scope} htmlFor={`mindra-scope-${scope}`}>
+            <Checkbox
+              id={`mindra-scope-${scope}`}
+              checked={form.scopes[scope]}
+              onCheckedChange={(isOn) => editor.edit({ scopes: { ...form.scopes, [scope]: isOn } })}
+            />
+            {label}
+          </label>
+        ))}
+      </fieldset>
+      <KnowledgeFiles editor={editor} />
+      <div className={styles.footer}>
+        {outcome && <SettingsStatus type={outcome.type}>{outcome.text}</SettingsStatus>}
+        <SettingsActions>
+          {form.id && (
+            <SettingsActionButton tone="danger" disabled={saving} onClick={editor.remove}>
+              Delete
+            </SettingsActionButton>
+          )}
+          <SettingsActionButton tone="primary" type="submit" disabled={saving}>
+            Save Mindra
+          </SettingsActionButton>
+        </SettingsActions>
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,51 @@
+import { Brain, Plus } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { cx } from '../../kit';
+import { SettingsActionButton, SettingsPanel } from '../../kit/SettingsPanel';
+import { MindraForm } from './MindraForm';
+import styles from './Mindras.module.css';
+import { createMindraEditor } from './mindraEditor';
+
+export function MindraProfilesPanel() {
+  const [editor] = useState(createMindraEditor);
+  const items = useStore(editor.store, (state) => state.items);
+  const loading = useStore(editor.store, (state) => state.loading);
+  const selectedId = useStore(editor.store, (state) => state.form.id);
+  useEffect(() => void editor.load(), [editor]);
+
+  return (
+    <SettingsPanel
+      className={cx('mindra-settings-panel', styles.panel)}
+      icon={<Brain />}
+      title="Mindras"
+      description="Create reusable AI profiles for TalvoMindra and the Outlook add-in."
+      actions={
+        <SettingsActionButton onClick={() => editor.open()}>
+          <Plus aria-hidden />
+          New Mindra
+        </SettingsActionButton>
+      }
+    >
+      <div className={cx('mindra-settings-grid', styles.grid)}>
+        <section className={cx('mindra-list-panel', styles.list)} aria-label="Saved Mindras">
+          {items.length === 0 && <p className={styles.empty}>{loading ? 'Loading Mindras...' : 'No Mindras yet.'}</p>}
+          {items.map((item) => (
+            <button
+              key={item.id}
+              type="button"
+              className={cx('mindra-list-item', item.id === selectedId && 'is-active', styles.item)}
+              aria-current={item.id === selectedId}
+              onClick={() => item.id !== selectedId && editor.open(item)}
+            >
+              <strong>{item.name}</strong>
+              <span>{item.description || 'No description'}</span>
+              <span>{[item.scopes.app && 'App', item.scopes.outlook && 'Outlook'].filter(Boolean).join(' + ')}</span>
+            </button>
+          ))}
+        </section>
+        <MindraForm editor={editor} />
+      </div>
+    </SettingsPanel>
+  );
+}

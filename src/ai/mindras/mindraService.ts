@@ -1,0 +1,101 @@
+import { type ApiRequestOptions, apiRequest } from '../../core/backend/apiRequest';
+import { asRecord, type JsonRecord, nonEmptyText } from '../../shared/json';
+
+export interface MindraFile {
+  id: string;
+  name: string;
+  extractionStatus: string;
+  chunkCount: number;
+  retrievalMode: string;
+}
+
+export interface MindraFields {
+  name: string;
+  description: string;
+  instructions: string;
+  scopes: { app: boolean; outlook: boolean };
+}
+
+export interface MindraItem extends MindraFields {
+  /** Empty for one that is not saved. */
+  id: string;
+  files: MindraFile[];
+}
+
+function normalizeFile(value: unknown): MindraFile {
+  const file = asRecord(value);
+  const chunkCount = Number(file.chunkCount) || 0;
+  return {
+    id: nonEmptyText(file.id) ?? '',
+    name: nonEmptyText(file.name) ?? 'Untitled file',
+    extractionStatus: nonEmptyText(file.extractionStatus) ?? (file.excerpt ? 'indexed' : 'stored'),
+    chunkCount,
+    retrievalMode: nonEmptyText(file.retrievalMode) ?? (chunkCount > 0 ? 'lexical' : 'stored'),
+  };
+}
+
+function normalizeMindra(value: unknown): MindraItem {
+  const item = asRecord(value);
+  const scopes = asRecord(item.scopes);
+  return {
+    id: nonEmptyText(item.id) ?? '',
+    name: nonEmptyText(item.name) ?? nonEmptyText(item.title) ?? 'Untitled Mindra',
+    description: nonEmptyText(item.description) ?? '',
+    instructions: nonEmptyText(item.instructions) ?? '',
+    scopes: { app: scopes.app !== false, outlook: scopes.outlook !== false },
+    files: Array.isArray(item.files) ? item.files.map(normalizeFile) : [],
+  };
+}
+
+export function describeMindraIndexState({ extractionStatus, chunkCount, retrievalMode }: MindraFile): string {
+  if (extractionStatus !== 'indexed' || chunkCount <= 0) return 'Stored only';
+  return retrievalMode === 'semantic' ? 'Semantic index' : 'Indexed';
+}
+
+async function mindraRequest(path: string, fallbackMessage: string, options: ApiRequestOptions): Promise<JsonRecord> {
+  const reply = await apiRequest<unknown>(`/v1/mindras${path}`, {
+    noSessionMessage: 'Authentication required',
+    retryAfterRefresh: true,
+    errorKeys: ['message', 'error'],
+    fallbackMessage,
+    ...options,
+  });
+  return asRecord(reply);
+}
+
+const pathOf = (id: string) => `/${encodeURIComponent(id)}`;
+
+export const mindraService = {
+  /** All of them, unless a `limit` asks for one page. */
+  async listMindras(query: { scope?: 'app' | 'outlook'; offset?: number; limit?: number } = {}) {
+    const reply = await mindraRequest('', 'Failed to load Mindras', { query });
+    const mindras = Array.isArray(reply.mindras) ? reply.mindras.map(normalizeMindra) : [];
+    return { mindras, hasMore: reply.hasMore === true, nextOffset: Number(reply.nextOffset) };
+  },
+
+  async createMindra(body: MindraFields): Promise<MindraItem> {
+    return normalizeMindra((await mindraRequest('', 'Failed to create Mindra', { method: 'POST', body })).mindra);
+  },
+
+  async updateMindra(id: string, body: MindraFields): Promise<MindraItem> {
+    return normalizeMindra(
+      (await mindraRequest(pathOf(id), 'Failed to update Mindra', { method: 'PUT', body })).mindra,
+    );
+  },
+
+  async deleteMindra(id: string): Promise<void> {
+    await mindraRequest(pathOf(id), 'Failed to delete Mindra', { method: 'DELETE' });
+  },
+
+  async generateMindraDraft(body: { prompt: string; context: Omit<MindraFields, 'scopes'> }): Promise<MindraItem> {
+    const reply = await mindraRequest('/generate-draft', 'Failed to generate Mindra draft', { method: 'POST', body });
+    return normalizeMindra(reply.draft);
+  },
+
+  async uploadMindraFiles(id: string, files: readonly File[]): Promise<MindraItem> {
+    const body = new FormData();
+    for (const file of files) body.append('files', file);
+    const reply = await mindraRequest(`${pathOf(id)}/files`, 'Failed to upload Mindra files', { method: 'POST', body });
+    return normalizeMindra(reply.mindra);
+  },
+};

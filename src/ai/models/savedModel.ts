@@ -1,0 +1,46 @@
+import { DEFAULT_AI_MODEL, DEFAULT_AI_PROVIDER } from '../../core/config';
+import type { ModelOption } from '../../core/models';
+import { localStore } from '../../core/safeStorage';
+import type { UserSettings } from '../../core/settings/userSettings';
+import type { ModelOffer } from './modelCatalog';
+import { getProviderForModel } from './modelKinds';
+import { hasModelId, providerOfOption } from './pickerOptions';
+import { normalizeProvider } from './providers';
+
+export type ModelChoice = Pick<UserSettings, 'selectedLLM' | 'defaultModel'>;
+
+export const choiceOf = (option: ModelOption): ModelChoice => ({
+  defaultModel: option.value || option.id,
+  selectedLLM: providerOfOption(option) || (getProviderForModel(option.value) ?? ''),
+});
+
+/** What this device put in place of a model that was not offered. It wins until the user picks a model. */
+export function readDeviceChoice(): Partial<ModelChoice> {
+  const defaultModel = localStore.getText('defaultModel');
+  const selectedLLM = normalizeProvider(localStore.getText('selectedLLM'));
+  return { ...(defaultModel && { defaultModel }), ...(selectedLLM && { selectedLLM }) };
+}
+
+export function saveDeviceChoice({ defaultModel, selectedLLM }: ModelChoice): void {
+  localStore.setText('defaultModel', defaultModel);
+  localStore.setText('selectedLLM', selectedLLM);
+}
+
+export function forgetDeviceChoice(): void {
+  localStore.remove('defaultModel');
+  localStore.remove('selectedLLM');
+}
+
+/** The model to use in place of a saved one that is no longer offered; null when the saved one should stay. */
+export function pickFallbackModel(saved: ModelChoice, { models, failures }: ModelOffer): ModelOption | null {
+  if (!saved.defaultModel || models.some((option) => hasModelId(option, saved.defaultModel))) return null;
+  const provider = normalizeProvider(
+    saved.selectedLLM || getProviderForModel(saved.defaultModel) || DEFAULT_AI_PROVIDER,
+  );
+  // A list that failed to load says nothing about the saved model.
+  if (failures.some((failure) => failure.provider === provider)) return null;
+  const own = models.filter((option) => providerOfOption(option) === provider);
+  return (
+    own.find(({ value }) => value === DEFAULT_AI_MODEL || value === 'openrouter/auto') ?? own[0] ?? models[0] ?? null
+  );
+}

@@ -1,0 +1,165 @@
+import { Sparkles } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { isOwnerOrAdminRole } from '../../core/auth/roles';
+import { useAuth } from '../../core/auth/useAuth';
+import { useNotification } from '../../core/notices/NotificationProvider';
+import { useSettings } from '../../core/settings/SettingsProvider';
+import { Slider, Switch, Text } from '../../kit';
+import {
+  SettingsActionButton,
+  SettingsActions,
+  SettingsField,
+  SettingsPanel,
+  SettingsSection,
+  SettingsStatus,
+} from '../../kit/SettingsPanel';
+import { errorText } from '../../shared/errorText';
+import { choiceOf, forgetDeviceChoice, type ModelChoice } from '../models/savedModel';
+import { UniversalModelSelector } from '../models/UniversalModelSelector';
+import { type ModelOptionsState, useModelOptions } from '../models/useModelOptions';
+import styles from './AISettings.module.css';
+import { ProviderCredentials } from './ProviderCredentials';
+import { ProviderDiagnosticsDialog } from './ProviderDiagnosticsDialog';
+
+const AI_SETTINGS_PROVIDERS = ['openai', 'openai-codex', 'gemini', 'claude', 'mistral', 'groq', 'openrouter', 'xai'];
+const DEFAULT_TEMPERATURE = 0.7;
+
+type Edits = Partial<ModelChoice> & { temperature?: number; readAloud?: boolean };
+
+function ListFailures({ offer, diagnostics }: { offer: ModelOptionsState; diagnostics: ReactNode }) {
+  const { failures, models, reload } = offer;
+  return (
+    <SettingsStatus type="error">
+      {models.length === 0 && <p>No provider model lists loaded. Check your provider credentials and retry.</p>}
+      <p>
+        {failures.length} provider model list{failures.length === 1 ? '' : 's'} could not load.
+      </p>
+      <ul className={styles.failures}>
+        {failures.slice(0, 4).map(({ provider, message }) => (
+          <li key={provider}>
+            {provider}: {message}
+          </li>
+        ))}
+      </ul>
+      <SettingsActions>
+        <SettingsActionButton onClick={reload}>Retry</SettingsActionButton>
+        {diagnostics}
+      </SettingsActions>
+    </SettingsStatus>
+  );
+}
+
+function DefaultsForm({ diagnostics }: { diagnostics: ReactNode }) {
+  const { settings, updateSettings } = useSettings();
+  const { showNotification } = useNotification();
+  const offer = useModelOptions(AI_SETTINGS_PROVIDERS);
+  const [edits, setEdits] = useState<Edits>({});
+  const [error, setError] = useState<string | null>(null);
+  const edit = (changes: Edits) => setEdits((before) => ({ ...before, ...changes }));
+  const { defaultModel, selectedLLM, temperature = DEFAULT_TEMPERATURE, readAloud } = { ...settings, ...edits };
+
+  // Only edited values are written: the others may still be defaults, if the stored settings have not arrived.
+  const save = async () => {
+    setError(null);
+    if (edits.defaultModel) forgetDeviceChoice();
+    try {
+      await updateSettings(edits);
+      setEdits((now) => (now === edits ? {} : now));
+      showNotification({ type: 'success', message: 'AI settings saved.' });
+    } catch (failure) {
+      setError(`Failed to save settings: ${errorText(failure, 'Unknown error')}`);
+    }
+  };
+
+  return (
+    <form
+      className="settings-panel-body"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void save();
+      }}
+    >
+      <SettingsSection
+        title="Default Model"
+        description="Search across connected providers and pick the model TalvoMindra should prefer. Video generation is currently unavailable."
+      >
+        {offer.loading && <Text type="secondary">Loading models...</Text>}
+        {!offer.loading && offer.failures.length > 0 && <ListFailures offer={offer} diagnostics={diagnostics} />}
+        <UniversalModelSelector
+          models={offer.models}
+          selectedModel={defaultModel}
+          selectedProvider={selectedLLM}
+          disabled={offer.loading}
+          onSelectModel={(option) => edit(choiceOf(option))}
+        />
+      </SettingsSection>
+      <SettingsSection
+        title="Creativity"
+        description="Lower values are more precise; higher values leave more room for variation."
+      >
+        <div className={styles.creativity}>
+          <Slider
+            id="temperature"
+            aria-label="Creativity"
+            min={0}
+            max={1}
+            step={0.1}
+            value={[temperature]}
+            onValueChange={([value]) => edit({ temperature: value })}
+          />
+          <span>{Number(temperature).toFixed(1)}</span>
+        </div>
+      </SettingsSection>
+      <SettingsSection title="Speech">
+        <SettingsField
+          inline
+          label="Read answers aloud"
+          htmlFor="read-aloud"
+          hint='"Play audio" under an answer sends its text to ElevenLabs, with the key you add below.'
+        >
+          <Switch id="read-aloud" checked={readAloud} onCheckedChange={(isOn) => edit({ readAloud: isOn })} />
+        </SettingsField>
+      </SettingsSection>
+      {error && <SettingsStatus type="error">{error}</SettingsStatus>}
+      <SettingsActions>
+        <SettingsActionButton tone="primary" type="submit">
+          Save Changes
+        </SettingsActionButton>
+      </SettingsActions>
+    </form>
+  );
+}
+
+export function AISettingsPanel() {
+  const isOperator = isOwnerOrAdminRole(useAuth().role);
+  const [isDiagnosticsOpen, setDiagnosticsOpen] = useState(false);
+  const diagnostics = isOperator && (
+    <SettingsActionButton onClick={() => setDiagnosticsOpen(true)}>Open Diagnostics</SettingsActionButton>
+  );
+
+  return (
+    <SettingsPanel
+      className="ai-settings-panel"
+      icon={<Sparkles />}
+      title="AI Settings"
+      description="Choose the default model behavior and connect provider credentials."
+    >
+      <DefaultsForm diagnostics={diagnostics} />
+      <SettingsSection
+        title="Provider Credentials"
+        description="Add your own provider credentials. Secrets are stored by the backend and are never shown again after saving."
+      >
+        <ProviderCredentials />
+      </SettingsSection>
+      {isOperator && (
+        <SettingsSection
+          title="Provider Diagnostics"
+          description="Review provider audit logs, verification checks, and health details from the settings surface."
+          actions={diagnostics}
+        >
+          <ProviderDiagnosticsDialog open={isDiagnosticsOpen} onOpenChange={setDiagnosticsOpen} />
+        </SettingsSection>
+      )}
+    </SettingsPanel>
+  );
+}

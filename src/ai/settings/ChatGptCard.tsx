@@ -1,0 +1,113 @@
+import { Check, ExternalLink, ShieldCheck } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { openExternalUrl } from '../../core/links/openLink';
+import { cx, Input, Text } from '../../kit';
+import { SettingsActionButton, SettingsActions, SettingsInfoCard } from '../../kit/SettingsPanel';
+import styles from './AISettings.module.css';
+import type { CodexDeviceLogin, CredentialOption, ProviderCredential } from './credentialApi';
+import { createDeviceSignIn } from './deviceSignIn';
+import { DEFAULT_REDIRECT_URI, useBrowserSignIn } from './useBrowserSignIn';
+
+interface ChatGptCardProps {
+  option: CredentialOption;
+  credential: ProviderCredential | undefined;
+  /** Why this server offers no sign-in. */
+  unavailable: string | null | undefined;
+  isRemoving: boolean;
+  onRemove: () => void;
+  /** The device sign-in keeps calling the first one that it was given. */
+  onConnected: (notice: string) => void;
+}
+
+function DeviceCode({ login, onCancel }: { login: CodexDeviceLogin; onCancel: () => void }) {
+  return (
+    <div className={styles.deviceCode}>
+      Your ChatGPT sign-in code
+      <output aria-label="ChatGPT sign-in code">{login.userCode}</output>
+      <SettingsActions>
+        <SettingsActionButton tone="primary" role="link" onClick={() => openExternalUrl(login.verificationUrl)}>
+          Open verification page
+          <ExternalLink aria-hidden />
+        </SettingsActionButton>
+        <SettingsActionButton onClick={onCancel}>Cancel sign-in</SettingsActionButton>
+      </SettingsActions>
+    </div>
+  );
+}
+
+export function ChatGptCard({ option, credential, unavailable, isRemoving, onRemove, onConnected }: ChatGptCardProps) {
+  const [device] = useState(() => createDeviceSignIn(() => onConnected('ChatGPT connection saved.')));
+  useEffect(() => device.close, [device]);
+  const { login, connecting, status } = useStore(device.store);
+  const browser = useBrowserSignIn(
+    (text) => device.store.setState({ status: text }),
+    () => onConnected('OpenAI Codex OAuth credential saved.'),
+  );
+  const [callbackUrl, setCallbackUrl] = useState('');
+  const isBusy = isRemoving || connecting || login !== null || browser.isBusy;
+  const cannotStart = isBusy || Boolean(unavailable);
+
+  return (
+    <section className={styles.card} aria-label={option.label}>
+      <div className={styles.cardTitle}>
+        <h4>{option.label}</h4>
+        <span className={cx(styles.badge, credential && styles.success)}>
+          {credential && <Check aria-hidden />}
+          {credential ? 'Connected' : 'Not connected'}
+        </span>
+        <ShieldCheck role="img" aria-label="Stored securely" />
+      </div>
+      <Text type="secondary">{option.description}</Text>
+      <SettingsInfoCard>
+        <strong>{credential ? 'ChatGPT sign-in is active' : 'Connect ChatGPT to enable Codex'}</strong>
+        <p>
+          {credential
+            ? `Your Codex requests use this ChatGPT connection${credential.accountId ? ` (${credential.accountId})` : ''}. The model list uses the supported Codex catalog and refreshes after connection changes.`
+            : 'Sign in using an 8-character code. This connection is separate from your OpenAI API key and is stored securely by TalvoMindra.'}
+        </p>
+      </SettingsInfoCard>
+      {unavailable && <Text type="warning">{unavailable}</Text>}
+      {status && <p role="status">{status}</p>}
+      {login && <DeviceCode login={login} onCancel={device.cancel} />}
+      <details className={styles.fallback}>
+        <summary>Browser sign-in compatibility fallback</summary>
+        <p>
+          Enable device-code sign-in in ChatGPT security settings, or ask your workspace admin to allow it. If codes are
+          unavailable, use browser sign-in below.
+        </p>
+        <form
+          className={styles.entry}
+          onSubmit={async (event) => {
+            event.preventDefault();
+            if (await browser.complete(callbackUrl.trim())) setCallbackUrl('');
+          }}
+        >
+          <SettingsActionButton disabled={cannotStart} onClick={browser.start}>
+            Use browser sign-in
+          </SettingsActionButton>
+          <Input
+            aria-label="Callback address"
+            autoComplete="off"
+            placeholder={`Paste ${DEFAULT_REDIRECT_URI}?code=...&state=...`}
+            value={callbackUrl}
+            onChange={({ target }) => setCallbackUrl(target.value)}
+          />
+          <SettingsActionButton type="submit" disabled={cannotStart || !callbackUrl.trim()}>
+            Finish
+          </SettingsActionButton>
+        </form>
+      </details>
+      <SettingsActions>
+        <SettingsActionButton tone="primary" disabled={cannotStart} onClick={device.start}>
+          {isBusy ? 'Connecting...' : credential ? 'Reconnect ChatGPT' : 'Sign in with ChatGPT'}
+        </SettingsActionButton>
+        {credential && (
+          <SettingsActionButton tone="danger" disabled={isBusy} onClick={onRemove}>
+            Remove connection
+          </SettingsActionButton>
+        )}
+      </SettingsActions>
+    </section>
+  );
+}

@@ -1,0 +1,148 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useCallback, useEffect, useState } from 'react';
+import { READ_ONCE } from '../../core/backend/queryOptions';
+import { useNotification } from '../../core/notices/NotificationProvider';
+import { Input, Text } from '../../kit';
+import { SettingsActionButton } from '../../kit/SettingsPanel';
+import { errorText } from '../../shared/errorText';
+import { announceCredentialChange } from '../models/modelCatalog';
+import styles from './AISettings.module.css';
+import { ChatGptCard } from './ChatGptCard';
+import {
+  CHATGPT,
+  type CredentialOption,
+  deleteProviderCredential,
+  loadProviderCredentials,
+  PROVIDER_CREDENTIAL_OPTIONS,
+  type ProviderCredential,
+  saveProviderCredential,
+} from './credentialApi';
+
+const queryKey = ['providerCredentials'];
+
+interface CardProps {
+  option: CredentialOption;
+  credential: ProviderCredential | undefined;
+  onChanged: (provider: string, title: string, message: string) => Promise<void>;
+}
+
+/** Saving and removing one provider's credential. Each resolves to whether it worked. */
+function useCredentialChanges({ option, onChanged }: CardProps) {
+  const { showNotification } = useNotification();
+  const [busy, setBusy] = useState<'save' | 'remove' | null>(null);
+
+  async function change(verb: 'save' | 'remove', request: Promise<unknown>, title: string, outcome: string) {
+    setBusy(verb);
+    try {
+      await request;
+      await onChanged(option.id, title, `${option.label} credential ${outcome}.`);
+      return true;
+    } catch (error) {
+      const message = `Failed to ${verb} ${option.label}: ${errorText(error, 'Unknown error')}`;
+      showNotification({ title: 'Error', message });
+      return false;
+    } finally {
+      setBusy(null);
+    }
+  }
+
+  return {
+    busy,
+    save: (key: string) => change('save', saveProviderCredential(option, key), 'Saved', 'updated'),
+    remove: () => change('remove', deleteProviderCredential(option.id), 'Removed', 'removed'),
+  };
+}
+
+function ApiKeyCard(props: CardProps) {
+  const { option, credential } = props;
+  const { busy, save, remove } = useCredentialChanges(props);
+  const [entry, setEntry] = useState('');
+  return (
+    <section className={styles.card} aria-label={option.label}>
+      <div>
+        <h4>{option.label}</h4>
+        <Text type="secondary">{option.description}</Text>
+      </div>
+      {credential && (
+        <Text type="secondary">
+          Saved{credential.masked ? ` (${credential.masked})` : ''}. Add a new value to replace it.
+        </Text>
+      )}
+      <form
+        className={styles.entry}
+        onSubmit={async (event) => {
+          event.preventDefault();
+          if (await save(entry.trim())) setEntry('');
+        }}
+      >
+        <Input
+          type="password"
+          // With "off", browsers still fill in the account's password.
+          autoComplete="new-password"
+          aria-label={`Enter ${option.label}`}
+          placeholder={`Enter ${option.label}`}
+          value={entry}
+          onChange={({ target }) => setEntry(target.value)}
+        />
+        <SettingsActionButton type="submit" disabled={busy !== null || !entry.trim()}>
+          {busy === 'save' ? 'Saving...' : credential ? 'Replace' : 'Save'}
+        </SettingsActionButton>
+        {credential && (
+          <SettingsActionButton tone="danger" disabled={busy !== null} onClick={remove}>
+            Remove
+          </SettingsActionButton>
+        )}
+      </form>
+    </section>
+  );
+}
+
+function SignInCard({ unavailable, ...props }: CardProps & { unavailable: string | null | undefined }) {
+  const { busy, remove } = useCredentialChanges(props);
+  return (
+    <ChatGptCard
+      option={props.option}
+      credential={props.credential}
+      unavailable={unavailable}
+      isRemoving={busy !== null}
+      onRemove={remove}
+      onConnected={(notice) => props.onChanged(CHATGPT, 'Connected', notice)}
+    />
+  );
+}
+
+export function ProviderCredentials() {
+  const { showNotification } = useNotification();
+  const queries = useQueryClient();
+  const { data, error, isPending } = useQuery({ ...READ_ONCE, queryKey, queryFn: loadProviderCredentials });
+
+  useEffect(() => {
+    if (error) showNotification({ title: 'Could not load provider credentials', message: errorText(error, '') });
+  }, [error, showNotification]);
+
+  const onChanged = useCallback<CardProps['onChanged']>(
+    async (provider, title, message) => {
+      await queries.invalidateQueries({ queryKey });
+      announceCredentialChange(provider);
+      showNotification({ type: 'success', title, message });
+    },
+    [queries, showNotification],
+  );
+
+  return (
+    <div className={styles.cards}>
+      {isPending && <Text type="secondary">Loading saved provider credentials...</Text>}
+      {PROVIDER_CREDENTIAL_OPTIONS.map((option) => {
+        const credential = data?.credentials?.findLast(
+          ({ provider, configured }) => provider === option.id && configured,
+        );
+        const card = { option, credential, onChanged };
+        return option.id === CHATGPT ? (
+          <SignInCard key={option.id} {...card} unavailable={data?.chatGptUnavailable} />
+        ) : (
+          <ApiKeyCard key={option.id} {...card} />
+        );
+      })}
+    </div>
+  );
+}

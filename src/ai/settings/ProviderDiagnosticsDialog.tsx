@@ -1,0 +1,175 @@
+import { ChevronLeft, ChevronRight } from 'lucide-react';
+import { useState } from 'react';
+import {
+  Button,
+  CompatButton,
+  cx,
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogHeader,
+  DialogTitle,
+  Select,
+  Spinner,
+  Tabs,
+  TabsList,
+  TabsPanel,
+  TabsTab,
+  Text,
+} from '../../kit';
+import { SettingsSection, SettingsStatus } from '../../kit/SettingsPanel';
+import { errorText } from '../../shared/errorText';
+import styles from './AISettings.module.css';
+import { useProviderLogs, useVerifyProvider } from './diagnosticsApi';
+
+const VERIFIABLE_PROVIDERS = [
+  { value: 'openai', label: 'OpenAI', name: 'OpenAI' },
+  { value: 'anthropic', label: 'Anthropic', name: 'Anthropic' },
+  { value: 'gemini', label: 'Gemini', name: 'Google Gemini' },
+  { value: 'mistral', label: 'Mistral', name: 'Mistral AI' },
+  { value: 'groq', label: 'Groq', name: 'Groq' },
+];
+const FILTERS = [{ value: 'all', label: 'All Providers' }, ...VERIFIABLE_PROVIDERS];
+const COLUMNS = ['Time', 'Provider', 'Model', 'Status', 'Latency', 'Tokens', 'Cost'];
+const STATUS_STYLES = new Map([
+  ['success', styles.success],
+  ['error', styles.error],
+  ['throttled', styles.throttled],
+]);
+
+function ProviderAuditLogs() {
+  const [filter, setFilter] = useState('all');
+  const [page, setPage] = useState(1);
+  const { data, error } = useProviderLogs({ provider: filter === 'all' ? undefined : filter, page, pageSize: 10 });
+  const pages = data?.pages ?? 1;
+  const select = (
+    <Select
+      aria-label="Filter by Provider"
+      className={styles.filter}
+      options={FILTERS}
+      value={filter}
+      onValueChange={(value) => {
+        setFilter(value);
+        setPage(1);
+      }}
+    />
+  );
+
+  return (
+    <SettingsSection className={styles.tab} title="Provider Audit Logs" actions={select}>
+      {error && <SettingsStatus type="error">Error loading logs: {errorText(error, 'Unknown error')}</SettingsStatus>}
+      {!error && !data && <Spinner className={styles.spinner} role="status" aria-label="Loading logs" />}
+      {!error && data && (
+        <div className={styles.logs}>
+          <table>
+            <thead>
+              <tr>
+                {COLUMNS.map((column) => (
+                  <th key={column}>{column}</th>
+                ))}
+              </tr>
+            </thead>
+            <tbody>
+              {data.rows.length === 0 && (
+                <tr>
+                  <td colSpan={COLUMNS.length}>No logs found.</td>
+                </tr>
+              )}
+              {data.rows.map(({ id, time, provider, model, status, latency, tokens, cost }) => (
+                <tr key={id}>
+                  <td>{time}</td>
+                  <td className={styles.provider}>{provider}</td>
+                  <td>{model}</td>
+                  <td>
+                    <span className={cx(styles.badge, STATUS_STYLES.get(status))}>{status}</span>
+                  </td>
+                  <td>{latency}</td>
+                  <td>{tokens}</td>
+                  <td>{cost}</td>
+                </tr>
+              ))}
+            </tbody>
+          </table>
+        </div>
+      )}
+      <div className={styles.pager}>
+        <Button variant="outline" size="sm" disabled={page <= 1} onClick={() => setPage(page - 1)}>
+          <ChevronLeft aria-hidden />
+          Previous
+        </Button>
+        Page {page} of {pages}
+        <Button variant="outline" size="sm" disabled={page >= pages} onClick={() => setPage(page + 1)}>
+          Next
+          <ChevronRight aria-hidden />
+        </Button>
+      </div>
+    </SettingsSection>
+  );
+}
+
+function VerificationRow({ provider, name }: { provider: string; name: string }) {
+  const { mutate, data, error, isPending } = useVerifyProvider();
+  return (
+    <section className={styles.card} aria-label={name}>
+      <div className={styles.cardTitle}>
+        <h4>{name}</h4>
+        {data && <span className={cx(styles.badge, styles.success)}>Verified</span>}
+        {error && <span className={cx(styles.badge, styles.error)}>Failed</span>}
+        <CompatButton size="sm" loading={isPending} onClick={() => mutate(provider)}>
+          {isPending ? 'Verifying...' : data ? 'Re-verify' : 'Verify'}
+        </CompatButton>
+      </div>
+      {data && (
+        <Text type="success" role="status">
+          Configuration valid. Latency: {data.latency_ms}ms
+        </Text>
+      )}
+      {error && (
+        <Text type="danger" role="alert">
+          {errorText(error, 'Failed to verify provider')}
+        </Text>
+      )}
+    </section>
+  );
+}
+
+function ProviderVerification() {
+  return (
+    <SettingsSection
+      className={styles.tab}
+      title="Provider Verification"
+      description="Verify connectivity and configuration for your AI providers."
+    >
+      <div className={styles.cards}>
+        {VERIFIABLE_PROVIDERS.map(({ value, name }) => (
+          <VerificationRow key={value} provider={value} name={name} />
+        ))}
+      </div>
+    </SettingsSection>
+  );
+}
+
+export function ProviderDiagnosticsDialog(props: { open: boolean; onOpenChange: (open: boolean) => void }) {
+  return (
+    <Dialog open={props.open} onOpenChange={(open) => props.onOpenChange(open)}>
+      <DialogContent size="xl" className={styles.dialog}>
+        <DialogHeader>
+          <DialogTitle>AI Provider Settings & Observability</DialogTitle>
+          <DialogDescription>Monitor health and audit logs for configured AI providers.</DialogDescription>
+        </DialogHeader>
+        <Tabs defaultValue="logs" className={styles.tabs}>
+          <TabsList>
+            <TabsTab value="logs">Audit Logs</TabsTab>
+            <TabsTab value="health">Verification & Health</TabsTab>
+          </TabsList>
+          <TabsPanel value="logs">
+            <ProviderAuditLogs />
+          </TabsPanel>
+          <TabsPanel value="health">
+            <ProviderVerification />
+          </TabsPanel>
+        </Tabs>
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,127 @@
+import { createStore } from 'zustand/vanilla';
+import { errorText } from '../../shared/errorText';
+import type { PageAiOperation } from '../../shared/pageAiOperations';
+import type { EditorBlock } from '../../shared/records';
+import { editSiblings, findBlockPlace } from '../model/blockTree';
+import { sanitizePastedBlock } from '../model/pasteBlocks';
+import { caretAt } from '../model/textSelection';
+import type { EditorContextValue, EditorSlots } from '../page/EditorContext';
+import type { PageEditor } from '../page/pageEditor';
+import {
+  AI_ACTION_OPERATIONS,
+  buildAiFocusContext,
+  extractAiResultBlocks,
+  type PageAiOperationRequest,
+  requestPageAiOperation,
+} from './pageAiOperations';
+
+export type Review = { operation: PageAiOperation; targetBlockId: string; prompt: string } & (
+  | { status: 'prompting' | 'loading' }
+  | { status: 'ready'; blocks: EditorBlock[] }
+  | { status: 'error'; errorMessage: string }
+);
+
+/** What a request needs from around the editor. */
+export type RequestDetails = Pick<PageAiOperationRequest, 'pageId' | 'provider' | 'model'> & { title: string };
+
+/** The AI's proposal for one open page. Nothing enters the page until the user applies it. */
+export class AiReview {
+  readonly store = createStore<Review | null>(() => null);
+  /** Set by the panel, which has the user's settings. */
+  details: () => RequestDetails = () => ({ pageId: undefined, provider: undefined, model: undefined, title: '' });
+  #request = new AbortController();
+
+  constructor(private readonly editor: PageEditor) {}
+
+  /** Showing anything else cancels the request, so a late reply never brings a panel back. */
+  #show(review: Review | null): AbortSignal {
+    this.#request.abort();
+    this.#request = new AbortController();
+    this.store.setState(review, true);
+    return this.#request.signal;
+  }
+
+  start(operation: PageAiOperation, targetBlockId: string): void {
+    this.#show({ operation, targetBlockId, prompt: '', status: 'prompting' });
+    if (operation !== 'ask_ai') void this.run();
+  }
+
+  setPrompt(prompt: string): void {
+    this.store.setState((review) => review && { ...review, prompt }, true);
+  }
+
+  async run(): Promise<void> {
+    const review = this.store.getState();
+    if (!review) return;
+    const { operation, targetBlockId } = review;
+    const asked = { operation, targetBlockId, prompt: review.prompt.trim() };
+    const signal = this.#show({ ...asked, status: 'loading' });
+    const { title, ...details } = this.details();
+    const context = {
+      title,
+      blocks: this.editor.blocks,
+      focus: buildAiFocusContext(this.editor.blocks, targetBlockId),
+    };
+    try {
+      const request = { operation, ...details, prompt: asked.prompt || undefined, context };
+      const blocks = extractAiResultBlocks(await requestPageAiOperation(request, signal));
+      if (blocks.length === 0) throw new Error('TalvoDocs AI did not return any blocks to insert.');
+      if (!signal.aborted) this.#show({ ...asked, status: 'ready', blocks });
+    } catch (error) {
+      if (signal.aborted) return;
+      const errorMessage = errorText(error, 'TalvoDocs AI request failed');
+      this.#show({ ...asked, status: 'error', errorMessage });
+      this.editor.notify('error', errorMessage);
+    }
+  }
+
+  /** One change of the page, and so one step to undo. */
+  apply(mode: 'replace' | 'insert_below'): void {
+    const { editor } = this;
+    const review = this.store.getState();
+    if (review?.status !== 'ready' || !editor.mayEdit()) return;
+    const place = findBlockPlace(editor.blocks, review.targetBlockId);
+    if (!place) {
+      editor.notify('error', 'The block that this result belongs to is no longer in the page.');
+      return;
+    }
+    const blocks = review.blocks.map((block) => sanitizePastedBlock(block, place.container !== null));
+    const [first] = blocks;
+    if (!first) return;
+    const placed = mode === 'replace' ? blocks : [place.block, ...blocks];
+    const next = editSiblings(editor.blocks, place.block.id, (siblings) =>
+      siblings.flatMap((block) => (block.id === place.block.id ? placed : block)),
+    );
+    editor.change(next, { selectionAfter: caretAt(first.id, 0) });
+    this.close();
+    editor.focusBlock(first.id);
+  }
+
+  close(): void {
+    this.#show(null);
+  }
+
+  /** Closes, and puts the caret back where the menu was opened. */
+  discard(): void {
+    const review = this.store.getState();
+    this.close();
+    if (review && this.editor.store.hasBlock(review.targetBlockId)) this.editor.focusBlock(review.targetBlockId, 'end');
+  }
+}
+
+const reviews = new WeakMap<PageEditor, AiReview>();
+
+export function aiReviewOf(editor: PageEditor): AiReview {
+  const review = reviews.get(editor) ?? new AiReview(editor);
+  reviews.set(editor, review);
+  return review;
+}
+
+export const AI_COMMANDS: EditorSlots['commands'] = Object.fromEntries(
+  Object.entries(AI_ACTION_OPERATIONS).map(([action, operation]) => [
+    action,
+    (blockId: string | null, { editor }: EditorContextValue) => {
+      if (blockId) aiReviewOf(editor).start(operation, blockId);
+    },
+  ]),
+);

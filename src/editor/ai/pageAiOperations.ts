@@ -1,0 +1,81 @@
+import { apiFetch } from '../../core/backend/apiRequest';
+import { textToCodeMarkup } from '../../shared/codeText';
+import { asRecord, nonEmptyText } from '../../shared/json';
+import type { PageAiOperation } from '../../shared/pageAiOperations';
+import type { EditorBlock } from '../../shared/records';
+import { runsToText } from '../../shared/textRuns';
+import { createBlockOfType, getTextRuns } from '../model/blocks';
+import { findTopBlock } from '../model/blockTree';
+import { sanitizePastedBlock } from '../model/pasteBlocks';
+import { getBlockPlainText } from '../model/plainText';
+
+/** The slash menu's actions, and the operation that each one runs. */
+export const AI_ACTION_OPERATIONS: Readonly<Record<string, PageAiOperation>> = {
+  ai_ask: 'ask_ai',
+  ai_summarize_page: 'summarize_page',
+  ai_continue_writing: 'continue_writing',
+  ai_improve_writing: 'improve_writing',
+  ai_extract_action_items: 'extract_action_items',
+  ai_create_outline: 'create_outline',
+  ai_find_questions: 'find_questions',
+};
+
+const textWithoutCommand = (block: EditorBlock | undefined) =>
+  runsToText(block ? getTextRuns(block) : [])
+    .trim()
+    .replace(/^\/\S*\s*/, '');
+
+/** Where in the page the menu was opened. A nested block counts as the page's own block that holds it. */
+export function buildAiFocusContext(blocks: readonly EditorBlock[], blockId: string) {
+  const top = findTopBlock(blocks, blockId);
+  const blockIndex = top ? blocks.indexOf(top) : -1;
+  const textAt = (offset: number) => (top ? textWithoutCommand(blocks[blockIndex + offset]) : '');
+  return { blockId, blockIndex, text: textAt(0), previousText: textAt(-1), nextText: textAt(1) };
+}
+
+export interface PageAiOperationRequest {
+  operation: PageAiOperation;
+  pageId: string | undefined;
+  provider: string | undefined;
+  model: string | undefined;
+  prompt: string | undefined;
+  context: { title: string; blocks: readonly EditorBlock[]; focus: ReturnType<typeof buildAiFocusContext> };
+}
+
+async function readPageAiErrorMessage(reply: Response): Promise<string> {
+  const text = reply.clone().text();
+  const { error, message } = asRecord(await reply.json().catch(() => null));
+  const said = nonEmptyText(error) ?? nonEmptyText(message) ?? (await text).trim();
+  return said || `TalvoDocs AI request failed with status ${reply.status}`;
+}
+
+export async function requestPageAiOperation(body: PageAiOperationRequest, signal: AbortSignal): Promise<unknown> {
+  const reply = await apiFetch('/v1/talvodocs/ai/operations', { method: 'POST', body, signal });
+  if (!reply.ok) throw new Error(await readPageAiErrorMessage(reply));
+  return reply.json();
+}
+
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+function toBlock(value: unknown): EditorBlock {
+  const { type, text, children, properties, id: _id, ...fields } = asRecord(value);
+  const fresh = createBlockOfType(nonEmptyText(type) ?? 'paragraph');
+  const plain = String(text ?? '');
+  // It comes from outside, so it is filtered like a paste.
+  return sanitizePastedBlock({
+    ...fields,
+    ...fresh,
+    children: Array.isArray(children) ? children : [{ text: fresh.type === 'code' ? textToCodeMarkup(plain) : plain }],
+    properties: { ...fresh.properties, ...asRecord(properties) },
+  });
+}
+
+export function extractAiResultBlocks(answer: unknown): EditorBlock[] {
+  const { blockOps, blocks } = asRecord(answer);
+  const inserted = listOf(blockOps)
+    .map(asRecord)
+    .flatMap((operation) => (operation.type === 'insert_blocks' ? listOf(operation.blocks) : []));
+  return (inserted.length > 0 ? inserted : listOf(blocks)).map(toBlock);
+}
+
+export const getAiReviewBlockLabel = (block: EditorBlock): string => getBlockPlainText(block) || block.type;

@@ -1,0 +1,122 @@
+import { useQuery } from '@tanstack/react-query';
+import { ArrowUpRight, Plus, Trash2 } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useLocation, useNavigate } from 'react-router';
+import {
+  CHAT_PATH,
+  CHAT_SESSIONS_UPDATED_EVENT,
+  chatSessionPath,
+  deleteChatSession,
+  listChatSessions,
+  newChatPath,
+} from '../../ai';
+import { useAuth } from '../../core/auth/useAuth';
+import { useNotification } from '../../core/notices/NotificationProvider';
+import { errorText } from '../../shared/errorText';
+import { closeSidebarOnPhone } from '../frame/frameStore';
+import styles from './ChatSection.module.css';
+import { Section, SectionAction } from './Section';
+import { CHAT_SECTION, sidebarStore, toggleSection } from './sidebarStore';
+
+function Chats({ go }: { go: (path: string) => void }) {
+  const userId = useAuth().user?.id;
+  const { showNotification } = useNotification();
+  const { pathname, search } = useLocation();
+  const [query, setQuery] = useState('');
+  const { data, isError, refetch } = useQuery({
+    queryKey: ['sidebarChats', userId],
+    queryFn: () => listChatSessions(userId, { messages: false }),
+    retry: false,
+  });
+
+  useEffect(() => {
+    const reload = () => void refetch();
+    window.addEventListener(CHAT_SESSIONS_UPDATED_EVENT, reload);
+    return () => window.removeEventListener(CHAT_SESSIONS_UPDATED_EVENT, reload);
+  }, [refetch]);
+
+  const remove = (id: string) =>
+    deleteChatSession(id).then(
+      () => refetch(),
+      (error: unknown) => showNotification({ message: errorText(error, 'Could not delete the chat.') }),
+    );
+
+  const chats = data ?? [];
+  return (
+    <>
+      <input
+        type="search"
+        className={styles.search}
+        aria-label="Search chats"
+        placeholder="Search chats..."
+        value={query}
+        onChange={({ target }) => setQuery(target.value)}
+      />
+      {isError && (
+        <p className={styles.note} role="alert">
+          Unable to load chats.{' '}
+          <button type="button" onClick={() => refetch()}>
+            Retry loading chats
+          </button>
+        </p>
+      )}
+      {chats.length === 0 && (data || isError) && (
+        <p className={styles.note}>{isError ? 'Your chats are unavailable until loading succeeds.' : 'No chats yet'}</p>
+      )}
+      <ul className={styles.chats} aria-label="Chats">
+        {chats
+          .filter(({ title }) => title.toLowerCase().includes(query.toLowerCase()))
+          .map(({ session_id: id, title }) => (
+            <li key={id} className={styles.row}>
+              <button
+                type="button"
+                aria-current={pathname + search === chatSessionPath(id)}
+                onClick={() => go(chatSessionPath(id))}
+              >
+                {title || 'Untitled Chat'}
+              </button>
+              <SectionAction label="Delete chat" onClick={() => remove(id)}>
+                <Trash2 aria-hidden />
+              </SectionAction>
+            </li>
+          ))}
+      </ul>
+      <button type="button" className={styles.newChat} onClick={() => go(newChatPath())}>
+        <Plus aria-hidden />
+        New Chat
+      </button>
+    </>
+  );
+}
+
+/** The list of AI chats. It opens on the chat page, and makes room for the pages in the editor. */
+export function ChatSection() {
+  const navigate = useNavigate();
+  const { pathname } = useLocation();
+
+  useEffect(() => {
+    const isClosed = sidebarStore.getState().closedSections.has(CHAT_SECTION);
+    if (pathname.includes(isClosed ? CHAT_PATH : '/files')) toggleSection(CHAT_SECTION);
+  }, [pathname]);
+
+  const go = (path: string) => {
+    void navigate(path);
+    closeSidebarOnPhone();
+  };
+
+  return (
+    <div className={styles.area}>
+      <Section
+        id={CHAT_SECTION}
+        title="Chat with AI"
+        actions={
+          <SectionAction label="Go to AI Chat" onClick={() => go(CHAT_PATH)}>
+            <ArrowUpRight aria-hidden />
+          </SectionAction>
+        }
+      >
+        <Chats go={go} />
+      </Section>
+    </div>
+  );
+}
