@@ -20,7 +20,6 @@ import { connectOpenPages, showListedPage } from './pages/pageActions';
 import { pageStore } from './pages/pageStore';
 import { connectNotices } from './pages/workspaceNotices';
 import { startWorkspaceSync } from './pages/workspaceSync';
-import { ComingScreen } from './routes/ComingScreen';
 import { AdminRouteGuard, SignedInLoginRoute } from './routes/guards';
 import { TalvoDocsHome } from './routes/TalvoDocsHome';
 import { UnsavedPages } from './routes/UnsavedPages';
