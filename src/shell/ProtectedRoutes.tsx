@@ -1,11 +1,8 @@
 import { type ComponentType, lazy, Suspense, useEffect } from 'react';
 import { matchPath, Navigate, Route, Routes, useLocation, useSearchParams } from 'react-router';
 import { loadAdminDashboard } from '../admin';
-
-
-import { loadImportHistoryPage, loadScreenRecordingPage } from '../capture';
-
 import { loadAIChat } from '../ai';
+import { loadImportHistoryPage, loadScreenRecordingPage } from '../capture';
 
 import { loadWhenOnline } from '../core/app/loadWhenOnline';
 import { useAuth } from '../core/auth/useAuth';
