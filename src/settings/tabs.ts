@@ -1,11 +1,12 @@
-
 import {
+  Brain,
   Clapperboard,
-  Brain, Sparkles, KeyRound,
+  KeyRound,
   ListChecks,
   type LucideIcon,
   PanelsTopLeft,
   ShieldCheck,
+  Sparkles,
   UserRound,
 } from 'lucide-react';
 import { type ComponentType, lazy } from 'react';
