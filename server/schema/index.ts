@@ -57,7 +57,7 @@ export const schemaSteps: SchemaStep[] = [
   { name: '070-live-pages', sql: livePages },
   { name: '064-search-and-slices', sql: searchAndSlices },
   { name: '110-assistant-secrets-and-search', sql: assistantSecrets },
+  { name: '120-reminder-delivery', sql: reminderDelivery },
   { name: '130-import-progress', sql: importProgress },
   { name: '140-administration', sql: operations },
-  { name: '120-reminder-delivery', sql: reminderDelivery },
 ];

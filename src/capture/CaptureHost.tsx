@@ -1,28 +1,42 @@
-import { lazy, Suspense } from 'react';
+import { lazy, Suspense, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { loadWhenOnline } from '../core/app/loadWhenOnline';
 import type { AuthUser } from '../core/backend/types';
+import type { PageRecord } from '../shared/records';
 import { AudioRecorder } from './microphone/AudioRecorder';
 import { QuickTaskHost } from './quickTask/QuickTaskHost';
 import { unsavedRecordings } from './recordings/unsavedRecordings';
+import { ShareInbox } from './shares/ShareInbox';
 
 const UnsavedRecordingList = lazy(async () => ({
   default: (await loadWhenOnline(() => import('./recordings/UnsavedRecordingList'))).UnsavedRecordingList,
 }));
 
+const ShareSaveDialog = lazy(async () => ({
+  default: (await loadWhenOnline(() => import('./shares/ShareSaveDialog'))).ShareSaveDialog,
+}));
+
 interface CaptureHostProps {
   user: AuthUser;
+  getPages: () => readonly PageRecord[];
+  onNewPage: (page: PageRecord) => void;
   onRefresh: () => void;
 }
 
 /** The ways of capturing that work on every screen. Each loads on first use. */
-export function CaptureHost({ user, onRefresh }: CaptureHostProps) {
+export function CaptureHost({ user, getPages, onNewPage, onRefresh }: CaptureHostProps) {
   const saves = useStore(unsavedRecordings).filter((save) => save.userId === user.id);
+  const [inbox] = useState(() => new ShareInbox());
+  useEffect(() => inbox.listen(), [inbox]);
+  const hasShare = useStore(inbox.store, ({ sharePayload, savedItem }) => Boolean(sharePayload ?? savedItem));
   return (
     <>
       <QuickTaskHost onRefresh={onRefresh} />
       <AudioRecorder user={user} />
       <Suspense>{saves.length > 0 && <UnsavedRecordingList saves={saves} />}</Suspense>
+      <Suspense>
+        {hasShare && <ShareSaveDialog inbox={inbox} user={user} getPages={getPages} onNewPage={onNewPage} />}
+      </Suspense>
     </>
   );
 }

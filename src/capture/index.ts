@@ -7,3 +7,4 @@ export { CaptureHost } from './CaptureHost';
 export { openAudioRecorder } from './microphone/AudioRecorder';
 export { getQuickTaskDatabaseOptions } from './quickTask/quickTaskApi';
 export const loadScreenRecordingPage = async () => (await import('./screen/ScreenRecordingPage')).ScreenRecordingPage;
+export const loadWatchCompanion = async () => (await import('./watch/WatchCompanion')).WatchCompanion;

@@ -1,7 +1,6 @@
 import { BackendClient } from '../core/backend/BackendClient';
 import { logger } from '../shared/logger';
 import type { BlockRecord } from '../shared/records';
-import { resolveTalvoDocsHomeDatabaseId } from './pages/TalvoDocsHomeService';
 
 export type RecordingPage = Pick<
   BlockRecord,
@@ -11,9 +10,21 @@ export type RecordingPage = Pick<
 const RECENT_RECORDINGS_LIMIT = 5;
 const DAY_SECONDS = 24 * 60 * 60;
 
+/** Only looks: listing recordings must not create the home database in a new workspace. */
+async function findHomeId(): Promise<string | undefined> {
+  const { data, error } = await BackendClient.from<{ id: string }>('blocks')
+    .select('id')
+    .eq('type', 'database')
+    .contains('properties', { metadata: { is_talvodocs_home: true } })
+    .order('created_at')
+    .limit(1);
+  if (error) throw error;
+  return data?.[0]?.id;
+}
+
 /** One query for each place where recordings lie: the top level, and the home database when there is one. */
 async function recordingQueries() {
-  const homeId = await resolveTalvoDocsHomeDatabaseId({ migrate: false });
+  const homeId = await findHomeId();
   const select = () =>
     BackendClient.from<RecordingPage>('blocks').select(
       'id, type, database_id, parent_id, created_by, created_at, updated_at, properties',

@@ -14,7 +14,7 @@ import { useAuth } from './useAuth';
 const ACCOUNT_SWITCH_UNLOCK_MS = 12_000;
 
 /** Failures that are fixed by signing in again. */
-const REAUTH_REQUIRED_PATTERN = /session expired|sign in again|no usable refresh|did not match/i;
+export const REAUTH_REQUIRED_PATTERN = /session expired|sign in again|no usable refresh|did not match/i;
 
 /** The other account starts at its own dashboard, not at a page of this one. */
 function resetUrlToDashboard(): void {

@@ -15,8 +15,8 @@ import {
   hasRecentNativeAuthCallback,
   waitForNativeAuthCallback,
 } from '../links/deepLinks/deepLinkRouter';
+import { stashPendingAndroidShare } from '../shares/pendingShare';
 import { ensureMembershipForSession } from './membership';
-import { stashPendingAndroidShare } from './pendingShare';
 import type { SignInServices } from './signInFlow';
 
 /** The application's own services for a sign-in; the account operations and the way to navigate come from React. */

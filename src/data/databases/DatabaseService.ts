@@ -70,7 +70,7 @@ async function syncDatePropertyReminders(
   rowId: string,
   schema: SchemaInput,
   changedIds: readonly string[],
-  { properties, previous }: SavedRow,
+  { properties, previous }: Pick<SavedRow, 'properties' | 'previous'>,
 ): Promise<void> {
   const changed = normalizeSchemaProperties(schema).filter((property) => {
     const id = propertyIdOf(property);
@@ -106,6 +106,14 @@ async function updateRowProperties(
   return saved.properties;
 }
 
+/** The copy's dates show their reminders, so it gets reminders of its own. */
+async function duplicateRowWithReminders(options: Parameters<typeof duplicateRow>[0]): ReturnType<typeof duplicateRow> {
+  const copy = await duplicateRow(options);
+  const properties = options.sourceRow.properties;
+  await syncDatePropertyReminders(copy.id, options.schema ?? [], Object.keys(properties), { properties, previous: {} });
+  return copy;
+}
+
 async function trashRows(
   rowIds: string | readonly string[],
   { userId = null, now = new Date().toISOString() }: RowAuthor = {},
@@ -134,7 +142,7 @@ export const DatabaseService = {
   findHighestNumbers,
   createRow,
   createBlock,
-  duplicateRow,
+  duplicateRow: duplicateRowWithReminders,
   updateDatabaseBlock,
   updateRowProperties,
   trashRows,

@@ -13,6 +13,7 @@ import { SettingsContext } from '../../core/settings/SettingsProvider';
 import { useTheme } from '../../core/theme/ThemeProvider';
 import { pageTextOf } from '../../data/autosave/autosaveQueues';
 import { useAutosaveQueue, useBeforeUnloadGuard } from '../../data/autosave/useAutosaveQueue';
+import { registerPageAppendHandler } from '../../data/pages/appendHandlers';
 import { applyCoverUpdate, readCover } from '../../data/pages/coverRules';
 import { getPageWidthMode, isPageLocked, isPageTrashed, isSmallTextPage } from '../../data/pages/pageFlags';
 import type { OpenText } from '../../data/pages/pageText';
@@ -36,6 +37,7 @@ import {
 import { createBlockOfType } from '../model/blocks';
 import { isBlankPage } from '../model/pageBlocks';
 import { BlockEditingContext, CaretNavigationContext } from '../text/editing';
+import { appendSharedBlocks } from './appendSharedBlocks';
 import { BlockArea } from './BlockArea';
 import {
   EditorContext,
@@ -165,6 +167,13 @@ function OpenNotionPage(props: OpenNotionPageProps) {
 
   // The owner has the latest text before another page takes this one's place.
   useEffect(() => saving.publish, [saving]);
+
+  useEffect(() => {
+    if (userId)
+      return registerPageAppendHandler(page.id, userId, (blocks) =>
+        appendSharedBlocks(editor, latest.current.page, blocks),
+      );
+  }, [page.id, userId, editor]);
 
   const registerEditorCommands = pageContext?.registerEditorCommands;
   useEffect(() => {

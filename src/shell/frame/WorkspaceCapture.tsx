@@ -1,9 +1,35 @@
-import { CaptureHost } from '../../capture';
+import { lazy, Suspense } from 'react';
+import { useStore } from 'zustand';
+import { CaptureHost, loadWatchCompanion } from '../../capture';
 import { useAuth } from '../../core/auth/useAuth';
+import type { AuthUser } from '../../core/backend/types';
+import { mobilePlatform } from '../../platform/shells';
+import { extractTitle } from '../../shared/titles';
+import { addPage } from '../pages/pageActions';
+import { pageStore } from '../pages/pageStore';
 import { refreshWorkspace } from '../pages/workspaceSync';
+
+const WatchCompanion = lazy(async () => ({ default: await loadWatchCompanion() }));
+const getPages = () => pageStore.getState().pages;
+
+function Watch({ user }: { user: AuthUser }) {
+  const pageId = useStore(pageStore, ({ selectedPage }) => selectedPage?.id ?? '');
+  const title = useStore(pageStore, ({ selectedPage }) => extractTitle(selectedPage));
+  return (
+    <Suspense>
+      <WatchCompanion user={user} contextPageId={pageId} contextTitle={title} onRefresh={refreshWorkspace} />
+    </Suspense>
+  );
+}
 
 /** Connects the recorder, Quick Task, shares and the watch with the workspace. */
 export function WorkspaceCapture() {
   const { user } = useAuth();
-  return user && <CaptureHost user={user} onRefresh={refreshWorkspace} />;
+  if (!user) return null;
+  return (
+    <>
+      <CaptureHost user={user} getPages={getPages} onNewPage={addPage} onRefresh={refreshWorkspace} />
+      {mobilePlatform() === 'android' && <Watch user={user} />}
+    </>
+  );
 }

@@ -1,0 +1,217 @@
+import type { Page } from '@playwright/test';
+import { findChromium } from '../scripts/prepare.mjs';
+import { expect, type Person, test } from './fixtures';
+
+test.use({
+  launchOptions: {
+    executablePath: findChromium(),
+    args: [
+      '--use-fake-device-for-media-stream',
+      '--use-fake-ui-for-media-stream',
+      '--auto-select-desktop-capture-source=Entire screen',
+    ],
+  },
+});
+
+interface StoredPage {
+  id: string;
+  title: string;
+  content: string;
+  properties: { audioFilePath?: string; duration?: number; recordedAt?: string };
+}
+
+/** A recognizer that hears one phrase; the browser's own needs an outside service. */
+const hear = (page: Page, transcript: string) =>
+  page.addInitScript((words) => {
+    class Recognizer {
+      onresult?: (event: object) => void;
+      start() {
+        const result = Object.assign([{ transcript: words }], { isFinal: true });
+        if (!Reflect.has(window, 'hasHeard'))
+          setTimeout(() => this.onresult?.({ resultIndex: 0, results: [result] }), 50);
+        Object.assign(window, { hasHeard: true });
+      }
+      stop() {}
+    }
+    Object.assign(window, { SpeechRecognition: Recognizer });
+  }, transcript);
+
+const failOnce = (page: Page, path: string) => page.route(`**/api${path}`, (route) => route.abort(), { times: 1 });
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const secondsShown = async (page: Page) => Number((await page.getByRole('timer').innerText()).split(':')[1]);
+
+async function openedPage(page: Page, person: Person): Promise<StoredPage> {
+  await expect(page).toHaveURL(/\/files\/editor\//);
+  return person.api(`/v1/pages/${page.url().split('/').at(-1)}`);
+}
+
+/** The length that the file itself states, which is Infinity in one that cannot be searched through. */
+const lengthOf = (page: Page, element: 'audio' | 'video') =>
+  page
+    .locator(`main ${element}`)
+    .evaluate((media: HTMLMediaElement) => (Number.isFinite(media.duration) ? media.duration : 0));
+
+test('a voice recording survives a failed upload and becomes a page with a player and a transcript', async ({
+  page,
+  person,
+}) => {
+  await hear(page, 'Buy flowers for Ana');
+  await page.reload();
+  await failOnce(page, '/recordings/media');
+  await button(page, 'Transcribe audio').click();
+  const dialog = page.getByRole('dialog', { name: /recording/i });
+  await expect(dialog).toContainText('Buy flowers for Ana');
+  await expect.poll(() => secondsShown(page)).toBeGreaterThanOrEqual(2);
+  await button(page, 'Finish').click();
+  await expect(dialog).toContainText('Error: Upload failed');
+  await expect(button(page, 'Download')).toBeVisible();
+  await button(page, 'Try again').click();
+
+  const { properties, id } = await openedPage(page, person);
+  expect(properties.audioFilePath).toMatch(new RegExp(`^${person.id}/TM_audio_`));
+  expect(properties.duration).toBeGreaterThanOrEqual(2);
+  await expect(page.getByRole('main')).toContainText('Buy flowers for Ana');
+  await expect.poll(() => lengthOf(page, 'audio')).toBeGreaterThan(1);
+
+  // Closing the dialog saves too, and a failure then waits in the frame.
+  await page.goto('/dashboard');
+  const listed = page.getByRole('region', { name: 'Latest recordings' }).getByRole('link');
+  await expect(listed).toHaveAttribute('href', `/files/editor/${id}`);
+  await failOnce(page, '/recordings/uploaded');
+  await button(page, 'Start recording').click();
+  await expect.poll(() => secondsShown(page)).toBeGreaterThanOrEqual(1);
+  await page.keyboard.press('Escape');
+  await page.getByRole('list', { name: 'Unsaved recordings' }).getByRole('button', { name: 'Try again' }).click();
+  await expect(listed).toHaveCount(2);
+  await page
+    .getByRole('button', { name: /^More actions for Audio recording/ })
+    .first()
+    .click();
+  await page.getByRole('menuitem', { name: 'Move to trash' }).click();
+  await expect(listed).toHaveCount(1);
+});
+
+test('a screen recording with the camera keeps moving without animation frames, and leaves out its pause', async ({
+  page,
+  person,
+}) => {
+  await hear(page, 'Here is the bug');
+  await page.goto('/remote-support');
+  await expect(button(page, 'Start Preview')).toBeEnabled();
+  await page.getByRole('main').getByRole('button', { name: 'Settings' }).click();
+  await page.getByRole('switch', { name: 'Include webcam' }).click();
+  await page.keyboard.press('Escape');
+  await button(page, 'Start Preview').click();
+  await button(page, 'Drag to move').press('ArrowLeft');
+
+  // A hidden tab gets no animation frames.
+  await page.evaluate(() =>
+    Object.assign(window, { shownFrames: requestAnimationFrame, requestAnimationFrame: () => 0 }),
+  );
+  const startedAt = Date.now();
+  await button(page, 'Record').click();
+  await expect.poll(() => secondsShown(page)).toBeGreaterThanOrEqual(3);
+  await page.evaluate(() => Object.assign(window, { requestAnimationFrame: Reflect.get(window, 'shownFrames') }));
+  await button(page, 'Pause').click();
+  const atPause = await secondsShown(page);
+  await page.waitForTimeout(2000);
+  expect(await secondsShown(page)).toBeLessThanOrEqual(atPause + 1);
+  await button(page, 'Resume').click();
+  await failOnce(page, '/recordings/media');
+  await button(page, 'Stop').click();
+  await expect(page.getByRole('main').getByRole('alert')).toContainText('Failed to save recording: Upload failed');
+  const elapsed = (Date.now() - startedAt) / 1000;
+  await button(page, 'Try again').click();
+
+  const { properties, content } = await openedPage(page, person);
+  expect(properties.duration).toBeGreaterThanOrEqual(3);
+  expect(properties.duration).toBeLessThan(elapsed - 2);
+  expect(Date.parse(properties.recordedAt ?? '')).toBeLessThan(startedAt + (elapsed - 5) * 1000);
+  expect(content).toContain('Here is the bug');
+  await expect.poll(() => lengthOf(page, 'video')).toBeGreaterThan(2);
+  const [early, late] = await page.locator('main video').evaluate(async (video: HTMLVideoElement) => {
+    const frameAt = async (seconds: number) => {
+      video.currentTime = seconds;
+      await new Promise((resolve) => video.addEventListener('seeked', resolve, { once: true }));
+      const canvas = document.createElement('canvas');
+      canvas.getContext('2d')?.drawImage(video, 0, 0, canvas.width, canvas.height);
+      return canvas.toDataURL();
+    };
+    return [await frameAt(1), await frameAt(2.5)];
+  });
+  expect(early).not.toBe(late);
+});
+
+test('a link makes a task of a sentence, and its reminder arrives once', async ({ page, person }) => {
+  await page.goto('/quick-task?text=Pay%20rent%20Friday&preview=1');
+  const dialog = page.getByRole('dialog', { name: 'Quick Task' });
+  await expect(dialog).toContainText(/Pay rentDue: \w+ \d+, \d{4}.*Saves to: Tasks/);
+  await button(page, 'Create task').click();
+  await expect(page).toHaveURL(/\/files\/editor\//);
+  await expect(page.getByRole('main').getByText('Pay rent')).toBeVisible();
+  expect(await person.api('/v1/pages?types=database_row')).toHaveLength(1);
+
+  await button(page, 'Quick Task').click();
+  await page.getByLabel('Task description').fill('Stretch today at 12am');
+  await page.keyboard.press('Enter');
+  await expect(dialog).toContainText('This time has already passed.');
+  await page.keyboard.press('Enter');
+  await expect(dialog).toBeHidden();
+
+  // The first poll follows a start by a moment; later ones would take 30 seconds.
+  const polled = () => page.waitForResponse('**/reminders/due*');
+  await page.goto('/dashboard');
+  await expect(page.getByText(/^Stretch: Due: \w+ \d+/)).toBeVisible();
+  await button(page, 'Open task').click();
+  expect((await openedPage(page, person)).title).toBe('Stretch');
+  await Promise.all([polled(), page.reload()]);
+  await page.waitForTimeout(300);
+  await expect(button(page, 'Open task')).toBeHidden();
+});
+
+const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==';
+
+const share = (page: Page, detail: object) =>
+  page.evaluate((given) => window.dispatchEvent(new CustomEvent('talvoMindraAndroidShare', { detail: given })), detail);
+
+test('a share too large for local storage is saved once, through a restart and a lost reply', async ({
+  page,
+  person,
+}) => {
+  const trips = await person.api<StoredPage>('/v1/pages', { title: 'Trips' });
+  await expect(button(page, 'Quick Task')).toBeVisible();
+  const dataBase64 = Buffer.concat([Buffer.from(PIXEL, 'base64'), Buffer.alloc(5_000_000)]).toString('base64');
+  const sharedFiles = [{ name: 'view.png', mimeType: 'image/png', dataBase64 }];
+  await share(page, { title: 'Lake', text: 'Go here in June', url: 'https://example.com/lake', sharedFiles });
+  const dialog = page.getByRole('dialog', { name: /to TalvoMindra/ });
+  await expect(dialog).toContainText('Link + image');
+  await expect(dialog.getByRole('button', { name: /^Trips/ })).toBeVisible();
+  await page.reload();
+
+  await dialog.getByRole('button', { name: /^Trips/ }).click();
+  await page.route('**/api/v1/pages', (route) => route.fetch().then(() => route.abort()), { times: 1 });
+  await button(page, 'Save').click();
+  await expect(dialog).toContainText('We kept this share ready to retry');
+  await button(page, 'Save').click();
+  await expect(dialog).toContainText('Saved to TalvoMindra');
+  expect(await person.api(`/v1/pages?parentId=${trips.id}`)).toHaveLength(1);
+  expect(await page.evaluate(() => localStorage.getItem('talvomindra.pendingNativeShare'))).toBeNull();
+
+  await button(page, 'Open').click();
+  const lake = await openedPage(page, person);
+  expect(JSON.parse(lake.content).map(({ type }: { type: string }) => type)).toEqual([
+    'paragraph',
+    'bookmark',
+    'image',
+  ]);
+  await expect(page.locator('main img[alt="view.png"]')).toHaveJSProperty('naturalWidth', 1);
+
+  await share(page, { text: 'Bring a tent' });
+  await button(page, 'Change location').click();
+  await dialog.getByRole('button', { name: /^Lake/ }).click();
+  await dialog.getByRole('button', { name: /^Append to page/ }).click();
+  await button(page, 'Append').click();
+  await button(page, 'Done').click();
+  await expect(page.getByRole('main')).toContainText('Bring a tent');
+  expect((await openedPage(page, person)).content).toContain('Bring a tent');
+});

@@ -1,0 +1,115 @@
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { Database, FileText, Star } from 'lucide-react';
+import { useState } from 'react';
+import type { ShareDestination } from '../../core/shares/shareTypes';
+import { Button } from '../../kit/Button';
+import { cx } from '../../kit/cx';
+import { Input } from '../../kit/Input';
+import { Spinner } from '../../kit/Spinner';
+import capture from '../capture.module.css';
+import styles from './ShareSaveDialog.module.css';
+import type { ShareChoice } from './useShareChoice';
+
+const ROW_HEIGHT = 40;
+const TYPE_TEXTS = { root: 'Root', page: 'Page', database: 'Database' };
+
+interface PickerProps {
+  choice: ShareChoice;
+  disabled: boolean;
+}
+
+function ShareDestinationRow({ entry, top, choice, disabled }: PickerProps & { entry: ShareDestination; top: number }) {
+  const isDefault = entry.id === choice.defaultId;
+  const Icon = entry.type === 'database' ? Database : FileText;
+  return (
+    <li className={styles.row} style={{ top, height: ROW_HEIGHT }}>
+      <button
+        type="button"
+        className={styles.entry}
+        aria-pressed={entry.id === choice.destination.id}
+        disabled={disabled}
+        onClick={() => choice.pick(entry)}
+      >
+        <Icon aria-hidden size={16} />
+        <span className={styles.oneLine}>{entry.title}</span>
+        {isDefault && <span className={capture.badge}>Default</span>}
+        <small className={capture.muted}>{TYPE_TEXTS[entry.type]}</small>
+      </button>
+      {entry.type !== 'root' && (
+        <Button
+          variant="ghost"
+          size="icon"
+          aria-label={`${isDefault ? 'Remove' : 'Set'} ${entry.title} as default share destination`}
+          title={isDefault ? 'Remove default destination' : 'Set as default destination'}
+          aria-pressed={isDefault}
+          disabled={disabled}
+          onClick={() => choice.toggleDefault(entry)}
+        >
+          <Star aria-hidden fill={isDefault ? 'currentColor' : 'none'} />
+        </Button>
+      )}
+    </li>
+  );
+}
+
+export function DestinationPicker({ choice, disabled }: PickerProps) {
+  const { entries, modes, isLoading } = choice;
+  const [scroller, setScroller] = useState<HTMLDivElement | null>(null);
+  const rows = useVirtualizer({
+    count: entries.length,
+    getScrollElement: () => scroller,
+    estimateSize: () => ROW_HEIGHT,
+    overscan: 8,
+  });
+  return (
+    <>
+      <Input
+        type="search"
+        aria-label="Search pages and databases"
+        placeholder="Search pages and databases"
+        value={choice.search}
+        disabled={choice.isChecking}
+        onChange={({ target }) => choice.setSearch(target.value)}
+      />
+      {isLoading && (
+        <p role="status" className={cx(capture.row, capture.muted)}>
+          <Spinner size="sm" />{' '}
+          {entries.length > 1 ? 'Reloading destinations for this account...' : 'Loading destinations...'}
+        </p>
+      )}
+      <div ref={setScroller} className={styles.list}>
+        <ul aria-label="Save location" style={{ height: rows.getTotalSize() }}>
+          {rows.getVirtualItems().map(({ index, start }) => {
+            const entry = entries[index];
+            return (
+              entry && (
+                <ShareDestinationRow
+                  key={`${entry.type}:${entry.id}`}
+                  entry={entry}
+                  top={start}
+                  choice={choice}
+                  disabled={disabled}
+                />
+              )
+            );
+          })}
+        </ul>
+      </div>
+      <fieldset className={styles.modes} disabled={disabled || modes.length === 1}>
+        <legend>Save mode</legend>
+        {modes.map(({ id, label, description }) => (
+          <button
+            key={id}
+            type="button"
+            className={styles.mode}
+            aria-pressed={id === choice.mode}
+            onClick={() => choice.setMode(id)}
+          >
+            <strong>{label}</strong>
+            <small className={capture.muted}>{description}</small>
+          </button>
+        ))}
+      </fieldset>
+    </>
+  );
+}
