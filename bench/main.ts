@@ -4,6 +4,7 @@ import { benchEngine } from './engine';
 import { benchEngineViews } from './engineViews';
 import { benchImages } from './images';
 import { benchImport } from './import';
+import { benchLayouts } from './layouts';
 import { type Bench, type Figure, report } from './measure';
 import { benchOpenPages } from './openPages';
 import { benchRowQuery } from './rowQuery';
@@ -20,6 +21,7 @@ const areas: Record<string, Bench> = {
   engineViews: benchEngineViews,
   import: benchImport,
   images: benchImages,
+  layouts: benchLayouts,
   openPages: benchOpenPages,
   rowQuery: benchRowQuery,
   saves: benchSaves,

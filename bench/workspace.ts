@@ -15,7 +15,7 @@ declare global {
   }
 }
 
-function installWatch(): void {
+export function installWatch(): void {
   window.watch = (type, isShown) => {
     window.watched = new Promise((resolve) => {
       const look = (start: number) => {

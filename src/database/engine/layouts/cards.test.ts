@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { property, row } from '../testing';
 import {
+  excerptOfStoredContent,
   formatPreviewValue,
   formatPreviewValueOrDescription,
   getColorLegendEntries,
@@ -55,4 +56,12 @@ describe('the color property', () => {
     expect(getRowOptionColor(row('1'), tags)).toBeNull();
     expect(getColorLegendEntries(tags).map(({ label }) => label)).toEqual(['Home', 'Work']);
   });
+});
+
+it.each([
+  ['[{"type":"text","children":[{"text":"Say "},{"text":"\\"hi\\""}]},{"children":[{"text":"Bye"}]}]', 'Say "hi" Bye'],
+  ['[{"children":[{"text":"Cut in the mid', 'Cut in the mid'],
+  ['[{"children":[{"text":"Whole"},{"text":"\\u00', 'Whole'],
+])('a card shows the first words of %s', (json, text) => {
+  expect(excerptOfStoredContent(json)).toBe(text);
 });

@@ -30,6 +30,12 @@ describe('dependencies', () => {
     ]);
   });
 
+  it('are read from a property that has only the older `config`', () => {
+    const older = JSON.parse('{"property_id":"deps","config":{"relation_preset":"dependency"}}');
+    const rows = [row('a', { name: { content: 'Plan' } }), row('b', { title: 'Build', deps: 'a' })];
+    expect(buildDependencyEdges(rows, [older])).toMatchObject([{ label: 'Plan blocks Build' }]);
+  });
+
   it('follow a chain of 10,000 tasks and cut a circle', () => {
     const chain = Array.from({ length: 10_000 }, (_, index) =>
       row(`${index}`, { deps: index ? [`${index - 1}`] : ['9999'] }),

@@ -4,7 +4,7 @@ import { isRecord } from '../../../shared/objects';
 import { fromWallTime, isBareDay, toWallTime, wallMidnight } from '../dates/calendar';
 import { MS_PER_DAY, parseDateKey, toLocalDateKey } from '../dates/dates';
 import { extractTextFromRichText } from '../values/text';
-import { compileAccessor, compileRawAccessor, propertyStub } from '../values/values';
+import { compileAccessor, compileRawAccessor, normalizeSchemaProperty, propertyStub } from '../values/values';
 
 export { addCalendarDays, MS_PER_DAY, parseDateKey, toLocalDateKey } from '../dates/dates';
 
@@ -23,9 +23,11 @@ export function buildDependencyEdges(
   rows: readonly DatabaseRow[],
   schema: readonly SchemaProperty[],
 ): DependencyEdge[] {
-  const dependencies = schema.filter(isDependency).map((property) => ({
+  // A dependency may be stored without a type, and with its settings under `config`.
+  const properties = schema.map((property) => normalizeSchemaProperty({ type: 'relation', ...property }));
+  const dependencies = properties.filter(isDependency).map((property) => ({
     read: compileRawAccessor(property),
-    isBlocking: configOf(property).dependency_role === 'blocking',
+    isBlocking: property.property_config.dependency_role === 'blocking',
   }));
   if (dependencies.length === 0) return [];
   const titleOf = compileTitle(schema);
@@ -50,11 +52,9 @@ export function buildDependencyEdges(
   return [...edges.values()];
 }
 
-const configOf = (property: SchemaProperty) => asRecord(property.property_config ?? property.config);
-
 function isDependency(property: SchemaProperty): boolean {
-  const config = configOf(property);
-  const isRelation = !property.property_type || property.property_type === 'relation';
+  const config = property.property_config;
+  const isRelation = property.property_type === 'relation';
   return isRelation && (config.relation_preset === 'dependency' || Boolean(config.dependency_role));
 }
 

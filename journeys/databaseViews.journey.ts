@@ -1,0 +1,273 @@
+import { readFile } from 'node:fs/promises';
+import type { Locator, Page } from '@playwright/test';
+import type { ViewRecord } from '../src/data/databases/DatabaseViewService';
+import { extractTextFromRichText, toRichText } from '../src/database/engine/values/text';
+import type { DatabaseRow } from '../src/shared/databaseTypes';
+import type { JsonRecord, PageRecord } from '../src/shared/records';
+import { expect, type Person, test } from './fixtures';
+
+/* The layouts of a database: what people do in them, and what is stored of it. */
+
+const STATUSES = ['Open', 'Doing', 'Done'].map((name) => ({ id: name.toLowerCase(), name, color: 'blue' }));
+const SCHEMA = [
+  { property_id: 'title', property_name: 'Name', property_type: 'title' },
+  { property_id: 'status', property_name: 'Status', property_type: 'status', property_config: { options: STATUSES } },
+  { property_id: 'due', property_name: 'Due', property_type: 'date' },
+  { property_id: 'note', property_name: 'Note', property_type: 'text' },
+];
+
+/** Opens a new database with the given rows, by title. */
+async function openDatabase(page: Page, person: Person, rows: Record<string, JsonRecord>) {
+  const database = { title: 'Plan', type: 'database', properties: { _needsSetup: false } };
+  const { id } = await person.api<PageRecord>('/v1/pages', database);
+  const properties = SCHEMA.map((property, index) => ({ ...property, property_position: index }));
+  await person.api(`/database-schema/${id}/reorder`, { properties }, 'PUT');
+  for (const [index, [title, values]] of Object.entries(rows).entries()) {
+    const row = { type: 'database_row', database_id: id, parent_id: id, position: (index + 1) * 10 };
+    await person.api('/v1/blocks', { ...row, properties: { title: toRichText(title), ...values } });
+  }
+  await page.goto(`/files/editor/${id}`);
+  await expect(page.getByRole('tab', { name: 'Table view' })).toBeVisible();
+
+  const storedRows = async () => {
+    const answer = await person.api<{ rows: DatabaseRow[] }>('/v1/database-query', { databaseId: id });
+    return new Map(answer.rows.map((row) => [extractTextFromRichText(row.properties.title), row]));
+  };
+  return {
+    storedRows,
+    storedValue: async (title: string, propertyId: string) => (await storedRows()).get(title)?.properties[propertyId],
+    storedViews: async () => (await person.api<{ views: ViewRecord[] }>(`/database-views/${id}`)).views,
+  };
+}
+
+async function addView(page: Page, layout: string): Promise<void> {
+  await page.getByRole('button', { name: 'Add a view' }).click();
+  await page.getByRole('radio', { name: `${layout} view`, exact: true }).check();
+  await page.getByRole('button', { name: 'Create view' }).click();
+  await expect(page.getByRole('tab', { name: `${layout} view`, selected: true })).toBeVisible();
+}
+
+async function pointOn(target: Locator, shareX = 0.5, shareY = 0.5) {
+  const box = await target.boundingBox();
+  if (!box) throw new Error('The element is not shown.');
+  return { x: box.x + box.width * shareX, y: box.y + box.height * shareY };
+}
+
+/** Carries something to a point; the caller lets go. */
+async function carry(page: Page, source: Locator, to: () => Promise<{ x: number; y: number }>): Promise<void> {
+  await source.hover();
+  const [from, { x, y }] = [await pointOn(source), await to()];
+  await page.mouse.down();
+  await page.mouse.move(from.x + 12, from.y, { steps: 3 });
+  await expect(page.locator('[data-dnd-dragging]')).toBeAttached();
+  await page.mouse.move(x, y, { steps: 4 });
+}
+
+/** Makes the server refuse every change of a row until the returned function is called. */
+async function refuseWrites(page: Page) {
+  const isRowWrite = ({ pathname }: URL) => /\/rest\/v1\/(blocks|rpc\/)/.test(pathname);
+  await page.route(isRowWrite, (route) =>
+    route.request().method() === 'GET'
+      ? route.continue()
+      : route.fulfill({ status: 403, json: { message: 'Refused' } }),
+  );
+  return () => page.unroute(isRowWrite);
+}
+
+test.use({ viewport: { width: 1440, height: 1100 } });
+
+test('cards move between the columns of a board, and come back when that is canceled or refused', async ({
+  page,
+  person,
+}) => {
+  const rows = {
+    Write: { status: 'open' },
+    Test: { status: 'open' },
+    Ship: { status: 'done' },
+    Rest: { status: 'done' },
+  };
+  const { storedRows, storedValue } = await openDatabase(page, person, rows);
+  await addView(page, 'Board');
+  const column = (name: string) => page.getByRole('region', { name: `${name} column` });
+  const card = (title: string) => page.getByRole('article', { name: title });
+  const expectCards = async (name: string, titles: string[]) => {
+    await expect(column(name).getByRole('article')).toContainText(titles);
+    await expect(page.locator(`[data-column-header][data-column-id="${name.toLowerCase()}"]`)).toHaveText(
+      `${name}${titles.length}`,
+    );
+  };
+  const before = await storedRows();
+
+  await carry(page, card('Write'), () => pointOn(card('Ship'), 0.5, 0.9));
+  await page.mouse.up();
+  await expectCards('Done', ['Ship', 'Write', 'Rest']);
+  await expectCards('Open', ['Test']);
+  await expect.poll(async () => [...(await storedRows()).keys()]).toEqual(['Test', 'Ship', 'Write', 'Rest']);
+  expect(await storedValue('Write', 'status')).toBe('done');
+  for (const title of ['Test', 'Ship', 'Rest']) expect((await storedRows()).get(title)).toEqual(before.get(title));
+
+  await carry(page, card('Test'), () => pointOn(column('Doing')));
+  await expect(column('Doing')).toContainText('Drop here');
+  await page.keyboard.press('Escape');
+  await page.mouse.up();
+  await expectCards('Open', ['Test']);
+
+  const allowWrites = await refuseWrites(page);
+  await carry(page, card('Test'), () => pointOn(card('Rest')));
+  await page.mouse.up();
+  await expect(page.getByText('Failed to reorder rows')).toBeVisible();
+  await expectCards('Open', ['Test']);
+  await allowWrites();
+
+  await page.getByRole('button', { name: 'Drag Test' }).focus();
+  await page.keyboard.press('Space');
+  await expect(page.locator('[data-dnd-dragging]')).toBeAttached();
+  await page.keyboard.press('ArrowRight');
+  await expect(column('Doing')).toContainText('Drop here');
+  await page.keyboard.press('Space');
+  await expect.poll(() => storedValue('Test', 'status')).toBe('doing');
+  await expect(page.getByRole('button', { name: 'Drag Test' })).toBeFocused();
+
+  await page.getByRole('button', { name: 'Column actions for Doing' }).click();
+  await page.getByRole('menuitem', { name: 'New page in Doing' }).click();
+  await page.keyboard.type('Polish');
+  await page.keyboard.press('Enter');
+  await expectCards('Doing', ['Test', 'Polish']);
+  expect(await storedValue('Polish', 'status')).toBe('doing');
+});
+
+// The clocks change on March 8 in Los Angeles and on April 5 in Auckland.
+for (const [timezoneId, month, monthName] of [
+  ['America/Los_Angeles', '03', 'March'],
+  ['Pacific/Auckland', '04', 'April'],
+] as const) {
+  test.describe(timezoneId, () => {
+    test.use({ timezoneId });
+    test('a page made on a day moves across a clock change, on the calendar and on the timeline', async ({
+      page,
+      person,
+    }) => {
+      const { storedValue } = await openDatabase(page, person, {});
+      await page.clock.setFixedTime(`2026-${month}-15T12:00:00Z`);
+      await addView(page, 'Calendar');
+      const addOn = (date: number) => page.getByRole('button', { name: `New page on ${monthName} ${date}, 2026` });
+      const day = (date: number) => page.locator('[data-day]').filter({ has: addOn(date) });
+      await addOn(3).click();
+      await page.keyboard.type('Launch');
+      await page.keyboard.press('Enter');
+      await expect.poll(() => storedValue('Launch', 'due')).toEqual({ start: `2026-${month}-03` });
+
+      const event = page.getByRole('button', { name: 'Edit Launch' });
+      const allowWrites = await refuseWrites(page);
+      await carry(page, event, () => pointOn(day(20)));
+      await page.mouse.up();
+      await expect(page.getByText('Failed to move the page')).toBeVisible();
+      await expect(day(3)).toContainText('Launch');
+      await allowWrites();
+      await carry(page, event, () => pointOn(day(10)));
+      await page.mouse.up();
+      await expect(day(10)).toContainText('Launch');
+      await expect.poll(() => storedValue('Launch', 'due')).toEqual({ start: `2026-${month}-10` });
+
+      await addView(page, 'Gantt / Timeline');
+      const line = page.getByRole('article', { name: 'Open Launch' });
+      const dates = (start: number, end: number) => `${Number(month)}/${start}/2026 - ${Number(month)}/${end}/2026`;
+      await expect(line).toContainText(dates(10, 10));
+      const bar = page.getByRole('article', { name: 'Open timeline bar for Launch' });
+      // The bar is one day wide.
+      await carry(page, bar.getByText('Launch'), async () => {
+        const [label, middle, earlier] = [
+          await pointOn(bar.getByText('Launch')),
+          await pointOn(bar),
+          await pointOn(bar, -7.5),
+        ];
+        return { x: label.x + earlier.x - middle.x, y: label.y };
+      });
+      await page.mouse.up();
+      await expect.poll(() => storedValue('Launch', 'due')).toEqual({ start: `2026-${month}-02` });
+      await carry(page, bar.locator('[data-drag-id^="resize-end"]'), () => pointOn(bar, 10));
+      await page.mouse.up();
+      await expect
+        .poll(() => storedValue('Launch', 'due'))
+        .toEqual({ start: `2026-${month}-02`, end: `2026-${month}-11` });
+
+      await refuseWrites(page);
+      await bar.press('Shift+ArrowRight');
+      await expect(page.getByText('Failed to update scheduled dates')).toBeVisible();
+      await expect(line).toContainText(dates(2, 11));
+    });
+  });
+}
+
+test('a form adds a page, and a chart counts it and is exported', async ({ page, person }) => {
+  const { storedValue, storedViews } = await openDatabase(page, person, {
+    Write: { status: 'open' },
+    Ship: { status: 'done' },
+  });
+  await addView(page, 'Form');
+  const form = page.getByRole('form', { name: 'New page' });
+  await form.getByLabel('Name *').fill('Celebrate');
+  await form.getByRole('combobox', { name: 'Status' }).click();
+  await page.getByRole('option', { name: 'Done' }).click();
+  await form.getByRole('button', { name: 'Submit' }).click();
+  await expect(page.getByText('Page saved. You can submit another entry.')).toBeVisible();
+  await expect(form.getByLabel('Name *')).toHaveValue('');
+  expect(await storedValue('Celebrate', 'status')).toBe('done');
+
+  await page.getByRole('tab', { name: 'Form view' }).click();
+  await page.getByRole('menuitem', { name: 'Edit Form view' }).click();
+  await page.getByLabel('Form access').selectOption('Closed');
+  await page.keyboard.press('Escape');
+  await expect(page.getByText('This form is closed')).toBeVisible();
+
+  await addView(page, 'Chart');
+  await expect(page.getByText('3 pages · Page count by Status')).toBeVisible();
+  await page.getByRole('button', { name: 'Open drilldown for Done' }).click();
+  await expect(page.getByRole('region', { name: 'Done drilldown rows' })).toContainText('ShipCelebrate');
+  await page.getByRole('button', { name: 'Hide Open group' }).click();
+  const download = page.waitForEvent('download');
+  await page.getByRole('button', { name: 'Export chart as SVG' }).click();
+  await expect(page.getByText('Download started: chart.svg.')).toBeVisible();
+  const svg = await readFile(await (await download).path(), 'utf8');
+  expect(svg).toContain('>Done: 2<');
+  expect(svg).not.toContain('Open');
+  expect((await storedViews()).at(-1)?.format.hidden_chart_groups).toEqual(['Open']);
+});
+
+test('views are copied, renamed, ordered and deleted, and lists are edited in place', async ({ page, person }) => {
+  const { storedRows, storedValue, storedViews } = await openDatabase(page, person, { Write: {}, Test: {}, Ship: {} });
+  const storedNames = async () => (await storedViews()).map(({ name }) => name);
+  await page.getByRole('tab', { name: 'Table view' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Duplicate as' }).click();
+  await page.getByRole('menuitem', { name: 'Duplicate Table as list view' }).click();
+  await expect(page.getByLabel('Rename Table List view')).toBeFocused();
+  await page.keyboard.type('Chores');
+  await page.keyboard.press('Enter');
+  const tab = page.getByRole('tab', { name: 'Chores view' });
+  await tab.dragTo(page.getByRole('tab', { name: 'Table view' }));
+  await expect.poll(storedNames).toEqual(['Chores', 'Table']);
+
+  const line = (title: string) => page.getByRole('article', { name: title });
+  await line('Test').getByRole('button', { name: 'Edit Note: empty' }).click();
+  await page.keyboard.type('twice');
+  await page.keyboard.press('Enter');
+  await expect.poll(async () => extractTextFromRichText(await storedValue('Test', 'note'))).toBe('twice');
+  await carry(page, page.getByRole('button', { name: 'Reorder Write' }), () => pointOn(line('Ship')));
+  await page.mouse.up();
+  await expect.poll(async () => [...(await storedRows()).keys()]).toEqual(['Test', 'Ship', 'Write']);
+
+  await page.getByRole('button', { name: 'More options' }).last().click();
+  await page.getByRole('button', { name: 'Layout', exact: true }).click();
+  await page.getByTitle('Gallery view').click();
+  await expect(page.getByLabel('Card size')).toBeVisible();
+  await page.keyboard.press('Escape');
+  await page.getByText('Add a page').click();
+  await page.keyboard.type('Rest');
+  await page.keyboard.press('Enter');
+  await expect.poll(async () => [...(await storedRows()).keys()]).toContain('Rest');
+
+  await tab.click();
+  await page.getByRole('menuitem', { name: 'Delete Chores view' }).click();
+  await expect(page.getByRole('tab', { name: 'Table view', selected: true })).toBeVisible();
+  expect(await storedNames()).toEqual(['Table']);
+});

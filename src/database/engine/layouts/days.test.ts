@@ -1,0 +1,35 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { property, row } from '../testing';
+import { compileDayReader, dayKey, moveDateToDay, parseDay } from './days';
+
+afterEach(() => vi.unstubAllEnvs());
+
+const due = property('due', 'date');
+const dueInUtc = { ...due, property_config: { timezone: 'UTC' } };
+
+it.each([
+  ['America/Los_Angeles', due, '2025-03-09', '2025-03-09'],
+  ['Pacific/Auckland', due, { start: '2025-03-09' }, '2025-03-09'],
+  ['America/Los_Angeles', due, { start: '2025-03-10T03:30:00Z' }, '2025-03-09'],
+  ['Pacific/Auckland', due, { start: '2025-03-09T23:30:00Z' }, '2025-03-10'],
+  ['America/Los_Angeles', dueInUtc, { start: '2025-03-10T00:00:00.000Z' }, '2025-03-10'],
+  ['UTC', due, { start: 'soon' }, null],
+])('in %s a date lands on the day that its cell shows (%#)', (zone, dateProperty, value, expected) => {
+  vi.stubEnv('TZ', zone);
+  const day = compileDayReader(dateProperty)(row('a', { due: value }));
+  expect(day === null ? null : dayKey(day)).toBe(expected);
+});
+
+it.each([
+  [due, '2025-03-07', '2025-03-12'],
+  [
+    due,
+    { start: '2025-03-07', end: '2025-03-10', reminder: 'none' },
+    { start: '2025-03-12', end: '2025-03-15', reminder: 'none' },
+  ],
+  [due, { start: '2025-03-07T17:30:00.000Z' }, { start: '2025-03-12T16:30:00.000Z' }],
+  [dueInUtc, { start: '2025-03-07T00:00:00.000Z' }, { start: '2025-03-12T00:00:00.000Z' }],
+])('a date moved across a clock change keeps its length, its time and its form (%#)', (dateProperty, value, moved) => {
+  vi.stubEnv('TZ', 'America/Los_Angeles');
+  expect(moveDateToDay(row('a', { due: value }), dateProperty, parseDay('2025-03-12') ?? 0)).toEqual(moved);
+});

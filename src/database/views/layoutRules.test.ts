@@ -1,0 +1,159 @@
+// @vitest-environment happy-dom
+import { describe, expect, it } from 'vitest';
+import { dayKey, parseDay } from '../engine/layouts/days';
+import { buildDependencyEdges } from '../engine/layouts/timeline';
+import { property, row } from '../engine/testing';
+import { boardMove, boardTargetAfterKey } from './board/boardDrop';
+import { getScrollMetrics, getSwipeSnapTarget, sidewaysDelta, swipeDirection } from './board/boardPaging';
+import { buildCalendarDays, periodTitle, readCalendarSettings, stepPeriod } from './calendar/calendarDays';
+import { chartFileName } from './chart/requestChartExport';
+import { readWidgets } from './dashboard/widgets';
+import { buildMarkers, clusterMarkers } from './map/mapMarkers';
+import { buildAxis, buildTicks, fittingScale } from './timeline/timelineAxis';
+import { buildLines, createBarBuilder, planBarDrop, readTimelineSettings } from './timeline/timelineModel';
+
+const day = (text: string) => parseDay(text) ?? Number.NaN;
+
+describe('a board', () => {
+  const columns = Object.entries({ open: 'abc', Running: '', __board_no_value__: 'd' }).map(([id, cards]) => ({
+    id,
+    rows: [...cards].map((card) => ({ id: card })),
+  }));
+  const toNoValue = { cell: { propertyId: 'status', value: null } };
+
+  it.each([
+    ['on its own place', 'open', 2, null],
+    ['into a blocked column', 'Running', 0, null],
+    ['within a sorted column', 'open', null, null],
+    ['within its column', 'open', 3, { between: { afterId: 'c', beforeId: null } }],
+    ['into another column', '__board_no_value__', 0, { ...toNoValue, between: { afterId: null, beforeId: 'd' } }],
+    ['into another sorted column', '__board_no_value__', null, toNoValue],
+  ])('stores a drop %s', (_name, columnId, gap, move) => {
+    expect(boardMove(columns, 'b', { columnId, gap }, 'status')).toEqual(move);
+  });
+
+  it('moves a card by one place for each key, and past a blocked column', () => {
+    const after = (x: number, y: number) => boardTargetAfterKey(columns, 'b', null, { x, y }, true);
+    expect([after(0, 1), after(0, -1), after(1, 0), after(-1, 0)]).toEqual([
+      { columnId: 'open', gap: 3 },
+      { columnId: 'open', gap: 0 },
+      { columnId: '__board_no_value__', gap: 1 },
+      null,
+    ]);
+  });
+
+  it.each([
+    [400, 40, 20, 800],
+    [400, 40, 500, 400],
+    [400, -80, 900, 0],
+    [800, 200, 100, 800],
+  ])('settles from %i after a swipe of %i px in %i ms on %i', (startScrollLeft, travel, elapsedMs, target) => {
+    const metrics = getScrollMetrics({ clientWidth: 400, scrollWidth: 1200, scrollLeft: startScrollLeft + travel });
+    expect(getSwipeSnapTarget(metrics, { startScrollLeft, travel, elapsedMs })).toBe(target);
+  });
+
+  it('leaves vertical gestures to the page', () => {
+    expect([swipeDirection(5, 2), swipeDirection(12, 11), swipeDirection(12, 4)]).toEqual([
+      'undecided',
+      'vertical',
+      'horizontal',
+    ]);
+    expect([7, 6].map((deltaY) => sidewaysDelta({ deltaX: 3, deltaY, deltaMode: 1 }, 400))).toEqual([0, 48]);
+  });
+});
+
+it.each([
+  [{}, '2025-01-31', '2024-12-29', 42, 'January 2025', '2025-02-28'],
+  [{ show_weekends: false }, '2025-03-15', '2025-02-24', 30, 'March 2025', '2025-04-15'],
+  [
+    { calendar_view_mode: 'week', show_weekends: false },
+    '2025-03-09',
+    '2025-03-03',
+    5,
+    'Mar 3 - Mar 7, 2025',
+    '2025-03-16',
+  ],
+  [
+    { calendar_view_mode: 'agenda', agenda_days: 9 },
+    '2025-12-25',
+    '2025-12-25',
+    14,
+    'Dec 25 - Jan 7, 2026',
+    '2026-01-08',
+  ],
+])('a calendar of %o on %s begins on %s', (format, current, first, length, title, next) => {
+  const settings = readCalendarSettings(format, []);
+  const days = buildCalendarDays(day(current), settings).map(dayKey);
+  expect([days[0], days.length, periodTitle(day(current), settings)]).toEqual([first, length, title]);
+  expect(dayKey(stepPeriod(day(current), 1, settings))).toBe(next);
+});
+
+describe('a timeline', () => {
+  const schema = [
+    property('due', 'date'),
+    { ...property('after', 'relation'), property_config: { relation_preset: 'dependency' } },
+    { ...property('team', 'select'), property_config: { options: [{ id: 'o1', name: 'Design' }] } },
+  ];
+  const span = (start: number, end: number) => ({ due: { start: `2025-06-${start}`, end: `2025-06-${end}` } });
+  const rows = [
+    row('a', span(10, 12)),
+    row('b', { due: '2025-06-20', after: ['a'], team: 'o1' }),
+    row('undated', { after: ['b'] }),
+  ];
+
+  it.each([
+    ['move', 2, true, { a: span(12, 14), b: { due: '2025-06-22' } }],
+    ['move', 2, false, { a: span(12, 14) }],
+    ['resize-end', -9, true, { a: span(10, 10), b: { due: '2025-06-18' } }],
+    ['resize-start', 9, true, { a: span(12, 12) }],
+    ['move', 0, true, {}],
+  ] as const)('stores %s by %i days (dependents follow: %s)', (mode, days, cascade_dependencies, expected) => {
+    const settings = readTimelineSettings({ cascade_dependencies }, schema);
+    const bars = createBarBuilder(settings)(rows);
+    const updates = planBarDrop({ rowId: 'a', mode, days }, bars, buildDependencyEdges(rows, schema), settings);
+    expect(Object.fromEntries(updates.map(({ rowId, propertyUpdates }) => [rowId, propertyUpdates]))).toEqual(expected);
+  });
+
+  it('names groups after their options and leaves out the bars of collapsed ones', () => {
+    const settings = readTimelineSettings(
+      { timeline_group_by_property: 'team', collapsed_timeline_groups: ['Design'] },
+      schema,
+    );
+    const lines = buildLines(createBarBuilder(settings)(rows), settings);
+    expect(lines.map((line) => (line.kind === 'group' ? line.label : line.id))).toEqual(['No team', 'a', 'Design']);
+  });
+
+  it.each([0, 14, 170, 600])('fits bars over %i days on the screen, with labels that do not touch', (length) => {
+    const range = { start: 20_000, end: 20_000 + length };
+    const scale = fittingScale(range);
+    const { dayWidth } = buildAxis(range, scale, null, 700);
+    const [first, second] = buildTicks({ start: range.start, end: range.end + 14 }, scale, dayWidth);
+    expect((length + 1) * dayWidth).toBeLessThanOrEqual(700);
+    expect(((second?.day ?? 0) - (first?.day ?? 0)) * dayWidth).toBeGreaterThanOrEqual(46);
+  });
+});
+
+it('a map spreads places over its canvas, north at the top, and joins those on one spot', () => {
+  const places = [
+    [50, 7],
+    [40, 7],
+    [40, 7],
+    [45, null],
+  ].map(([latitude, longitude]) => ({ latitude, longitude }));
+  const rows = [...places, 'Main Street'].map((place, index) => row(String(index), { place }));
+  const clusters = clusterMarkers(buildMarkers(rows, property('place', 'place')));
+  expect(clusters.map(([{ left, top, label }, ...others]) => [left, top, label, others.length])).toEqual([
+    [50, 8, '50, 7', 0],
+    [50, 92, '40, 7', 1],
+  ]);
+});
+
+it('a dashboard drops unknown widgets and completes the others', () => {
+  expect(
+    readWidgets({ dashboard_widgets: [{ type: 'radar' }, null, { type: 'chart', size: 'huge', limit: 2 }] }, []),
+  ).toEqual([{ id: 'dashboard-widget-chart-0', type: 'chart', title: 'Chart widget', size: 'medium', limit: 2 }]);
+});
+
+it('a chart is exported under a name that every shell accepts', () => {
+  expect(['Q3 / Sales!', '売上'].map((name) => chartFileName(name, 'png'))).toEqual(['q3-sales.png', 'chart.png']);
+});
