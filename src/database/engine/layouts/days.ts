@@ -36,6 +36,7 @@ const FORMATS = {
   numeric: { month: 'numeric', day: 'numeric', year: 'numeric' },
   month: { month: 'long', year: 'numeric' },
   shortMonth: { month: 'short', year: 'numeric' },
+  monthName: { month: 'short' },
   weekday: { weekday: 'short' },
 } as const;
 const formatters = new Map<string, Intl.DateTimeFormat>();

@@ -74,7 +74,8 @@ function DayCell({ day, isOutside, events, settings, drag, onOpenDay }: DayCellP
     >
       <div className={styles.dayHeader}>
         <span className={styles.number} title={longDate}>
-          {date === 1 ? formatDay(day, 'short') : date}
+          {date === 1 && <span className={styles.monthName}>{formatDay(day, 'monthName')} </span>}
+          {date}
         </span>
         <NewOnDayButton
           day={day}

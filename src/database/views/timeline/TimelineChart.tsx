@@ -54,7 +54,7 @@ export function TimelineChart({ bars, edges, range, settings, width, jumps, cent
   const { leftDay, scrollToDay, onScroll } = useTimelineScroll(
     scroller,
     axis,
-    openingDay(range, focusDay, visibleDays, today()),
+    openingDay(range, focusDay, visibleDays, bars[0] ?? range),
     `${scale} ${focusDay} ${jumps} ${isLoading}`,
   );
   const rightDay = Math.ceil(leftDay + visibleDays);

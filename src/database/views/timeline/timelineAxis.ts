@@ -7,7 +7,7 @@ export type TimelineScale = (typeof TIMELINE_SCALES)[number];
 /** The days that each scale shows at once. */
 export const WINDOW_DAYS = { day: 14, week: 56, month: 180 };
 /** In pixels. Where a day would get less, the track scrolls sideways. */
-const MIN_DAY_WIDTHS = { day: 28, week: 3, month: 1 };
+const MIN_DAY_WIDTHS = { day: 28, week: 3, month: 0.5 };
 /** Room beside the outermost bars, for their titles and for dragging them further. */
 const FIT_PADDING = 1.15;
 
@@ -33,23 +33,24 @@ export function fittingScale({ start, end }: DaySpan): TimelineScale {
   return end - start <= 180 ? 'week' : 'month';
 }
 
-/** Around a focus day a scale shows its own window; without one it shrinks, within limits, to show every bar. */
+/** Around a focus day a scale shows its own window; without one it shrinks if that shows every bar. */
 export function buildAxis(range: DaySpan, scale: TimelineScale, focusDay: Day | null, visibleWidth: number): Axis {
   const rangeDays = focusDay === null ? (range.end - range.start + 1) * FIT_PADDING : 0;
-  const dayWidth = Math.max(MIN_DAY_WIDTHS[scale], visibleWidth / Math.max(WINDOW_DAYS[scale], rangeDays));
+  const fitWidth = visibleWidth / Math.max(WINDOW_DAYS[scale], rangeDays);
+  const minWidth = MIN_DAY_WIDTHS[scale];
+  const dayWidth = fitWidth >= minWidth ? fitWidth : Math.max(minWidth, visibleWidth / WINDOW_DAYS[scale]);
   const margin = Math.ceil(visibleWidth / dayWidth);
   const firstDay = Math.min(range.start, focusDay ?? range.start) - margin;
   const lastDay = Math.max(range.end, focusDay ?? range.end) + margin;
   return { firstDay, dayWidth, width: (lastDay - firstDay + 1) * dayWidth };
 }
 
-/** The day at the left edge when a timeline opens: all bars when they fit, else today when it is among them. */
-export function openingDay(range: DaySpan, focusDay: Day | null, visibleDays: number, today: Day): number {
+/** The day at the left edge when a timeline opens: so that all bars show when they fit, else the top one. */
+export function openingDay(range: DaySpan, focusDay: Day | null, visibleDays: number, topBar: DaySpan): number {
   if (focusDay !== null) return focusDay + 0.5 - visibleDays / 2;
   const spareDays = visibleDays - (range.end - range.start + 1);
   if (spareDays >= 0) return range.start - spareDays / 4;
-  const first = range.start - visibleDays / 20;
-  return today > range.end ? first : Math.max(first, today - visibleDays / 4);
+  return topBar.start - visibleDays / 10;
 }
 
 const MIN_TICK_GAP = 56;
