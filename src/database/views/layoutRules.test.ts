@@ -33,8 +33,8 @@ describe('a board', () => {
   });
 
   it('moves a card by one place for each key, and past a blocked column', () => {
-    const after = (x: number, y: number) => boardTargetAfterKey(columns, 'b', null, { x, y }, true);
-    expect([after(0, 1), after(0, -1), after(1, 0), after(-1, 0)]).toEqual([
+    const press = (x: number, y: number) => boardTargetAfterKey(columns, 'b', null, { x, y }, true);
+    expect([press(0, 1), press(0, -1), press(1, 0), press(-1, 0)]).toEqual([
       { columnId: 'open', gap: 3 },
       { columnId: 'open', gap: 0 },
       { columnId: '__board_no_value__', gap: 1 },

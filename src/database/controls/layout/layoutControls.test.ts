@@ -33,7 +33,7 @@ it.each([
     'workspace',
     { form_access: 'workspace', is_form_closed: false },
   ],
-])(
+] as const)(
   '%s, %s: over %o it shows "%s", and choosing "%s" writes its keys',
   (layout, label, format, shown, chosen, patch) => {
     const control = layoutControls(layout, format, schema).find((candidate) => candidate.label === label);

@@ -25,7 +25,7 @@ async function open(count: number, view: Partial<ViewRecord>) {
 
 const GROUPED = { filter: [], sorts: [], groups: [{ property_id: 'missing' }] };
 
-it.each([
+it.each<[string, number, Partial<ViewRecord>, number, number[], boolean]>([
   ['a table', 300, {}, 100, [100], true],
   ['a chart', 5200, { view_type: 'chart' }, 5200, [100, 5000, 5000], false],
   ['a grouped table', 300, { query: GROUPED }, 300, [100, 5000], false],

@@ -13,18 +13,21 @@ import styles from './board.module.css';
 import type { BoardTarget } from './boardDrop';
 import type { BoardSettings } from './boardSettings';
 
-const CARD_HEIGHT = 80;
+const CARD_HEIGHTS = { titleOnly: 46, withBadges: 100 };
+const NO_ROWS: BoardColumnInfo['rows'] = [];
 
 interface BoardColumnProps {
   column: BoardColumnInfo;
   settings: BoardSettings;
   drag: DragStore<BoardTarget>;
+  /** It is out of sight, and gets its cards a moment later. */
+  isDeferred: boolean;
   /** The quick-add form, while it is open in this column. */
   quickAdd: ReactNode;
   onOpenQuickAdd: () => void;
 }
 
-export function BoardColumn({ column, settings, drag, quickAdd, onOpenQuickAdd }: BoardColumnProps) {
+export function BoardColumn({ column, settings, drag, isDeferred, quickAdd, onOpenQuickAdd }: BoardColumnProps) {
   const { id, rows } = column;
   const target = useStore(drag, (state) => (state.target?.columnId === id ? state.target : null));
   const draggedId = useStore(drag, (state) => state.id);
@@ -44,7 +47,11 @@ export function BoardColumn({ column, settings, drag, quickAdd, onOpenQuickAdd }
     >
       <div className={styles.cards}>
         {rows.length === 0 && <p className={styles.empty}>{target ? 'Drop here' : 'No pages'}</p>}
-        <VirtualList items={rows} itemHeight={CARD_HEIGHT} kept={kept}>
+        <VirtualList
+          items={isDeferred ? NO_ROWS : rows}
+          itemHeight={settings.badges.length > 0 ? CARD_HEIGHTS.withBadges : CARD_HEIGHTS.titleOnly}
+          kept={kept}
+        >
           {(row, index) => (
             <div className={styles.slot} data-drop={sideOf(index)}>
               <BoardCard row={row} settings={settings} drag={drag} />

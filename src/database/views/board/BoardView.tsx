@@ -8,6 +8,7 @@ import { useCanReorderRows } from '../shared/canReorderRows';
 import cards from '../shared/cards.module.css';
 import { DragArea, type Point, useDragStore } from '../shared/DragArea';
 import { useDisplayedRows } from '../shared/useDisplayedRows';
+import { useIsFirstPaint } from '../shared/useIsFirstPaint';
 import { BoardCardContent } from './BoardCard';
 import { BoardColumn } from './BoardColumn';
 import { BoardColumnHeader, HiddenColumns } from './BoardColumnHeader';
@@ -18,6 +19,7 @@ import { QuickAdd } from './QuickAdd';
 import { useBoardScroll } from './useBoardScroll';
 
 const DRAG_DISTANCE = 5;
+const FIRST_PAINT_COLUMNS = 4;
 
 /** The gap above the first rendered card whose middle is below the pointer. */
 function gapAt(column: Element, y: number): number {
@@ -48,6 +50,7 @@ export function BoardView({ view: { format }, properties }: DatabaseViewProps) {
   const drag = useDragStore<BoardTarget>();
   const [quickAddId, setQuickAddId] = useState<string | null>(null);
   const [drafts] = useState(() => new Map<string, string>());
+  const isFirstPaint = useIsFirstPaint();
   const isPaged = getBoardMobileLayout(format) === 'paged';
   const { frame, strip, wrapper } = useBoardScroll(isPaged, drag);
 
@@ -114,8 +117,9 @@ export function BoardView({ view: { format }, properties }: DatabaseViewProps) {
         >
           {columns.length === 0 && <p className={cards.empty}>All board columns are hidden.</p>}
           <div className={styles.track}>
-            {columns.map((column) => (
+            {columns.map((column, index) => (
               <BoardColumn
+                isDeferred={isFirstPaint && index >= FIRST_PAINT_COLUMNS}
                 key={column.id}
                 column={column}
                 settings={settings}

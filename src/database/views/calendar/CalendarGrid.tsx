@@ -12,6 +12,7 @@ import { PropertyLines } from '../shared/PropertyLines';
 import { RowCard } from '../shared/RowCard';
 import { RowTitle, useEditedRowId } from '../shared/RowTitle';
 import { titleOf } from '../shared/rowText';
+import { useIsFirstPaint } from '../shared/useIsFirstPaint';
 import styles from './calendar.module.css';
 import type { CalendarSettings } from './calendarDays';
 
@@ -113,6 +114,10 @@ export function CalendarGrid({ days, currentDay, events, settings, onOpenDay }: 
   const columnCount = settings.showWeekends ? 7 : 5;
   const { month } = partsOfDay(currentDay);
   const columns: CSSProperties & { '--calendar-day-count': number } = { '--calendar-day-count': columnCount };
+  // Two full weeks fill the screen; the days after them get their events a moment later.
+  const isFirstPaint = useIsFirstPaint();
+  const busyDays = days.filter((day) => events.has(day));
+  const isDeferred = (day: Day) => isFirstPaint && busyDays.indexOf(day) >= 2 * columnCount;
   const dayOfRow = (rowId: string) => {
     const row = rows.getRow(rowId);
     return row ? compileDayReader(settings.date)(row) : null;
@@ -158,7 +163,7 @@ export function CalendarGrid({ days, currentDay, events, settings, onOpenDay }: 
               key={day}
               day={day}
               isOutside={partsOfDay(day).month !== month}
-              events={events.get(day) ?? NO_EVENTS}
+              events={(isDeferred(day) ? null : events.get(day)) ?? NO_EVENTS}
               settings={settings}
               drag={drag}
               onOpenDay={onOpenDay}

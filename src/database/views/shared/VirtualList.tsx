@@ -1,4 +1,5 @@
 import { Fragment, type ReactNode, useCallback, useMemo, useRef } from 'react';
+import { useIsFirstPaint } from './useIsFirstPaint';
 import { useVirtualRows } from './useVirtualRows';
 
 interface VirtualListProps<Item> {
@@ -26,6 +27,7 @@ export function VirtualList<Item extends { id: string }>({
   children,
 }: VirtualListProps<Item>) {
   const body = useRef<HTMLDivElement>(null);
+  const isFirstPaint = useIsFirstPaint();
   const virtual = useVirtualRows({
     body,
     count: items.length,
@@ -34,7 +36,7 @@ export function VirtualList<Item extends { id: string }>({
     isMeasured: true,
     kept,
     threshold: Math.ceil(WHOLE_HEIGHT / itemHeight),
-    overscan: Math.ceil(OVERSCAN_HEIGHT / itemHeight),
+    overscan: isFirstPaint ? 0 : Math.ceil(OVERSCAN_HEIGHT / itemHeight),
   });
   const rows = virtual?.rows ?? items.map((_, index) => ({ index, gap: 0 }));
   return (

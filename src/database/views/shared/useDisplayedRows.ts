@@ -12,8 +12,10 @@ export function useDisplayedRows(): readonly DatabaseRow[] {
   const entries = useStore(display, (state) => state.entries);
   const loaded = useSyncExternalStore(rows.subscribe, rows.getRows);
   return useMemo(() => {
+    const isEveryRow = entries.length === loaded.length && entries.every(({ id }, index) => id === loaded[index]?.id);
+    if (isEveryRow) return loaded;
     // A row with several values of a grouping property is listed once for each.
     const ids = new Set(entries.flatMap((entry) => (entry.kind === 'row' ? [entry.id] : [])));
-    return loaded.length === 0 ? loaded : [...ids].flatMap((id) => rows.getRow(id) ?? []);
+    return [...ids].flatMap((id) => rows.getRow(id) ?? []);
   }, [rows, entries, loaded]);
 }

@@ -4,6 +4,7 @@ import { getTableRowHeight, getTableWrapCells } from '../../engine/layouts/viewF
 import { useDatabaseSession } from '../../session/session';
 import type { DisplayedEntry } from '../../session/stores/displayStore';
 import { currentViewOf } from '../../session/stores/viewStore';
+import { useIsFirstPaint } from '../shared/useIsFirstPaint';
 import { useVirtualRows } from '../shared/useVirtualRows';
 import { groupKey, readCollapsedKeys, withoutCollapsed } from './collapsedGroups';
 import { GroupRow } from './GroupRow';
@@ -61,6 +62,10 @@ export function TableBody({ columnIds }: { columnIds: readonly string[] }) {
     kept,
   });
 
+  const isFirstPaint = useIsFirstPaint();
+  const screenful = Math.ceil(window.innerHeight / ROW_HEIGHTS[height]);
+  const renderedCount = isFirstPaint && kept.length === 0 ? screenful : shown.length;
+
   const measure = virtual?.measure;
   const renderEntry = (entry: DisplayedEntry, index?: number): ReactNode => {
     if (entry.kind === 'row') {
@@ -99,7 +104,8 @@ export function TableBody({ columnIds }: { columnIds: readonly string[] }) {
             const entry = shown[index];
             return entry ? [spacer(`before ${entry.id}`, gap), renderEntry(entry, index)] : [];
           })
-        : shown.map((entry) => renderEntry(entry))}
+        : shown.slice(0, renderedCount).map((entry) => renderEntry(entry))}
+      {!virtual && spacer('later', (shown.length - renderedCount) * ROW_HEIGHTS[height])}
       {virtual && spacer('rest', virtual.rest)}
     </tbody>
   );

@@ -74,7 +74,7 @@ export function TimelineChart({ bars, edges, range, settings, width, jumps, cent
     estimateSize: (index) => lines[index]?.height ?? 0,
     scrollMargin: AXIS_HEIGHT,
     initialRect: { width, height: 600 },
-    overscan: 4,
+    overscan: 2,
     rangeExtractor: (visible) =>
       [...new Set([...defaultRangeExtractor(visible), ...kept])].filter((index) => index >= 0).sort((a, b) => a - b),
   });

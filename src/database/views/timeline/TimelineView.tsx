@@ -1,5 +1,5 @@
 import { ChevronLeft, ChevronRight, Minus, Plus } from 'lucide-react';
-import { useMemo, useRef, useState } from 'react';
+import { useDeferredValue, useMemo, useRef, useState } from 'react';
 import type { ViewFormat } from '../../../shared/databaseTypes';
 import { type Day, dayKey, today } from '../../engine/layouts/days';
 import { buildDependencyEdges } from '../../engine/layouts/timeline';
@@ -25,7 +25,9 @@ export function TimelineView({ view: { format }, properties }: DatabaseViewProps
   const buildBars = useMemo(() => createBarBuilder(settings), [settings]);
   const bars = useMemo(() => buildBars(rows), [buildBars, rows]);
   const range = useMemo(() => rangeOf(bars), [bars]);
-  const edges = useMemo(() => buildDependencyEdges(rows, properties), [rows, properties]);
+  // The links may follow a moment after the bars.
+  const linkedRows = useDeferredValue(rows, []);
+  const edges = useMemo(() => buildDependencyEdges(linkedRows, properties), [linkedRows, properties]);
   const dependencies = useMemo(() => edges.map(({ label }, index) => ({ id: String(index), label })), [edges]);
   const [frame, width] = useElementWidth();
   const centerDay = useRef<Day>(today());
