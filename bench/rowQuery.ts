@@ -67,11 +67,15 @@ async function measureFirstPage(user: TestUser, other: TestUser, id: string, cou
 export const benchRowQuery = (): Promise<Figure[]> =>
   withRestartedServer(
     async (user, write) => ({
+      opener: await createDatabase(user, write, 1000),
       small: await createDatabase(user, write, 10_000),
       large: await createDatabase(user, write, 100_000),
     }),
-    async ({ small, large }, user, other) => {
+    async ({ opener, small, large }, user, other) => {
+      // The first query of a process also compiles the code, whichever database it is about.
+      const opening = () => queryRows(user, opener);
       const figures = [
+        ...(await measureBesideSaves('first query after a start, 1,000 rows', undefined, other, opening)),
         ...(await measureFirstPage(user, other, small, '10,000', 150)),
         ...(await measureFirstPage(user, other, large, '100,000', 1000)),
       ];

@@ -27,8 +27,8 @@ end $$`;
 const withoutRoles = ({ name, sql }: SchemaStep) =>
   name === '001-roles' ? sql.replace(/^create role .*$/gm, '') : sql;
 
-/** Brings a database up to date: each step of `schema/` runs once, in order, wholly or not at all. */
-export async function migrate(pool: pg.Pool, steps: readonly SchemaStep[] = schemaSteps): Promise<void> {
+/** Brings a database up to date: each step of `schema/` runs once, in the order of the numbers, wholly or not at all. */
+export async function migrate(pool: pg.Pool): Promise<void> {
   const client = await pool.connect();
   try {
     // Processes that start together wait here, and then find the work done.
@@ -39,7 +39,8 @@ export async function migrate(pool: pg.Pool, steps: readonly SchemaStep[] = sche
       create table if not exists setup.steps (name text primary key, done_at timestamptz not null default now());
     `);
     const { rows: done } = await client.query<{ name: string }>('select name from setup.steps');
-    for (const step of steps) if (!done.some(({ name }) => name === step.name)) await applyStep(client, step);
+    for (const step of schemaSteps.toSorted((one, other) => (one.name < other.name ? -1 : 1)))
+      if (!done.some(({ name }) => name === step.name)) await applyStep(client, step);
     await client.query('select pg_advisory_unlock_all()');
     client.release();
   } catch (error) {
