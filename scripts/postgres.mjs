@@ -46,10 +46,11 @@ async function freePort() {
 export async function startPostgres({ durable = false } = {}) {
   const programs = ensurePostgres();
   if (!programs) return null;
-  const folder = mkdtempSync(join(tmpdir(), 'workspace-postgres-'));
   // PostgreSQL refuses to run as root.
   const idOfNobody = (kind) => Number(execFileSync('id', [kind, 'nobody'], { encoding: 'utf8' }));
   const user = process.getuid?.() === 0 ? { uid: idOfNobody('-u'), gid: idOfNobody('-g') } : null;
+  // Root's own temporary folder may be closed to others.
+  const folder = mkdtempSync(join(user ? '/tmp' : tmpdir(), 'workspace-postgres-'));
   if (user) chownSync(folder, user.uid, user.gid);
   const call = (program, ...args) =>
     execFileSync(join(programs, program), args, { ...user, cwd: folder, stdio: ['ignore', 'ignore', 'inherit'] });

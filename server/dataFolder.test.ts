@@ -76,8 +76,9 @@ describe.skipIf(TEST_POSTGRES)('the data folder of the embedded database', { tim
     expect([refused.status, (await refused.json()).error]).toEqual([507, expect.stringContaining('disk is full')]);
     expect((await media(ada).upload(`${ada.id}/photo.png`, 'pixels')).error?.message).toContain('disk is full');
     expect(await ada.send('GET', '/v1/pages')).toEqual([]);
+    const again = actAt((await restart(undefined, { freeBytes: () => freeBytes })).address, ada);
     freeBytes = 2 ** 40;
-    await ada.send('POST', '/v1/pages', {});
-    expect(await ada.send('GET', '/v1/pages')).toHaveLength(1);
+    await again.send('POST', '/v1/pages', {});
+    expect(await again.send('GET', '/v1/pages')).toHaveLength(1);
   });
 });

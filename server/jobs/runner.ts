@@ -29,6 +29,7 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
   const closing = new AbortController();
   const running = new Map<number, { job: Job; done: Promise<void> }>();
   let polling = Promise.resolve();
+  let isPrepared = false;
   let isPollQueued = false;
   let timer: NodeJS.Timeout | undefined;
 
@@ -50,8 +51,16 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
     return run;
   }
 
+  /** Part of the first poll that succeeds, so that a full disk does not keep the server from starting. */
+  async function prepareQueue(sql: Sql): Promise<void> {
+    // The embedded database has one process, so every claim in it is left over from a crash.
+    if (database.isEmbedded) await sql.query('update jobs.queue set claimed_by = null, claimed_until = null');
+    for (const { name, everyMs } of jobs) if (everyMs) await wakeJob(sql, name);
+  }
+
   async function claimDueRuns(sql: Sql) {
     await lock(sql, 'jobs');
+    if (!isPrepared) await prepareQueue(sql);
     if (running.size > 0) {
       await sql.query(
         `update jobs.queue set claimed_until = now() + make_interval(secs => $3)
@@ -83,10 +92,12 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
       isPollQueued = false;
       if (closing.signal.aborted) return;
       clearTimeout(timer);
-      const { claimed, sleepMs } = await database.asService(claimDueRuns).catch((error) => {
+      const due = await database.asService(claimDueRuns).catch((error) => {
         log.error('Background jobs could not be read', error);
-        return { claimed: [], sleepMs: POLL_MS };
+        return null;
       });
+      if (due) isPrepared = true;
+      const { claimed, sleepMs } = due ?? { claimed: [], sleepMs: POLL_MS };
       for (const [job, run] of claimed) {
         const done = execute(job, run)
           .catch((error) => log.error(`The end of the job ${job.name} could not be stored`, error))
@@ -134,15 +145,10 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
 
   const allDone = () => Promise.all([...running.values()].map((run) => run.done));
 
-  await database.asService(async (sql) => {
-    // The embedded database has one process, so every claim in it is left over from a crash.
-    if (database.isEmbedded) await sql.query('update jobs.queue set claimed_by = null, claimed_until = null');
-    for (const { name, everyMs } of jobs) if (everyMs) await wakeJob(sql, name);
-  });
   const stopListening = database.onCommit((changes) => {
     if (changes.some((change) => change.schema === 'jobs')) void poll();
   });
-  void poll();
+  await poll();
 
   return {
     async drain() {

@@ -57,7 +57,7 @@ async function stream(user: TestUser, channel = `workspace:${user.id}`) {
 
 const summary = (changes: Change[]) => changes.map((one) => [one.eventType, one.table, one.new.id ?? one.old.id]);
 
-test('both feeds show a user their own changes, whichever door they came through, and nobody else any', async () => {
+test('both feeds show a user their own changes, whichever protocol made them, and nobody else any', async () => {
   const tables = { blocks: undefined, teamspaces: undefined };
   const live = [await follow(ada, `workspace:${ada.id}`, tables), (await stream(ada)).seen];
   const others = [await follow(bob, `workspace:${bob.id}`, tables), (await stream(bob)).seen];
