@@ -1,8 +1,11 @@
 import { findChromium } from '../scripts/prepare.mjs';
 import { expect, signInWithForm, test } from './fixtures';
 
+const serverSettings: Record<string, string> = {};
+
 // Any name but localhost is an insecure context, where browsers hide many functions.
 test.use({
+  serverSettings,
   launchOptions: { executablePath: findChromium(), args: ['--host-resolver-rules=MAP notes.test 127.0.0.1'] },
 });
 
@@ -10,7 +13,10 @@ test('on a plain-http address a person signs in and writes a page', async ({ pag
   const errors: string[] = [];
   page.on('pageerror', (error) => errors.push(error.message));
   const person = await server.signUp('plain');
-  await page.goto(`${server.address.replace(/localhost|127\.0\.0\.1/, 'notes.test')}/login`);
+  // The server answers only under names that it was told, and its port is known only now.
+  serverSettings.SITE_URL = server.address.replace(/localhost|127\.0\.0\.1/, 'notes.test');
+  await server.restart();
+  await page.goto(`${serverSettings.SITE_URL}/login`);
   expect(await page.evaluate(() => window.isSecureContext)).toBe(false);
   await signInWithForm(page, person);
 

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdir, mkdtemp, rename, rm, stat } from 'node:fs/promises';
+import { mkdir, mkdtemp, rename, rm, stat, utimes } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -197,6 +197,8 @@ export async function preparedDatabase(): Promise<string> {
     if (held && Date.now() - held.mtimeMs > 60_000) await rm(lock, { recursive: true, force: true });
     await sleep(100);
   }
+  // On a busy machine this takes longer than others wait for a lock that nobody touches.
+  const heartbeat = setInterval(() => utimes(lock, new Date(), new Date()).catch(() => {}), 5000);
   try {
     const draft = `${folder}.draft`;
     await rm(draft, { recursive: true, force: true });
@@ -206,6 +208,7 @@ export async function preparedDatabase(): Promise<string> {
     await rename(draft, folder);
     return folder;
   } finally {
+    clearInterval(heartbeat);
     await rm(lock, { recursive: true, force: true });
   }
 }
