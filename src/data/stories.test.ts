@@ -114,8 +114,12 @@ it('lets two people talk about a row that belongs to nobody', async () => {
   await ben.client.from('profiles').update({ full_name: 'Ben' }).eq('id', ben.id);
   const rowId = crypto.randomUUID();
   const database = await PageService.createPage({ title: 'Shared', type: 'database' });
-  const record = { id: rowId, type: 'database_row', database_id: database.id, created_by: null, properties: {} };
+  const record = { id: rowId, type: 'database_row', database_id: database.id, properties: {} };
   expect((await signedIn.user.client.from('blocks').insert(record)).error).toBeNull();
+  // Only older workspaces have such rows; no user can make one.
+  await signedIn.server.context.database.asService((sql) =>
+    sql.query('update talvo_mindra.blocks set created_by = null where id = $1', [rowId]),
+  );
   const cell = `database-cell:${database.id}:${rowId}:status`;
 
   let seen: CommentNode[] = [];
