@@ -1,4 +1,5 @@
 import { benchAssistant } from './assistant';
+import { benchDatabases } from './databases';
 import { benchEditor } from './editor';
 import { benchEngine } from './engine';
 import { benchEngineViews } from './engineViews';
@@ -16,6 +17,7 @@ import { benchWorkspace } from './workspace';
 /** Every area's figures; `npm run bench -- engine` measures one area alone. */
 const areas: Record<string, Bench> = {
   assistant: benchAssistant,
+  databases: benchDatabases,
   editor: benchEditor,
   engine: benchEngine,
   engineViews: benchEngineViews,

@@ -13,7 +13,7 @@ const button = (page: Page, name: string | RegExp) => page.getByRole('button', {
 const choose = (page: Page, field: string, label: string) =>
   page.getByLabel(field, { exact: true }).selectOption({ label });
 const shownRows = (page: Page) => page.locator('tr[data-row-id]');
-const openMenu = (page: Page) => button(page, 'More options').click();
+const openMenu = (page: Page) => page.locator('.notion-db-ellipsis-btn').click();
 
 /** Adds a property through the dialog and returns its id. */
 async function addInDialog(page: Page, type: string, name: string, configure: () => Promise<unknown>): Promise<string> {
@@ -124,6 +124,7 @@ test('rows are related, rolled up and calculated with, and looking at them write
   await waitUntilSaved(page);
   await page.goto(`/files/editor/${order}`);
   const panel = page.getByRole('region', { name: 'Database row properties' });
+  await panel.getByRole('button', { name: /^Properties/ }).click();
   await expect(panel).toContainText(/Parts\s*Row 1\s*Count\s*1\s*Total\s*7\.5/);
 });
 
