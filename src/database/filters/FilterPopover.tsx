@@ -20,7 +20,7 @@ interface FilterPopoverProps {
   onClose: () => void;
 }
 
-const PLACE = { margin: 10, gap: 4, align: 'end' } as const;
+const PLACE = { margin: 10, gap: 4, align: 'center' } as const;
 
 /** Edits a filter of nested rules. */
 export function FilterPopover({ anchor, properties, rows, filter, onFiltersChange, onClose }: FilterPopoverProps) {
