@@ -1,0 +1,39 @@
+// @vitest-environment happy-dom
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { signStoredMedia } from '../../data/blocks/mediaStorage';
+import { VideoBlock } from './VideoBlock';
+
+vi.mock('../../data/blocks/mediaStorage', () => ({ resolveStoredMediaLocation: () => null, signStoredMedia: vi.fn() }));
+vi.mock('./Caption', () => ({ Caption: () => null }));
+
+afterEach(cleanup);
+
+it.each([
+  [2, /could not load/, true],
+  [3, /could not be decoded/, false],
+  [4, /record it again as MP4/, false],
+])('renews its address once after media error %i, then says what is wrong', async (code, message, canRetry) => {
+  let signed = 0;
+  vi.mocked(signStoredMedia).mockImplementation(async () => `https://files.test/${++signed}`);
+  const onChange = vi.fn();
+  const { container } = render(
+    <VideoBlock
+      data={{ id: 'a', type: 'video', filePath: 'me/talk.webm' }}
+      {...{ onChange, onFocus() {}, renderNestedBlocks: () => null }}
+      {...{ isActive: false, readOnly: false, editorBackgroundHex: '#FFFFFF', userId: 'me' }}
+    />,
+  );
+  const failAt = async (address: string) => {
+    await waitFor(() => expect(container.querySelector('video')?.src).toBe(address));
+    const video = container.querySelector('video') ?? container;
+    fireEvent.error(Object.defineProperty(video, 'error', { value: { code }, configurable: true }));
+  };
+  await failAt('https://files.test/1');
+  await failAt('https://files.test/2');
+
+  expect(screen.getByRole('alert').textContent).toMatch(message);
+  expect(screen.queryByRole('button', { name: 'Retry video' }) !== null).toBe(canRetry);
+  expect(signed).toBe(2);
+  expect(onChange).not.toHaveBeenCalled();
+});
