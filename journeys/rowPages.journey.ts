@@ -86,7 +86,9 @@ test('a date on a row page reminds as long as it says so', async ({ page, person
   };
 
   await edit(async () => {
-    await dates.getByRole('button', { name: 'Today' }).click();
+    // A day to come: a reminder for today may be due, and sent, before it is counted.
+    await dates.getByRole('button', { name: 'Next month' }).click();
+    await dates.getByRole('cell').getByText('15', { exact: true }).click();
     await dates.getByRole('button', { name: 'Add reminder' }).click();
   });
   await expect.poll(reminders).toBe(1);
