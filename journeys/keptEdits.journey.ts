@@ -58,6 +58,17 @@ test('saving resumes within five seconds of the server coming back', async ({ pa
   expect(await storedLines(person, id)).toContain('!');
 });
 
+test('a description that is being typed is saved when the page is left by going back', async ({ page, person }) => {
+  const id = await createPage(person, 'Letter', ['Dear Ada']);
+  await page.getByRole('link', { name: 'Letter' }).first().click();
+  await page.getByRole('button', { name: 'Add description' }).click();
+  await page.keyboard.type('For Sunday');
+  await page.goBack();
+  await expect
+    .poll(async () => (await person.api<PageRecord>(`/v1/pages/${id}`)).properties.description)
+    .toBe('For Sunday');
+});
+
 test('pages in the trash say so, take no edits and are offered nowhere', async ({ page, person }) => {
   const top = await createPage(person, 'Garden', ['Beds']);
   const middle = await createPage(person, 'Roses', ['Red'], { parent_id: top });

@@ -88,7 +88,7 @@ async function leave({ writer: { page, random } }: Day): Promise<void> {
     () => page.keyboard.press('Enter'),
     () => page.getByLabel('Page title').first().click(),
     () => goTo(page, '/dashboard'),
-    () => page.getByRole('link', { name: 'Trash' }).click(),
+    () => sidebar(page).locator('a[href*="/editor/"]').first().click(),
   ])();
 }
 
@@ -155,6 +155,8 @@ export const STEPS: Record<string, (day: Day) => Promise<void>> = {
     const rowId = await openTable(day);
     await cellOf(page, rowId, 'title').locator('.title-cell-name').click();
     const peek = page.getByRole('dialog', { name: 'Database row side peek' });
+    const toggle = peek.getByRole('button', { name: /^Properties/ });
+    if ((await toggle.getAttribute('aria-expanded')) === 'false') await toggle.click();
     await writer.clickInto(peek.getByRole('textbox', { name: /^Note/ }));
     await writer.typeWord(rowId);
     if (random.chance(0.5)) {

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { takeTypedAhead } from '../../core/typedAhead';
+import { useUnsavedDraft } from '../../data/autosave/useUnsavedDraft';
 import { cx } from '../../kit/cx';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import type { PageChrome } from '../page/notionPageProps';
@@ -105,6 +106,8 @@ interface DescriptionProps {
 function Description({ description, isLocked, onSave }: DescriptionProps) {
   const [text, setText] = useState<string | null>(description || null);
   const isDiscarded = useRef(false);
+  const [isTyping, setTyping] = useState(false);
+  useUnsavedDraft(isTyping, () => onSave(text?.trim() ?? ''));
   if (text === null) {
     return (
       <button
@@ -120,6 +123,7 @@ function Description({ description, isLocked, onSave }: DescriptionProps) {
   const leave = () => {
     const next = isDiscarded.current ? description : text.trim();
     isDiscarded.current = false;
+    setTyping(false);
     if (next !== description.trim()) onSave(next);
     setText(next || null);
   };
@@ -140,7 +144,10 @@ function Description({ description, isLocked, onSave }: DescriptionProps) {
         autoFocus={description === ''}
         readOnly={isLocked}
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => {
+          setText(event.target.value);
+          setTyping(true);
+        }}
         onBlur={leave}
         onKeyDown={onKeyDown}
       />

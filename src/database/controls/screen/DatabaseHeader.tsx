@@ -1,6 +1,7 @@
 import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useRef, useState } from 'react';
 import { useParams } from 'react-router';
 import { useStore } from 'zustand';
+import { useUnsavedDraft } from '../../../data/autosave/useUnsavedDraft';
 import { cx } from '../../../kit';
 import { databaseDescriptionOf, databaseNameOf } from '../../session/databaseBlock';
 import { useDatabaseSession } from '../../session/session';
@@ -29,6 +30,7 @@ function EditableText({
 }: EditableTextProps) {
   const [draft, setDraft] = useState<string | null>(null);
   const isCanceled = useRef(false);
+  useUnsavedDraft(draft !== null && draft !== value, () => onSave(draft ?? value));
   if (draft === null) {
     return (
       <button
