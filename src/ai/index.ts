@@ -1,7 +1,7 @@
 export { CHAT_PATH, chatSessionPath, newChatPath } from './chat/chatPaths';
 export { CHAT_SESSIONS_UPDATED_EVENT, deleteChatSession, listChatSessions } from './chat/chatSessionService';
+export { LazyModelSelector as UniversalModelSelector } from './models/LazyModelSelector';
 export { normalizeProvider } from './models/providers';
-export { UniversalModelSelector } from './models/UniversalModelSelector';
 export { useModelOptions } from './models/useModelOptions';
 
 export const loadAIChat = async () => (await import('./chat/AIChat')).AIChat;

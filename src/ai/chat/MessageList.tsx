@@ -1,4 +1,5 @@
 import { memo, useEffect, useLayoutEffect, useRef } from 'react';
+import { cx } from '../../kit';
 import type { ChatMessage } from './chatRecords';
 import { selectCurrent, useChat } from './chatStore';
 import { MessageBubble } from './MessageBubble';
@@ -68,7 +69,7 @@ export function MessageList() {
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys must be able to scroll it
       tabIndex={0}
     >
-      <div className={styles.list}>
+      <div className={cx(styles.list, !last && styles.empty)}>
         <EarlierMessages messages={messages} count={earlierCount} />
         {last ? (
           <MessageBubble key={last.id} message={last} index={earlierCount} isPending={last === pending} />

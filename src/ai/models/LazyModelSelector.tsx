@@ -1,0 +1,13 @@
+import { lazy, Suspense } from 'react';
+import type { UniversalModelSelectorProps } from './UniversalModelSelector';
+
+const Selector = lazy(async () => ({ default: (await import('./UniversalModelSelector')).UniversalModelSelector }));
+
+/** The picker for other areas. Its code loads on first use, and stays out of the frame's script. */
+export function LazyModelSelector(props: UniversalModelSelectorProps) {
+  return (
+    <Suspense>
+      <Selector {...props} />
+    </Suspense>
+  );
+}
