@@ -86,7 +86,7 @@ async function beginTyping(day: Day): Promise<string> {
 async function leave({ writer: { page, random } }: Day): Promise<void> {
   await choose(random, [
     () => page.keyboard.press('Enter'),
-    () => page.getByLabel('Page title').first().click(),
+    () => page.getByLabel('Page title').last().click(),
     () => goTo(page, '/dashboard'),
     () => sidebar(page).locator('a[href*="/editor/"]').first().click(),
   ])();
