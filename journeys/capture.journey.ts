@@ -3,6 +3,8 @@ import { findChromium } from '../scripts/prepare.mjs';
 import { expect, type Person, test } from './fixtures';
 
 test.use({
+  // Tracing films the page, which slows a running recorder down too much.
+  trace: 'off',
   launchOptions: {
     executablePath: findChromium(),
     args: [
@@ -96,6 +98,13 @@ test('a screen recording with the camera keeps moving without animation frames, 
   person,
 }) => {
   await hear(page, 'Here is the bug');
+  // A small screen, because the test machine draws and encodes without a graphics card.
+  await page.addInitScript(() => {
+    const { mediaDevices } = navigator;
+    const shareScreen = mediaDevices.getDisplayMedia.bind(mediaDevices);
+    mediaDevices.getDisplayMedia = (options) =>
+      shareScreen({ ...options, video: { width: 640, height: 360, frameRate: 10 } });
+  });
   await page.goto('/remote-support');
   await expect(button(page, 'Start Preview')).toBeEnabled();
   await page.getByRole('main').getByRole('button', { name: 'Settings' }).click();

@@ -9,12 +9,13 @@ function tickInBackground(onTick: () => void): () => void {
   const script = `setInterval(() => postMessage(0), ${1000 / FRAMES_PER_SECOND})`;
   const address = URL.createObjectURL(new Blob([script], { type: 'text/javascript' }));
   const worker = new Worker(address);
-  let lastTickAt = 0;
+  let restsUntil = 0;
   worker.onmessage = () => {
-    // Ticks that piled up behind a slow frame are dropped.
-    if (performance.now() - lastTickAt < 5) return;
+    const startedAt = performance.now();
+    if (startedAt < restsUntil) return;
     onTick();
-    lastTickAt = performance.now();
+    // A slow machine drops frames and keeps half of its time for the buttons.
+    restsUntil = 2 * performance.now() - startedAt + 1;
   };
   return () => {
     worker.terminate();

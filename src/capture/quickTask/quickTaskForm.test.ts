@@ -1,0 +1,40 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { listenToSpeech } from '../../platform/speech';
+import { createQuickTask } from './quickTaskApi';
+import { createQuickTaskForm } from './quickTaskForm';
+
+vi.mock('./quickTaskApi', () => ({ createQuickTask: vi.fn(async () => ({})) }));
+vi.mock('../../platform/speech', () => ({ listenToSpeech: vi.fn(() => () => {}) }));
+
+beforeEach(() => void vi.useFakeTimers().clearAllMocks());
+afterEach(() => vi.useRealTimers());
+
+function open(launch: { text?: string; listen?: boolean }) {
+  const onCreated = vi.fn();
+  const settings = () => ({ skipPreview: true, databaseId: null });
+  const form = createQuickTaskForm({ text: '', listen: false, autoPreview: true, ...launch }, { settings, onCreated });
+  return { form, onCreated, close: form.open() };
+}
+
+it('makes no task of the first typed letter', async () => {
+  open({}).form.edit('P');
+  await vi.runAllTimersAsync();
+  expect(createQuickTask).not.toHaveBeenCalled();
+});
+
+it('makes one task of a whole spoken sentence, after a silence', async () => {
+  open({ listen: true });
+  for (const phrase of ['Pay rent', 'on Friday']) {
+    vi.mocked(listenToSpeech).mock.lastCall?.[0].onWords(phrase, '');
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  await vi.runAllTimersAsync();
+  expect(vi.mocked(createQuickTask).mock.calls).toMatchObject([[{ text: 'Pay rent on Friday' }]]);
+});
+
+it('reports a task that is created after closing as late, so that it closes no later dialog', async () => {
+  const { onCreated, close } = open({ text: 'Pay rent' });
+  close();
+  await vi.runAllTimersAsync();
+  expect(onCreated).toHaveBeenCalledExactlyOnceWith({}, false);
+});
