@@ -1,5 +1,6 @@
 import { benchAssistant } from './assistant';
 import { benchDatabases } from './databases';
+import { benchAdmin } from './admin';
 import { benchEditor } from './editor';
 import { benchEngine } from './engine';
 import { benchEngineViews } from './engineViews';
@@ -18,6 +19,7 @@ import { benchWorkspace } from './workspace';
 const areas: Record<string, Bench> = {
   assistant: benchAssistant,
   databases: benchDatabases,
+  admin: benchAdmin,
   editor: benchEditor,
   engine: benchEngine,
   engineViews: benchEngineViews,

@@ -1,0 +1,146 @@
+import type { Page } from '@playwright/test';
+import type { PageRecord } from '../src/shared/records';
+import { expect, PASSWORD, type Person, type Server, test } from './fixtures';
+
+const PICTURE = {
+  name: 'me.png',
+  mimeType: 'image/png',
+  buffer: Buffer.from(
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg==',
+    'base64',
+  ),
+};
+
+async function table(server: Server, person: Person, path: string, init: RequestInit = {}) {
+  const headers = { Authorization: `Bearer ${person.accessToken}`, Prefer: 'resolution=merge-duplicates' };
+  const reply = await fetch(`${server.address}/rest/v1/${path}`, { ...init, headers });
+  expect(reply.ok).toBe(true);
+  return init.method ? null : (await reply.json())[0];
+}
+
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
+const openTab = (page: Page, name: string) =>
+  page.getByRole('navigation', { name: 'Settings sections' }).getByRole('button', { name }).click();
+
+test('a name and a picture are set, and a failed load cannot wipe them', async ({ page, person, server }) => {
+  await page.getByRole('button', { name: 'User menu' }).click();
+  await page.getByRole('menuitem', { name: 'Settings' }).click();
+  await page.getByLabel('Display Name').fill('  Ada Lovelace ');
+  const picture = page.getByRole('img', { name: 'Profile', exact: true });
+  await page.getByLabel('Picture file').setInputFiles(PICTURE);
+  await expect(page.getByText('Avatar updated successfully!')).toBeVisible();
+  const first = (await picture.getAttribute('src')) ?? '';
+  await page.getByLabel('Picture file').setInputFiles(PICTURE);
+  await expect(picture).not.toHaveAttribute('src', first);
+  await press(page, 'Save Changes');
+  await expect(page.getByText('Profile updated successfully')).toBeVisible();
+
+  const profile = await table(server, person, `profiles?id=eq.${person.id}`);
+  expect(profile).toMatchObject({ full_name: 'Ada Lovelace', username: '', email: person.email });
+  expect([(await fetch(first)).ok, (await fetch(profile.avatar_url)).ok]).toEqual([false, true]);
+
+  await page.route('**/rest/v1/profiles*', (route) => route.fulfill({ status: 500, json: { message: 'Down' } }));
+  await page.reload();
+  await expect(page.getByText('Failed to load profile: Down')).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Save Changes' })).toHaveCount(0);
+  await page.unrouteAll();
+  await press(page, 'Try again');
+  await expect(page.getByLabel('Display Name')).toHaveValue('Ada Lovelace');
+  await expect(picture).toHaveAttribute('src', profile.avatar_url);
+
+  const other = await server.signUp('other');
+  const taken = `user_${other.id.slice(0, 8)}`;
+  await table(server, other, `profiles?id=eq.${other.id}`, {
+    method: 'PATCH',
+    body: JSON.stringify({ username: taken }),
+  });
+  await page.goto('/profile');
+  await press(page, 'Edit Profile');
+  await page.getByLabel('Username').fill(taken);
+  await press(page, 'Save Changes');
+  await expect(page.getByText('This username is already taken')).toBeVisible();
+  await page.getByLabel('Username').fill(`${taken}_2`);
+  await press(page, 'Save Changes');
+  await expect(page.getByRole('button', { name: 'Edit Profile' })).toBeVisible();
+  expect(await table(server, person, `profiles?id=eq.${person.id}`)).toMatchObject({
+    username: `${taken}_2`,
+    avatar_url: profile.avatar_url,
+  });
+});
+
+test('two windows change one setting each at once, and all others stay', async ({ page, person, server, context }) => {
+  const before = { temperature: 0.3, quickTaskSkipPreview: true, fromANewerVersion: { kept: [1] } };
+  const body = JSON.stringify({ user_id: person.id, settings: before });
+  await table(server, person, 'user_settings?on_conflict=user_id', { method: 'POST', body });
+  const { id } = await person.api<PageRecord>('/v1/pages', { title: 'Plan', type: 'page' });
+
+  const second = await context.newPage();
+  await second.goto('/trash');
+  await second.getByRole('button', { name: 'User menu' }).click();
+  await second.getByRole('menuitem', { name: 'Appearance' }).press('ArrowRight');
+  await page.goto('/settings?tab=editor-layout');
+  await page.getByRole('radio', { name: 'Wide' }).check();
+  // On a slow line, both windows have read the record before either has written it.
+  await context.route('**/rest/v1/**', async (route) => {
+    const response = await route.fetch();
+    await new Promise((resolve) => setTimeout(resolve, 400));
+    await route.fulfill({ response });
+  });
+  await Promise.all([press(page, 'Save Layout'), second.getByRole('menuitemradio', { name: 'Dark' }).click()]);
+  await expect(page.getByText('Editor layout saved.')).toBeVisible();
+  await expect
+    .poll(async () => (await table(server, person, 'user_settings')).settings)
+    .toEqual({ ...before, editorPageWidth: 'wide', theme: 'dark' });
+  await context.unrouteAll({ behavior: 'ignoreErrors' });
+
+  await page.reload();
+  await expect(page.getByRole('radio', { name: 'Wide' })).toBeChecked();
+  await page.goto(`/files/editor/${id}`);
+  await expect(page.locator('.editor-width-wide')).toBeVisible();
+});
+
+test('an API key is shown once and works until it is revoked; the password is changed', async ({
+  page,
+  person,
+  server,
+}) => {
+  await page.goto('/settings');
+  await openTab(page, 'API Keys');
+  await expect(page).toHaveURL(/\/settings\?tab=api-keys$/);
+  await page.getByLabel('Key name').fill('Backup');
+  await press(page, 'Create API Key');
+  const key = await page.getByRole('status').filter({ hasText: 'Copy this key now' }).locator('code').innerText();
+  const createPage = () =>
+    fetch(`${server.address}/api/v1/pages`, {
+      method: 'POST',
+      headers: { Authorization: `Bearer ${key}`, 'Content-Type': 'application/json' },
+      body: JSON.stringify({ title: 'From a script' }),
+    });
+  expect((await createPage()).status).toBe(201);
+  await expect(page.getByRole('link', { name: 'From a script' }).first()).toBeVisible();
+
+  await page.reload();
+  await expect(page.getByLabel('Name for Backup')).toBeVisible();
+  await expect(page.getByText(key)).toHaveCount(0);
+  await expect(page.getByText('Last used Never')).toHaveCount(0);
+  page.once('dialog', (question) => question.accept());
+  await press(page, 'Revoke');
+  await expect(page.getByLabel('Name for Backup')).toBeDisabled();
+  expect((await createPage()).status).toBe(401);
+
+  await openTab(page, 'Account');
+  const password = 'a much better password';
+  await page.getByLabel('Current Password').fill('not the password');
+  await page.getByLabel('New Password', { exact: true }).fill(password);
+  await page.getByLabel('Confirm New Password').fill(password);
+  await press(page, 'Save Changes');
+  await expect(page.locator('.settings-status.error')).toBeVisible();
+  await page.getByLabel('Current Password').fill(PASSWORD);
+  await press(page, 'Save Changes');
+  await expect(page.getByText('Password updated.')).toBeVisible();
+  const signedIn = await fetch(`${server.address}/auth/v1/token?grant_type=password`, {
+    method: 'POST',
+    body: JSON.stringify({ email: person.email, password }),
+  });
+  expect(signedIn.ok).toBe(true);
+});
