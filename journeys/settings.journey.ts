@@ -60,6 +60,10 @@ test('a name and a picture are set, and a failed load cannot wipe them', async (
   await press(page, 'Save Changes');
   await expect(page.getByText('This username is already taken')).toBeVisible();
   await page.getByLabel('Username').fill(`${taken}_2`);
+  await page.getByLabel('Email Address').fill(other.email);
+  await press(page, 'Save Changes');
+  await expect(page.getByText('Use the address that you sign in with')).toBeVisible();
+  await page.getByLabel('Email Address').fill(person.email);
   await press(page, 'Save Changes');
   await expect(page.getByRole('button', { name: 'Edit Profile' })).toBeVisible();
   expect(await table(server, person, `profiles?id=eq.${person.id}`)).toMatchObject({

@@ -65,7 +65,6 @@ test('many people have no username, and a username belongs to one', async () => 
 test("a role counts from the moment it is given or taken; the owner's and one's own cannot be changed", async () => {
   const setRole = (by: TestUser, targetUserId: string, newRole: string) =>
     operate(by, { action: 'update-role', targetUserId, newRole });
-  await bob.client.from('profiles').update({ email: owner.email }).eq('id', bob.id);
   await setRole(owner, bob.id, 'admin');
   expect((await operate(bob, { action: 'list-users' })).users).toMatchObject([
     { email: bob.email, role: 'admin', membership_role: 'admin' },

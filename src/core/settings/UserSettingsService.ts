@@ -19,6 +19,7 @@ interface ApiKeyRow {
   updated_at: string;
 }
 
+const MAX_WRITE_ATTEMPTS = 5;
 const NO_ROW = 'PGRST116';
 
 async function logged<Result>(heading: string, work: () => Promise<Result>): Promise<Result> {
@@ -39,36 +40,42 @@ export class UserSettingsService {
     return data.session.user;
   }
 
-  /** The stored record; null when the user has none yet. */
-  private async readStored(userId: string): Promise<JsonRecord | null> {
+  /** The stored row; null when the user has none yet. */
+  private async readStored(userId: string): Promise<SettingsRow | null> {
     const { data, error } = await BackendClient.from<SettingsRow>('user_settings')
       .select('settings, updated_at')
       .eq('user_id', userId)
       .order('updated_at', { ascending: false })
       .limit(1);
     if (error) throw error;
-    const row = data?.[0];
-    return row ? (row.settings ?? {}) : null;
+    return data?.[0] ?? null;
   }
 
-  async saveSettings(settings: JsonRecord): Promise<SettingsRow> {
-    const user = await this.getCurrentUser();
-    const { data, error } = await BackendClient.from<SettingsRow>('user_settings')
-      .upsert({ user_id: user.id, settings, updated_at: new Date().toISOString() }, { onConflict: 'user_id' })
-      .select()
-      .single();
-    if (error || !data) throw error ?? new Error('The settings were not stored.');
-    return data;
+  /** Stores the whole record over the row that was read. False when another window has written in between. */
+  private async saveSettings(userId: string, settings: JsonRecord, read: SettingsRow | null): Promise<boolean> {
+    // The time serves as the row's version, so it must move on even when this device's clock is behind.
+    const updated_at = new Date(Math.max(Date.now(), (Date.parse(read?.updated_at ?? '') || 0) + 1)).toISOString();
+    const table = BackendClient.from<SettingsRow>('user_settings');
+    const write = read
+      ? table.update({ settings, updated_at }).eq('user_id', userId).eq('updated_at', read.updated_at)
+      : table.upsert({ user_id: userId, settings, updated_at }, { onConflict: 'user_id', ignoreDuplicates: true });
+    const { data, error } = await write.select('updated_at');
+    if (error) throw error;
+    return Boolean(data?.length);
   }
 
   /** The settings as stored, or what a new user starts with; an empty record when they cannot be read. */
   async getSettings(): Promise<JsonRecord> {
     try {
       const user = await this.getCurrentUser();
-      const stored = await this.readStored(user.id);
-      if (stored) return { ...stored, recordingPageDefaults: resolveRecordingPageDefaults(stored) };
-      const { selectedModels: _models, editorPageWidth: _width, ...firstSettings } = DEFAULT_SETTINGS;
-      return (await this.saveSettings(firstSettings)).settings ?? {};
+      let row = await this.readStored(user.id);
+      if (!row) {
+        const { selectedModels: _models, editorPageWidth: _width, ...firstSettings } = DEFAULT_SETTINGS;
+        if (await this.saveSettings(user.id, firstSettings, null)) return firstSettings;
+        row = await this.readStored(user.id);
+      }
+      const stored = row?.settings ?? {};
+      return { ...stored, recordingPageDefaults: resolveRecordingPageDefaults(stored) };
     } catch (error) {
       logger.error('Error getting settings:', error);
       return {};
@@ -80,11 +87,14 @@ export class UserSettingsService {
     return logged('Error in updateSettings:', async () => {
       logger.info('[UserSettings] updateSettings called', change);
       const user = await this.getCurrentUser();
-      const stored = (await this.readStored(user.id)) ?? {};
-      const settings = typeof change === 'function' ? change(stored) : { ...stored, ...change };
-      logger.info('[UserSettings] saving/updating settings', settings);
-      await this.saveSettings(settings);
-      return settings;
+      for (let attempt = 0; attempt < MAX_WRITE_ATTEMPTS; attempt++) {
+        const row = await this.readStored(user.id);
+        const stored = row?.settings ?? {};
+        const settings = typeof change === 'function' ? change(stored) : { ...stored, ...change };
+        logger.info('[UserSettings] saving/updating settings', settings);
+        if (await this.saveSettings(user.id, settings, row)) return settings;
+      }
+      throw new Error('The settings keep changing in another window. Please try again.');
     });
   }
 

@@ -22,7 +22,7 @@ import {
   type UserProfile,
   validateProfileForm,
 } from './profileRules';
-import { isUsernameTaken, loadProfile, saveProfile } from './profileStore';
+import { isEmailRefused, isUsernameTaken, loadProfile, saveProfile } from './profileStore';
 
 const FIELDS = [
   {
@@ -95,6 +95,9 @@ function ProfileDetails({ user, profile, onCancel }: ProfileDetailsProps) {
     } catch (error) {
       setMode('editing');
       if (isUsernameTaken(error)) return setErrors({ username: USERNAME_TAKEN });
+      if (isEmailRefused(error) && form.email !== user.email) {
+        return setErrors({ email: `Use the address that you sign in with: ${user.email}` });
+      }
       logger.error('Error saving profile:', error);
       showNotification({ message: 'Failed to save profile' });
     }

@@ -10,6 +10,8 @@ const profiles = () => BackendClient.from<UserProfile>('profiles');
 const avatars = () => BackendClient.storage.from('avatars');
 
 export const isUsernameTaken = (error: unknown) => asRecord(error).code === '23505';
+/** The server keeps a profile's address equal to the account's, so that nobody can pass as somebody else. */
+export const isEmailRefused = (error: unknown) => asRecord(error).code === '42501';
 
 export async function readProfile(userId: string): Promise<UserProfile | null> {
   const { data, error } = await profiles().select().eq('id', userId).maybeSingle();

@@ -26,7 +26,6 @@ const reportAdmin: ServerFunction = async ({ database, now }): Promise<AdminRepo
   return { ...ADMIN_REPORT, generatedAt: now().toISOString(), totals };
 };
 
-/** The address is the one that signs in: anybody can write somebody else's into their profile. */
 const listUsers: ServerFunction = async ({ database }) => ({
   users: await database.asService((sql) =>
     sql.query(

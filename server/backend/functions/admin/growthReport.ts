@@ -104,9 +104,9 @@ export function computeGrowth(
   const activated = importers === null ? null : users.filter(isActivated).length;
   const stages: [string, number | null][] = [
     ['Active users', users.length],
+    ['Imported a source', importers],
     ['Useful retrieval', usersWith(USEFUL_RETRIEVAL)],
     ['Repeat retrieval', usersWith(REPEAT_RETRIEVAL)],
-    ['Imported a source', importers],
     ['Activated', activated],
   ];
 

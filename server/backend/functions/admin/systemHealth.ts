@@ -5,7 +5,7 @@ import type { ServerFunction } from '../serverFunction';
 
 const HISTORY_LENGTH = 20;
 
-const unconfigured = (message: string): DependencyProbe => ({ configured: false, status: 'unconfigured', message });
+const UNCONFIGURED: DependencyProbe = { configured: false, status: 'unconfigured' };
 
 /** Times one round trip, with any wait for the database's turn, and adds it to the history. */
 async function recordLatency({ database, now }: ServerContext): Promise<number> {
@@ -48,8 +48,8 @@ export const systemHealth: ServerFunction = async (context): Promise<SystemHealt
   return {
     status: 'healthy',
     app,
-    sentry: { ...unconfigured('No error tracker is connected.'), unresolvedCount: null },
-    infra: { ...unconfigured('No infrastructure agent is connected.'), cpu: null },
-    uptime: { ...unconfigured('No uptime monitor is connected.'), ratios: [null, null, null] },
+    sentry: { ...UNCONFIGURED, unresolvedCount: null },
+    infra: { ...UNCONFIGURED, cpu: null },
+    uptime: { ...UNCONFIGURED, ratios: [null, null, null] },
   };
 };
