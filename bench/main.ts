@@ -1,7 +1,6 @@
-import { benchAssistant } from './assistant';
-import { benchDatabases } from './databases';
 import { benchAdmin } from './admin';
 import { benchAssistant } from './assistant';
+import { benchDatabases } from './databases';
 import { benchEditor } from './editor';
 import { benchEngine } from './engine';
 import { benchEngineViews } from './engineViews';
