@@ -94,6 +94,16 @@ describe('quick tasks', () => {
     expect((await create(stranger, body)).database).toMatchObject({ title: 'Tasks' });
   });
 
+  it('gives the copy of a task, and of its whole database, reminders of its own', async () => {
+    const user = await server.signUp('copies@example.com');
+    const { task, database } = await create(user, { text: 'Stretch every day at 7am' });
+    const properties = { ...task?.properties, metadata: { duplicated_from: task?.id } };
+    await user.send('POST', '/v1/pages', { type: 'database_row', database_id: database?.id, properties });
+    await user.send('POST', '/v1/pages', { type: 'database', properties: { _copyOf: database?.id } });
+    const { reminders } = await user.send<{ reminders: { target_block_id: string }[] }>('GET', '/v1/reminders');
+    expect(new Set(reminders.map((reminder) => reminder.target_block_id)).size).toBe(4);
+  });
+
   it('asks the chosen model when there is a key, and falls back to the rules when its answer is wrong', async () => {
     const user = await server.signUp('model@example.com');
     await saveKey(user);

@@ -8,6 +8,7 @@ import type { BlockRecord, EditorBlock, JsonRecord } from '../../../src/shared/r
 import { storedJson } from '../../../src/shared/storableJson';
 import type { Sql } from '../../database/database';
 import { PAGE_COLUMNS, toPage } from '../pages/blockRecords';
+import { copyReminders } from '../reminders/copyReminders';
 
 const ROWS_PER_STATEMENT = 500;
 
@@ -59,6 +60,7 @@ export async function copyDatabase(sql: Sql, from: string, to: string, made = ne
   await copySchemaAndViews(sql, from, to);
   const rowIds = await copyRows(sql, from, to, made);
   await copyLinks(sql, from, to, rowIds);
+  await copyReminders(sql, rowIds);
   await sql.query(
     `update talvo_mindra.blocks
      set properties = jsonb_set(properties, '{metadata,default_template_id}',

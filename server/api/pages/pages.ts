@@ -9,6 +9,7 @@ import { bodyLimit } from '../../http/body';
 import { copyDatabase, createDatabaseCopiesIn } from '../databases/databaseCopies';
 import { withFreeUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
+import { copyReminders } from '../reminders/copyReminders';
 import { applyBlockChanges } from './blockChanges';
 import { BELOW_TRASH, BLOCK_COLUMNS, LISTED_COLUMNS, PAGE_COLUMNS, SUMMARY_COLUMNS, toPage } from './blockRecords';
 import { createOnce } from './createOnce';
@@ -256,6 +257,8 @@ export async function createPage(sql: Sql, body: JsonRecord, caller: Caller, now
   );
   if (!page) throw new Error('The new page was not stored.');
   if (type === 'database' && typeof _copyOf === 'string') await copyDatabase(sql, _copyOf, page.id);
+  const sourceId = nonEmptyText(asRecord(properties.metadata).duplicated_from);
+  if (sourceId) await copyReminders(sql, new Map([[sourceId, page.id]]));
   await createDatabaseCopiesIn(sql, page);
   return page;
 }
