@@ -74,8 +74,8 @@ export async function saveShareAsDatabaseRow(share: PreparedShare, databaseId: s
 export async function isShareDestinationValid({ id, type }: ShareDestination): Promise<boolean> {
   if (!id || type === 'root') return true;
   try {
-    await ensureShareSession({});
-    const page = await PageService.getPageViaApi(id, { includeChildren: false });
+    const accessToken = (await ensureShareSession({})).access_token;
+    const page = await PageService.getPageViaApi(id, { includeChildren: false, accessToken });
     return page.id === id && page.type === type && !page.in_trash && !page.archived;
   } catch (error) {
     const status = error instanceof ApiError ? error.status : null;

@@ -62,9 +62,15 @@ export async function getNativeDatabaseParentViaApi(databaseId: string): Promise
   }
 }
 
-async function fetchPage(pageId: string, includeChildren: boolean, retryAfterRefresh: boolean): Promise<PageRecord> {
+async function fetchPage(
+  pageId: string,
+  includeChildren: boolean,
+  retryAfterRefresh: boolean,
+  accessToken?: string,
+): Promise<PageRecord> {
   const reply = await apiFetch(pagePath(pageId), {
     query: includeChildren ? { include: 'children' } : {},
+    headers: accessToken ? { Authorization: `Bearer ${accessToken}` } : {},
     cache: 'no-store',
     retryAfterRefresh,
   });
@@ -72,12 +78,12 @@ async function fetchPage(pageId: string, includeChildren: boolean, retryAfterRef
   return reply.json();
 }
 
-/** One page as the server has it, its child blocks merged into its text. */
+/** One page as the server has it, its child blocks merged into its text; read with `accessToken` when one is given. */
 export async function getPageViaApi(
   pageId: string,
-  { includeChildren = true }: { includeChildren?: boolean } = {},
+  { includeChildren = true, accessToken }: { includeChildren?: boolean; accessToken?: string } = {},
 ): Promise<PageRecord> {
-  const page = await fetchPage(pageId, includeChildren, false);
+  const page = await fetchPage(pageId, includeChildren, false, accessToken);
   return mergePageChildrenIntoContent(page, page.children);
 }
 
