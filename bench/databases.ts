@@ -6,7 +6,7 @@ import { type Person, signIn, signUp, startServer } from '../journeys/fixtures';
 import { createTable, runs } from '../journeys/testData';
 import { findChromium } from '../scripts/prepare.mjs';
 import type { DatabaseRow } from '../src/shared/databaseTypes';
-import { type Figure, median } from './measure';
+import { type Figure, measure, median } from './measure';
 
 const ROWS = 1000;
 const CSV_ROWS = 5000;
@@ -99,6 +99,10 @@ export async function benchDatabases(): Promise<Figure[]> {
     const written = (await readRows(person, many)).filter((row, index) => row.updated_at !== before[index]?.updated_at);
     const requests = median(large.map((opening) => opening.requests));
     console.log(`Requests for rows and values: ${small.requests} with 5 rows, ${requests} with ${ROWS}`);
+    const query = await measure('', 0, () => person.api('/v1/database-query', { databaseId: many, limit: 100 }));
+    console.log(
+      `In ms: the first screen with 5 rows ${small.ms.toFixed(0)}, the row query alone ${query.value.toFixed(0)}`,
+    );
     return [
       {
         name: `databases: first screen of computed values, ${ROWS} rows`,
