@@ -96,7 +96,7 @@ export async function advanceReminder(sql: Sql, reminder: StoredReminder, ended:
 export async function fireDueReminders(sql: Sql, until: Date, now: Date): Promise<{ hasMore: boolean }> {
   const due = await sql.query<StoredReminder>(
     `select * from talvo_mindra.reminders reminder where status = 'scheduled' and remind_at <= $1 and ${IS_LIVE}
-     order by remind_at limit ${FIRED_AT_ONCE} for update skip locked`,
+     order by remind_at limit ${FIRED_AT_ONCE} for update`,
     [until.toISOString()],
   );
   for (const reminder of due) {
