@@ -1,4 +1,4 @@
-import { createHmac, createSecretKey } from 'node:crypto';
+import { createHmac, subtle } from 'node:crypto';
 import { errors, type JWTPayload, jwtVerify, SignJWT } from 'jose';
 
 export type Claims = JWTPayload & { exp: number };
@@ -13,23 +13,27 @@ export interface Tokens {
 }
 
 export function createTokens(secret: string, now: () => Date): Tokens {
-  const key = createSecretKey(secret, 'utf8');
+  // Imported once: given bytes, the library would import them again for every request.
+  const key = subtle.importKey('raw', Buffer.from(secret), { name: 'HMAC', hash: 'SHA-256' }, false, [
+    'sign',
+    'verify',
+  ]);
   return {
-    sign(claims, seconds) {
+    async sign(claims, seconds) {
       const issuedAt = Math.floor(now().getTime() / 1000);
       return new SignJWT({ ...claims, iat: issuedAt, exp: issuedAt + seconds })
         .setProtectedHeader({ alg: 'HS256', typ: 'JWT' })
-        .sign(key);
+        .sign(await key);
     },
     async verify(token) {
       try {
-        const { payload } = await jwtVerify(token, key, { algorithms: ['HS256'], currentDate: now() });
+        const { payload } = await jwtVerify(token, await key, { algorithms: ['HS256'], currentDate: now() });
         return payload.exp === undefined ? null : { ...payload, exp: payload.exp };
       } catch (error) {
         if (error instanceof errors.JOSEError) return null;
         throw error;
       }
     },
-    fingerprint: (purpose, text) => createHmac('sha256', key).update(`${purpose}\n${text}`).digest('base64url'),
+    fingerprint: (purpose, text) => createHmac('sha256', secret).update(`${purpose}\n${text}`).digest('base64url'),
   };
 }

@@ -1,10 +1,13 @@
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { Worker } from 'node:worker_threads';
 
 /**
  * Where the build puts a file `<name>.worker.ts`. The same path leads there from this source file, under test, and
  * from a bundle in `dist/server` or `dist/bench`.
  */
-export const workerFile = (name: string) => new URL(`../../dist/server/${name}.worker.js`, import.meta.url);
+export const workerFile = (name: string) =>
+  pathToFileURL(join(import.meta.dirname, `../../dist/server/${name}.worker.js`));
 
 /** The work passed its deadline or its memory limit, and its thread was ended. */
 export class WorkerLimitError extends Error {

@@ -57,7 +57,9 @@ test.each<[string, (id: string) => PromiseLike<unknown>]>([
   async (name, remove) => {
     const id = await createDatabase(350);
     let deleted = 0;
-    const channel = ada.client
+    // A client that has just left its last channel is closing its socket, and would never join the next one.
+    const client = server.clientWith(ada.accessToken);
+    const channel = client
       .channel(name)
       .on('postgres_changes', { event: 'DELETE', schema: 'talvo_mindra', table: 'blocks' }, () => deleted++);
     await new Promise((resolve) => channel.subscribe(resolve));
@@ -68,7 +70,7 @@ test.each<[string, (id: string) => PromiseLike<unknown>]>([
     await remove(id);
     await vi.waitFor(() => expect(deleted).toBe(351), 10_000);
     stop();
-    await ada.client.removeChannel(channel);
+    await client.removeChannel(channel);
     expect(Math.max(...sizes)).toBeLessThanOrEqual(100);
     expect(await countRows(id)).toBe(0);
   },

@@ -105,7 +105,7 @@ export function readCursor(text: unknown): Cursor | null {
 }
 
 interface CachedResult {
-  /** Who cacheKey what. */
+  /** Who asked what. */
   query: unknown;
   rowIds: string[];
 }

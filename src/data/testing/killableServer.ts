@@ -26,7 +26,7 @@ export interface KillableServer {
 /** The workspace server in a process of its own, with one account. */
 export async function startKillableServer(): Promise<KillableServer> {
   const dataDir = await mkdtemp(join(tmpdir(), 'workspace-crash-'));
-  const bundle = join(ROOT, '.cache', `server-${process.pid}.mjs`);
+  const bundle = join(ROOT, 'dist/test', `server-${process.pid}.mjs`);
   await build({
     stdin: { contents: SERVER, resolveDir: ROOT, loader: 'ts' },
     outfile: bundle,
