@@ -56,7 +56,7 @@ export interface Slice {
 
 export type Piece = { [Kind in keyof Slice]: { kind: Kind; record: Slice[Kind][number] } }[keyof Slice];
 
-const MAX_RECORDS = 40;
+const MAX_RECORDS = 30;
 const MAX_CHARACTERS = 150_000;
 
 const emptySlice = (): Slice => ({

@@ -24,8 +24,8 @@ import { receivePages, withLaterChanges } from './receivedPages';
 export const PAGES_FAILED = 'Could not load your pages. Check your connection and try again.';
 const REFRESH_DELAY_MS = 150;
 const CHANGES_DELAY_MS = 50;
-/** An import makes thousands of pages, some dozens at a time. They show as they come; one reload follows at the end. */
-const BURST_SIZE = 10;
+/** An import makes thousands of pages and rows, dozens a second. They show as they come; one reload follows at the end. */
+const BURST_PER_SECOND = 20;
 const BURST_QUIET_MS = 5000;
 
 /** Incremented when the account changes, so that late responses for the previous one are dropped. */
@@ -119,7 +119,6 @@ function applyChanges(): void {
   for (const [id, page] of changes) {
     if (page === null && byId.has(id)) for (const below of collectDescendantIds(pages, id).add(id)) gone.add(below);
   }
-  if (changes.size >= BURST_SIZE) postponeRefreshes(BURST_QUIET_MS);
   changes.clear();
 
   const held = received.flatMap(({ id }) => findPage(id) ?? []);
@@ -182,6 +181,14 @@ function notifyDatabaseSettings(change: WorkspaceChangeEvent): void {
   }, REFRESH_DELAY_MS);
 }
 
+let inserts = { since: 0, count: 0 };
+
+function postponeDuringBurst(): void {
+  if (Date.now() - inserts.since > 1000) inserts = { since: Date.now(), count: 0 };
+  inserts.count += 1;
+  if (inserts.count >= BURST_PER_SECOND) postponeRefreshes(BURST_QUIET_MS);
+}
+
 export function receiveChange(change: WorkspaceChangeEvent): void {
   if (change.table === 'database_schemas' || change.table === 'database_views') notifyDatabaseSettings(change);
   if (!LISTED_TABLES.has(change.table)) return;
@@ -193,6 +200,7 @@ export function receiveChange(change: WorkspaceChangeEvent): void {
   const isPage = PAGE_TYPES.has(row.type);
   // The editor handles changes of blocks by itself.
   if (!isPage && row.parent_id) return;
+  if (change.eventType === 'INSERT') postponeDuringBurst();
   if (isPage) notifyDatabaseViews(change.eventType, row);
   if (!isPage || applyPageChange(change, row)) refreshSoon();
 }
