@@ -17,8 +17,15 @@ interface InlineValueProps {
   renderCell: (row: DatabaseRow, property: SchemaProperty) => ReactNode;
 }
 
-/** Types that are changed by a click on what they show. */
-const ALWAYS_LIVE = new Set<PropertyType>(['checkbox', 'select', 'status', 'multi_select']);
+/** Types that are changed by a click on what they show, and authors, whose names their cell looks up. */
+const ALWAYS_LIVE = new Set<PropertyType>([
+  'checkbox',
+  'select',
+  'status',
+  'multi_select',
+  'created_by',
+  'last_edited_by',
+]);
 
 /** A value on a card or in a line: text until it is pressed, then its cell, until the focus leaves that. */
 export function InlineValue({ row, property, text, placeholder = '', renderCell }: InlineValueProps) {

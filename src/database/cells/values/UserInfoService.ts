@@ -46,6 +46,8 @@ export const UserInfoService = {
   getBatchUserInfo,
   /** What is known already, so that the first render need not wait. */
   peek: (userId: string): UserInfo | undefined => userCache.get(userId),
+  /** A name for plain text, which cannot wait for a lookup. */
+  nameOf: (userId: string): string => (userCache.get(userId) ?? shortened(userId)).displayName,
   clearCache: () => userCache.clear(),
 };
 

@@ -2,6 +2,7 @@ import { SquareCheck } from 'lucide-react';
 import { cx } from '../../../kit';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
+import { UserDisplay } from '../../cells';
 import { OptionPill } from '../../cells/options/OptionPill';
 import { getPropertyValue } from '../../engine/values/values';
 import styles from './cards.module.css';
@@ -15,6 +16,7 @@ interface ValueBadgeProps {
 /** A value that is only shown: options in their colors, anything else as its text. */
 export function ValueBadge({ row, property, text }: ValueBadgeProps) {
   const { property_type: type, property_name: name } = property;
+  const isAuthor = type === 'created_by' || type === 'last_edited_by';
   const hasOptions = type === 'select' || type === 'status' || type === 'multi_select';
   const options = hasOptions ? [getPropertyValue(row, property)].flat().filter(isRecord) : [];
   return (
@@ -23,7 +25,11 @@ export function ValueBadge({ row, property, text }: ValueBadgeProps) {
         <OptionPill key={String(option.id ?? option.name)} name={String(option.name ?? '')} color={option.color} />
       ))}
       {type === 'checkbox' && text === name && <SquareCheck size={14} aria-hidden />}
-      {options.length === 0 && <span className={styles.badgeText}>{text}</span>}
+      {options.length === 0 && (
+        <span className={styles.badgeText}>
+          {isAuthor ? <UserDisplay userId={String(getPropertyValue(row, property))} /> : text}
+        </span>
+      )}
     </span>
   );
 }

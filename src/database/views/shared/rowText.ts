@@ -14,8 +14,8 @@ export function previewTextOf(row: DatabaseRow, property: SchemaProperty, limit:
   const value = getPropertyValue(row, property);
   const type = property.property_type;
   if (type === 'checkbox') return value ? 'Checked' : 'Unchecked';
-  const author = type === 'created_by' || type === 'last_edited_by' ? UserInfoService.peek(String(value)) : null;
-  return formatPreviewValue(author?.displayName ?? value, limit, property);
+  const isAuthor = value && (type === 'created_by' || type === 'last_edited_by');
+  return formatPreviewValue(isAuthor ? UserInfoService.nameOf(String(value)) : value, limit, property);
 }
 
 export const titleOf = (row: DatabaseRow, property: SchemaProperty): string =>
