@@ -1,10 +1,9 @@
 import { cp, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { PGlite } from '@electric-sql/pglite';
 import type { Page } from '@playwright/test';
 import type { ViewRecord } from '../src/data/databases/DatabaseViewService';
-import { expect, type Person, preparedData, signIn, signUp, startServer, test } from './fixtures';
+import { changeDataFolder, expect, type Person, preparedData, signIn, signUp, startServer, test } from './fixtures';
 import { cellOf, createTable, runs, storedRows, waitUntilSaved } from './testData';
 
 /* Shaping a database on screen: properties, filters, relations, templates, files, access and automations. */
@@ -190,12 +189,13 @@ test('a CSV file is merged with fresh unique ids and exported whole; a broken on
 async function folderWithSharedDatabase(): Promise<string> {
   const dataDir = await mkdtemp(join(tmpdir(), 'journey-shared-'));
   await cp(preparedData(), dataDir, { recursive: true });
-  const database = new PGlite(join(dataDir, 'database'));
-  await database.exec(`insert into talvo_mindra.blocks (id, type, database_id, parent_id, properties) values
+  await changeDataFolder(
+    dataDir,
+    `insert into talvo_mindra.blocks (id, type, database_id, parent_id, properties) values
     ('team', 'database', null, null, '{"title": "Team", "_needsSetup": false}'),
     ('budget', 'database_row', 'team', 'team', '{"title": "Budget"}'),
-    ('party', 'database_row', 'team', 'team', '{"title": "Party"}')`);
-  await database.close();
+    ('party', 'database_row', 'team', 'team', '{"title": "Party"}')`,
+  );
   return dataDir;
 }
 

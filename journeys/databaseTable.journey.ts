@@ -4,7 +4,7 @@ import { extractTextFromRichText } from '../src/database/engine/values/text';
 import { findOption, getPropertyOptions } from '../src/database/engine/values/values';
 import type { DatabaseRow, SchemaProperty } from '../src/shared/databaseTypes';
 import type { JsonRecord, PageRecord } from '../src/shared/records';
-import { expect, PASSWORD, type Person, signIn, test } from './fixtures';
+import { changeDataFolder, expect, type Person, signIn, test } from './fixtures';
 
 /* What people do in a database's table, and what is stored of it. */
 
@@ -254,20 +254,8 @@ interface SharedDatabase {
 const testShared = test.extend<{ shared: SharedDatabase }>({
   shared: async ({ person: owner, browser, baseURL, server }, use) => {
     const databaseId = await makeDatabase(owner, ['Rent', 'Food']);
-    const headers = { 'Content-Type': 'application/json' };
-    const reply = await fetch(`${baseURL}/auth/v1/token?grant_type=password`, {
-      method: 'POST',
-      headers,
-      body: JSON.stringify({ email: owner.email, password: PASSWORD }),
-    });
-    const { access_token } = await reply.json();
-    for (const filter of [`id=eq.${databaseId}`, `database_id=eq.${databaseId}`]) {
-      await fetch(`${baseURL}/rest/v1/blocks?${filter}`, {
-        method: 'PATCH',
-        headers: { ...headers, Authorization: `Bearer ${access_token}`, 'Content-Profile': 'talvo_mindra' },
-        body: JSON.stringify({ created_by: null }),
-      });
-    }
+    const disown = 'update talvo_mindra.blocks set created_by = null where $1 in (id, database_id)';
+    await server.restart(() => changeDataFolder(server.dataDir, disown, [databaseId]));
     const person = await server.signUp('colleague');
     const context = await browser.newContext({ baseURL });
     const page = await context.newPage();
@@ -332,7 +320,9 @@ testShared(
 
     const writes: string[] = [];
     colleague.page.on('request', (request) => {
-      const isQuery = /database-query|\/auth\/|user_settings|realtime/.test(request.url());
+      const isQuery = /database-query|get_backlinks|notification-devices|\/auth\/|user_settings|realtime/.test(
+        request.url(),
+      );
       if (request.method() !== 'GET' && !isQuery) writes.push(`${request.method()} ${request.url()}`);
     });
     await colleague.page.goto(`/files/editor/${databaseId}`);

@@ -4,6 +4,7 @@ import { cp, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { PGlite } from '@electric-sql/pglite';
 import { test as base, expect, type Page } from '@playwright/test';
 
 const SERVER = 'dist/server/main.js';
@@ -83,6 +84,12 @@ export function preparedData(): string {
   const folder = process.env.JOURNEY_PREPARED_DATA;
   if (!folder) throw new Error('The journeys were started without their global setup.');
   return folder;
+}
+
+/** Makes what no user can make, in the folder of a server that is not running. */
+export async function changeDataFolder(dataDir: string, statement: string, values: unknown[] = []): Promise<void> {
+  const database = new PGlite(join(dataDir, 'database'));
+  await database.query(statement, values).finally(() => database.close());
 }
 
 /** Fills in the sign-in screen that is open, and waits for the workspace. */

@@ -91,5 +91,5 @@ test('old and shared addresses lead to their screens, without a step back to the
     await page.goBack();
     await expect(page).toHaveURL(/\/settings$/);
   }
-  await expect(page.getByText('This part of TalvoMindra is not there yet.')).toBeVisible();
+  await expect(page.getByRole('heading', { name: 'Settings', exact: true })).toBeVisible();
 });

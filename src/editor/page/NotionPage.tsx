@@ -267,11 +267,9 @@ function OpenNotionPage(props: OpenNotionPageProps) {
       queuePageUpdate: saving.queuePageUpdate.bind(saving),
       flushQueue: () => queueRef.current.flushQueue(),
       focusFirstBlock: () => {
-        // After the key that asked for it has done its work: an Enter must not go on into the text.
-        setTimeout(() => {
-          const first = editor.blocks[0];
-          if (first) editor.focusBlock(first.id);
-        });
+        // At once: the next key can arrive before any timer.
+        const first = editor.blocks[0];
+        if (first) editor.focusBlock(first.id);
       },
       beginWith: (lines: readonly string[]) => {
         const [first] = editor.blocks;

@@ -73,6 +73,7 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: (title: str
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
     event.preventDefault();
+    event.stopPropagation();
     chrome.focusFirstBlock();
   };
   return (
