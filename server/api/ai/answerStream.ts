@@ -3,9 +3,9 @@ import { streamSSE } from 'hono/streaming';
 import { z } from 'zod';
 import type { ServerContext } from '../../context';
 import { type ApiEnv, ApiFailure } from '../frame';
+import { parseBody } from '../parseBody';
 import { mindraInstructions } from './mindraContext';
 import { streamAnswer } from './models';
-import { parseBody } from './parseBody';
 
 /** Keeps proxies from closing the connection while a model is thinking. */
 const KEEP_ALIVE_MS = 15_000;

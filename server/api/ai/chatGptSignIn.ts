@@ -5,6 +5,7 @@ import { html, raw } from 'hono/html';
 import { z } from 'zod';
 import type { ServerContext } from '../../context';
 import { type ApiEnv, ApiFailure } from '../frame';
+import { parseBody } from '../parseBody';
 import {
   cancelLogin,
   createLogin,
@@ -16,7 +17,6 @@ import {
   randomToken,
 } from './chatGptLogins';
 import { chatGptSettings, postToSignInService } from './chatGptTokens';
-import { parseBody } from './parseBody';
 
 const CALLBACK_PATH = '/oauth/chatgpt/callback';
 /** Nothing listens there: the user copies the address from the browser and pastes it into the settings. */

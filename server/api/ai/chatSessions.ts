@@ -3,7 +3,7 @@ import { z } from 'zod';
 import type { ServerContext } from '../../context';
 import { type ApiEnv, ApiFailure } from '../frame';
 import { wholeNumber } from '../pages/pages';
-import { parseBody } from './parseBody';
+import { parseBody } from '../parseBody';
 
 const SUMMARY = 'id, user_id, session_id, title, created_at, updated_at';
 

@@ -7,9 +7,9 @@ import { MEGABYTE } from '../../http/body';
 import { withUpload } from '../../http/uploads';
 import { type ApiEnv, ApiFailure } from '../frame';
 import { wholeNumber } from '../pages/pages';
+import { parseBody } from '../parseBody';
 import { addMindraFile, removeMindraFiles } from './mindraFiles';
 import { generateStructured } from './models';
-import { parseBody } from './parseBody';
 
 const MAX_UPLOAD_BYTES = 50 * MEGABYTE;
 

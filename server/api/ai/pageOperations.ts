@@ -6,8 +6,8 @@ import type { ServerContext } from '../../context';
 import { type Links, toParts } from '../export/document';
 import { toMarkdown } from '../export/markdown';
 import type { ApiEnv } from '../frame';
+import { parseBody } from '../parseBody';
 import { generateText } from './models';
-import { parseBody } from './parseBody';
 
 const CURSOR = 'CURSORPOSITION';
 /** How much of a long page travels, on each side of the cursor. */

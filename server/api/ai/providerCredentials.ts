@@ -2,9 +2,9 @@ import { Hono } from 'hono';
 import { z } from 'zod';
 import type { ServerContext } from '../../context';
 import { type ApiEnv, ApiFailure } from '../frame';
+import { parseBody } from '../parseBody';
 import { chatGptUnavailableReason } from './chatGptTokens';
 import { deleteCredential, listCredentials, saveCredential } from './credentialStore';
-import { parseBody } from './parseBody';
 import { parseService } from './providers';
 
 const newKey = z.object({

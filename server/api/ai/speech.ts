@@ -2,7 +2,7 @@ import { Hono } from 'hono';
 import { z } from 'zod';
 import type { ServerContext } from '../../context';
 import type { ApiEnv } from '../frame';
-import { parseBody } from './parseBody';
+import { parseBody } from '../parseBody';
 import { failureOfReply } from './providerFailures';
 import { callProvider } from './requestLog';
 

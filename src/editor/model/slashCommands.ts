@@ -113,9 +113,12 @@ export const turnIntoItems = slashCommandItems.filter(({ id }) => TURN_INTO_IDS.
 
 export function filterSlashCommands(items: readonly SlashCommandItem[], query: unknown): SlashCommandItem[] {
   const wanted = typeof query === 'string' ? query.replace(/^\//, '').toLowerCase() : '';
-  return items.filter(({ name, command, description }) =>
+  const matches = items.filter(({ name, command, description }) =>
     [name, command[0] ?? '', description].some((text) => text.toLowerCase().includes(wanted)),
   );
+  // "/embed" and Enter must give the embed, not the image, whose description has that word too.
+  const isNamed = ({ name }: SlashCommandItem) => Number(name.toLowerCase() === wanted);
+  return matches.sort((a, b) => isNamed(b) - isNamed(a));
 }
 
 export type SlashTrigger = { type: 'open' | 'update'; query: string } | { type: 'close' };

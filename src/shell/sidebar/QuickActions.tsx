@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { openAudioRecorder, useImportDialog } from '../../capture';
 import { navigateInApp } from '../../core/links/openLink';
 import { dispatchOpenQuickTask } from '../../core/links/quickTask';
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../kit/Tooltip';
 import { closeSidebarOnPhone } from '../frame/frameStore';
 import styles from './QuickActions.module.css';
 
@@ -19,9 +20,12 @@ function Action({ label, title = label, run, children }: ActionProps) {
     closeSidebarOnPhone();
   };
   return (
-    <button type="button" className={styles.action} aria-label={label} title={title} onClick={press}>
-      {children}
-    </button>
+    <Tooltip>
+      <TooltipTrigger className={styles.action} aria-label={label} onClick={press}>
+        {children}
+      </TooltipTrigger>
+      <TooltipContent side="bottom">{title}</TooltipContent>
+    </Tooltip>
   );
 }
 

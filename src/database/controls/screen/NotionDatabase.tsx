@@ -32,6 +32,8 @@ function ViewUrlSync() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: as above
   useEffect(() => {
     if (!isOwnPage || !currentViewId) return;
+    // The next screen may be on its way while this one still stands: do not pull the user back.
+    if (window.location.pathname !== pathname) return;
     const next = setViewInSearch(search, currentViewId);
     if (next !== search) void navigate(`${pathname}${next}`, { replace: true });
   }, [isOwnPage, currentViewId]);

@@ -1,6 +1,6 @@
 import type { Context } from 'hono';
 import type { z } from 'zod';
-import { ApiFailure, readBody } from '../frame';
+import { ApiFailure, readBody } from './frame';
 
 /** The request's body, checked against a schema; the first problem is the refusal's message. */
 export async function parseBody<Body>(c: Context, schema: z.ZodType<Body>): Promise<Body> {
