@@ -9,7 +9,7 @@ import type {
 import { lookupTable } from '../../../shared/objects';
 import { isComputedProperty, propertyStub } from '../values/values';
 import { areEqual, compareValues, toBoolean, toNumber, toText } from './convert';
-import { addDays, daysBetween, FORMULA_FUNCTIONS, finite, IMPLEMENTATIONS } from './functions';
+import { addDays, daysBetween, FORMULA_FUNCTIONS, finite, IMPLEMENTATIONS, joinTexts } from './functions';
 import { compileOperand } from './operands';
 import { parse } from './parse';
 import { FormulaError, type FormulaToken, tokenize } from './tokenize';
@@ -54,9 +54,6 @@ function byNameAndId<Entry>(schema: readonly SchemaProperty[], toEntry: (propert
   return entries;
 }
 
-/** Stops formulas that double each other's text before they exhaust memory. */
-const MAX_NESTED_TEXT = 100_000;
-
 /** Reads another formula property by evaluating it, once per row however often it is named. */
 function nestedFormula(property: SchemaProperty, compileText: (text: string) => Run<DatabaseRow>): Run<DatabaseRow> {
   let run: Run<DatabaseRow> | undefined;
@@ -69,7 +66,6 @@ function nestedFormula(property: SchemaProperty, compileText: (text: string) => 
     try {
       run ??= compileText(expressionOf(property));
       const value = run(row);
-      if (typeof value === 'string' && value.length > MAX_NESTED_TEXT) throw new FormulaError('The text is too long');
       last = { row, value };
       return value;
     } finally {
@@ -280,7 +276,7 @@ function divisor(value: FormulaValue, at: number | undefined): number {
 /** Adds numbers, moves a date by days, and joins as soon as one side is text. */
 function add(left: FormulaValue, right: FormulaValue, time: TimeContext, at: number | undefined): FormulaValue {
   if (typeof left === 'number' && typeof right === 'number') return finite(left + right, at);
-  if (isText(left) || isText(right)) return toText(left, time) + toText(right, time);
+  if (isText(left) || isText(right)) return joinTexts([toText(left, time), toText(right, time)], '', at);
   if (left === null) return right;
   if (right === null) return left;
   if (left instanceof Date) return addDays(left, toNumber(right, at), time, at);

@@ -100,6 +100,15 @@ describe('the language', () => {
   ])('names the mistake in %.40s', (expression, sentence) => {
     expect(() => run(expression)).toThrow(sentence);
   });
+
+  it('refuses to build a huge text, also as a step toward a small result', () => {
+    const grow = (text: string) => `replace(${text}, "a", "${'a'.repeat(300)}")`;
+    const long = grow(grow('"a"'));
+    expect(run(`length(${long})`)).toBe(90_000);
+    for (const huge of [grow(long), `concat(${long}, ${long})`, `${long} + ${long}`]) {
+      expect(() => run(`length(${huge})`)).toThrow('The text is too long');
+    }
+  });
 });
 
 describe('properties in formulas', () => {

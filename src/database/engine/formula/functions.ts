@@ -119,7 +119,15 @@ const implementations: Record<string, Implementation> = {
   upper: textual((text) => text.toUpperCase()),
   lower: textual((text) => text.toLowerCase()),
   trim: textual((text) => text.trim()),
-  concat: { texts: 'all', run: (values, { time }) => values.map((value) => toText(value, time)).join('') },
+  concat: {
+    texts: 'all',
+    run: (values, { time, at }) =>
+      joinTexts(
+        values.map((value) => toText(value, time)),
+        '',
+        at,
+      ),
+  },
   substring: {
     texts: [0],
     run: ([value = null, start = null, end = null], { time, at }) => {
@@ -131,10 +139,10 @@ const implementations: Record<string, Implementation> = {
   },
   replace: {
     texts: 'all',
-    run: ([value = null, search = null, replacement = null], { time }) => {
+    run: ([value = null, search = null, replacement = null], { time, at }) => {
       const wanted = toText(search, time);
       const text = toText(value, time);
-      return wanted === '' ? text : text.split(wanted).join(toText(replacement, time));
+      return wanted === '' ? text : joinTexts(text.split(wanted), toText(replacement, time), at);
     },
   },
   contains: {
@@ -204,6 +212,16 @@ function filled(values: FormulaValue[]): FormulaValue[] {
 
 function total(values: FormulaValue[], at: number | undefined): number {
   return filled(values).reduce<number>((sum, value) => sum + toNumber(value, at), 0);
+}
+
+/** The server evaluates formulas too, and a few nested calls can multiply a text until memory runs out. */
+const MAX_TEXT_LENGTH = 100_000;
+
+/** Every operation that can lengthen a text goes through here. The length is checked before the text is built. */
+export function joinTexts(texts: readonly string[], separator: string, at: number | undefined): string {
+  const length = texts.reduce((sum, text) => sum + text.length, separator.length * (texts.length - 1));
+  if (length > MAX_TEXT_LENGTH) throw new FormulaError('The text is too long', at);
+  return texts.join(separator);
 }
 
 export function finite(number: number, at: number | undefined): number {
