@@ -82,6 +82,9 @@ export class DatabaseBusyError extends Error {
   override name = 'DatabaseBusyError';
 }
 
+/** The transaction itself passed its deadline, so sending it again may only take as long again. */
+export class TransactionTimeoutError extends DatabaseBusyError {}
+
 export class DiskFullError extends Error {
   override name = 'DiskFullError';
   constructor() {

@@ -9,6 +9,7 @@ import {
   databaseFault,
   type RowChange,
   type Sql,
+  TransactionTimeoutError,
 } from './database';
 
 export interface DatabaseOptions {
@@ -129,7 +130,7 @@ export abstract class PooledDatabase implements Database {
     const client = await this.#connect();
     const transaction = new Transaction(client);
     let timer: NodeJS.Timeout | undefined;
-    const tooLong = new DatabaseBusyError('The request took too long and was stopped.');
+    const tooLong = new TransactionTimeoutError('The request took too long and was stopped.');
     const deadline = new Promise<never>((_, reject) => {
       timer = setTimeout(() => reject(tooLong), this.timeoutMs);
     });

@@ -7,6 +7,7 @@ import { runInNewContext } from 'node:vm';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { InnerAddressError, isPublicAddress, postToPublicUrl } from '../http/publicRequest';
 import { startTestServer, type TestServer } from '../testing';
+import { fireReminders } from './reminders';
 
 const browserKey = createECDH('prime256v1');
 const authSecret = randomBytes(16);
@@ -123,4 +124,32 @@ it('tells public addresses from inner ones', () => {
     '2a00::1',
   ];
   expect(addresses.filter(isPublicAddress)).toEqual(['203.0.114.7', '2a00::1']);
+});
+
+it('fires the reminders of everybody else when one account has stored impossible ones', async () => {
+  const [eve, ben] = [await server.signUp('eve@example.com'), await server.signUp('ben@example.com')];
+  const daily = {
+    due_at: '2001-01-01Z',
+    remind_at: '2001-01-01Z',
+    recurrence_rule: '{"preset":"daily"}',
+    metadata: {},
+  };
+  const impossible = [
+    { due_at: '9999-12-31Z' },
+    { due_at: '0001-01-01Z', remind_at: '0100-01-01 BC' },
+    { due_at: 'infinity' },
+  ];
+  await eve.client
+    .from('reminders')
+    .insert(impossible.map((times) => ({ ...daily, ...times })))
+    .throwOnError();
+  await server.context.database.asService((sql) =>
+    sql.query(
+      `insert into talvo_mindra.reminders (user_id, due_at, remind_at, recurrence_rule, metadata) values ($1, $2, $2, $3, 'null')`,
+      [eve.id, daily.due_at, daily.recurrence_rule],
+    ),
+  );
+  await ben.client.from('reminders').insert({ due_at: '2002-01-01Z', remind_at: '2002-01-01Z' }).throwOnError();
+  await fireReminders.run(server.context, { payload: {}, attempt: 1, signal: new AbortController().signal });
+  expect((await ben.client.from('reminders').select('status')).data).toEqual([{ status: 'sent' }]);
 });

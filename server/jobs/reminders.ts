@@ -14,10 +14,10 @@ const DEAD_STATUSES = [403, 404, 410];
 export const fireReminders: Job = {
   name: FIRE_REMINDERS_JOB,
   everyMs: 60_000,
-  run: ({ database, now }) =>
+  run: ({ database, now, log }) =>
     database.asService(async (sql) => {
       const until = now();
-      if ((await fireDueReminders(sql, until, until)).hasMore) return wakeJob(sql, FIRE_REMINDERS_JOB);
+      if ((await fireDueReminders(sql, until, until, log)).hasMore) return wakeJob(sql, FIRE_REMINDERS_JOB);
       const [next] = await sql.query<{ at: string | null }>(
         `select min(remind_at) as at from talvo_mindra.reminders where status = 'scheduled' and remind_at > $1`,
         [until.toISOString()],

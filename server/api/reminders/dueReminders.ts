@@ -2,8 +2,9 @@ import { zoneNamed } from '../../../src/database/engine/dates/calendar';
 import { formatDateForConfig } from '../../../src/database/engine/values/format';
 import type { JsonRecord } from '../../../src/shared/json';
 import { toReminderNotice } from '../../../src/shared/reminderNotice';
-import type { Sql } from '../../database/database';
+import { databaseFault, isUnstorable, type Sql } from '../../database/database';
 import { enqueueJob } from '../../jobs/job';
+import type { Log } from '../../log';
 import { nextOccurrence } from './recurrence';
 
 /** What decides when a reminder fires and what it says. */
@@ -93,26 +94,42 @@ export async function advanceReminder(sql: Sql, reminder: StoredReminder, ended:
 }
 
 /** Records an occurrence of each reminder whose time has come, and queues its push messages. */
-export async function fireDueReminders(sql: Sql, until: Date, now: Date): Promise<{ hasMore: boolean }> {
+export async function fireDueReminders(sql: Sql, until: Date, now: Date, log: Log): Promise<{ hasMore: boolean }> {
   const due = await sql.query<StoredReminder>(
     `select * from talvo_mindra.reminders reminder where status = 'scheduled' and remind_at <= $1 and ${IS_LIVE}
      order by remind_at limit ${FIRED_AT_ONCE} for update`,
     [until.toISOString()],
   );
   for (const reminder of due) {
-    // Saving a date again can bring back an occurrence that has fired already.
-    const [isNew] = await sql.query(
-      `insert into talvo_mindra.reminder_occurrences as fired (reminder_id, user_id, due_at, remind_at, message)
+    await sql.query('savepoint reminder');
+    try {
+      await fireReminder(sql, reminder, now > until ? now : until);
+    } catch (error) {
+      // The batch holds reminders of every account, so one with impossible values must not fail it.
+      if (databaseFault(error) && !isUnstorable(error)) throw error;
+      log.error('A reminder cannot be fired, and is canceled', error);
+      await sql.query('rollback to savepoint reminder');
+      await sql.query(`update talvo_mindra.reminders set status = 'cancelled', updated_at = now() where id = $1`, [
+        reminder.id,
+      ]);
+    }
+    await sql.query('release savepoint reminder');
+  }
+  return { hasMore: due.length === FIRED_AT_ONCE };
+}
+
+async function fireReminder(sql: Sql, reminder: StoredReminder, now: Date): Promise<void> {
+  // Saving a date again can bring back an occurrence that has fired already.
+  const [isNew] = await sql.query(
+    `insert into talvo_mindra.reminder_occurrences as fired (reminder_id, user_id, due_at, remind_at, message)
        values ($1, $2, $3, $4, $5)
        on conflict (reminder_id) do update set due_at = $3, remind_at = $4, message = $5, fetched_at = null, fetched_by = '{}'
          where fired.remind_at <> $4
        returning 1`,
-      [reminder.id, reminder.user_id, reminder.due_at, reminder.remind_at, reminder.message],
-    );
-    if (isNew) await queuePushes(sql, reminder);
-    await advanceReminder(sql, reminder, 'sent', now > until ? now : until);
-  }
-  return { hasMore: due.length === FIRED_AT_ONCE };
+    [reminder.id, reminder.user_id, reminder.due_at, reminder.remind_at, reminder.message],
+  );
+  if (isNew) await queuePushes(sql, reminder);
+  await advanceReminder(sql, reminder, 'sent', now);
 }
 
 async function queuePushes(sql: Sql, reminder: StoredReminder): Promise<void> {

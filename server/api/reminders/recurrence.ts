@@ -3,6 +3,8 @@ import { normalizeDaysOfMonth, normalizeDaysOfWeek } from '../../../src/database
 import type { Zone } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
 
+/** Later years have five digits, in a form that the database does not read. */
+const LAST_DAY = Date.UTC(9999, 11, 29) / MS_PER_DAY;
 /** Nothing repeats more rarely than this. */
 const LONGEST_SEARCH_DAYS = 200 * 366;
 
@@ -100,13 +102,15 @@ export function nextOccurrence(ruleText: string | null, due: Date, zoneName: str
   if (!isInSeries) return null;
 
   const timeOfDay = anchorWall - Math.floor(anchorWall / MS_PER_DAY) * MS_PER_DAY;
-  const lastDay = lastDayOf(rule, zone);
+  const lastDay = Math.min(lastDayOf(rule, zone), LAST_DAY);
   const most = rule.end_type === 'after_count' ? Math.max(1, Number(rule.end_count) || 1) : Number.POSITIVE_INFINITY;
   const dueDay = Math.floor(toWallTime(due.getTime(), zone) / MS_PER_DAY);
   let count = (Number(rule.occurrence_count) || 0) + 1;
   for (let day = dueDay + 1; day <= Math.min(lastDay, dueDay + LONGEST_SEARCH_DAYS) && count < most; day++) {
     if (!isInSeries(dayOf(day * MS_PER_DAY))) continue;
-    const instant = fromWallTime(day * MS_PER_DAY + timeOfDay, zone);
+    const wall = day * MS_PER_DAY + timeOfDay;
+    // Looking up a zone's offset is slow, and no offset brings an occurrence of days ago into the future.
+    const instant = wall + MS_PER_DAY < now.getTime() ? wall : fromWallTime(wall, zone);
     if (instant > now.getTime())
       return { due: new Date(instant), rule: JSON.stringify({ ...rule, occurrence_count: count }) };
     count += 1;

@@ -44,7 +44,7 @@ export function reminders(context: ServerContext): Hono<ApiEnv> {
     const includeRecentlySent = c.req.query('include_recently_sent') === '1';
     const deviceId = (c.req.query('device_id') ?? '').slice(0, 100);
     const listed = await database.asUser(c.get('caller'), async (sql) => {
-      await fireDueReminders(sql, until, now());
+      await fireDueReminders(sql, until, now(), context.log);
       return takeDueReminders(sql, { deviceId, includeRecentlySent, now: now() });
     });
     return c.json({ reminders: listed });

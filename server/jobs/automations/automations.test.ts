@@ -1,9 +1,10 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { AutomationRun, DatabaseAutomation } from '../../../src/shared/automationRecords';
 import type { DatabaseRow } from '../../../src/shared/databaseTypes';
+import { TransactionTimeoutError } from '../../database/database';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
 import { runAutomations } from './runAutomations';
 import { nextRunAt } from './schedule';
@@ -139,6 +140,26 @@ it('runs on schedule for the matching rows of its view, once for all the times t
   await Promise.all([sweep(), sweep()]);
   expect(await runsOf(id)).toMatchObject([{ status: 'succeeded' }]);
   expect(await values('status')).toEqual(['o-Done', undefined, 'o-Open']);
+});
+
+it('runs the others when one schedule cannot be read', async () => {
+  const daily = { type: 'recurring', config: { frequency: 'daily' } };
+  const [broken, sound] = [await automate(daily, set('points', '1')), await automate(daily, set('points', '2'))];
+  await query(`update talvo_mindra.database_automations set activated_at = 'infinity' where id = $1`, [broken]);
+  now += 1.5 * DAY;
+  await sweep();
+  expect(await runsOf(sound)).toMatchObject([{ status: 'succeeded' }]);
+});
+
+it('fails a run that takes too long, instead of trying it at every sweep', async () => {
+  // A rule that reads the new row waits ten seconds, so no sweep of the server's own comes first.
+  now = Date.now();
+  const id = await automate(ADDED, set('title', '{{page.title}} 2'));
+  await addRow({ title: 'One' });
+  const timeOut = vi.spyOn(server.context.database, 'asUser').mockRejectedValue(new TransactionTimeoutError());
+  now += 60_000;
+  await sweep().finally(() => timeOut.mockRestore());
+  expect(await runsOf(id)).toMatchObject([{ status: 'failed', error: 'The automation took too long' }]);
 });
 
 it('keeps the hour across a clock change, and the month’s end in a short month', () => {

@@ -1,7 +1,7 @@
 import { type DatabaseAutomation, normalizeAutomation } from '../../../src/shared/automationRecords';
 import { storableText, storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
-import { DatabaseBusyError } from '../../database/database';
+import { DatabaseBusyError, DiskFullError, TransactionTimeoutError } from '../../database/database';
 import type { Job } from '../job';
 import { type ClaimedRun, carryOut } from './carryOut';
 import { AutomationError } from './rules';
@@ -39,7 +39,7 @@ interface QueuedRun {
 }
 
 /** Times that passed while the server was down make one run, not one each. */
-function queueScheduledRuns({ database, now }: ServerContext): Promise<void> {
+function queueScheduledRuns({ database, now, log }: ServerContext): Promise<void> {
   return database.asService(async (sql) => {
     const due = await sql.query<DatabaseAutomation & { activated_at: string | null }>(
       `select * from talvo_mindra.database_automations
@@ -47,11 +47,15 @@ function queueScheduledRuns({ database, now }: ServerContext): Promise<void> {
       [now().toISOString()],
     );
     for (const stored of due) {
-      const next = nextRunAt(normalizeAutomation(stored), new Date(stored.activated_at ?? now()), now());
-      await sql.query('update talvo_mindra.database_automations set next_run_at = $2 where id = $1', [
-        stored.id,
-        next?.toISOString() ?? null,
-      ]);
+      let next: string | null = null;
+      try {
+        next =
+          nextRunAt(normalizeAutomation(stored), new Date(stored.activated_at ?? now()), now())?.toISOString() ?? null;
+      } catch (error) {
+        // This sweep serves every account, so one unreadable schedule must not fail it.
+        log.error('The schedule of an automation cannot be read, and has ended', error);
+      }
+      await sql.query('update talvo_mindra.database_automations set next_run_at = $2 where id = $1', [stored.id, next]);
       await sql.query(
         `insert into talvo_mindra.automation_runs (automation_id, is_scheduled, due_at) values ($1, true, 'epoch')`,
         [stored.id],
@@ -80,10 +84,13 @@ async function finishRun({ database, now, log }: ServerContext, { id, owner }: Q
       );
     });
   } catch (error) {
+    // A run that timed out fails: left at the head of the queue, it would block the database at every sweep.
+    const hasTimedOut = error instanceof TransactionTimeoutError;
     // Nothing is wrong with the automation: the run stays queued for the next sweep.
-    if (error instanceof DatabaseBusyError) throw error;
+    if (error instanceof DiskFullError || (error instanceof DatabaseBusyError && !hasTimedOut)) throw error;
     if (!(error instanceof AutomationError)) log.error('An automation failed', error);
-    const message = error instanceof AutomationError ? error.message : 'The automation could not be carried out';
+    const reason = hasTimedOut ? 'The automation took too long' : 'The automation could not be carried out';
+    const message = error instanceof AutomationError ? error.message : reason;
     await database.asService((sql) =>
       sql.query(
         `update talvo_mindra.automation_runs set status = 'failed', error = $2, finished_at = now()
