@@ -19,6 +19,7 @@ import {
   textBlock,
 } from './blockBuilders';
 import type { EditorBlock, RichTextSpan } from './records';
+import { UNTITLED } from './titles';
 
 /** What the addresses in a text lead to. */
 export interface MarkdownLinks {
@@ -59,10 +60,18 @@ interface Reading {
 export function markdownToBlocks(markdown: string, links: MarkdownLinks = WEB_LINKS): EditorBlock[] {
   const source = isolateAsideTags(markdown);
   const { children } = fromMarkdown(source, SYNTAX);
+  const used = new Set(children.flatMap(referencesIn));
   const definitions = new Map(
-    children.flatMap((node) => (node.type === 'definition' ? [[node.identifier, node.url] as const] : [])),
+    children.flatMap((node) =>
+      node.type === 'definition' && used.has(node.identifier) ? [[node.identifier, node.url] as const] : [],
+    ),
   );
   return readNodes(children, { source, links, definitions }, 0);
+}
+
+function referencesIn(node: RootContent): string[] {
+  if (node.type === 'linkReference' || node.type === 'imageReference') return [node.identifier];
+  return 'children' in node ? node.children.flatMap(referencesIn) : [];
 }
 
 /** Markdown takes the lines after a tag for markup, up to the next empty one. */
@@ -123,9 +132,13 @@ function readNode(node: RootContent, reading: Reading, indent: number): EditorBl
       return [tableBlock(rows, true)];
     }
     case 'definition':
-      // A footnote of one word reads like the address of a link.
-      return node.identifier.startsWith('^')
-        ? [textBlock('paragraph', [{ text: `[${node.label}]: ${node.url}` }])]
+      // A footnote or a remark of one word reads like the address of a link.
+      return node.identifier.startsWith('^') || !reading.definitions.has(node.identifier)
+        ? [
+            textBlock('paragraph', [
+              { text: reading.source.slice(node.position?.start.offset, node.position?.end.offset) },
+            ]),
+          ]
         : [];
     case 'html':
       return readMarkup(node.value, reading, indent);
@@ -141,9 +154,11 @@ export function cellText(spans: readonly RichTextSpan[]): string {
   return spans.map(withAddress).join('').trim();
 }
 
+const PICTURE_ICON = /^\s*<img [^>]*width="40px"[^>]*>/;
+
 /** An icon that is a picture has no place in a callout; all other markup is somebody's text. */
 function readMarkup(markup: string, reading: Reading, indent: number): EditorBlock[] {
-  const icon = /^\s*<img [^>]*width="40px"[^>]*>/.exec(markup)?.[0];
+  const icon = PICTURE_ICON.exec(markup)?.[0];
   if (!icon) return [textBlock('paragraph', [{ text: markup.trim() }])];
   const source = markup.slice(icon.length);
   return readNodes(fromMarkdown(source, SYNTAX).children, { ...reading, source }, indent);
@@ -214,8 +229,11 @@ function readSpans(nodes: readonly PhrasingContent[], reading: Reading, outer: M
         return [{ ...marks, code: true, text: node.value }];
       case 'break':
         return [{ ...marks, text: '\n' }];
-      case 'link':
-        return within(node.children, reading.links.inline(node.url));
+      case 'link': {
+        const linked = reading.links.inline(node.url);
+        if (node.children.length > 0) return within(node.children, linked);
+        return [{ ...marks, ...linked, text: linked.page_id ? UNTITLED : node.url }];
+      }
       case 'linkReference':
         return within(node.children, linkTo(node.identifier));
       case 'image':
@@ -223,6 +241,7 @@ function readSpans(nodes: readonly PhrasingContent[], reading: Reading, outer: M
       case 'imageReference':
         return [{ ...marks, ...linkTo(node.identifier), text: node.alt ?? '' }];
       case 'html':
+        if (PICTURE_ICON.test(node.value)) return [];
         if (node.value !== '<u>' && node.value !== '</u>') {
           return [{ ...marks, text: /^<br\s*\/?>$/.test(node.value) ? '\n' : node.value }];
         }

@@ -53,9 +53,10 @@ async function* convertFiles(folder: string, { attachments, problems }: Conversi
 function readOrReport(item: OutlineItem, conversion: Conversion, rowColumns?: RowColumns): ReadPage {
   try {
     const isView = conversion.plan.databaseOfView.has(item.id);
-    const page = readPage(item, linksOfPage(item, conversion), { isView, rowColumns });
+    const links = linksOfPage(item, conversion);
+    const page = readPage(item, links, { isView, rowColumns });
     if (item.page) conversion.readCount += 1;
-    return page;
+    return { ...page, blocks: [...page.blocks, ...links.filesOfText()] };
   } catch {
     conversion.problems.push(`The page "${item.name}" could not be read.`);
     return unreadablePage(item);

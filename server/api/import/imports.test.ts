@@ -179,6 +179,79 @@ it('makes one database of the views in an HTML export that show the same rows', 
   ]);
 });
 
+it('follows links to oddly named pages, and keeps the files that words link to with their page', async () => {
+  const [home, sharp, cut] = [1, 2, 3].map(exportId);
+  const { named, below, titleOf, bodyOf } = await importArchive(
+    zipOf({
+      [`Export-plan ${home}.md`]: [
+        '# Export-plan',
+        `[C#](Export-plan/C#%20${sharp}.md)`,
+        `[Cut (short)](Export-plan/Cut%20(sh%20${cut}.md)`,
+        '![](Export-plan/Cut%20(sh/a.png)',
+        '- See [this](Export-plan/b.pdf)',
+      ].join('\n\n'),
+      [`Export-plan/C# ${sharp}.md`]: '# C#',
+      [`Export-plan/Cut (sh ${cut}.md`]: '# Cut (short)',
+      'Export-plan/Cut (sh/a.png': PIXEL,
+      'Export-plan/b.pdf': 'b',
+    }),
+  );
+  expect(below(null).map(titleOf)).toEqual(['Export-plan']);
+  expect(bodyOf(named('Export-plan'))).toMatchObject([
+    { properties: { page_id: named('C#').id } },
+    { properties: { page_id: named('Cut (short)').id } },
+    { type: 'image' },
+    { type: 'bulleted-list' },
+    { type: 'file', name: 'b.pdf' },
+  ]);
+});
+
+it('gives siblings that share a folder their own children, and finds titles in any column', async () => {
+  const { named, below, titleOf, bodyOf } = await importArchive(
+    zipOf({
+      [`Same ${exportId(1)}.md`]: '# Childless',
+      [`Same ${exportId(2)}.md`]: `# Parent\n\n[Child](Same/Child%20${exportId(3)}.md)`,
+      [`Same/Child ${exportId(3)}.md`]: '# Child',
+      [`List ${exportId(4)}.csv`]: 'Name,Cost\nApple,1',
+      [`List ${exportId(5)}.csv`]: 'Name,Size\nPear,2',
+      [`List/Apple ${exportId(6)}.md`]: '# Apple\n\nCost: 1\n\nRed.',
+      [`Moved ${exportId(7)}.csv`]: 'Cost,Name\n3,Plum',
+      [`Moved/Plum ${exportId(8)}.md`]: '# Plum\n\nCost: 3\n\nBlue.',
+    }),
+  );
+  expect(below(named('Parent')).map(titleOf)).toEqual(['Child']);
+  expect(below(named('Moved')).map(titleOf)).toEqual(['Plum']);
+  for (const [title, cost, text] of [
+    ['Apple', 1, 'Red.'],
+    ['Plum', 3, 'Blue.'],
+  ] as const) {
+    expect(named(title).properties.imported_1).toBe(cost);
+    expect(bodyOf(named(title))).toMatchObject([{ children: [{ text }] }]);
+  }
+});
+
+it('keeps cells of several lines, links without words and remarks in brackets, and drops the markup of icons', async () => {
+  const text = [
+    '| a | b |\n| --- | --- |\n| one\n\ntwo | three |\n| x | y |',
+    '[](https://example.com/a)',
+    '[Note]: remember',
+    '<aside>\n<img src="/icons/a.svg" alt="a" width="40px" /> Mind this\n\n</aside>',
+  ].join('\n\n');
+  const { named, bodyOf } = await importArchive(zipOf(page(1, text)));
+  expect(bodyOf(named('Page 1'))).toMatchObject([
+    {
+      rows: [
+        ['a', 'b'],
+        ['one\n\ntwo', 'three'],
+        ['x', 'y'],
+      ],
+    },
+    { children: [{ text: 'https://example.com/a', href: 'https://example.com/a' }] },
+    { children: [{ text: '[Note]: remember' }] },
+    { type: 'callout', children: [{ text: 'Mind this' }] },
+  ]);
+});
+
 const page = (number: number, text: string): Files => ({
   [`Page ${number} ${exportId(number)}.md`]: `# Page ${number}\n\n${text}`,
 });

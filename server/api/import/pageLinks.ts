@@ -13,6 +13,9 @@ export interface PageLinks extends MarkdownLinks {
   /** The stored address of a picture of the archive; an outside one as it is. */
   picture(href: string): string | null;
   nameOf(href: string): string;
+  isInArchive(href: string): boolean;
+  /** Words cannot link to a stored file, so the files that they named are shown below the text. */
+  filesOfText(): EditorBlock[];
 }
 
 export interface LinkTargets {
@@ -34,6 +37,7 @@ export function attachmentBlock({ url, name, mimeType, entry }: Attachment, labe
 /** What the links of one page lead to. Pages are found by their ids, files by their paths. */
 export function linksOfPage(item: OutlineItem, { plan, attachments, idOf }: LinkTargets): PageLinks {
   const placedDatabases = new Set<string>();
+  const [namedFiles, shownFiles] = [new Set<Attachment>(), new Set<Attachment>()];
   const findFile = (href: string) => attachments.find(href, item.folder);
   const findPage = (href: string) => {
     const id = linkedId(href) ?? '';
@@ -60,13 +64,18 @@ export function linksOfPage(item: OutlineItem, { plan, attachments, idOf }: Link
     database,
     picture,
     nameOf: (href) => posix.basename(linkedPath(href, '')),
+    isInArchive: (href) => Boolean(findPage(href) ?? findFile(href)),
+    filesOfText: () => [...namedFiles].filter((file) => !shownFiles.has(file)).map((file) => attachmentBlock(file)),
     inline(href) {
+      const file = findFile(href);
+      if (file) namedFiles.add(file);
       const pageId = findPage(href);
       if (pageId) return { href: buildPagePath(idOf(pageId)), page_id: idOf(pageId) };
       return isSafeLink(href) ? { href } : {};
     },
     standalone(href, text) {
       const file = findFile(href);
+      if (file) shownFiles.add(file);
       // A file's own name can have lost letters that the link's text still has.
       if (file) return attachmentBlock(file, /^[^/]+\.\w+$/.test(text) ? text : file.name);
       const pageId = findPage(href);
@@ -80,6 +89,7 @@ export function linksOfPage(item: OutlineItem, { plan, attachments, idOf }: Link
     },
     image(href, alt) {
       const file = findFile(href);
+      if (file) shownFiles.add(file);
       // Without a caption, the exporter writes the file's name or path.
       const caption = alt === href || alt === file?.name || findFile(alt) ? '' : alt;
       if (file) return { ...attachmentBlock(file), children: [{ text: caption }] };

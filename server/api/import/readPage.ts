@@ -7,6 +7,7 @@ import { readBlocks } from './html/htmlBlocks';
 import { type RowColumns, splitMarkdownPage } from './markdownPage';
 import { isHtml, readText } from './pageFiles';
 import type { PageLinks } from './pageLinks';
+import { repairMarkdown } from './repairMarkdown';
 
 export interface ReadPage {
   title: string;
@@ -50,7 +51,10 @@ export function readPage(item: OutlineItem, links: PageLinks, { isView, rowColum
   if (isHtml(item.page)) return readHtmlPage(text, item, links, !isView);
   const { title, body } = splitMarkdownPage(text, item.folder, rowColumns);
   if (isView) return { title: title ?? item.name, description: body.trim(), blocks: [] };
-  return { title: title ?? item.name, blocks: body.trim() === '' ? [] : markdownToBlocks(body, links) };
+  return {
+    title: title ?? item.name,
+    blocks: body.trim() === '' ? [] : markdownToBlocks(repairMarkdown(body, links.isInArchive), links),
+  };
 }
 
 /** It keeps its place, so that the pages below it keep theirs. */

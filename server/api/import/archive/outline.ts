@@ -1,5 +1,6 @@
 /** What the names in an export say: which file is a page or a database, and what lies below what. */
 import { posix } from 'node:path';
+import { findOwners } from './sharedFolders';
 import { ArchiveError, type ZipEntry } from './zip';
 
 /** A page, a database or a row's page. Ids are those of the export: 32 hex digits. */
@@ -28,9 +29,11 @@ const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/
 function sortEntries(entries: readonly ZipEntry[]): Outline {
   const items = new Map<string, OutlineItem>();
   const attachments = new Map<string, ZipEntry>();
+  const topNames = new Set(entries.flatMap(({ path }) => (path.includes('/') ? [] : (DOCUMENT.exec(path)?.[1] ?? []))));
+  const isOfPage = (folder: string) => topNames.has(folder.replace(/(?: [0-9a-f]{32}| \w{4}-\w{4})?\/$/, ''));
   for (const entry of entries) {
-    // Each part of an export has a top folder of its own.
-    const path = entry.path.replace(EXPORT_FOLDER, '');
+    // Each part of an export has a top folder of its own, but a page can be named like one.
+    const path = entry.path.replace(EXPORT_FOLDER, (folder) => (isOfPage(folder) ? folder : ''));
     const [, name = '', id, isWhole, extension] = DOCUMENT.exec(posix.basename(path)) ?? [];
     if (!id) {
       if (path !== 'index.html') attachments.set(path, entry);
@@ -64,11 +67,18 @@ function findParents(items: Map<string, OutlineItem>): void {
   const top = sharedFolder(items.values());
   const usedFolders = new Set([...items.values()].map(({ folder }) => folder));
   const owners = new Map<string, OutlineItem>();
+  const claims = new Map<string, OutlineItem[]>();
   for (const item of items.values()) {
     const paths = folderNames(item).map((name) => posix.join(item.folder, name));
     const own = paths.slice(0, usedFolders.has(paths[0] ?? '') ? 1 : undefined);
+    for (const path of new Set(own.filter((folder) => usedFolders.has(folder)))) {
+      if (!claims.get(path)?.push(item)) claims.set(path, [item]);
+    }
     for (const path of own) if (!owners.has(path) || item.csv) owners.set(path, item);
   }
+  const shared = new Map(
+    [...claims].filter(([, siblings]) => siblings.length > 1).map(([path, siblings]) => [path, findOwners(siblings)]),
+  );
 
   const ownerOf = (folder: string): string | null => {
     if (folder === top || folder === '') return null;
@@ -83,7 +93,7 @@ function findParents(items: Map<string, OutlineItem>): void {
     return made.id;
   };
   // Items added on the way are visited too.
-  for (const item of items.values()) item.parentId = ownerOf(item.folder);
+  for (const item of items.values()) item.parentId = shared.get(item.folder)?.(item)?.id ?? ownerOf(item.folder);
 }
 
 export function readOutline(entries: readonly ZipEntry[]): Outline {
@@ -98,7 +108,8 @@ export function readOutline(entries: readonly ZipEntry[]): Outline {
 
 /** The id of the export's page that an address names, wherever it says that the page lies. */
 export function linkedId(href: string): string | null {
-  const path = href.replace(/[?#].*$/s, '');
+  // A file's name can hold "#" and "?", which exporters do not encode.
+  const path = /^.*?[0-9a-f]{32}(?:_all)?\.(?:md|html|csv)(?=$|[?#])/s.exec(href)?.[0] ?? href.replace(/[?#].*$/s, '');
   const isOutside = /^[a-z][a-z0-9+.-]*:/i.test(path) && !/^https?:\/\/[^/]*\bnotion\.(?:so|site|com)\//i.test(path);
   return isOutside ? null : (/([0-9a-f]{32})(?:_all)?(?:\.(?:md|html|csv))?$/.exec(path)?.[1] ?? null);
 }

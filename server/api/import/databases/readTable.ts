@@ -45,7 +45,9 @@ export function readTable(
   const shown = plan.databases.get(item.id) ?? [];
   const csvText = item.csv && readTextOrNull(item.csv);
   if (csvText === null) report('its table could not be read');
-  const csv = csvText ? readCsvTable(csvText, item.folder) : undefined;
+  const children = plan.childrenOf.get(item.id) ?? [];
+  const pageNames = children.map(({ name }) => name);
+  const csv = csvText ? readCsvTable(csvText, item.folder, pageNames) : undefined;
   if (csv?.isMalformed) report('its table has misplaced quotes, so some values may be in the wrong cell');
   const table: Table = { titleName: (shown[0] ?? csv)?.titleName ?? 'Name', columns: new Map(), rows: [] };
   for (const { columns } of [...shown, ...(csv ? [csv] : [])]) addColumns(table, columns);
@@ -60,7 +62,7 @@ export function readTable(
   for (const { rows } of shown) for (const row of rows) if (isOwn(row.id)) add(row);
   const rowColumns = rowColumnsOf(csv ?? table);
   let hasHtml = shown.length > 0;
-  for (const child of plan.childrenOf.get(item.id) ?? []) {
+  for (const child of children) {
     if (!isOwn(child.id)) continue;
     hasHtml ||= child.page !== undefined && isHtml(child.page);
     add(readRowPage(child, table, rowColumns));
