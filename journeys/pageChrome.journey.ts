@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
 import type { PageRecord } from '../src/shared/records';
 import { expect, type Person, test } from './fixtures';
+import { createTable } from './testData';
 
 /* What stands around a page's text: cover, icon, properties, templates, backlinks, export. */
 
@@ -113,6 +114,16 @@ test('a mention shows as a backlink for as long as its text is there', async ({ 
   for (let key = 0; key < 4; key += 1) await page.keyboard.press('Backspace');
   await openGarden();
   await expect.poll(() => person.api(`/v1/mentions/page/${id}`)).toHaveLength(0);
+});
+
+test("a property that is added in a database's panel becomes a column of its table", async ({ page, person }) => {
+  const { id } = await createTable(person, 'Guests', 1);
+  await page.goto(`/files/editor/${id}`);
+  await expect(page.getByText('Row 1')).toBeVisible();
+  await chooseInMenu(page, 'Show properties');
+  await page.getByRole('button', { name: 'Add page property' }).click();
+  await page.getByRole('menuitem', { name: 'Email', exact: true }).click();
+  await expect(page.getByRole('columnheader', { name: /Email/ })).toBeVisible();
 });
 
 test('a page keeps properties of its own, and is exported with what was just typed', async ({ page, person }) => {

@@ -75,6 +75,8 @@ export interface PropertyActions {
   updatePropertyConfig(propertyId: string, config: JsonRecord): Promise<void>;
   reorderSchemaProperties(movedId: string, targetId: string): Promise<void>;
   moveProperty(propertyId: string, direction: 'up' | 'down'): Promise<void>;
+  /** Adds a new property to the columns of the current view. */
+  showProperty(propertyId: string): Promise<void>;
   toggleProperty(propertyId: string): Promise<void>;
   showAllProperties(): Promise<void>;
   hideAllProperties(): Promise<void>;

@@ -112,6 +112,7 @@ export function createSession(
           ...context,
           refreshRows: queries.refreshLoadedRows,
           reloadSettings: () => void Promise.all([loader.reloadProperties(), viewList.refresh()]),
+          showProperty: actions.showProperty,
         }),
         showUnsavedCells(rows),
         follow(),

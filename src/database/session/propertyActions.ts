@@ -136,6 +136,7 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
   }
 
   const actions: PropertyActions = {
+    showProperty,
     addPropertyFromMenu(type, name, config) {
       panels.setState({ isAddPropertyMenuOpen: false });
       if (NEEDS_DIALOG.has(type) && !config) {

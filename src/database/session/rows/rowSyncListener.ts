@@ -26,6 +26,7 @@ export function listenToRowSync({
   views,
   refreshRows,
   reloadSettings,
+  showProperty,
 }: {
   databaseId: string;
   host: HostStore;
@@ -34,6 +35,7 @@ export function listenToRowSync({
   views: ViewStore;
   refreshRows: () => Promise<void>;
   reloadSettings: () => void;
+  showProperty: (propertyId: string) => Promise<void>;
 }): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let burstTimer: ReturnType<typeof setTimeout> | undefined;
@@ -75,6 +77,7 @@ export function listenToRowSync({
     const properties = [...schema.getState().properties];
     const changed = applySchemaSyncEvent(properties, detail, databaseId);
     if (changed !== properties) schema.setProperties(changed);
+    if (detail.type === 'schema-property-added') void showProperty(detail.property.property_id);
     if (detail.type === 'row-inserted') onRowInserted(detail);
     else applyToRows(detail);
     if (detail.type === 'database-updated') {
