@@ -94,6 +94,24 @@ it('names the pages that mention a page or link to it, to those who may read the
   expect(await rows(ben.client.rpc('get_backlinks', { target_page_id: 'target' }))).toEqual([]);
 });
 
+it('offers nothing below a page in the trash as a backlink or as a database to relate to', async () => {
+  await addBlocks([
+    { id: 'kept', type: 'page' },
+    { id: 'attic', type: 'page' },
+    { id: 'box', type: 'page', parent_id: 'attic' },
+    { id: 'inventory', type: 'database', parent_id: 'box' },
+    { id: 'label', type: 'page_link', parent_id: 'box', properties: { page_id: 'kept' } },
+  ]);
+  const offered = async () => [
+    await rows(anna.client.rpc('get_backlinks', { target_page_id: 'kept' })),
+    await rows(anna.client.from('live_pages').select('id').eq('id', 'inventory')),
+  ];
+  expect(await offered()).toMatchObject([[{ source_page_id: 'box' }], [{ id: 'inventory' }]]);
+  expect(await rows(ben.client.from('live_pages').select('id').eq('id', 'inventory'))).toEqual([]);
+  await rows(anna.client.from('blocks').update({ in_trash: true }).eq('id', 'attic').select('id'));
+  expect(await offered()).toEqual([[], []]);
+});
+
 it('brings changes of a synced block to its copies, which stay copies', async () => {
   await addBlocks([
     { id: 'page', type: 'page' },

@@ -7,12 +7,12 @@ let services: Awaited<ReturnType<typeof load>>;
 let pageId: string;
 
 async function load() {
-  const [{ blockWriter }, { BlockService }, { PageService }] = await Promise.all([
+  const [{ blockWriter, finishBlockChanges }, { BlockService }, { PageService }] = await Promise.all([
     import('./blockWriter'),
     import('../blocks/BlockService'),
     import('../pages/PageService'),
   ]);
-  return { ...blockWriter, BlockService, PageService };
+  return { ...blockWriter, finishBlockChanges, BlockService, PageService };
 }
 
 beforeAll(async () => {
@@ -55,6 +55,16 @@ describe('blockWriter', () => {
     const payload = { type: 'quote', properties: properties('still here') };
     await services.write([{ blockId, operation: 'update', payload }], pageId);
     expect(await services.BlockService.getBlock(blockId)).toMatchObject({ parent_id: pageId, ...payload });
+  });
+
+  it('writes and removes row by row when the server did not take the blocks along with the page', async () => {
+    const [added, gone] = [newBlock('added'), newBlock('gone')];
+    await services.write([gone], pageId);
+    await services.finishBlockChanges({ written: [added], removed: [gone.blockId] }, pageId, { id: pageId });
+    const stored = await workspace.server.context.database.asService((sql) =>
+      sql.query('select id from talvo_mindra.blocks where parent_id = $1', [pageId]),
+    );
+    expect(stored).toEqual([{ id: added.blockId }]);
   });
 
   it('keeps a stored icon that an edit does not mention', async () => {

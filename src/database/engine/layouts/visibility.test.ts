@@ -36,6 +36,14 @@ describe('visible properties', () => {
 });
 
 describe('the list of properties', () => {
+  it('keeps a leading title first, whichever column is dropped on the other', () => {
+    const titled = [property('name', 'title'), property('a', 'text'), property('b', 'number')];
+    const order = (moved: string, target: string) =>
+      reorderProperties(titled, moved, target).map(({ property_id }) => property_id);
+    expect(order('b', 'name')).toEqual(['name', 'b', 'a']);
+    expect(order('name', 'b')).toEqual(['name', 'a', 'b']);
+  });
+
   it('is searched, reordered and walked', () => {
     expect(filterPropertiesByQuery(schema, ' NUMB ').map(({ property_id }) => property_id)).toEqual(['b']);
     const moved = reorderProperties(schema, 'b', 'a');

@@ -29,11 +29,7 @@ function place(): string {
   return `${row} ${cell?.dataset.propertyId}${text}`;
 }
 
-it('leads through the cells by keys, which stay in a text for as long as they mean something there', async () => {
-  const rows = makeRows(3).map((row) =>
-    row.id === 'row-2' ? { ...row, properties: { ...row.properties, note: 'one\ntwo' } } : row,
-  );
-  const server = new FakeServer(rows, SCHEMA);
+async function showTable(server: FakeServer) {
   const { session, start, stop } = server.open();
   await act(async () => {
     start();
@@ -44,6 +40,15 @@ it('leads through the cells by keys, which stay in a text for as long as they me
       <DatabaseTable />
     </DatabaseSessionContext>,
   );
+  return { session, stop };
+}
+
+it('leads through the cells by keys, which stay in a text for as long as they mean something there', async () => {
+  const rows = makeRows(3).map((row) =>
+    row.id === 'row-2' ? { ...row, properties: { ...row.properties, note: 'one\ntwo' } } : row,
+  );
+  const server = new FakeServer(rows, SCHEMA);
+  const { session, stop } = await showTable(server);
   act(() => session.actions.moveTo({ rowId: 'row-1', propertyId: 'amount' }));
   const steps = [
     ['{ArrowRight}', 'row-1 due'],
@@ -66,5 +71,15 @@ it('leads through the cells by keys, which stay in a text for as long as they me
       { rowId: 'row-1', propertyId: 'amount', value: 7 },
     ]),
   );
+  stop();
+});
+
+it('leads past a collapsed group', async () => {
+  const groups = [{ id: 'g', property_id: 'note', property_type: 'text', direction: 'asc' }] as const;
+  const view = { query: { filter: [], sorts: [], groups: [...groups] }, format: { collapsed_group_keys: ['Note 1'] } };
+  const { session, stop } = await showTable(new FakeServer(makeRows(3), SCHEMA, view));
+  act(() => session.actions.moveTo({ rowId: 'row-0', propertyId: 'amount' }));
+  await userEvent.keyboard('{ArrowDown}');
+  expect(place()).toBe('row-2 amount "2"');
   stop();
 });
