@@ -27,7 +27,12 @@ function findPostgres() {
 function ensurePostgres() {
   if (findPostgres() || !canInstall()) return findPostgres();
   console.log('Installing PostgreSQL for the tests ...');
-  installDebianPackages(['postgresql']);
+  try {
+    installDebianPackages(['postgresql']);
+  } catch (error) {
+    // In a container, starting Debian's own cluster can fail after the programs are in place.
+    console.error(`The installation did not finish: ${error.message}`);
+  }
   return findPostgres();
 }
 
