@@ -1,6 +1,6 @@
-import { randomUUID } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { generateUuid } from '../src/shared/ids';
 import type { Log } from './log';
 
 export interface Email {
@@ -41,7 +41,7 @@ export function createMailFolder(dataDir: string, log: Log, now: () => Date): Ma
     async send(email) {
       const { to, subject, link } = email;
       await mkdir(folder, { recursive: true, mode: 0o700 });
-      const name = `${now().toISOString().replace(/[:.]/g, '-')}-${randomUUID().slice(0, 8)}.txt`;
+      const name = `${now().toISOString().replace(/[:.]/g, '-')}-${generateUuid().slice(0, 8)}.txt`;
       await writeFile(join(folder, name), `To: ${to}\nSubject: ${subject}\n\n${bodyOf(email)}`, { mode: 0o600 });
       log.info(`Mail for ${to}: ${subject}${link ? `\n  ${link}` : ''}`);
     },

@@ -17,7 +17,7 @@ try {
     clientDir: join(dirname(fileURLToPath(import.meta.url)), '../client'),
     settings: process.env,
   });
-  // A request that failed unnoticed is no reason to leave everybody without their workspace.
+  // An unhandled rejection in one request must not take the server down.
   process.on('unhandledRejection', (error) => console.error('Something failed unnoticed', error));
   let stopping = false;
   const stop = async () => {

@@ -38,7 +38,7 @@ export interface ServerOptions {
   now?: () => Date;
   /** A database folder to copy instead of making a new one. */
   preparedDatabase?: string;
-  /** Stands in for the disk's own figure. */
+  /** Replaces the real free-space reading, for tests. */
   freeBytes?: () => number;
 }
 
@@ -90,7 +90,7 @@ async function open(options: ServerOptions, opened: (close: () => unknown) => vo
     if (listener) return void listener(request, response);
     response.writeHead(503, { 'Retry-After': '1', 'Content-Type': 'text/plain' }).end('TalvoMindra is starting.');
   });
-  // Long recordings take their time to arrive.
+  // Uploads of long recordings need a generous timeout.
   server.requestTimeout = 0;
   server.keepAliveTimeout = 65_000;
   const port = await listen(server, options.port, host);

@@ -8,7 +8,7 @@ export interface Sessions {
   closed(sessionIds: Iterable<string>): void;
 }
 
-/** How long the database's word on a session is trusted. */
+/** How long a session lookup is cached. */
 const CACHE_MS = 750;
 
 export function createSessions(tokens: Tokens, database: Database): Sessions {

@@ -6,7 +6,7 @@ import { bearerToken, setBodyLimit, USER_LIMIT } from '../http/body';
 import { refusalFor } from '../http/refusal';
 import { authenticate, isClosedToApiKeys } from './authenticate';
 
-/** A refusal that the person in front of the screen may read. */
+/** An error whose message is safe to show to the user. */
 export class ApiFailure extends Error {
   override name = 'ApiFailure';
   constructor(

@@ -10,7 +10,7 @@ export const durableStart = [
 ];
 
 interface OpenFile {
-  /** The file's number at the system. */
+  /** The operating system's file descriptor. */
   nfd?: number;
 }
 

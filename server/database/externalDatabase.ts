@@ -41,7 +41,7 @@ class ExternalDatabase extends PooledDatabase {
   }
 
   protected begin(): string {
-    // The deadline here comes first. These end the work and its locks when this process hangs or is gone.
+    // Our own deadline fires first. These timeouts release the locks if this process hangs or dies.
     const limit = this.timeoutMs + 1000;
     return `begin isolation level read committed; set local statement_timeout = ${limit};
       set local idle_in_transaction_session_timeout = ${limit}`;

@@ -20,7 +20,7 @@ export interface UploadedFile {
   name: string;
   type: string;
   size: number;
-  /** Where it lies until the work ends. */
+  /** Its temporary path, valid until the handler returns. */
   path: string;
 }
 

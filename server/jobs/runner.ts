@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto';
+import { generateUuid } from '../../src/shared/ids';
 import type { JsonRecord } from '../../src/shared/records';
 import type { ServerContext } from '../context';
 import { lock, type Sql } from '../database/database';
@@ -25,7 +25,7 @@ interface ClaimedRun {
 /** Runs the queued jobs. Any number of processes may do so: each run is claimed in the database by one of them. */
 export async function startJobs(context: ServerContext, jobs: readonly Job[]): Promise<JobRunner> {
   const { database, log, now } = context;
-  const runnerId = randomUUID();
+  const runnerId = generateUuid();
   const closing = new AbortController();
   const running = new Map<number, { job: Job; done: Promise<void> }>();
   let polling = Promise.resolve();
@@ -119,7 +119,7 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
       if (attempts > maxAttempts) throw new Error('The server stopped while this was running.');
       await job.run(context, { payload, attempt: attempts, signal: closing.signal });
     } catch (error) {
-      // Being stopped is no failed try.
+      // A shutdown does not count as a failed attempt.
       if (closing.signal.aborted) return release(run, attempts - 1, 0);
       log.error(`The job ${job.name} failed (try ${attempts})`, error);
       if (attempts < maxAttempts) return release(run, attempts, FIRST_RETRY_MS * 2 ** (attempts - 1));

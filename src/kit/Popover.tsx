@@ -11,7 +11,7 @@ import {
 } from 'react';
 import { cx } from './cx';
 import { Floating, Portal } from './Floating';
-import { containPresses, focusNeighbour, isTouchFirst, leavesByTab, tabStopsOf } from './keys';
+import { containPresses, focusNeighbor, isTouchFirst, leavesByTab, tabStopsOf } from './keys';
 import type { PlacementOptions } from './placePopover';
 import styles from './popup.module.css';
 import { type Anchor, anchorElement } from './useAnchoredPlacement';
@@ -54,7 +54,7 @@ function moveBetweenChoices(event: KeyboardEvent<HTMLElement>): void {
   if (choices.length === 0 || (isField && !isOneLine)) return;
   if (key === 'ArrowDown' || key === 'ArrowUp') {
     event.preventDefault();
-    focusNeighbour(choices, key === 'ArrowDown' ? 1 : -1, { wrap: true });
+    focusNeighbor(choices, key === 'ArrowDown' ? 1 : -1, { wrap: true });
   } else if (!isField && (key === 'Home' || key === 'End')) {
     event.preventDefault();
     choices.at(key === 'Home' ? 0 : -1)?.focus();

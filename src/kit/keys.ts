@@ -35,7 +35,7 @@ export function leavesByTab(event: KeyboardEvent<HTMLElement>): boolean {
 }
 
 /** Moves the focus along a list of elements; gives false at its ends unless it goes round. */
-export function focusNeighbour(elements: readonly HTMLElement[], step: 1 | -1, { wrap = false } = {}): boolean {
+export function focusNeighbor(elements: readonly HTMLElement[], step: 1 | -1, { wrap = false } = {}): boolean {
   const index = [...elements].findIndex((element) => element.contains(document.activeElement));
   const next = index < 0 ? (step > 0 ? 0 : elements.length - 1) : index + step;
   const target = wrap ? elements.at(next % elements.length) : next < 0 ? undefined : elements[next];

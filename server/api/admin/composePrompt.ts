@@ -4,7 +4,7 @@ import { type PromptOverrides, presetsOf, textOrEmpty } from '../../../src/share
 const DEFAULT_BASE = 'You are a careful writing assistant. Use only what the message says, and invent no facts.';
 
 interface PromptRoute {
-  /** Stands where the operators have written no text for the route. */
+  /** The default for a route whose prompt the operators have not written. */
   task: string;
   details(params: JsonRecord, overrides: PromptOverrides): string[];
 }

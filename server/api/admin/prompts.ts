@@ -13,7 +13,7 @@ import { isOperator, OPERATORS_ONLY } from '../../operators';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { composePrompt } from './composePrompt';
 
-/** There is one set, so that two first saves meet in one row. */
+/** A fixed id, so that two concurrent first saves upsert the same row. */
 const RECORD_ID = 'prompt-overrides';
 
 interface StoredOverrides {

@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto';
+import { generateUuid } from '../../../src/shared/ids';
 import { storableText } from '../../../src/shared/storableJson';
 import { removeObjects, saveObject } from '../../backend/storage/objects';
 import type { ServerContext } from '../../context';
@@ -37,7 +37,7 @@ export async function removeMindraFiles(context: ServerContext, caller: Caller, 
 
 export async function addMindraFile(context: ServerContext, caller: Caller, mindraId: string, file: UploadedFile) {
   const query = (text: string, params: unknown[]) => context.database.asUser(caller, (sql) => sql.query(text, params));
-  const id = randomUUID();
+  const id = generateUuid();
   const path = `${caller.userId}/mindras/${id}`;
   const passages = await readPassages(context, file);
   await saveObject(context, caller, BUCKET, path, {

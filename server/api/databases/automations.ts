@@ -18,7 +18,7 @@ const COLUMNS = `id, database_id, name, description, status, trigger_match, scop
   metadata, further, execution_enabled, next_run_at, created_at, updated_at`;
 const KNOWN = new Set(COLUMNS.split(/,\s*/));
 
-/** What a newer client stores besides comes back as it was sent. */
+/** Unknown fields from a newer client are returned as they were sent. */
 function toAutomation({ further, ...automation }: StoredAutomation): JsonRecord {
   return { ...further, ...automation };
 }

@@ -1,7 +1,7 @@
-import { randomUUID } from 'node:crypto';
 import { normalizeBlockContent } from '../../../src/shared/blockContent';
 import { chunksOf } from '../../../src/shared/chunks';
 import { copyBlocks } from '../../../src/shared/copyBlocks';
+import { generateUuid } from '../../../src/shared/ids';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import { mergePageChildrenIntoContent } from '../../../src/shared/pageRecords';
 import type { BlockRecord, EditorBlock, JsonRecord } from '../../../src/shared/records';
@@ -119,7 +119,7 @@ async function copyRows(sql: Sql, from: string, to: string, made: Set<string>): 
     const { content } = mergePageChildrenIntoContent(toPage(row), row.parts);
     const blocks = copyBlocks(normalizeBlockContent(content, { recoverImages: false }));
     const record = {
-      id: randomUUID(),
+      id: generateUuid(),
       position: (index + 1) * 10,
       icon: row.icon,
       properties: withoutOwnMarks(row.properties),

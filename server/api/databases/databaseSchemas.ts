@@ -126,7 +126,7 @@ async function createProperty(sql: Sql, body: JsonRecord) {
     ],
   );
   if (created) return { schema: created, related_database_ids: await syncRelationProperty(sql, created) };
-  // Several windows add the same system properties at once: the first one counts.
+  // Several windows may add the same system properties at once; the first insert wins.
   const [schema] = await sql.query<StoredProperty>(
     `select ${PROPERTY_COLUMNS} from talvo_mindra.database_schemas where database_id = $1 and property_id = $2`,
     [databaseId, id],

@@ -214,7 +214,7 @@ async function renameReverse(sql: Sql, property: StoredProperty, relation: Relat
   return true;
 }
 
-/** Lets the two sides of a relation go their own ways, so that removing one's links leaves the other's alone. */
+/** Unpairs the two sides of a relation, so that removing one's links leaves the other's alone. */
 async function disconnect(sql: Sql, relation: Relation): Promise<StoredProperty | undefined> {
   if (!relation.to_property_id) return undefined;
   await sql.query(

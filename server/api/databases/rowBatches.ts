@@ -2,6 +2,7 @@ import { Hono } from 'hono';
 import { createUniqueIdNumbering } from '../../../src/database/engine/rows/rows';
 import { withNewIds } from '../../../src/shared/copyBlocks';
 import type { DatabaseRow, RowProperties } from '../../../src/shared/databaseTypes';
+import { generateUuid } from '../../../src/shared/ids';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
@@ -49,7 +50,7 @@ export async function createRows(
   const records = rows.map((values, place) => {
     const renamed = new Map<string, string>();
     const content = template ? JSON.stringify(withNewIds(template.blocks, renamed)) : '[]';
-    return { id: crypto.randomUUID(), place, properties: number({ ...base, ...values }), content, renamed };
+    return { id: generateUuid(), place, properties: number({ ...base, ...values }), content, renamed };
   });
   // Rows without a position are listed by their creation time, so each needs one of its own.
   await sql.query(

@@ -12,7 +12,7 @@ import { compileRowSearch } from './rowSearch';
 
 type RowTest = (row: DatabaseRow) => boolean;
 
-/** What a client asks of a database, apart from paging. */
+/** A parsed row query, without its paging. */
 export interface RowQuery {
   search: string;
   filters: unknown;
@@ -105,7 +105,7 @@ export function readCursor(text: unknown): Cursor | null {
 }
 
 interface CachedResult {
-  /** Who asked what. */
+  /** The user, database and query that the result belongs to. */
   query: unknown;
   rowIds: string[];
 }

@@ -4,7 +4,7 @@ import { compileAccessor, formatUniqueIdValue } from '../../../src/database/engi
 import type { DatabaseRow, PropertyValue, SchemaProperty, TimeContext } from '../../../src/shared/databaseTypes';
 import { isRecord } from '../../../src/shared/objects';
 
-/** By these a record shows itself; its ids, addresses and settings are nothing that people look for. */
+/** The keys that hold a record's visible text. Ids, URLs and settings are not searched. */
 const SHOWN_KEYS = ['plain_text', 'name', 'email', 'address', 'title'];
 
 function shownText(value: PropertyValue): string {

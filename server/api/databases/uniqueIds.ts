@@ -10,13 +10,13 @@ const listUniqueIds = (sql: Sql, databaseId: string) =>
     [databaseId],
   );
 
-/** Two rows never share a unique id: whoever shows the new row gives it the next one. */
+/** Unique ids are not copied: the client that shows the new row assigns the next one. */
 export async function withoutUniqueIds(sql: Sql, databaseId: string, properties: JsonRecord): Promise<JsonRecord> {
   const ids = new Set((await listUniqueIds(sql, databaseId)).map(({ id }) => id));
   return Object.fromEntries(Object.entries(properties).filter(([key]) => !ids.has(key)));
 }
 
-/** Two windows may have counted on from the same row: the later one's new row gets the next free number instead. */
+/** Two windows may pick the same next number; the later row gets the next free one instead. */
 export async function withFreeUniqueIds(sql: Sql, databaseId: string, properties: JsonRecord): Promise<JsonRecord> {
   const free = { ...properties };
   for (const { id, config } of await listUniqueIds(sql, databaseId)) {

@@ -14,7 +14,7 @@ export interface Run {
   href?: string;
 }
 
-/** What a page says, part by part, without the forms in which blocks store it. Each format writes these parts. */
+/** A page's content as a list of parts, independent of how blocks store it. Each export format renders these. */
 export type Part =
   | { kind: 'heading'; level: 1 | 2 | 3; runs: Run[] }
   | { kind: 'text'; runs: Run[] }

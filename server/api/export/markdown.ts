@@ -3,7 +3,7 @@ import type { Part, Run } from './document';
 /** Characters that would begin a mark inside a line. */
 const escapeText = (text: string) => text.replace(/[\\`*_[\]<>~|]/g, '\\$&');
 
-/** Marks touch their text: blanks at its ends stay outside of them. */
+/** Markdown needs its markers next to the text, so leading and trailing spaces go outside them. */
 function wrap(text: string, mark: string): string {
   const [, before = '', inner = '', after = ''] = text.match(/^(\s*)([\s\S]*?)(\s*)$/) ?? [];
   return inner === '' ? text : `${before}${mark}${inner}${mark}${after}`;

@@ -110,7 +110,7 @@ class Exporter {
     const { pages } = this;
     const format = this.#formatOf(page);
     if (format === 'csv') {
-      // The mark at the start tells spreadsheets that the text is Unicode.
+      // The byte order mark tells spreadsheets that the text is UTF-8.
       return Buffer.from(`\ufeff${buildCsvExport(pages.rowsOf(page.id), pages.schemaOf(page.id))}`);
     }
     const folder = posix.dirname(paths?.get(page.id) ?? '');
@@ -150,7 +150,7 @@ class Exporter {
     return Buffer.from(format === 'html' ? toHtml(title, shown) : toMarkdown(title, shown));
   }
 
-  /** The values of a row stand above its text. */
+  /** A row's property values are printed above its body. */
   #propertyParts(page: BlockRecord): Part[] {
     if (page.type !== 'database_row' || !page.database_id) return [];
     const schema = this.pages.schemaOf(page.database_id).filter((property) => property.property_type !== 'title');

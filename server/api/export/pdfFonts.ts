@@ -26,7 +26,7 @@ function hasGlyph(face: Face, character: string): boolean {
   return code < 0x80 || ('hasGlyphForCodePoint' in font && font.hasGlyphForCodePoint(code));
 }
 
-/** The text in stretches, each in the wanted face where that has its letters, else in one that has. */
+/** Splits a text into runs by font: the wanted face where it has the glyphs, else a fallback. */
 export function splitByFace(text: string, wanted: Face): Array<{ face: Face; text: string }> {
   const stretches: Array<{ face: Face; text: string }> = [];
   for (const character of text) {

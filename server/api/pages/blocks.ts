@@ -24,7 +24,7 @@ export function blocks(context: ServerContext): Hono<ApiEnv> {
   return api;
 }
 
-/** Stores a whole record under the id that its maker gave it. A record that is stored already counts as created. */
+/** Inserts a record under the client's id. Idempotent: an existing record counts as created. */
 export async function createBlock(sql: Sql, record: JsonRecord): Promise<BlockRecord> {
   const id = nonEmptyText(record.id);
   const type = nonEmptyText(record.type) ?? 'database_row';

@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto';
+import { generateUuid } from '../../../src/shared/ids';
 import type { EditorBlock } from '../../../src/shared/records';
 
 interface BuiltInTemplate {
@@ -191,6 +191,6 @@ export function builtInBlocks({ text }: BuiltInTemplate): EditorBlock[] {
   return text.split('\n').map((line) => {
     const [mark, type] = LINE_TYPES.find(([start]) => `${line} `.startsWith(start)) ?? ['', 'paragraph'];
     const properties = type === 'to_do' ? { checked: false } : {};
-    return { id: randomUUID(), type, children: [{ text: line.slice(mark.length) }], properties };
+    return { id: generateUuid(), type, children: [{ text: line.slice(mark.length) }], properties };
   });
 }

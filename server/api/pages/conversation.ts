@@ -15,7 +15,7 @@ const MENTIONS = `
     position_end, created_by, created_at, updated_at
   from talvo_mindra.mentions`;
 
-/** The comments and mentions of a page or of one place on it, oldest first. Writing them is the hosted tables' work. */
+/** The comments and mentions of a page or of one place on it, oldest first. They are written through the table interface. */
 export function conversation(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
   const lists = {

@@ -55,7 +55,7 @@ export async function isLargeDeletion(sql: Sql, ids: string[]): Promise<boolean>
   return all.length >= DELETE_SLICE;
 }
 
-/** Hides a large page in the trash while it is deleted, and sees to it that a restart does not leave half of it there. */
+/** Hides a large page in the trash while it is deleted, and queues a job that finishes the deletion after a restart. */
 export async function beginDeletion(sql: Sql, caller: Caller, id: string, now: Date): Promise<void> {
   await sql.query('update talvo_mindra.blocks set in_trash = true where id = $1 and not in_trash', [id]);
   const runAt = new Date(now.getTime() + RESUME_MS);

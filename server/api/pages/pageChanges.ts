@@ -1,5 +1,5 @@
-import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
+import { generateUuid } from '../../../src/shared/ids';
 import { asRecord, isPlainRecord } from '../../../src/shared/json';
 import type { JsonRecord } from '../../../src/shared/records';
 
@@ -39,7 +39,7 @@ export function applyPageChange({ type, stored, patch, editor, now }: PageChange
   for (const source of [asRecord(patch.metadata), asRecord(nestedMetadata)]) {
     for (const [key, value] of Object.entries(source)) {
       if (key === 'version_history' || CHROME.some((part) => part === key)) continue;
-      // The metadata of a reply repeats the properties. Sent back, such a copy must not become a second truth.
+      // Replies repeat the properties in `metadata`. When a client sends them back, they must not be stored twice.
       const isEcho = !(key in storedMetadata) && key in stored && isDeepStrictEqual(value, stored[key]);
       if (!isEcho) metadata[key] = value;
     }
@@ -81,7 +81,7 @@ function listChanges(before: JsonRecord, after: JsonRecord, metadataBefore: Json
       (key) => !isDeepStrictEqual(one[key], other[key]),
     );
   const fields = new Set(differing(before, after).filter((key) => key !== 'metadata'));
-  // Opening a page is no edit of it.
+  // Opening a page does not count as an edit.
   for (const key of differing(metadataBefore, metadataAfter)) if (key !== 'last_opened_at') fields.add(key);
   return [...fields];
 }
@@ -90,7 +90,7 @@ function listChanges(before: JsonRecord, after: JsonRecord, metadataBefore: Json
 function addVersion(history: unknown, changedFields: string[], editor: string, now: Date): unknown[] {
   const versions: unknown[] = Array.isArray(history) ? history : [];
   const last = asRecord(versions[0]);
-  const entry = { id: randomUUID(), changed_fields: changedFields, edited_at: now.toISOString(), edited_by: editor };
+  const entry = { id: generateUuid(), changed_fields: changedFields, edited_at: now.toISOString(), edited_by: editor };
   const continues =
     last.edited_by === editor &&
     isDeepStrictEqual(last.changed_fields, changedFields) &&

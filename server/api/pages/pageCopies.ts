@@ -1,5 +1,5 @@
-import { randomUUID } from 'node:crypto';
 import { normalizeBlockContent } from '../../../src/shared/blockContent';
+import { generateUuid } from '../../../src/shared/ids';
 import { asRecord } from '../../../src/shared/json';
 import { mergePageChildrenIntoContent } from '../../../src/shared/pageRecords';
 import type { BlockRecord, EditorBlock, JsonRecord } from '../../../src/shared/records';
@@ -10,13 +10,13 @@ import { PROPERTY_COLUMNS } from '../databases/relationProperties';
 import { toPage } from './blockRecords';
 import { findChildren } from './pages';
 
-/** What a page says now: its stored text with the blocks that are rows of their own laid over it. */
+/** A page's current blocks: its stored content merged with its child block rows. */
 export async function readBlocks(sql: Sql, page: BlockRecord): Promise<EditorBlock[]> {
   const { content } = mergePageChildrenIntoContent(toPage(page), await findChildren(sql, page.id));
   return normalizeBlockContent(content, { recoverImages: false });
 }
 
-/** Marks that belong to one page and not to what is made from it. */
+/** Keys that belong to the original page and are not copied. */
 const UNCOPIED_METADATA = [
   'is_talvodocs_home',
   'is_favorite',
@@ -59,7 +59,7 @@ export async function copyInlineDatabases(sql: Sql, renamed: Map<string, string>
     [[...renamed.keys()]],
   );
   for (const { id, properties } of found) {
-    const copy = renamed.get(id) ?? randomUUID();
+    const copy = renamed.get(id) ?? generateUuid();
     await sql.query(
       `insert into talvo_mindra.blocks (id, type, parent_id, properties) values ($1, 'database', $2, $3::jsonb)`,
       [copy, page, storedJson(copiedProperties(properties))],

@@ -33,7 +33,7 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
       sql.query<{ count: number; rows: string }>(text, values),
     );
     const { count, rows } = found ?? { count: 0, rows: '[]' };
-    // Spares the question whether there are more.
+    // Saves a second query to find out whether there are more.
     if (count < limit) c.header('X-TalvoMindra-List-End', 'true');
     if (asRows) return c.body(rows, 200, { 'Content-Type': 'application/json' });
     return c.json((JSON.parse(rows) as BlockRecord[]).map(toListedPage));
@@ -298,7 +298,7 @@ export async function updatePage(
   const type = nonEmptyText(patch.type) ?? stored.type;
   const { properties, changedFields } = applyPageChange({
     type,
-    // An icon that somebody stored in the column moves to the others.
+    // An icon stored in the `icon` column moves into the properties.
     stored: stored.icon ? { ...stored.properties, icon: stored.icon } : stored.properties,
     patch,
     editor: editorName(caller),

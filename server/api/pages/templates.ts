@@ -116,7 +116,7 @@ async function rememberDefault(sql: Sql, databaseId: string, templateId: string 
   );
 }
 
-/** Texts about a template stand in its metadata, where the gallery reads them. */
+/** A template's descriptive texts are stored in its metadata, where the gallery reads them. */
 async function createTemplate(sql: Sql, body: JsonRecord): Promise<BlockRecord> {
   const type = nonEmptyText(body.template_type) ?? 'page';
   const databaseId = type === 'database_row' ? nonEmptyText(body.database_id) : null;
@@ -144,7 +144,7 @@ async function createTemplate(sql: Sql, body: JsonRecord): Promise<BlockRecord> 
   );
 }
 
-/** What a page, row or database gives to one that is made from it. */
+/** The values that a copy inherits from a page, row or database. */
 interface TemplateSource {
   type: string;
   databaseId: string | null;
@@ -195,7 +195,7 @@ async function createFromTemplate(sql: Sql, source: TemplateSource, parentId: st
 const hasText = (value: unknown): boolean =>
   Array.isArray(value) && value.some((part) => asRecord(part).text || hasText(asRecord(part).children));
 
-/** Fills an empty page; on a page that says something already, the template follows below. */
+/** Fills an empty page; on a page with content, the template is appended. */
 async function applyTemplate(sql: Sql, source: TemplateSource, page: BlockRecord): Promise<BlockRecord> {
   const present = await readBlocks(sql, page);
   const kept = present.filter((block) => block.type !== 'paragraph' || hasText(block.children));

@@ -80,13 +80,13 @@ function lastDayOf(rule: Record<string, unknown>, zone: Zone): number {
 
 export interface Occurrence {
   due: Date;
-  /** The rule with the number of occurrences that lie behind. */
+  /** The rule with its updated count of past occurrences. */
   rule: string;
 }
 
 /**
- * The first occurrence of a repeating event behind `due` that is still to come, on the clocks of the event's zone.
- * null when the series has ended or the rule is none.
+ * The first occurrence of a repeating event after `due` that is still to come, on the clocks of the event's zone.
+ * null when the series has ended or the rule is invalid.
  */
 export function nextOccurrence(ruleText: string | null, due: Date, zoneName: string, now: Date): Occurrence | null {
   let rule: Record<string, unknown>;

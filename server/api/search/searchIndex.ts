@@ -57,7 +57,7 @@ async function indexSlice(sql: Sql, userId: string | null): Promise<boolean> {
   const ids = await nextPending(sql, userId);
   if (ids.length === 0) return false;
   await lock(sql, 'search index');
-  // The marks go before the pages are read: a save that commits in between leaves a new one.
+  // Clear the stale markers before reading the pages: a save that commits in between adds a new one.
   await sql.query('delete from search.pending where page_id = any($1::text[])', [ids]);
   const pages = await sql.query<IndexedPage>(
     `select id, created_by as owner, updated_at, content, properties - $2::text[] as properties,

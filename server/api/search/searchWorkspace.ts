@@ -45,7 +45,7 @@ async function readMatches(sql: Sql, ids: string[], text: string, limit: number)
      limit $3`,
     [ids, text, limit],
   );
-  // The text of a page travels along only where it is what was found.
+  // A page's body is returned only when the match is in it.
   return rows.map((row) => (row.content === null ? toListedPage(row) : toPage(row)));
 }
 

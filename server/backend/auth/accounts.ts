@@ -22,7 +22,7 @@ interface Identity {
   last_sign_in_at: string;
 }
 
-/** Who somebody is at a sign-in provider. */
+/** A user's identity at a sign-in provider. */
 export interface ProviderProfile {
   provider: string;
   providerId: string;

@@ -115,7 +115,7 @@ export async function closeSessions(context: ServerContext, userId: string, keep
   context.sessions.closed(closed.map((session) => session.id));
 }
 
-/** A code that a browser brings back from a provider or a mail link, worth one session to whoever asked for it. */
+/** An authorization code from a provider or an email link, which its requester can exchange for one session. */
 export async function issueCode(
   sql: Sql,
   flow: { userId: string; beganWith: string; codeChallenge: string; now: Date },

@@ -1,5 +1,5 @@
-import { randomUUID } from 'node:crypto';
 import { type Context, Hono } from 'hono';
+import { generateUuid } from '../../../src/shared/ids';
 import type { ServerContext } from '../../context';
 import { accountOfProvider, type ProviderProfile } from './accounts';
 import { AuthFailure, isSignUpClosed } from './failure';
@@ -70,7 +70,7 @@ export function providerRoutes(context: ServerContext, { returnAddress, challeng
   routes.get('/authorize', async (c) => {
     const redirectTo = returnAddress(c);
     const provider = c.req.query('provider') === 'google' ? googleProvider(context) : null;
-    const clientState = c.req.query('state') || randomUUID();
+    const clientState = c.req.query('state') || generateUuid();
     if (!provider) {
       return c.redirect(
         withQuery(redirectTo, {
@@ -81,7 +81,7 @@ export function providerRoutes(context: ServerContext, { returnAddress, challeng
       );
     }
     const codeChallenge = challengeOf(c.req.query('code_challenge') ?? '', c.req.query('code_challenge_method') ?? '');
-    const nonce = randomUUID();
+    const nonce = generateUuid();
     const state = await tokens.sign(
       { purpose: 'provider', codeChallenge, redirectTo, clientState, nonce },
       STATE_SECONDS,

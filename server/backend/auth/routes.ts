@@ -1,6 +1,6 @@
-import { randomUUID } from 'node:crypto';
 import { getConnInfo } from '@hono/node-server/conninfo';
 import { type Context, Hono } from 'hono';
+import { generateUuid } from '../../../src/shared/ids';
 import type { ServerContext } from '../../context';
 import type { Caller } from '../../database/database';
 import { bearerToken, readBody } from '../../http/body';
@@ -89,7 +89,7 @@ export function authRoutes(context: ServerContext): Hono {
     if (!account) {
       // A taken address looks like a new account without identities: the client says what it wants to say about it.
       const created = context.now().toISOString();
-      return c.json({ id: randomUUID(), aud: 'authenticated', email, identities: [], created_at: created });
+      return c.json({ id: generateUuid(), aud: 'authenticated', email, identities: [], created_at: created });
     }
     return c.json(await openSession(context, account.id, 'password'));
   });
@@ -138,7 +138,7 @@ export function authRoutes(context: ServerContext): Hono {
       return accountById(sql, userId);
     });
     if (!account) throw new AuthFailure(404, 'user_not_found', 'User not found');
-    // Whoever knew the old password is out.
+    // End the other sessions, which may belong to someone who knew the old password.
     if (passwordHash) await closeSessions(context, userId, sessionId);
     return c.json(describeAccount(account));
   });

@@ -63,7 +63,7 @@ function matches({ event, schema, table, filter }: Subscription, change: RowChan
 export function serveRealtime(server: Server, context: ServerContext): () => void {
   const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES });
   server.on('upgrade', (request, socket, head) => {
-    // From here on nobody else listens for a connection that breaks, and an unheard error would end the server.
+    // After the upgrade nothing else handles the socket's errors, and an unhandled one would crash the server.
     socket.on('error', () => socket.destroy());
     if (request.url?.split('?')[0] !== '/realtime/v1/websocket') {
       return void socket.end('HTTP/1.1 404 Not Found\r\n\r\n');

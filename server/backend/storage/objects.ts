@@ -1,9 +1,9 @@
-import { randomUUID } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
 import { copyFile, link, mkdir, open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { generateUuid } from '../../../src/shared/ids';
 import type { ServerContext } from '../../context';
 import { type Caller, DiskFullError, databaseFault } from '../../database/database';
 import { Refusal } from '../../http/refusal';
@@ -64,7 +64,7 @@ export async function saveObject(
 ): Promise<StoredObject> {
   checkPath(path);
   if (!context.disk.hasRoom('user')) throw new DiskFullError();
-  const version = randomUUID();
+  const version = generateUuid();
   const file = fileOf(context, { version });
   await mkdir(join(context.dataDir, 'files'), { recursive: true, mode: 0o700 });
   try {

@@ -37,7 +37,7 @@ export async function sortStrayFiles({ dataDir, database, log }: ServerContext):
   }
   if (moved > 0) log.warn(`${moved} uploaded files are unknown to the database and were moved to ${strays}.`);
 
-  // Requests that were cut off: nobody was told that these are stored.
+  // Leftovers of interrupted uploads, which were never confirmed as stored.
   for (const name of await namesIn(uploads)) {
     if (await isAbandoned(join(uploads, name))) await rm(join(uploads, name), { recursive: true, force: true });
   }

@@ -2,7 +2,7 @@ import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import { databaseFault } from '../../database/database';
 import { refusalFor } from '../../http/refusal';
 
-/** A refusal in the words and codes that clients of the table interface know. */
+/** An error in the format and with the codes that clients of the table interface expect. */
 export class TableFailure extends Error {
   override name = 'TableFailure';
   constructor(

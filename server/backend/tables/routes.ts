@@ -73,7 +73,7 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
   const requestOf = (c: Context) => readRequest(new URL(c.req.url).searchParams);
   const prefers = (c: Context, wish: string) => (c.req.header('Prefer') ?? '').split(/\s*,\s*/).includes(wish);
 
-  /** Runs a statement whose rows come back as one JSON text; a wish for one row undoes a write that has not one. */
+  /** Runs a statement and returns its rows as JSON text. If exactly one row was requested, any other count rolls back. */
   const ask = (c: Context<Env>, { text, params }: Statement): Promise<Outcome> =>
     run(c, async (sql) => {
       const [outcome] = await sql.query<Outcome>(text, params);

@@ -177,7 +177,7 @@ export class StatementWriter {
 
   linked(source: Source, field: Field & { kind: 'linked' }, filters: Request | undefined) {
     const connection = this.connection(source.table, field.table, field.hint);
-    // Each row's parent with all its children is the square of the table.
+    // Embedding each row's parent with all its children would make the result quadratic.
     if (source.isShared && !connection.single) {
       throw new TableFailure(400, 'PGRST100', 'The request is too complex', 'no list inside a single linked row');
     }

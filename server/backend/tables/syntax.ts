@@ -210,7 +210,7 @@ function readCondition(reader: Reader, depth: number): Condition {
   return { kind: 'test', path, operator, negated, value, list: [] };
 }
 
-/** A condition of its own: the path before the equals sign, the test behind it. */
+/** A top-level condition: the column path is the parameter's name, the test its value. */
 function readTest(key: string, text: string): Condition {
   const keyReader = new Reader(key);
   const path = keyReader.path();

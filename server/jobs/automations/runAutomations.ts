@@ -3,7 +3,7 @@ import { storableText, storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import { DatabaseBusyError, DiskFullError, TransactionTimeoutError } from '../../database/database';
 import type { Job } from '../job';
-import { type ClaimedRun, carryOut } from './carryOut';
+import { type ClaimedRun, executeRun } from './executeRun';
 import { AutomationError } from './rules';
 import { nextRunAt } from './schedule';
 
@@ -77,7 +77,7 @@ async function finishRun({ database, now, log }: ServerContext, { id, owner }: Q
         [id],
       );
       if (!run) return;
-      const result = await carryOut(sql, normalizeAutomation(run.automation), run, now());
+      const result = await executeRun(sql, normalizeAutomation(run.automation), run, now());
       await sql.query(
         'update talvo_mindra.automation_runs set status = $2, result = $3::jsonb, finished_at = now() where id = $1',
         [id, result.skipped ? 'skipped' : 'succeeded', storedJson(result)],

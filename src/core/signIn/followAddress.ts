@@ -28,7 +28,7 @@ export function followAddress(flow: SignInFlow): Promise<void> {
     const opensResetLink = query.isRecovery && query.code !== null;
     if (services.isLogoutInProgress() && !opensResetLink) return flow.settle({ phase: 'signedOut', error: null });
 
-    flow.handOver({ phase: query.isCallback ? 'redirecting' : 'checking' });
+    flow.awaitRedirect({ phase: query.isCallback ? 'redirecting' : 'checking' });
     await step(services.fetchLaunchUrlOnce());
     if (!query.isCallback) {
       if (await resumePendingAccount(flow, step)) return;
@@ -86,7 +86,7 @@ async function reauthenticate(
   pending: { accountId: string; expectedEmail: string },
   readError: BackendError | null,
 ) {
-  flow.handOver({ error: null });
+  flow.awaitRedirect({ error: null });
   const { accountId, expectedEmail } = pending;
   const work = flow.services.accounts.reauthenticateAccount(accountId, expectedEmail || undefined, {
     afterCentralLogout: true,

@@ -25,7 +25,7 @@ export async function chooseAccount(flow: SignInFlow, account: ListedAccount): P
 
 /** For an account whose remembered session is over. */
 export async function signInAgain(flow: SignInFlow, account: ListedAccount): Promise<void> {
-  flow.handOver({ error: null });
+  flow.awaitRedirect({ error: null });
   try {
     await flow.services.accounts.reauthenticateAccount(account.accountId, account.user.email || undefined);
   } catch (error) {
@@ -34,7 +34,7 @@ export async function signInAgain(flow: SignInFlow, account: ListedAccount): Pro
 }
 
 export async function addAccount(flow: SignInFlow): Promise<void> {
-  flow.handOver({ error: null, expiredAccountId: null });
+  flow.awaitRedirect({ error: null, expiredAccountId: null });
   try {
     await flow.services.accounts.addAccount();
     flow.settle({ addsAccount: true, phase: 'form' });

@@ -9,7 +9,7 @@ export async function startOAuthSignIn(flow: SignInFlow): Promise<void> {
   flow.stop();
   services.clearLogoutInProgress();
   flow.oauthStarted = true;
-  flow.handOver({ error: null });
+  flow.awaitRedirect({ error: null });
   await pauseBeforeOAuth();
   try {
     const { error } = await services.auth.signInWithOAuth({ forceNew: true });
@@ -26,7 +26,7 @@ export async function retrySignIn(flow: SignInFlow): Promise<void> {
   flow.stop();
   clearLogoutInProgress();
   flow.oauthStarted = false;
-  flow.handOver({ error: null });
+  flow.awaitRedirect({ error: null });
   try {
     await fetchLaunchUrlOnce();
     const { pending } = (await auth.getPendingReauthentication()).data;

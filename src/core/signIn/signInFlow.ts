@@ -95,7 +95,7 @@ export function createSignInFlow(services: SignInServices) {
     lastExchangedCode: null as string | null,
 
     /** The page is about to leave, or waits for an answer; when neither happens the screen says so. */
-    handOver(change: Partial<SignInState> = {}) {
+    awaitRedirect(change: Partial<SignInState> = {}) {
       clearTimeout(watchdog);
       show({ phase: 'redirecting', ...change });
       watchdog = scheduleSignInFallback(() => show({ phase: 'stalled' }));

@@ -2,7 +2,7 @@ import { keepPreviousData, useInfiniteQuery, useMutation } from '@tanstack/react
 import { FileText } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { RelationEngine, type RelationListOptions } from '../../../data/computed/RelationEngine';
-import { Button, Dialog, DialogContent, DialogTitle, focusNeighbour, Input, NativeSelect, Spinner } from '../../../kit';
+import { Button, Dialog, DialogContent, DialogTitle, focusNeighbor, Input, NativeSelect, Spinner } from '../../../kit';
 import { errorText } from '../../../shared/errorText';
 import { formatDateForDisplay } from '../../engine/values/format';
 import styles from './linkDialog.module.css';
@@ -86,7 +86,7 @@ export default function RelationLinkDialog({ rowId, propertyId, onClose, childre
     if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return;
     event.preventDefault();
     const stops = [...event.currentTarget.querySelectorAll<HTMLElement>('input, li > button')];
-    focusNeighbour(stops, event.key === 'ArrowDown' ? 1 : -1, { wrap: false });
+    focusNeighbor(stops, event.key === 'ArrowDown' ? 1 : -1, { wrap: false });
   };
 
   return (

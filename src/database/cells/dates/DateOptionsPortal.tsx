@@ -1,5 +1,5 @@
 import type { KeyboardEvent, ReactNode, RefObject } from 'react';
-import { cx, Floating, focusNeighbour } from '../../../kit';
+import { cx, Floating, focusNeighbor } from '../../../kit';
 import popup from '../../../kit/popup.module.css';
 import { datePopoverProps } from './datePopover';
 import styles from './dates.module.css';
@@ -25,7 +25,7 @@ export function DateOptionsPortal({ isOpen, triggerRef, children, label, onClose
     const options = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="option"]')];
     if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
       event.preventDefault();
-      focusNeighbour(options, event.key === 'ArrowDown' ? 1 : -1, { wrap: true });
+      focusNeighbor(options, event.key === 'ArrowDown' ? 1 : -1, { wrap: true });
     } else if (event.key === 'Escape' || event.key === 'Tab') {
       event.preventDefault();
       triggerRef.current?.focus({ preventScroll: true });

@@ -9,7 +9,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { containPresses, cx, Floating, focusNeighbour, isTouchFirst, leavesByTab } from '../../../kit';
+import { containPresses, cx, Floating, focusNeighbor, isTouchFirst, leavesByTab } from '../../../kit';
 import popup from '../../../kit/popup.module.css';
 import { optionDropdownPlacement, optionDropdownWidth } from './optionPlacement';
 import styles from './options.module.css';
@@ -69,7 +69,7 @@ export function ChoiceDropdown({
     const choices = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-choice]')];
     const isLeavingUp = event.key === 'ArrowUp' && document.activeElement === choices[0];
     if (isLeavingUp) searchField.current?.focus();
-    else focusNeighbour(choices, event.key === 'ArrowDown' ? 1 : -1);
+    else focusNeighbor(choices, event.key === 'ArrowDown' ? 1 : -1);
   };
 
   return (

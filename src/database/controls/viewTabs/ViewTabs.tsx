@@ -2,7 +2,7 @@ import { ChevronDown, Plus } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import type { ViewRecord } from '../../../data/databases/DatabaseViewService';
-import { cx, focusNeighbour, Popover, PopoverItem, PopoverSeparator, usePopover } from '../../../kit';
+import { cx, focusNeighbor, Popover, PopoverItem, PopoverSeparator, usePopover } from '../../../kit';
 import { InlineRename } from '../../../kit/InlineRename';
 import { useDatabaseSession } from '../../session/session';
 import { AddViewMenu } from './AddViewMenu';
@@ -39,7 +39,7 @@ function moveBetweenTabs(event: KeyboardEvent<HTMLElement>): void {
   if (event.key !== 'ArrowLeft' && event.key !== 'ArrowRight') return;
   event.preventDefault();
   const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
-  focusNeighbour(tabs, event.key === 'ArrowRight' ? 1 : -1, { wrap: true });
+  focusNeighbor(tabs, event.key === 'ArrowRight' ? 1 : -1, { wrap: true });
 }
 
 /** The views of a database as tabs or as a dropdown, with the menus that add and change them. */

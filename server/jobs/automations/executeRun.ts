@@ -26,7 +26,7 @@ interface Scene {
 }
 
 /** Carries out one run in the caller's transaction, with the caller's rights. */
-export async function carryOut(
+export async function executeRun(
   sql: Sql,
   automation: DatabaseAutomation,
   run: ClaimedRun,
