@@ -47,6 +47,7 @@ export function createActions(parts: ActionParts): DatabaseActions {
   const editActions = createEditActions({ ...context, ...cellSaves });
   const focusRow = (rowId: string, propertyId: string) => editActions.moveTo({ rowId, propertyId });
   const rowActions = createRowActions({ ...context, focusRow });
+  const propertyActions = createPropertyActions(context);
   return {
     ...cellSaves,
     ...editActions,
@@ -54,9 +55,14 @@ export function createActions(parts: ActionParts): DatabaseActions {
     ...createRowMoves({ ...context, ...cellSaves }),
     ...createTemplateActions({ ...context, focusRow, addBlankRow: rowActions.addDatabaseRow }),
     ...createScheduleActions({ ...context, updateRowProperties: services.rows.updateRowProperties }),
-    ...createTransferActions({ ...context, createRowBatch: services.createRowBatch, saveFile: saveExport }),
+    ...createTransferActions({
+      ...context,
+      createRowBatch: services.createRowBatch,
+      saveFile: saveExport,
+      updatePropertyConfig: propertyActions.updatePropertyConfig,
+    }),
     ...createLinkActions(context),
-    ...createPropertyActions(context),
+    ...propertyActions,
     ...createViewActions({ ...context, list: parts.viewList }),
     ...createDatabaseActions({ ...context, updateDatabaseBlock: services.rows.updateDatabaseBlock }),
     ...createScreenActions(context),

@@ -4,6 +4,7 @@ import { resetAccountCaches } from '../../core/accountCaches';
 import type { DatabaseRow } from '../../shared/databaseTypes';
 import { logger } from '../../shared/logger';
 import { databaseSnapshotCache } from '../engine/rows/rowSync';
+import { normalizeSelectOptions } from '../engine/values/options';
 import { extractTextFromRichText } from '../engine/values/text';
 import { currentViewOf } from './stores/viewStore';
 import { FakeServer, makeRows, property } from './testing/fakeDatabase';
@@ -329,6 +330,30 @@ describe('work on many rows', () => {
     expect(server.rows.map(({ properties }) => properties.copy)).toEqual([0, 1, 2, 3, 4]);
   });
 
+  it('turns the names in a merged file into options, unless a column holds free text', async () => {
+    const high = { id: 'option_high', name: 'High', color: 'red' };
+    const { session, actions, server } = await openDatabase(
+      new FakeServer(
+        [],
+        [
+          property('title', 'title'),
+          { ...property('rank', 'select', 1), property_config: { options: [high] } },
+          property('tags', 'multi_select', 2),
+          property('code', 'select', 3),
+        ],
+      ),
+    );
+    const more = Array.from({ length: 100 }, (_, index) => `More,,,c${index}`);
+    const lines = ['title,rank,tags,code', 'Rent,high,"Home, home, Bills",x', 'Food,Low,Home,', ...more];
+    await actions.mergeCsvIntoDatabase(new File([lines.join('\n')], 'plan.csv'));
+    const optionsOf = (id: string) =>
+      normalizeSelectOptions(session.schema.getState().byId.get(id)?.property_config.options);
+    const names = ['rank', 'tags', 'code'].map((id) => optionsOf(id).map(({ name }) => name));
+    expect(names).toEqual([['High', 'Low'], ['Home', 'Bills'], []]);
+    expect(server.rows[0]?.properties).toMatchObject({ rank: high.id, tags: optionsOf('tags'), code: 'x' });
+    expect(server.rows[1]?.properties.rank).toEqual(optionsOf('rank')[1]?.id);
+  });
+
   it('exports every row, not only the loaded ones, and merges a file line by line', async () => {
     const { session, actions, server } = await openDatabase(new FakeServer(makeRows(230)));
     const files: string[] = [];
@@ -342,6 +367,7 @@ describe('work on many rows', () => {
 
     await actions.mergeCsvIntoDatabase(new File(['title,amount,other\nRent,900,x\nFood,250,y\n'], 'plan.csv'));
     expect(server.notices).toContain('Merged 2 rows from CSV');
+    expect(server.notices).toContain('Columns not imported: other');
     expect(session.rows.getRows().slice(-2)).toMatchObject([
       { properties: { amount: 900 } },
       { properties: { amount: 250 } },

@@ -1,13 +1,16 @@
 import type { Notifications } from '../../core/notices/NotificationProvider';
 import type { ExportSaveResult } from '../../core/saveExportFile';
 import { chunksOf } from '../../shared/chunks';
+import type { RowProperties } from '../../shared/databaseTypes';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import { getVisiblePropertyIds } from '../engine/layouts/visibility';
 import { applyGrouping } from '../engine/query/group';
 import { buildCsvImportMapping, mapCsvRecords } from '../engine/transfer/csvImport';
 import { buildDatabaseExport } from '../engine/transfer/exportTable';
-import type { TransferActions } from './actions';
+import { linkImportedOptions, takesImportedOptions, withImportedOptions } from '../engine/transfer/importedOptions';
+import { getWritableProperties } from '../engine/values/formValues';
+import type { PropertyActions, TransferActions } from './actions';
 import { defaultTemplateIdOf } from './databaseBlock';
 import { newRowValues } from './rows/newRowValues';
 import type { DatabaseServices } from './services';
@@ -22,6 +25,7 @@ interface TransferContext extends SessionStores {
   loadAllRows: () => Promise<void>;
   refreshRows: () => Promise<void>;
   createRowBatch: DatabaseServices['createRowBatch'];
+  updatePropertyConfig: PropertyActions['updatePropertyConfig'];
   saveFile: (file: Blob, fileName: string) => Promise<ExportSaveResult>;
   notify: Notifications['showNotification'];
 }
@@ -30,6 +34,19 @@ interface TransferContext extends SessionStores {
 export function createTransferActions(context: TransferContext): TransferActions {
   const { databaseId, host, rows, schema, views, display, panels } = context;
   const { loadAllRows, refreshRows, createRowBatch, saveFile, notify } = context;
+
+  /** Filters and boards offer only a property's options, so the names in a file have to become options. */
+  async function adoptOptions(imported: RowProperties[]): Promise<RowProperties[]> {
+    let linked = imported;
+    for (const property of schema.getState().properties.filter(takesImportedOptions)) {
+      const id = property.property_id;
+      const options = withImportedOptions(property, imported);
+      if (options) await context.updatePropertyConfig(id, { ...property.property_config, options });
+      linked = linkImportedOptions(schema.getState().byId.get(id) ?? property, linked);
+    }
+    return linked;
+  }
+
   return {
     async exportDatabaseView(format) {
       if (!display.getState().access.can_export) {
@@ -64,16 +81,16 @@ export function createTransferActions(context: TransferContext): TransferActions
         const { properties } = schema.getState();
         const { parseCsvText } = await import('../engine/transfer/csvText');
         const { headers, records } = parseCsvText(await file.text());
-        const mapped = mapCsvRecords(records, buildCsvImportMapping(headers, properties), properties).filter(
-          (values) => Object.keys(values).length > 0,
-        );
+        const mapping = buildCsvImportMapping(headers, getWritableProperties(properties));
+        const mapped = mapCsvRecords(records, mapping, properties).filter((values) => Object.keys(values).length > 0);
         if (mapped.length === 0) {
           notify({ message: 'No mapped rows found in CSV', type: 'info' });
           return;
         }
         const { defaults, values: fromFilter } = newRowValues(properties, currentViewOf(views.getState()));
         const templateId = defaultTemplateIdOf(host.getState());
-        for (const batch of chunksOf(mapped, MERGE_BATCH_SIZE)) {
+        panels.setState({ csvMerge: { done, total: mapped.length } });
+        for (const batch of chunksOf(await adoptOptions(mapped), MERGE_BATCH_SIZE)) {
           panels.setState({ csvMerge: { done, total: mapped.length } });
           await createRowBatch(databaseId, {
             rows: batch.map((row) => ({ ...fromFilter, ...row })),
@@ -83,6 +100,8 @@ export function createTransferActions(context: TransferContext): TransferActions
           done += batch.length;
         }
         notify({ message: `Merged ${done} ${done === 1 ? 'row' : 'rows'} from CSV`, type: 'success' });
+        const skipped = mapping.filter(({ action, source }) => action === 'skip' && source).map(({ source }) => source);
+        if (skipped.length > 0) notify({ message: `Columns not imported: ${skipped.join(', ')}`, type: 'warning' });
       } catch (error) {
         logger.error('Failed to import CSV into database:', error);
         const stored = done > 0 ? ` after ${done} rows` : '';

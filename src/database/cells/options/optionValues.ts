@@ -1,7 +1,7 @@
 import type { JsonRecord, PropertyValue, SchemaProperty, SelectOption } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { isOptionId } from '../../engine/values/options';
-import { normalizeOptionName, OPTION_COLOR_NAMES } from '../../engine/values/presentation';
+import { normalizeOptionName } from '../../engine/values/presentation';
 
 /** An option as a value holds it: one of the property's, or what is left of one that the property no longer has. */
 type ChosenOption = JsonRecord & { name?: unknown; color?: unknown };
@@ -59,12 +59,6 @@ export function resolveSelectOptions(value: PropertyValue, options: readonly Sel
 export function toggleOption(chosen: readonly ChosenOption[], option: ChosenOption): ChosenOption[] {
   const others = chosen.filter((entry) => entry.name !== option.name);
   return others.length < chosen.length ? others : [...chosen, option];
-}
-
-const NEW_OPTION_COLORS = OPTION_COLOR_NAMES.filter((color) => color !== 'default');
-
-export function nextOptionColor(options: readonly SelectOption[]): string {
-  return NEW_OPTION_COLORS[options.length % NEW_OPTION_COLORS.length] ?? 'gray';
 }
 
 /** What a select or status cell stores for a chosen option: its id, else the name of one that has none yet. */

@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+
 import { cleanup, render, screen, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { useState } from 'react';
@@ -6,9 +7,10 @@ import { afterEach, describe, expect, it, vi } from 'vitest';
 import { placePopover } from '../../../kit';
 import type { PropertyType } from '../../../shared/databaseTypes';
 import { property } from '../../engine/testing';
+import { nextOptionColor } from '../../engine/values/options';
 import { OptionPicker } from './OptionPicker';
 import { optionDropdownPlacement, optionDropdownWidth } from './optionPlacement';
-import { nextOptionColor, resolveSelectOption } from './optionValues';
+import { resolveSelectOption } from './optionValues';
 
 const DONE = { id: 'option_done', name: 'Done', color: 'green' };
 const LATER = { id: 'option_later', name: 'Later', color: 'gray' };

@@ -5,11 +5,11 @@ import {
   addSelectOption,
   findOptionByName,
   moveSelectOption,
+  nextOptionColor,
   normalizeSelectOptions,
   removeSelectOption,
 } from '../../engine/values/options';
 import {
-  nextOptionColor,
   resolveSelectOption,
   resolveSelectOptions,
   selectOptionMatches,

@@ -1,7 +1,7 @@
 import type { PropertyType, SelectOption } from '../../../shared/databaseTypes';
 import { randomSuffix } from '../../../shared/ids';
 import { isRecord } from '../../../shared/objects';
-import { DEFAULT_STATUS_OPTIONS, normalizeOptionName, OPTION_TEXT_COLORS } from './presentation';
+import { DEFAULT_STATUS_OPTIONS, normalizeOptionName, OPTION_COLOR_NAMES, OPTION_TEXT_COLORS } from './presentation';
 
 /** The letters and digits of a name, everything between them as one "_". */
 export function slugify(name: string): string {
@@ -62,6 +62,12 @@ export function findOptionByName<Option>(options: readonly Option[] | null | und
 
 function nameKey(name: unknown): string {
   return name === null || name === undefined ? '' : normalizeOptionName(String(name));
+}
+
+const NEW_OPTION_COLORS = OPTION_COLOR_NAMES.filter((color) => color !== 'default');
+
+export function nextOptionColor(options: readonly SelectOption[]): string {
+  return NEW_OPTION_COLORS[options.length % NEW_OPTION_COLORS.length] ?? 'gray';
 }
 
 export function addSelectOption(options: unknown, option: unknown, defaultColor = 'default'): SelectOption[] {

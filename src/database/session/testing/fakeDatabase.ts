@@ -3,6 +3,7 @@ import type { ViewPatch, ViewRecord } from '../../../data/databases/DatabaseView
 import { createDatabaseOperations, type RowContext } from '../../../data/databases/databaseOperations';
 import type { DatabaseQuery, DatabaseQueryResult } from '../../../data/databases/databaseRows';
 import type { DatabaseRow, PropertyType, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
+import type { PropertyDraft } from '../../engine/layouts/visibility';
 import { filterRows } from '../../engine/query/filter';
 import { toRichText } from '../../engine/values/text';
 import { createSession } from '../createSession';
@@ -117,6 +118,7 @@ export class FakeServer {
         },
         updateRowProperties: (rowId: string, { properties = {} }: RowUpdate) =>
           this.answer(() => this.write(rowId, properties)),
+        updateDatabaseProperty: (_id: string, _propertyId: string, draft: PropertyDraft) => this.answer(() => draft),
         updateRowPositions: () => this.answer(() => undefined),
       },
     };
