@@ -2,8 +2,8 @@ import type { RowUpdate } from '../../../data/databases/DatabaseService';
 import type { ViewPatch, ViewRecord } from '../../../data/databases/DatabaseViewService';
 import { createDatabaseOperations, type RowContext } from '../../../data/databases/databaseOperations';
 import type { DatabaseQuery, DatabaseQueryResult } from '../../../data/databases/databaseRows';
+import type { PropertyDraft } from '../../../data/databases/databaseSchemas';
 import type { DatabaseRow, PropertyType, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
-import type { PropertyDraft } from '../../engine/layouts/visibility';
 import { filterRows } from '../../engine/query/filter';
 import { toRichText } from '../../engine/values/text';
 import { createSession } from '../createSession';
@@ -118,7 +118,8 @@ export class FakeServer {
         },
         updateRowProperties: (rowId: string, { properties = {} }: RowUpdate) =>
           this.answer(() => this.write(rowId, properties)),
-        updateDatabaseProperty: (_id: string, _propertyId: string, draft: PropertyDraft) => this.answer(() => draft),
+        updateDatabaseProperty: (_id: string, property_id: string, draft: PropertyDraft) =>
+          this.answer(() => ({ ...draft, property_id, config: draft.config ?? {} })),
         updateRowPositions: () => this.answer(() => undefined),
       },
     };
