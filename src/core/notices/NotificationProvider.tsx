@@ -70,7 +70,10 @@ export function NotificationProvider({ children }: { children: ReactNode }) {
           return;
         }
         const { title, message, type = 'error', duration = DEFAULT_DURATION, action } = notice;
-        setNotices((shown) => [...shown, { id, title, message, type, action }]);
+        // Typing in a locked page reports every key. A notice with an action stays, as each acts on its own thing.
+        const isRepeated = (other: Notice) =>
+          'message' in other && !other.action && other.message === message && other.title === title;
+        setNotices((shown) => [...shown.filter((other) => !isRepeated(other)), { id, title, message, type, action }]);
         setTimeout(() => hideNotification(id), duration);
       },
     }),

@@ -43,6 +43,19 @@ it('shows notices oldest first, each for its own time', () => {
   expect(texts()).toEqual([]);
 });
 
+it('shows a repeated text once, for its full time, but every notice that has an action', () => {
+  const moved = { message: 'Moved', type: 'warning', action: { label: 'Undo', onClick: () => {} } } as const;
+  act(() => notices.showNotification({ message: 'Locked' }));
+  act(() => vi.advanceTimersByTime(4000));
+  act(() => {
+    for (const notice of [{ message: 'Locked' }, moved, moved]) notices.showNotification(notice);
+  });
+  const expected = ['⚠️Locked×', 'MovedUndo×', 'MovedUndo×'];
+  expect(texts()).toEqual(expected);
+  act(() => vi.advanceTimersByTime(4000));
+  expect(texts()).toEqual(expected);
+});
+
 it('runs an action once and closes', () => {
   const onClick = vi.fn();
   act(() => notices.showNotification({ message: 'Moved', action: { label: 'Undo', onClick } }));
