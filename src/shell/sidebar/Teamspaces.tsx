@@ -94,7 +94,7 @@ export function NewTeamspaceDialog() {
           </DialogHeader>
           <div className={styles.field}>
             <label htmlFor="teamspace-name">Enter teamspace name:</label>
-            <Input id="teamspace-name" name="name" autoFocus autoComplete="off" required />
+            <Input id="teamspace-name" name="name" autoComplete="off" required />
           </div>
           <DialogFooter>
             <Button variant="outline" onClick={close}>
