@@ -74,3 +74,35 @@ test('a page that is left while it cannot be saved keeps its text until it can',
   await expect(page.getByText('Yours, Ben')).toBeVisible();
   await expect(page.getByText('Dear Ada, thank you.')).toBeVisible();
 });
+
+test('a page that opens late does not pull the user away from where they went since', async ({ page, person }) => {
+  await newPage(person, 'Letters', 'Dear Ada,');
+  const link = page.getByRole('complementary').getByRole('link', { name: 'Letters' }).first();
+  // Both clicks fall into one frame, as they do in a busy window.
+  await link.evaluate(async (element) => {
+    for (const target of [element, document.querySelector('a[href="/trash"]')]) {
+      if (target instanceof HTMLElement) target.click();
+    }
+    await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+  });
+  await expect(page).toHaveURL(/\/trash$/);
+
+  await page.getByRole('link', { name: 'Dashboard' }).click();
+  let release = () => {};
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  await page.route(/\/api\/v1\/pages$/, async (route) => {
+    if (route.request().method() === 'POST') await released;
+    await route.continue();
+  });
+  await page.getByRole('main').getByRole('button', { name: 'New page', exact: true }).click();
+  await page.keyboard.type('Ideas');
+  await link.click();
+  await page.getByText('Dear Ada,').click();
+  await page.keyboard.press('End');
+  release();
+  await expect(page.getByRole('complementary').getByRole('link', { name: 'Ideas' }).first()).toBeVisible();
+  await page.keyboard.type(' thank you.');
+  await expect(page.getByText('Dear Ada, thank you.')).toBeVisible();
+});

@@ -19,6 +19,9 @@ export function catchTyping(): void {
   timer = setTimeout(takeTypedAhead, LONGEST_WAIT_MS);
 }
 
+/** False once the user has put the focus somewhere else. */
+export const isCatchingTyping = (): boolean => field !== null && document.activeElement === field;
+
 /** What was typed since. Take it when its place can have the focus, or when there will be none. */
 export function takeTypedAhead(): string {
   clearTimeout(timer);

@@ -4,6 +4,12 @@ export function currentPath(): string {
   return `${pathname}${search}${hash}`;
 }
 
+/** Call it before a wait that ends in a navigation; the result tells whether the user has gone elsewhere since. */
+export function watchScreen(): () => boolean {
+  const { pathname } = window.location;
+  return () => window.location.pathname !== pathname;
+}
+
 /** Moves to a path of the app from outside the router, which follows the announced change. */
 export function navigateHistory(path: string, { replace = false } = {}): void {
   if (replace) window.history.replaceState(window.history.state, '', path);

@@ -1,3 +1,4 @@
+import { watchScreen } from '../../core/app/historyNavigation';
 import { PageService } from '../../data/pages/PageService';
 import { buildAbsolutePageUrl } from '../../database/engine/layouts/links';
 import { copyTextToClipboard } from '../../platform/clipboard';
@@ -24,8 +25,10 @@ export async function changePageProperties(page: PageRecord, properties: JsonRec
 }
 
 export async function openDuplicate(pageId: string): Promise<void> {
+  const hasLeft = watchScreen();
   try {
-    openPage((await duplicatePage(pageId)).id);
+    const copy = await duplicatePage(pageId);
+    if (!hasLeft()) openPage(copy.id);
   } catch (error) {
     notify(errorText(error, 'Failed to duplicate page.'));
   }

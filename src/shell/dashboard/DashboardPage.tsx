@@ -1,6 +1,7 @@
 import { MoreHorizontal, Plus } from 'lucide-react';
 import { useState } from 'react';
 import { Link } from 'react-router';
+import { watchScreen } from '../../core/app/historyNavigation';
 import { usePageMetadata } from '../../core/app/pageMetadata';
 import { useAuth } from '../../core/auth/useAuth';
 import { navigateInApp } from '../../core/links/openLink';
@@ -25,10 +26,11 @@ import { relativeTime } from './relativeTime';
 import { useRecordings } from './useRecordings';
 
 async function duplicate(page: PageRecord, title: string): Promise<void> {
+  const hasLeft = watchScreen();
   try {
     const copy = await duplicatePage(page.id, ' Copy');
     notify(`Duplicated "${title}".`, 'success');
-    openPage(copy.id);
+    if (!hasLeft()) openPage(copy.id);
   } catch (error) {
     logger.error('Failed to duplicate dashboard page:', error);
     notify(errorText(error, `Failed to duplicate "${title}".`));

@@ -1,5 +1,6 @@
+import { watchScreen } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
-import { catchTyping, takeTypedAhead } from '../../core/typedAhead';
+import { catchTyping, isCatchingTyping, takeTypedAhead } from '../../core/typedAhead';
 import { mergePageCover, withoutFlatCover } from '../../data/pages/coverRules';
 import { mergeListedPage, onOpenPageEdit } from '../../data/pages/openPages';
 import { PageService } from '../../data/pages/PageService';
@@ -117,12 +118,29 @@ async function createPage(fields: JsonRecord): Promise<PageRecord | null> {
   }
 }
 
+/** A new page that will not be opened keeps what was typed for it as its title. */
+async function saveTypedTitle(pageId: string): Promise<void> {
+  const title = takeTypedAhead().replaceAll('\n', ' ').trim();
+  if (title === '') return;
+  try {
+    await PageService.updatePage(pageId, { title });
+    void refreshWorkspace();
+  } catch (error) {
+    logger.error('Error naming a new page:', error);
+    notify(`Failed to name the new page "${title}".`);
+  }
+}
+
 /** Creates a page and opens it, keeping what is typed meanwhile. Call it directly from the click or key handler. */
 export async function createAndOpenPage(fields: JsonRecord | Promise<JsonRecord | null>): Promise<PageRecord | null> {
   catchTyping();
+  const hasLeft = watchScreen();
   const known = await fields;
   const page = known && (await createPage(known));
-  if (page) {
+  // On a slow network the user may be writing in another page by now. A redirect alone leaves the focus where it was.
+  if (page && hasLeft() && !isCatchingTyping()) {
+    await saveTypedTitle(page.id);
+  } else if (page) {
     mergeListedPage(page);
     selectPage(page);
     openPage(page.id);

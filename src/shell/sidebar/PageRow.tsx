@@ -1,4 +1,5 @@
 import { type MouseEvent, memo } from 'react';
+import { watchScreen } from '../../core/app/historyNavigation';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { cx } from '../../kit/cx';
 import { closeSidebarOnPhone } from '../frame/frameStore';
@@ -6,7 +7,7 @@ import { isPageFavorite, openPage, type SectionId, toggleFavorite, usePage } fro
 import styles from './PageRow.module.css';
 import { PageSymbol } from './PageSymbol';
 import { addIcon, gripIcon, moreIcon, starIcon, toggleIcon } from './rowIcons';
-import { addSubPage, openRowMenu, sidebarStore, useRowState } from './sidebarStore';
+import { addSubPage, markOpenPage, openRowMenu, sidebarStore, useRowState } from './sidebarStore';
 import type { TreeRow } from './treeRows';
 
 interface PageRowProps extends TreeRow {
@@ -17,6 +18,8 @@ interface PageRowProps extends TreeRow {
 const isPlainClick = ({ button, ctrlKey, metaKey, shiftKey, altKey }: MouseEvent) =>
   button === 0 && !ctrlKey && !metaKey && !shiftKey && !altKey;
 
+let latestClick: MouseEvent | null = null;
+
 /** Modified clicks are left to the browser, which opens a new tab or window. */
 function followLink(event: MouseEvent, pageId: string): void {
   if (!isPlainClick(event)) return;
@@ -24,7 +27,15 @@ function followLink(event: MouseEvent, pageId: string): void {
   // Highlight the row at once: a large page can take a while to open.
   sidebarStore.setState({ markedPage: pageId });
   closeSidebarOnPhone();
-  requestAnimationFrame(() => setTimeout(() => openPage(pageId)));
+  latestClick = event;
+  const hasLeft = watchScreen();
+  const open = () => {
+    // A busy window draws late: wherever the user went after this click stands.
+    if (latestClick !== event) return;
+    if (hasLeft()) markOpenPage();
+    else openPage(pageId);
+  };
+  requestAnimationFrame(() => setTimeout(open));
 }
 
 /** One page in the sidebar. */

@@ -2,7 +2,6 @@ import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import { createStore } from 'zustand/vanilla';
 import { registerAccountCache } from '../../core/accountCaches';
-import type { PageRecord } from '../../shared/records';
 import { createPageAt, type PageTree, pageStore, type SectionId } from '../pages';
 import type { DropPlace } from './dropPlaces';
 import { rowIdOf, withoutBranch } from './treeRows';
@@ -59,12 +58,13 @@ export const isSameRow = (row: RowPlace | null, pageId: string, sectionId: Secti
 
 export const useSidebar = <Value>(select: (state: SidebarState) => Value): Value => useStore(sidebarStore, select);
 
+export const markOpenPage = () => sidebarStore.setState({ markedPage: pageStore.getState().selectedPage?.id ?? null });
+
 /** Keeps the open page highlighted; returns the function that unsubscribes. */
 export function followOpenPage(): () => void {
-  const mark = (page: PageRecord | null) => sidebarStore.setState({ markedPage: page?.id ?? null });
-  mark(pageStore.getState().selectedPage);
+  markOpenPage();
   return pageStore.subscribe(({ selectedPage }, before) => {
-    if (selectedPage?.id !== before.selectedPage?.id) mark(selectedPage);
+    if (selectedPage?.id !== before.selectedPage?.id) markOpenPage();
   });
 }
 
