@@ -313,7 +313,7 @@ function compileComparison<Scope>(node: Binary, environment: Environment<Scope>)
   // Comparing two fixed texts would be pointless, so in `"Status" = "Done"` the first one names the property.
   const named = isQuoted(node.right) ? quotedReference(node.left, environment) : undefined;
   const left = named ? { read: named } : compileSide(node.left, environment);
-  const right = named ? { read: compile(node.right, environment) } : compileSide(node.right, environment);
+  const right = compileSide(node.right, environment);
   if (operator === '=') return (scope) => areEqual(...sides(left, right, scope), time);
   if (operator === '!=') return (scope) => !areEqual(...sides(left, right, scope), time);
   const holds = ORDERS[operator] ?? (() => false);

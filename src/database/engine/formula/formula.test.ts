@@ -142,6 +142,7 @@ describe('properties in formulas', () => {
       ['"Tags: " + Tags', 'Tags: Urgent, Home'],
       ['Paid = false && !(Paid = TRUE)', true],
       ['Price > "Qty"', true],
+      ['"Price" > "Qty" && "Qty" < "Price"', true],
       ['0.1 + 0.2 = 0.3', true],
       ['Due Date = today()', true],
       ['Launch = today()', true],
