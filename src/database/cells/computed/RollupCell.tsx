@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { List, RotateCw, Settings, X } from 'lucide-react';
+import { List, RotateCw, Settings, X, Zap } from 'lucide-react';
 import { RollupEngine } from '../../../data/computed/RollupEngine';
 import { cx, Popover, Spinner, usePopover } from '../../../kit';
 import type { DatabaseRow, RollupConfig, RollupFunctionId, SchemaProperty } from '../../../shared/databaseTypes';
@@ -16,6 +16,7 @@ import { buildRollupSources, renderRollupValue, rollupFunctionLabel } from './ro
 import { isNewRow, useComputedValue } from './useComputedValue';
 
 const DEFAULT_REFRESH_MS = 30_000;
+const SLOW_COMPUTATION_MS = 1000;
 
 function computeRollup(row: DatabaseRow, { property_id, property_config: stored }: SchemaProperty) {
   const config: RollupConfig = {
@@ -74,7 +75,7 @@ function ComputedRollupCell({
 }: CellProps & { functionId: RollupFunctionId }) {
   const config = property.property_config;
   const details = usePopover();
-  const { result, isLoading, computedAt, refresh } = useComputedValue({
+  const { result, isLoading, computedAt, tookMs, refresh } = useComputedValue({
     rowId: row.id,
     known:
       getComputedValue(row, property) ?? (isNewRow(row) ? { value: aggregate(functionId, [], 0).value } : undefined),
@@ -91,6 +92,7 @@ function ComputedRollupCell({
   const tooltip = [
     rollupFunctionLabel(functionId),
     `Related pages: ${result.relatedCount ?? 0}`,
+    ...(tookMs > 0 ? [`Computed in: ${tookMs}ms`] : []),
     `Last updated: ${formatDateTimeForDisplay(computedAt)}`,
   ];
   return (
@@ -98,6 +100,11 @@ function ComputedRollupCell({
       <span className={styles.text} title={tooltip.join('\n')}>
         {renderRollupValue(result.value, functionId)}
       </span>
+      {tookMs > SLOW_COMPUTATION_MS && (
+        <span className={styles.muted} title={`Computed in ${tookMs}ms`}>
+          <Zap size={12} aria-hidden />
+        </span>
+      )}
       <ToolButton label="Refresh rollup" className={styles.action} disabled={isLoading} onClick={refresh}>
         <RotateCw />
       </ToolButton>

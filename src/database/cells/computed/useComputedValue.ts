@@ -25,7 +25,7 @@ interface ComputedCellOptions {
 /** The value of a computed cell: the known one, else a loaded one. It follows the row's links and can be refreshed. */
 export function useComputedValue({ rowId, known, inputs, isExpected, load, refreshMs }: ComputedCellOptions) {
   const basis = JSON.stringify([rowId, known, inputs]);
-  const [loaded, setLoaded] = useState<{ basis: string; result: ComputedValue; at: Date } | null>(null);
+  const [loaded, setLoaded] = useState<{ basis: string; result: ComputedValue; at: Date; tookMs: number } | null>(null);
   const [isLoading, setLoading] = useState(false);
   const [mountedAt] = useState(() => new Date());
   const requests = useRef(0);
@@ -36,9 +36,10 @@ export function useComputedValue({ rowId, known, inputs, isExpected, load, refre
     requests.current += 1;
     const request = requests.current;
     if (!isQuiet) setLoading(true);
+    const startedAt = Date.now();
     const next = await load().catch((error: unknown) => ({ error: errorText(error, 'Unknown error') }));
     if (request !== requests.current) return;
-    setLoaded({ basis, result: next, at: new Date() });
+    setLoaded({ basis, result: next, at: new Date(), tookMs: Date.now() - startedAt });
     setLoading(false);
   }
   const computeQuietly = useEffectEvent(() => void compute({ isQuiet: true }));
@@ -52,5 +53,11 @@ export function useComputedValue({ rowId, known, inputs, isExpected, load, refre
   }, [delay, basis, current]);
   useEffect(() => onLinksChanged((rowIds) => rowIds.includes(rowId) && computeQuietly()), [rowId]);
 
-  return { result, isLoading, computedAt: current?.at ?? mountedAt, refresh: () => void compute() };
+  return {
+    result,
+    isLoading,
+    computedAt: current?.at ?? mountedAt,
+    tookMs: current?.tookMs ?? 0,
+    refresh: () => void compute(),
+  };
 }

@@ -7,7 +7,8 @@ import { currentViewOf, type ViewStore } from '../stores/viewStore';
 import type { NewRows } from './newRows';
 
 /** A click on one of these belongs to the control, and does not open the row. */
-const ROW_CONTROLS = '.notion-row-checkbox, input[type="checkbox"], .notion-cell-content, .notion-cell-input';
+const ROW_CONTROLS =
+  '.notion-row-checkbox, input[type="checkbox"], .notion-cell-content, .notion-cell-input, [data-card-badge]';
 
 export function createRowOpener({
   host,

@@ -52,7 +52,7 @@ export function BoardCardContent({ row, settings }: CardProps) {
       {badges.length > 0 && (
         <ul className={styles.badges} aria-label="Card properties">
           {badges.map(({ property, text }) => (
-            <li key={property.property_id}>
+            <li key={property.property_id} data-card-badge>
               <ValueBadge row={row} property={property} text={text} />
             </li>
           ))}

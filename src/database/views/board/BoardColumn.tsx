@@ -32,6 +32,7 @@ export function BoardColumn({ column, settings, drag, isDeferred, quickAdd, onOp
   const target = useStore(drag, (state) => (state.target?.columnId === id ? state.target : null));
   const draggedId = useStore(drag, (state) => state.id);
   const kept = useIndexesOf(rows, useEditedRowId(), draggedId);
+  const isSource = draggedId !== null && rows.some((row) => row.id === draggedId);
   const gap = target?.gap ?? null;
   const sideOf = (index: number) => {
     if (index === gap) return 'before';
@@ -39,7 +40,7 @@ export function BoardColumn({ column, settings, drag, isDeferred, quickAdd, onOp
   };
   return (
     <section
-      className={cx(styles.column, target && styles.dropTarget)}
+      className={cx(styles.column, isSource && styles.dragSource, target && styles.dropTarget)}
       style={columnColorStyle(column)}
       aria-label={`${column.name} column`}
       data-column-id={id}
