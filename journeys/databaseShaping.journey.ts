@@ -125,6 +125,15 @@ test('rows are related, rolled up and calculated with, and looking at them write
   const panel = page.getByRole('region', { name: 'Database row properties' });
   await panel.getByRole('button', { name: /^Properties/ }).click();
   await expect(panel).toContainText(/Parts\s*Row 1\s*Count\s*1\s*Total\s*7\.5/);
+
+  await button(page, 'Add property').click();
+  await page.getByLabel('Property name', { exact: true }).fill('Large');
+  await page.getByLabel('Property type', { exact: true }).click();
+  await page.getByRole('option', { name: 'Formula' }).click();
+  await button(page, 'Create property').click();
+  await page.getByLabel('Formula Expression').fill('"Total" > "Amount"');
+  await button(page, 'Create').click();
+  await expect(panel).toContainText(/Large\s*true/);
 });
 
 test('a row becomes the default template, and a color rule marks its copies', async ({ page, person }) => {

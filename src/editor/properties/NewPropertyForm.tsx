@@ -16,6 +16,9 @@ const TYPES = [
   ['unique_id', 'Unique ID'],
   ['place', 'Place'],
   ['date', 'Date'],
+  ['formula', 'Formula'],
+  ['relation', 'Relation'],
+  ['rollup', 'Rollup'],
 ].map(([value = '', label]) => ({ value, label }));
 
 interface NewPropertyFormProps {
@@ -39,6 +42,7 @@ export function NewPropertyForm({ onCreate, onCancel }: NewPropertyFormProps) {
       await onCreate(name, type);
     } catch (failure) {
       setError(errorText(failure, 'The property could not be created. Try again.'));
+    } finally {
       setSaving(false);
     }
   };

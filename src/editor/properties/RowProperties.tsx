@@ -3,6 +3,7 @@ import { useEffect, useId, useState } from 'react';
 import { CommentThread } from '../../comments/CommentThread';
 import { CommentService } from '../../data/comments/CommentService';
 import { dispatchRowPropertiesUpdated } from '../../data/live/rowSyncEvents';
+import { LazyPropertyEditor } from '../../database/controls';
 import { buildCellCommentBlockId, countUnresolvedBlockComments } from '../../database/engine/rows/cellState';
 import { SYSTEM_PROPERTY_TYPES } from '../../database/engine/rows/rows';
 import { getFallbackProperties } from '../../database/engine/values/panel';
@@ -13,7 +14,7 @@ import type { PageChrome } from '../page/notionPageProps';
 import { NewPropertyForm } from './NewPropertyForm';
 import { PropertyLine } from './PropertyLine';
 import styles from './RowProperties.module.css';
-import { createRowProperty, deleteRowProperty } from './rowSchemaActions';
+import { announceNewProperties, createRowProperty, deleteRowProperty } from './rowSchemaActions';
 import { getDefaultRowPropertyValue } from './rowValues';
 import { useRowCells } from './useRowCells';
 
@@ -29,6 +30,9 @@ interface OpenComments {
   pageId: string;
   label: string;
 }
+
+/** These are of no use without their settings, so the property dialog creates them. */
+const DIALOG_TYPES = new Set(['formula', 'relation', 'rollup']);
 
 /** Times and authors that every row has by itself come after what people put in. */
 const isKept = ({ property_type: type }: SchemaProperty) => SYSTEM_PROPERTY_TYPES.has(type);
@@ -60,12 +64,17 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
   const { counts, setCount } = useCommentCounts(page.id);
   const [comments, setComments] = useState<OpenComments | null>(null);
   const [isAdding, setAdding] = useState(false);
+  const [preset, setPreset] = useState<{ name: string; type: string } | null>(null);
 
   const properties = [...(schema ?? []), ...(schema ? getFallbackProperties(row, schema) : [])]
     .filter((property) => property.property_type !== 'title')
     .sort((a, b) => Number(isKept(a)) - Number(isKept(b)) || a.property_position - b.property_position);
 
   const add = async (name: string, type: string) => {
+    if (DIALOG_TYPES.has(type)) {
+      setPreset({ name: name.trim(), type });
+      return;
+    }
     const property = await createRowProperty(databaseId, name, type);
     const value = getDefaultRowPropertyValue(property.property_type, property.property_config);
     await actions.saveCell(page.id, property.property_id, value);
@@ -136,6 +145,16 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
             </dl>
           )}
           {isAdding ? <NewPropertyForm onCreate={add} onCancel={() => setAdding(false)} /> : addButton}
+          {preset && (
+            <LazyPropertyEditor
+              databaseId={databaseId}
+              properties={schema ?? []}
+              property={{ property_type: preset.type }}
+              initialName={preset.name}
+              onSave={() => announceNewProperties(databaseId, schema ?? []).then(() => setAdding(false))}
+              onClose={() => setPreset(null)}
+            />
+          )}
           {comments && (
             <aside
               className={cx('database-row-property-comments-panel', styles.comments)}

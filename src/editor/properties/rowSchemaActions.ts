@@ -5,6 +5,7 @@ import { getDefaultUniqueIdConfig } from '../../database/engine/rows/rows';
 import { getDefaultPlaceConfig } from '../../database/engine/values/values';
 import type { PropertyType, SchemaProperty } from '../../shared/databaseTypes';
 import type { JsonRecord } from '../../shared/records';
+import { loadRowSchema } from './useRowSchema';
 
 const FIRST_CONFIGS = new Map<PropertyType, () => object>([
   ['select', () => ({ options: [] })],
@@ -30,6 +31,14 @@ export async function createRowProperty(databaseId: string, name: string, type: 
   };
   dispatchRowSyncEvent({ type: 'schema-property-added', databaseId, property });
   return property;
+}
+
+/** Reads the schema again after the property dialog, as a two-way relation may have added its reverse side too. */
+export async function announceNewProperties(databaseId: string, known: readonly SchemaProperty[]): Promise<void> {
+  for (const property of await loadRowSchema(databaseId)) {
+    if (known.some(({ property_id }) => property_id === property.property_id)) continue;
+    dispatchRowSyncEvent({ type: 'schema-property-added', databaseId, property });
+  }
 }
 
 const definitionOf = ({ property_name, property_type, property_config }: SchemaProperty) => ({

@@ -1,8 +1,6 @@
-import { lazy, Suspense } from 'react';
 import { useStore } from 'zustand';
 import { useDatabaseSession } from '../../session/session';
-
-const PropertyEditor = lazy(() => import('./PropertyEditor'));
+import { LazyPropertyEditor } from './LazyPropertyEditor';
 
 /** Mounts the property dialog while the session asks for it. */
 export function PropertyDialog() {
@@ -11,14 +9,12 @@ export function PropertyDialog() {
   const properties = useStore(schema, (state) => state.properties);
   if (!dialog) return null;
   return (
-    <Suspense>
-      <PropertyEditor
-        databaseId={databaseId}
-        properties={properties}
-        property={dialog.property}
-        onSave={(saved) => actions.afterPropertySave(saved, !dialog.property?.property_id)}
-        onClose={() => panels.setState({ propertyDialog: null })}
-      />
-    </Suspense>
+    <LazyPropertyEditor
+      databaseId={databaseId}
+      properties={properties}
+      property={dialog.property}
+      onSave={(saved) => actions.afterPropertySave(saved, !dialog.property?.property_id)}
+      onClose={() => panels.setState({ propertyDialog: null })}
+    />
   );
 }

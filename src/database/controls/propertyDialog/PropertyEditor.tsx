@@ -20,21 +20,30 @@ import styles from './propertyDialog.module.css';
 import { SETTINGS_SECTIONS } from './settings';
 import { getTypeOptions, TYPE_DESCRIPTIONS } from './typeCatalog';
 
-interface PropertyEditorProps {
+export interface PropertyEditorProps {
   databaseId: string;
   properties: readonly SchemaProperty[];
   property: EditedProperty;
+  /** The name that a new property starts with. */
+  initialName?: string;
   onSave: (saved: SavedProperty) => unknown;
   onClose: () => void;
 }
 
 /** Creates or edits one property. It is open for as long as it is rendered. */
-export default function PropertyEditor({ databaseId, properties, property, onSave, onClose }: PropertyEditorProps) {
+export default function PropertyEditor({
+  databaseId,
+  properties,
+  property,
+  initialName = '',
+  onSave,
+  onClose,
+}: PropertyEditorProps) {
   const existing = property && 'property_name' in property ? property : undefined;
   const [draft, setDraft] = useState<EditedDraft>(() => {
     const type = property?.property_type ?? 'text';
     return {
-      name: existing?.property_name ?? '',
+      name: existing?.property_name ?? initialName,
       type,
       config: normalizePropertyConfig(type, existing?.property_config),
     };
