@@ -238,7 +238,7 @@ test('a shared database is restricted by people, and an automation edits a row',
     await page.getByLabel('Action value').fill('yes');
     await button(page, 'Save automation').click();
     await expect(page.getByText('No runs yet.')).toBeVisible();
-    await button(page, 'Close database menu').click({ position: { x: 5, y: 5 } });
+    await page.keyboard.press('Escape');
     await cellOf(page, 'budget', 'Note').getByRole('textbox').fill('Approved');
     await page.keyboard.press('Enter');
     await expect(cellOf(page, 'budget', 'Seen').getByRole('checkbox')).toBeChecked({ timeout: 30_000 });

@@ -1,3 +1,4 @@
+import { useRef } from 'react';
 import { Button, type NativeOption } from '../../../kit';
 import type { DatabaseAutomation } from '../../../shared/automationRecords';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
@@ -99,6 +100,12 @@ function AutomationForm({ draft, properties, views, onChange }: FormProps) {
 
 export function DatabaseAutomationBuilder({ databaseId, properties, views }: BuilderProps) {
   const { saved, draft, setDraft, isLoading, isSaving, loadError, ...actions } = useAutomations(databaseId, properties);
+  const frame = useRef<HTMLElement>(null);
+  // The pressed button is about to be disabled, which would drop the focus out of the menu.
+  const keepingFocus = (action: () => unknown) => () => {
+    frame.current?.focus({ preventScroll: true });
+    void action();
+  };
   if (loadError || isLoading) {
     return (
       <section className={styles.builder} aria-label="Database automation builder">
@@ -116,7 +123,7 @@ export function DatabaseAutomationBuilder({ databaseId, properties, views }: Bui
     );
   }
   return (
-    <section className={styles.builder} aria-label="Database automation builder">
+    <section ref={frame} tabIndex={-1} className={styles.builder} aria-label="Database automation builder">
       {/* The answer to a save replaces the draft, so edits made meanwhile would be lost. */}
       <fieldset disabled={isSaving}>
         <header>
@@ -150,10 +157,10 @@ export function DatabaseAutomationBuilder({ databaseId, properties, views }: Bui
           onChange={(patch) => setDraft({ ...draft, ...patch })}
         />
         <footer>
-          <Button size="sm" onClick={actions.save}>
+          <Button size="sm" onClick={keepingFocus(actions.save)}>
             {isSaving ? 'Saving...' : 'Save automation'}
           </Button>
-          <Button variant="outline" size="sm" onClick={actions.remove}>
+          <Button variant="outline" size="sm" onClick={keepingFocus(actions.remove)}>
             Delete automation
           </Button>
         </footer>
