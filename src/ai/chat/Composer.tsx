@@ -97,6 +97,13 @@ export function Composer() {
   const attach = useAttachImages();
   const send = () => void sendChatMessage(environment);
 
+  // Notices would lie on the send button and the model picker, just when an error asks for another try.
+  useEffect(() => {
+    const { style } = document.documentElement;
+    style.setProperty('--notices-lift', '128px');
+    return () => void style.removeProperty('--notices-lift');
+  }, []);
+
   return (
     <div className={styles.composer}>
       <Thumbnails />
