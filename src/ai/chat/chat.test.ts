@@ -97,6 +97,7 @@ describe('a conversation', () => {
         id,
         messages.map(({ text }) => text),
       );
+      return [...messages];
     });
     addConversation(
       'old',
@@ -144,6 +145,15 @@ describe('a conversation', () => {
     expect(stored.get('old')).toEqual(['q', 'a', 'one', 'Error: Quota', 'two', '[No response received from model]']);
     await new Promise((resolve) => setTimeout(resolve, 20));
     expect(findConversation('old')?.title).toBe('Ideas');
+  });
+
+  it('has the browser ask before the window closes, until the question is stored', async () => {
+    const asks = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
+    expect(asks()).toBe(false);
+    const sending = send('one');
+    expect(asks()).toBe(true);
+    await sending;
+    expect(asks()).toBe(false);
   });
 
   it('offers to save again after a failed save', async () => {

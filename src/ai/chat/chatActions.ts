@@ -4,7 +4,7 @@ import { generateUuid } from '../../shared/ids';
 import { logger } from '../../shared/logger';
 import { runSerially } from '../../shared/runSerially';
 import type { ModelChoice } from '../models/savedModel';
-import { buildChatHistory, type ChatMessage, type Feedback } from './chatRecords';
+import { buildChatHistory, type ChatMessage, type Feedback, joinMessages } from './chatRecords';
 import {
   buildPrompt,
   type ChatModel,
@@ -71,9 +71,11 @@ const inSaveQueue = <Result>(id: string, write: () => Promise<Result>) => runSer
 async function writeNewestMessages(userId: string, id: string): Promise<void> {
   const conversation = findConversation(id);
   if (!conversation?.hasUnsavedMessages) return;
-  await saveChatSession(userId, id, conversation.title, conversation.messages);
+  const saved = await saveChatSession(userId, id, conversation.title, conversation.messages);
   updateConversation(id, ({ messages }) => ({
     isStored: true,
+    // Left alone unless another window has added some, so that a long chat is not drawn again.
+    messages: saved.length > conversation.messages.length ? joinMessages(saved, messages) : messages,
     hasUnsavedMessages: messages !== conversation.messages,
     updated_at: new Date().toISOString(),
   }));

@@ -53,6 +53,12 @@ export function readChatSession(stored: unknown): ChatSession {
   };
 }
 
+/** A chat only grows: the stored messages, then those that only this window has. */
+export function joinMessages(stored: readonly ChatMessage[], own: readonly ChatMessage[]): ChatMessage[] {
+  const storedIds = new Set(stored.map(({ id }) => id));
+  return [...stored, ...own.filter(({ id }) => !storedIds.has(id))];
+}
+
 /** The saved main session when it is listed, else the most recent one. */
 export function pickMainSessionId(sessions: readonly ChatSession[], savedId: string | null): string | null {
   if (sessions.some(({ session_id }) => session_id === savedId)) return savedId;

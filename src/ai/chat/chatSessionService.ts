@@ -3,10 +3,11 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { storableJson, storableText } from '../../shared/storableJson';
-import { type ChatMessage, type ChatSession, type Feedback, readChatSession } from './chatRecords';
+import { type ChatMessage, type ChatSession, type Feedback, joinMessages, readChatSession } from './chatRecords';
 
 export const CHAT_SESSIONS_UPDATED_EVENT = 'chat-sessions-updated';
 export const CHAT_PAGE_SIZE = 50;
+const SAVE_ATTEMPTS = 5;
 
 interface ChatSessionRow {
   id: string;
@@ -38,25 +39,53 @@ export async function listChatSessions(
   return reply.map(readChatSession);
 }
 
+/** Null when another window has written between the read and the write. */
+async function addToStoredChat(
+  userId: string,
+  sessionId: string,
+  title: string,
+  ownMessages: readonly ChatMessage[],
+): Promise<ChatMessage[] | null> {
+  const found = await table().select('session_id,messages,updated_at').eq('session_id', sessionId).maybeSingle();
+  if (found.error) throw found.error;
+  const stored = found.data;
+  const messages = joinMessages(readChatSession(stored).messages, ownMessages);
+  const row = {
+    title: storableText(title),
+    messages: storableJson(messages),
+    // The time serves as the row's version, so it must move on even when this device's clock is behind.
+    updated_at: new Date(Math.max(Date.now(), stored ? Date.parse(stored.updated_at) + 1 : 0)).toISOString(),
+  };
+  const write = stored
+    ? table().update(row).eq('session_id', sessionId).eq('updated_at', stored.updated_at)
+    : table().upsert(
+        { ...row, user_id: userId, session_id: sessionId },
+        { onConflict: 'user_id,session_id', ignoreDuplicates: true },
+      );
+  const { data, error } = await write.select('updated_at');
+  if (error) throw error;
+  return data?.length ? messages : null;
+}
+
+/** Adds the messages that the stored chat lacks. Resolves to the whole chat, with what other windows wrote. */
 export async function saveChatSession(
   userId: string,
   sessionId: string,
   title: string,
   messages: readonly ChatMessage[],
-): Promise<void> {
-  const row = {
-    user_id: userId,
-    session_id: sessionId,
-    title: storableText(title),
-    messages: storableJson(messages),
-    updated_at: new Date().toISOString(),
-  };
-  const { error } = await table().upsert(row, { onConflict: 'user_id,session_id' });
-  if (error) {
+): Promise<ChatMessage[]> {
+  try {
+    for (let attempt = 1; attempt <= SAVE_ATTEMPTS; attempt++) {
+      const saved = await addToStoredChat(userId, sessionId, title, messages);
+      if (!saved) continue;
+      notifyChatSessionsUpdated();
+      return saved;
+    }
+    throw new Error('Another window keeps changing this chat. Try again.');
+  } catch (error) {
     logger.error('Error saving chat session:', error);
     throw error;
   }
-  notifyChatSessionsUpdated();
 }
 
 export async function renameChatSession(sessionId: string, title: string): Promise<void> {

@@ -1,6 +1,7 @@
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import { registerAccountCache } from '../../core/accountCaches';
+import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { logger } from '../../shared/logger';
 import type { ChatAttachment } from './attachments';
 import type { ChatMessage, ChatSession } from './chatRecords';
@@ -49,6 +50,12 @@ const EMPTY: ChatState = {
 
 /** It outlives the chat page: an answer goes on and is saved while the user looks at something else. */
 export const chatStore = createStore<ChatState>(() => EMPTY);
+
+// A question is stored with its answer: until then, and after a failed answer, only this window has it.
+chatStore.subscribe(({ conversations }) => {
+  const hasUnsaved = conversations.some(({ hasUnsavedMessages }) => hasUnsavedMessages);
+  setLeaveGuard(chatStore, hasUnsaved);
+});
 
 export const useChat = <Value>(select: (state: ChatState) => Value): Value => useStore(chatStore, select);
 
