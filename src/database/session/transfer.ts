@@ -6,7 +6,7 @@ import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import { getVisiblePropertyIds } from '../engine/layouts/visibility';
 import { applyGrouping } from '../engine/query/group';
-import { buildCsvImportMapping, mapCsvRecords } from '../engine/transfer/csvImport';
+import { buildCsvImportMapping, findUnreadColumns, mapCsvRecords } from '../engine/transfer/csvImport';
 import { buildDatabaseExport } from '../engine/transfer/exportTable';
 import { linkImportedOptions, takesImportedOptions, withImportedOptions } from '../engine/transfer/importedOptions';
 import { getWritableProperties } from '../engine/values/formValues';
@@ -82,7 +82,8 @@ export function createTransferActions(context: TransferContext): TransferActions
         const { parseCsvText } = await import('../engine/transfer/csvText');
         const { headers, records } = parseCsvText(await file.text());
         const mapping = buildCsvImportMapping(headers, getWritableProperties(properties));
-        const mapped = mapCsvRecords(records, mapping, properties).filter((values) => Object.keys(values).length > 0);
+        const read = mapCsvRecords(records, mapping, properties);
+        const mapped = read.filter((values) => Object.keys(values).length > 0);
         if (mapped.length === 0) {
           notify({ message: 'No mapped rows found in CSV', type: 'info' });
           return;
@@ -102,6 +103,9 @@ export function createTransferActions(context: TransferContext): TransferActions
         notify({ message: `Merged ${done} ${done === 1 ? 'row' : 'rows'} from CSV`, type: 'success' });
         const skipped = mapping.filter(({ action, source }) => action === 'skip' && source).map(({ source }) => source);
         if (skipped.length > 0) notify({ message: `Columns not imported: ${skipped.join(', ')}`, type: 'warning' });
+        const unread = findUnreadColumns(records, mapping, read).map(({ source, count }) => `${count} in ${source}`);
+        if (unread.length > 0)
+          notify({ message: `Unreadable values left empty: ${unread.join(', ')}`, type: 'warning' });
       } catch (error) {
         logger.error('Failed to import CSV into database:', error);
         const stored = done > 0 ? ` after ${done} rows` : '';

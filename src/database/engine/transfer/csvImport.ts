@@ -56,6 +56,22 @@ export function mapCsvRecords(
   });
 }
 
+/** The columns with texts that gave no value, such as "12/05/2026" for a date. `rows` holds one entry per record. */
+export function findUnreadColumns(
+  records: readonly CsvRecord[],
+  mapping: readonly CsvImportMapping[],
+  rows: readonly RowProperties[],
+): Array<{ source: string; count: number }> {
+  return mapping.flatMap(({ source, target_property_id: id }) => {
+    if (id === null) return [];
+    const count = records.filter((record, line) => {
+      const text: unknown = record[source];
+      return typeof text === 'string' && text.trim() !== '' && rows[line]?.[id] === undefined;
+    }).length;
+    return count > 0 ? { source, count } : [];
+  });
+}
+
 /**
  * Makes records of the values that are there. Lines mostly lack the same values as an earlier one, and a copy of that
  * line's record is made several times faster than one that grows key by key.
