@@ -36,7 +36,7 @@ const operationRequest = z.object({
   context: z.object({
     title: z.string().default(''),
     blocks: z.array(z.unknown()),
-    focus: z.object({ blockIndex: z.number().int() }).default({ blockIndex: -1 }),
+    focus: z.object({ blockIndex: z.number().int(), text: z.string().optional() }).default({ blockIndex: -1 }),
   }),
 });
 
@@ -52,6 +52,13 @@ function describePage({ title, blocks, focus }: z.infer<typeof operationRequest>
   return (start > 0 ? `# ${title}\n\n[…]` : '') + page.slice(start, at + MAX_SIDE_LENGTH);
 }
 
+/** The result can replace only the block with the menu, so a rewrite of the whole page would repeat the others. */
+function describeTask(operation: PageAiOperation, focusText = ''): string {
+  if (operation !== 'improve_writing' || !focusText.trim()) return TASKS[operation];
+  const task = 'Rewrite only this passage of the page for clarity, grammar and flow. Keep its meaning and its format.';
+  return `<passage>\n${focusText.slice(0, MAX_SIDE_LENGTH)}\n</passage>\n\n${task}`;
+}
+
 /** Models put their whole answer into a fence even when asked not to. */
 const unwrap = (answer: string) => /^```(?:markdown|md)\n([\s\S]*)\n```$/.exec(answer)?.[1] ?? answer;
 
@@ -64,7 +71,7 @@ export function pageOperations(context: ServerContext): Hono<ApiEnv> {
       provider,
       model,
       instructions: INSTRUCTIONS,
-      prompt: `<page>\n${describePage(page)}\n</page>\n\n${TASKS[operation]}${instruction}`,
+      prompt: `<page>\n${describePage(page)}\n</page>\n\n${describeTask(operation, page.focus.text)}${instruction}`,
       purpose: operation,
       signal: c.req.raw.signal,
     });

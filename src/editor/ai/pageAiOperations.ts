@@ -5,7 +5,7 @@ import type { PageAiOperation } from '../../shared/pageAiOperations';
 import type { EditorBlock } from '../../shared/records';
 import { runsToText } from '../../shared/textRuns';
 import { createBlockOfType, getTextRuns } from '../model/blocks';
-import { findTopBlock } from '../model/blockTree';
+import { findBlockPlace, findTopBlock } from '../model/blockTree';
 import { sanitizePastedBlock } from '../model/pasteBlocks';
 import { getBlockPlainText } from '../model/plainText';
 
@@ -25,12 +25,13 @@ const textWithoutCommand = (block: EditorBlock | undefined) =>
     .trim()
     .replace(/^\/\S*\s*/, '');
 
-/** Where in the page the menu was opened. A nested block counts as the page's own block that holds it. */
-export function buildAiFocusContext(blocks: readonly EditorBlock[], blockId: string) {
+/** Where in the page the menu was opened. A nested block has the position and neighbors of the block that holds it. */
+export function buildAiFocusContext(blocks: EditorBlock[], blockId: string) {
   const top = findTopBlock(blocks, blockId);
   const blockIndex = top ? blocks.indexOf(top) : -1;
   const textAt = (offset: number) => (top ? textWithoutCommand(blocks[blockIndex + offset]) : '');
-  return { blockId, blockIndex, text: textAt(0), previousText: textAt(-1), nextText: textAt(1) };
+  const text = textWithoutCommand(findBlockPlace(blocks, blockId)?.block);
+  return { blockId, blockIndex, text, previousText: textAt(-1), nextText: textAt(1) };
 }
 
 export interface PageAiOperationRequest {

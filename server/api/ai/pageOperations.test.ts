@@ -1,0 +1,27 @@
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { startTestServer, type TestServer, type TestUser } from '../../testing';
+import { type MockProviders, startMockProviders } from './testing';
+
+let providers: MockProviders;
+let server: TestServer;
+let anna: TestUser;
+
+beforeAll(async () => {
+  providers = await startMockProviders();
+  providers.mock.onMessage('<page>', { content: 'Better.' });
+  server = await startTestServer({ settings: providers.settings });
+  anna = await server.signUp('anna@example.com');
+  await anna.send('PUT', '/v1/ai/provider-credentials/openrouter', { credential: 'key' });
+}, 60_000);
+afterAll(() => Promise.all([server.close(), providers.close()]));
+
+it.each([
+  ['only the block with the menu', 'Me went home', /First.*<passage>\\nMe went home\\n<\/passage>.*only this passage/],
+  ['the page from an empty block', '', /First.*Rewrite the text of the page/],
+])('improves %s', { timeout: 30_000 }, async (_name, text, asked) => {
+  const blocks = ['First', text].map((line) => ({ type: 'paragraph', children: [{ text: line }] }));
+  const context = { blocks, focus: { blockIndex: 1, text } };
+  const reply = await anna.send('POST', '/v1/talvodocs/ai/operations', { operation: 'improve_writing', context });
+  expect(providers.requests.at(-1)?.body).toMatch(asked);
+  expect(reply).toMatchObject({ blockOps: [{ blocks: [{ children: [{ text: 'Better.' }] }] }] });
+});
