@@ -1,11 +1,17 @@
+import { lazy, Suspense } from 'react';
 import { useLocation, useNavigate, useParams } from 'react-router';
 import { usePageMetadata } from '../core/app/pageMetadata';
+import { LoadingSpinner } from '../kit/LoadingSpinner';
 import { Tabs, TabsList, TabsPanel, TabsTab } from '../kit/Tabs';
 import styles from './admin.module.css';
-import { GrowthTab } from './growth/GrowthTab';
-import { SystemHealthTab } from './health/SystemHealthTab';
-import { AdminPromptsPortal } from './prompts/AdminPromptsPortal';
 import { UserManagementTab } from './users/UserManagementTab';
+
+// The list of users opens first, and must not wait for the charts, the map and the prompt editor.
+const GrowthTab = lazy(async () => ({ default: (await import('./growth/GrowthTab')).GrowthTab }));
+const SystemHealthTab = lazy(async () => ({ default: (await import('./health/SystemHealthTab')).SystemHealthTab }));
+const AdminPromptsPortal = lazy(async () => ({
+  default: (await import('./prompts/AdminPromptsPortal')).AdminPromptsPortal,
+}));
 
 const TABS = [
   { name: 'users', label: 'Admin', Content: UserManagementTab },
@@ -40,7 +46,9 @@ export function AdminDashboard() {
         </TabsList>
         {open && (
           <TabsPanel key={open.name} value={open.name} className={styles.tab}>
-            <open.Content />
+            <Suspense fallback={<LoadingSpinner />}>
+              <open.Content />
+            </Suspense>
           </TabsPanel>
         )}
       </Tabs>
