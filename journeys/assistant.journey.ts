@@ -93,6 +93,39 @@ test('a chat streams, is named and saved, and stays whole beside another that is
   expect(await storedChats(chatter)).toMatchObject([{ title: 'Slow Story' }]);
 });
 
+test('a window that was left open adds to a chat without erasing what another window added', async ({
+  page,
+  context,
+  chatter,
+  providers,
+}) => {
+  providers.mock.onMessage(/^(One|Two|Three)$/, { content: 'Yes.' });
+  const stored = async () =>
+    (await storedChats(chatter))[0]?.messages.map(({ text, feedback }) => feedback ?? text).join(' ');
+  await send(page, 'One');
+  await expect.poll(stored).toBe('One Yes.');
+  const other = await context.newPage();
+  await other.goto('/ai-chat');
+  await other.getByRole('button', { name: 'Like message', exact: true }).click();
+  await expect(other.getByRole('button', { name: 'Like message', pressed: true, disabled: false })).toBeVisible();
+  await send(other, 'Two');
+  await expect.poll(stored).toBe('One like Two Yes.');
+
+  await send(page, 'Three');
+  await expect.poll(stored).toBe('One like Two Yes. Three Yes.');
+  await expect(answers(page)).toHaveCount(3);
+});
+
+test('a stopped answer keeps what arrived, and the provider is told', async ({ page, chatter, providers }) => {
+  providers.mock.onMessage('Slow', { content: `Once. ${'And then. '.repeat(600)}` }, { latency: 100 });
+  await send(page, 'Slow');
+  await expect(answers(page)).toContainText('Once.');
+  await page.getByRole('button', { name: 'Stop answer' }).click();
+  await expect(composer(page)).toBeFocused();
+  await expect.poll(() => providers.requests.some(({ wasCanceled }) => wasCanceled)).toBe(true);
+  await expect.poll(async () => (await storedChats(chatter))[0]?.messages[1]?.text).toMatch(/^Once\./);
+});
+
 test('a large photo is made small, sent and kept', async ({ page, chatter, providers }) => {
   providers.mock.onMessage('in this image', { content: 'Noise.' });
   const photo = await page.evaluate(() => {

@@ -1,5 +1,5 @@
 import { ArrowUp, ImagePlus, Square, X } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
 import { Button, isTouchFirst } from '../../kit';
 import styles from './Composer.module.css';
 import { sendChatMessage } from './chatActions';
@@ -17,6 +17,11 @@ const PLACEHOLDERS = {
   text: 'Type your message...',
   video: 'Type your message...',
 };
+
+/** On a touch screen the focus would open the keyboard over the answer. */
+function focusField(field: HTMLTextAreaElement | null): void {
+  if (!isTouchFirst()) field?.focus();
+}
 
 function Thumbnails() {
   const attachments = useChat((state) => state.attachments);
@@ -39,11 +44,16 @@ function Thumbnails() {
   );
 }
 
+interface MessageFieldProps {
+  field: RefObject<HTMLTextAreaElement | null>;
+  placeholder: string;
+  onSend: () => void;
+}
+
 /** It stays enabled while an answer arrives, so that it keeps the focus and the next message can be written. */
-function MessageField({ placeholder, onSend }: { placeholder: string; onSend: () => void }) {
+function MessageField({ field, placeholder, onSend }: MessageFieldProps) {
   const input = useChat((state) => state.input);
   const currentId = useChat((state) => state.currentId);
-  const field = useRef<HTMLTextAreaElement>(null);
   const browsing = useRef<{ position: HistoryPosition | null; text: string } | null>(null);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another conversation has other prompts
@@ -51,9 +61,7 @@ function MessageField({ placeholder, onSend }: { placeholder: string; onSend: ()
     browsing.current = null;
   }, [currentId]);
 
-  useEffect(() => {
-    if (!isTouchFirst()) field.current?.focus();
-  }, []);
+  useEffect(() => focusField(field.current), [field]);
 
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     if (event.nativeEvent.isComposing || event.shiftKey) return;
@@ -95,7 +103,13 @@ export function Composer() {
   const isEmpty = useChat(({ input, attachments }) => !input.trim() && attachments.length === 0);
   const picker = useRef<HTMLInputElement>(null);
   const attach = useAttachImages();
+  const field = useRef<HTMLTextAreaElement>(null);
   const send = () => void sendChatMessage(environment);
+  // The send and stop buttons replace each other when pressed, which would leave the focus nowhere.
+  const thenFocusField = (action: () => void) => () => {
+    action();
+    focusField(field.current);
+  };
 
   // Notices would lie on the send button and the model picker, just when an error asks for another try.
   useEffect(() => {
@@ -107,7 +121,11 @@ export function Composer() {
   return (
     <div className={styles.composer}>
       <Thumbnails />
-      <MessageField placeholder={PLACEHOLDERS[resolveChatModel(environment.settings)?.kind ?? 'none']} onSend={send} />
+      <MessageField
+        field={field}
+        placeholder={PLACEHOLDERS[resolveChatModel(environment.settings)?.kind ?? 'none']}
+        onSend={send}
+      />
       <div className={styles.buttons}>
         <input
           ref={picker}
@@ -131,7 +149,7 @@ export function Composer() {
             className={styles.send}
             aria-label="Stop answer"
             title="Stop answer"
-            onClick={activity.stop}
+            onClick={thenFocusField(activity.stop)}
           >
             <Square aria-hidden />
           </Button>
@@ -142,7 +160,7 @@ export function Composer() {
             aria-label="Send message"
             title="Send message"
             disabled={isEmpty || activity !== null}
-            onClick={send}
+            onClick={thenFocusField(send)}
           >
             <ArrowUp aria-hidden />
           </Button>
