@@ -2,6 +2,7 @@ import { registerAccountCache } from '../../../core/accountCaches';
 import { BackendClient } from '../../../core/backend/BackendClient';
 import type { AuthUser } from '../../../core/backend/types';
 import { logger } from '../../../shared/logger';
+import { singleFlight } from '../../../shared/singleFlight';
 
 export interface UserInfo {
   displayName: string;
@@ -19,18 +20,24 @@ function describe(userId: string, user: AuthUser | null): UserInfo {
   return { displayName: email.split('@')[0] || user.user_metadata?.full_name || '', email };
 }
 
+/** Every card of a board asks at the same moment. */
+const loadSignedInUser = singleFlight(async (): Promise<AuthUser | null> => {
+  try {
+    return (await BackendClient.auth.getUser()).data.user;
+  } catch (error) {
+    logger.error('Error in getBatchUserInfo:', error);
+    return null;
+  }
+});
+
 /** Names of the authors of rows. Only the signed-in user has one; everybody else is shown by a shortened id. */
 async function getBatchUserInfo(userIds: readonly string[]): Promise<Map<string, UserInfo>> {
   const result = new Map<string, UserInfo>();
   const missing = userIds.filter((id) => !userCache.has(id));
   if (missing.length > 0) {
-    let user: AuthUser | null = null;
-    try {
-      user = (await BackendClient.auth.getUser()).data.user;
-    } catch (error) {
-      logger.error('Error in getBatchUserInfo:', error);
-    }
-    for (const id of missing) userCache.set(id, describe(id, user));
+    const user = await loadSignedInUser();
+    // A failed lookup is not cached, or the person would see an id for their name until the next reload.
+    if (user) for (const id of missing) userCache.set(id, describe(id, user));
   }
   for (const id of userIds) result.set(id, userCache.get(id) ?? shortened(id));
   return result;

@@ -142,6 +142,14 @@ describe('names of users', () => {
     expect(getUser).toHaveBeenCalledTimes(1);
   });
 
+  it('shares one lookup among callers, and asks again after it failed', async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    getUser.mockRejectedValueOnce(new Error('Offline'));
+    await Promise.all([UserInfoService.getUserInfo('ann'), UserInfoService.getUserInfo('ann')]);
+    expect(getUser).toHaveBeenCalledTimes(1);
+    expect((await UserInfoService.getUserInfo('ann')).displayName).toBe('reader');
+  });
+
   it('forgets the names when another user signs in', async () => {
     await UserInfoService.getUserInfo('ann');
     resetAccountCaches();
