@@ -157,3 +157,9 @@ it('knows each device once', async () => {
   const again = await register({ ...device, notification_permission: 'granted' });
   expect(again).toMatchObject({ id: first.id, user_id: anna.id, ...device, notification_permission: 'granted' });
 });
+
+it.each(['soon', '+275760-09-13T00:00:00Z'])('refuses to repeat a reminder whose time is %s', async (remind_at) => {
+  const body = { due_at: '2001-01-01T00:00:00Z', remind_at, recurrence_rule: '{"preset":"daily"}' };
+  const headers = { Authorization: `Bearer ${await freshToken(anna)}` };
+  expect((await anna.api('/v1/reminders', { method: 'POST', body, headers })).status).toBe(400);
+});

@@ -105,7 +105,8 @@ async function endReminder(sql: Sql, id: string, status: string): Promise<Stored
 
 function readTime(value: unknown, name: string): Date {
   const time = new Date(String(value));
-  if (Number.isNaN(time.getTime())) throw new ApiFailure(400, `The reminder has no valid ${name}.`, 'invalid_time');
+  const year = time.getUTCFullYear();
+  if (!(year >= 1 && year <= 9999)) throw new ApiFailure(400, `The reminder has no valid ${name}.`, 'invalid_time');
   return time;
 }
 
