@@ -256,3 +256,27 @@ test('a link that is opened right after signing out leads to its page', async ({
     .click();
   await signInWithForm(page, person, new RegExp(id));
 });
+
+test('the last edited time of a row follows an edit at once', async ({ page, person }) => {
+  const { id } = await createTable(person, 'Tasks', 0);
+  const edited = { property_id: 'edited', property_name: 'Edited', property_type: 'last_edited_time' };
+  await person.api('/database-schema/', { database_id: id, property_position: 9, ...edited });
+  const config = { visible_properties: ['title', 'amount', 'edited'] };
+  await person.api(`/database-views/${id}`, {
+    database_id: id,
+    name: 'Table',
+    view_type: 'table',
+    config,
+    is_default: true,
+  });
+  const rowId = crypto.randomUUID();
+  const headers = { Authorization: `Bearer ${person.accessToken}` };
+  const old = { id: rowId, type: 'database_row', database_id: id, parent_id: id, updated_at: '2020-06-15T12:00:00Z' };
+  await page.request.post('/rest/v1/blocks', { headers, data: old, failOnStatusCode: true });
+  await open(page, id);
+  await expect(cellOf(page, rowId, 'edited')).toContainText('2020');
+  await cellOf(page, rowId, 'amount').getByRole('button').first().click();
+  await page.keyboard.type('9');
+  await page.getByLabel('Page title').click();
+  await expect(cellOf(page, rowId, 'edited')).not.toContainText('2020', { timeout: 5000 });
+});
