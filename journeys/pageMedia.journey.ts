@@ -60,6 +60,7 @@ test('a pasted image, an attached file and an image dropped on a callout are the
   await expect(page.getByText('Could not upload this file.')).toBeVisible();
   await page.getByLabel('Choose a file to attach').setInputFiles(ticket);
   await expect(page.getByText('PDF · 15 bytes')).toBeVisible();
+  await expect(page.getByLabel('Description for Ticket (1).pdf')).toBeFocused();
 
   const address = (bucket: string) =>
     expect.stringContaining(`/api/platform/storage/${bucket}/view?path=${person.id}%2F`);

@@ -14,8 +14,8 @@ import {
 } from './attachments';
 import { DropZone } from './DropZone';
 import styles from './media.module.css';
+import { useBlockUpload } from './useBlockUpload';
 import { useDownload } from './useDownload';
-import { useUpload } from './useUpload';
 
 const OUTCOMES: Readonly<Record<string, string>> = {
   saved: 'File saved.',
@@ -76,7 +76,8 @@ function FileCard({ data, onChange, onFocus, readOnly }: BlockSlotProps) {
 }
 
 function EmptyFile({ data, onChange }: BlockSlotProps) {
-  const { upload, isUploading, error } = useUpload(
+  const { upload, isUploading, error } = useBlockUpload(
+    data.id,
     async (file) => {
       const { url, name, mimeType, size } = await uploadEditorFile(file);
       onChange({ url, name, properties: { ...data.properties, sourceName: name, mimeType, size, source: 'upload' } });

@@ -10,8 +10,8 @@ import { DropZone } from './DropZone';
 import { clampImageWidth, getImageAltText, getImageAspectRatio, getImageCaption, withAspectRatio } from './images';
 import styles from './media.module.css';
 import { ResizableBox } from './ResizableBox';
+import { useBlockUpload } from './useBlockUpload';
 import { useIsNear } from './useIsNear';
-import { useUpload } from './useUpload';
 
 export function ImageBlock(props: BlockSlotProps) {
   const { data, onChange, readOnly } = props;
@@ -81,8 +81,10 @@ function Picture({ block }: { block: EditorBlock }) {
 }
 
 function EmptyImage({ data, onChange }: BlockSlotProps) {
+  const { editor } = useEditor();
   const [address, setAddress] = useState('');
-  const { upload, isUploading, error } = useUpload(
+  const { upload, isUploading, error } = useBlockUpload(
+    data.id,
     async (file) => {
       const { url } = await uploadEditorImage(file);
       onChange({ url, properties: (await withAspectRatio(data, file)).properties });
@@ -90,6 +92,10 @@ function EmptyImage({ data, onChange }: BlockSlotProps) {
     (failure) => getImageErrorMessage(failure, 'Image upload failed. Check your connection and try again.'),
   );
   const commit = (text: string) => text.trim() && onChange({ url: text.trim() });
+  const commitAndGoOn = (text: string) => {
+    commit(text);
+    editor.focusBlock(data.id);
+  };
   return (
     <DropZone onFile={upload} error={error}>
       <p>
@@ -102,10 +108,12 @@ function EmptyImage({ data, onChange }: BlockSlotProps) {
         onChange={(event) => setAddress(event.target.value)}
         onPaste={(event) => {
           const pasted = event.clipboardData.getData('text/plain');
-          if (address === '' && URL.canParse(pasted)) commit(pasted);
+          if (address !== '' || !URL.canParse(pasted)) return;
+          event.preventDefault();
+          commitAndGoOn(pasted);
         }}
         onBlur={() => commit(address)}
-        onKeyDown={(event) => event.key === 'Enter' && commit(address)}
+        onKeyDown={(event) => event.key === 'Enter' && commitAndGoOn(address)}
       />
       or
       <FileButton accept="image/*" disabled={isUploading} onFile={upload}>
