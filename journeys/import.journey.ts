@@ -22,6 +22,11 @@ test('an export is dropped, counted up, and found in the workspace; a sound file
     },
     [...markdownExport()],
   );
+  // The history lists the job before the notice has heard of its end.
+  await page.route('**/v1/import/status/*', async (route) => {
+    await page.getByRole('main').getByText('Export.ZIP').waitFor();
+    await route.continue();
+  });
   await dialog.getByText('Drop your Notion export ZIP').dispatchEvent('dragover', { dataTransfer });
   await dialog.getByText('Drop the Notion ZIP to start').dispatchEvent('drop', { dataTransfer });
   await expect(page.getByText('Successfully imported 14 items.')).toBeVisible();

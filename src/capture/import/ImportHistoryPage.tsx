@@ -14,6 +14,7 @@ import {
   ACTIVE_IMPORT_STATUSES,
   computeImportProgress,
   formatImportTime,
+  IMPORT_HISTORY_KEY,
   type ImportJob,
   isImportDone,
   isImportFailed,
@@ -70,7 +71,7 @@ export function ImportHistoryPage() {
     isFetching,
     refetch,
   } = useQuery({
-    queryKey: ['import-history', importCompletionVersion],
+    queryKey: [IMPORT_HISTORY_KEY, importCompletionVersion],
     queryFn: loadImportHistory,
     refetchInterval: ({ state }) => state.data?.some(isActive) === true && RELOAD_MS,
     networkMode: 'always',

@@ -56,3 +56,5 @@ export function formatImportTime(createdAt: string | null): string {
   if (Number.isNaN(time.getTime())) return 'Unknown time';
   return time.toLocaleString(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
 }
+
+export const IMPORT_HISTORY_KEY = 'import-history';

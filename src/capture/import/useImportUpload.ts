@@ -1,10 +1,11 @@
+import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { useBeforeUnloadGuard } from '../../data/autosave/useAutosaveQueue';
 import { errorText } from '../../shared/errorText';
 import { assertImportFileType, ImportService } from './ImportService';
 import { ImportStatusNotification } from './ImportStatusNotification';
-import { isImportDone } from './importJob';
+import { IMPORT_HISTORY_KEY, isImportDone } from './importJob';
 
 export type ImportUpload =
   | { state: 'idle' }
@@ -20,6 +21,7 @@ interface UploadHandlers {
 /** Checks and uploads a chosen file, then hands its job to a notice that follows it. */
 export function useImportUpload(userId: string | undefined, { onStarted, onImportComplete }: UploadHandlers) {
   const { showNotification } = useNotification();
+  const queryClient = useQueryClient();
   const [upload, setUpload] = useState<ImportUpload>({ state: 'idle' });
   useBeforeUnloadGuard(upload.state === 'active' && upload.sent < 1);
 
@@ -28,6 +30,8 @@ export function useImportUpload(userId: string | undefined, { onStarted, onImpor
     try {
       const job = await ImportService.uploadFile(file, owner, (sent) => setUpload({ state: 'active', file, sent }));
       if (isImportDone(job.status)) onImportComplete();
+      // An open history only follows the jobs that it knows of.
+      else void queryClient.invalidateQueries({ queryKey: [IMPORT_HISTORY_KEY] });
       showNotification({
         component: ImportStatusNotification,
         props: {
