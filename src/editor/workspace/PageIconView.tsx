@@ -1,3 +1,5 @@
+import { FileText } from 'lucide-react';
+import { useState } from 'react';
 import { toSafeHttpUrl } from '../../core/links/safeUrl';
 import { useSignedUrl } from '../../data/blocks/useMediaAddress';
 import { asRecord } from '../../shared/json';
@@ -16,10 +18,17 @@ export function PageIconView({ icon }: { icon: PageIcon }) {
   const text = iconText(icon);
   const address = toSafeHttpUrl(text);
   const url = useSignedUrl(address);
+  const [failedUrl, setFailedUrl] = useState<string | null>(null);
   if (!text) return null;
+  const picture =
+    url && url === failedUrl ? (
+      <FileText size="1em" strokeWidth={1.25} />
+    ) : (
+      url && <img src={url} alt="" referrerPolicy="no-referrer" onError={() => setFailedUrl(url)} />
+    );
   return (
     <span className={styles.icon} aria-hidden>
-      {address ? url && <img src={url} alt="" referrerPolicy="no-referrer" /> : text}
+      {address ? picture : text}
     </span>
   );
 }
