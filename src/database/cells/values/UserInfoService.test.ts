@@ -1,0 +1,11 @@
+import { expect, test, vi } from 'vitest';
+import { UserInfoService } from './UserInfoService';
+
+const getUser = vi.hoisted(() => vi.fn(async () => ({ data: { user: { id: 'ada', email: 'ada@example.com' } } })));
+vi.mock('../../../core/backend/BackendClient', () => ({ BackendClient: { auth: { getUser } } }));
+
+test('cells that ask for their authors together share one lookup', async () => {
+  const authors = await Promise.all(['ada', 'ada', 'somebody-else'].map(UserInfoService.getUserInfo));
+  expect(authors.map(({ displayName }) => displayName)).toEqual(['ada', 'ada', 'somebody...']);
+  expect(getUser).toHaveBeenCalledTimes(1);
+});
