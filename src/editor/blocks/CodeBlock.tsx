@@ -1,7 +1,7 @@
 import { type ClipboardEvent, use, useEffect, useLayoutEffect, useRef } from 'react';
 import { codeMarkupToText, textToCodeMarkup } from '../../shared/codeText';
-import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
+import { runText } from '../../shared/textRuns';
 import { blockElementOf, takeCaretHint } from '../text/caretHints';
 import { BlockEditingContext } from '../text/editing';
 import { fieldSelection, placeFieldCaret, rewriteField } from '../text/fieldCaret';
@@ -31,13 +31,7 @@ const CODE_LANGUAGES: ReadonlyArray<readonly [value: string, label: string]> = [
   ['markdown', 'Markdown'],
 ];
 
-function readCode(block: EditorBlock): string {
-  const first = asRecord(block.children?.[0]);
-  if (typeof first.text === 'string') return first.text;
-  const { text, plain_text } = asRecord(first.text);
-  if (typeof text === 'string') return text;
-  return typeof plain_text === 'string' ? plain_text : '';
-}
+const readCode = (block: EditorBlock): string => runText(block.children?.[0]);
 
 export function CodeBlock({ data, onChange, isActive, onFocus, readOnly }: BlockComponentProps) {
   const field = useRef<HTMLElement>(null);
