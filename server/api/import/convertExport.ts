@@ -100,7 +100,13 @@ function* convertPage(item: OutlineItem, place: Place, conversion: Conversion): 
   const { plan, idOf, settings } = conversion;
   const page = readOrReport(item, conversion);
   const shownDatabase = plan.databaseOfView.get(item.id);
-  if (shownDatabase) page.blocks.push(newBlock('database_embed', { database_id: idOf(shownDatabase) }));
+  if (shownDatabase) {
+    page.blocks.push(newBlock('database_embed', { database_id: idOf(shownDatabase) }));
+    // A view's page repeats the description that its database shows anyway.
+    const database = plan.items.get(shownDatabase);
+    const own = database && readOrReport(database, { ...conversion, problems: [] });
+    if (page.description === own?.description) page.description = '';
+  }
   const content = JSON.stringify(bodyOf(page));
   const properties = { title: page.title || UNTITLED, ...pageLook(page), ...originOf(place, settings) };
   yield { kind: 'blocks', record: { id: idOf(item.id), type: 'page', ...place, properties, content } };
