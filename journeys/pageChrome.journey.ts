@@ -22,7 +22,7 @@ async function openPage(page: Page, person: Person, title: string) {
 const button = (page: Page, name: string) => page.getByRole('main').getByRole('button', { name, exact: true });
 
 async function chooseInMenu(page: Page, ...items: string[]): Promise<void> {
-  await page.getByRole('button', { name: 'More options' }).click();
+  await page.locator('.page-menu-bar').getByRole('button', { name: 'More options' }).click();
   for (const name of items) await page.getByRole('menuitem', { name, exact: true }).click();
 }
 
