@@ -116,6 +116,8 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
     const { payload, attempts } = run;
     const maxAttempts = job.maxAttempts ?? 3;
     try {
+      // A poll that was under way at the shutdown can still claim a run, which would never hear of it.
+      closing.signal.throwIfAborted();
       if (attempts > maxAttempts) throw new Error('The server stopped while this was running.');
       await job.run(context, { payload, attempt: attempts, signal: closing.signal });
     } catch (error) {
