@@ -233,7 +233,11 @@ function compileOptionResolver(property: SchemaProperty): (stored: unknown) => J
   return (stored) => {
     const key = isRecord(stored) ? stored.id : stored;
     const option = find(key);
-    if (option) return isRecord(stored) ? { ...option, ...stored, name: option.name } : option;
+    if (option && !isRecord(stored)) return option;
+    if (option && isRecord(stored)) {
+      // Most stored records are up to date, and a copy for each row would slow down a filter.
+      return stored.name === option.name && stored.color ? stored : { ...option, ...stored, name: option.name };
+    }
     return knowsOptions && isOptionId(key, property.property_type) ? null : undefined;
   };
 }
@@ -267,11 +271,12 @@ function optionListReader(property: SchemaProperty): (value: unknown) => JsonRec
     if (!Array.isArray(value)) return [];
     return value
       .filter((element) => element !== null && element !== undefined)
-      .flatMap((element): JsonRecord[] => {
+      .map((element) => {
         const option = resolve(element);
-        if (option !== undefined) return option ? [option] : [];
-        return [isRecord(element) ? element : { name: String(element), value: String(element) }];
-      });
+        if (option !== undefined) return option;
+        return isRecord(element) ? element : { name: String(element), value: String(element) };
+      })
+      .filter((option) => option !== null);
   };
 }
 
