@@ -25,6 +25,7 @@ import assistantSecrets from './110-assistant-secrets-and-search.sql?raw';
 import reminderDelivery from './120-reminder-delivery.sql?raw';
 import importProgress from './130-import-progress.sql?raw';
 import operations from './140-administration.sql?raw';
+import automationLimits from './150-automation-limits.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -60,4 +61,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '120-reminder-delivery', sql: reminderDelivery },
   { name: '130-import-progress', sql: importProgress },
   { name: '140-administration', sql: operations },
+  { name: '150-automation-limits', sql: automationLimits },
 ];

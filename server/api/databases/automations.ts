@@ -113,17 +113,16 @@ async function activate(sql: Sql, saved: DatabaseAutomation, before: DatabaseAut
     isEnabled &&
     before?.execution_enabled === true &&
     isDeepStrictEqual(recurringTriggers(normalizeAutomation(before)), recurringTriggers(saved));
+  // First, because the database refuses one with too many triggers here, before their times are worked out.
+  await sql.query('update talvo_mindra.database_automations set execution_enabled = $2 where id = $1', [
+    saved.id,
+    isEnabled,
+  ]);
   const [automation] = await sql.query<StoredAutomation>(
-    `update talvo_mindra.database_automations set execution_enabled = $2,
-       activated_at = case when $3 then activated_at else $4 end, next_run_at = case when $3 then next_run_at else $5 end
+    `update talvo_mindra.database_automations
+     set activated_at = case when $2 then activated_at else $3 end, next_run_at = case when $2 then next_run_at else $4 end
      where id = $1 returning ${COLUMNS}`,
-    [
-      saved.id,
-      isEnabled,
-      keepsSchedule,
-      now.toISOString(),
-      (isEnabled && nextRunAt(saved, now, now)?.toISOString()) || null,
-    ],
+    [saved.id, keepsSchedule, now.toISOString(), (isEnabled && nextRunAt(saved, now, now)?.toISOString()) || null],
   );
   return automation;
 }

@@ -1,12 +1,18 @@
-import { type RelatedRowSource, withComputedValues } from '../../../src/database/engine/computed/computeValues';
+import {
+  ColumnError,
+  type ComputeContext,
+  type RelatedRowSource,
+  withComputedValues,
+} from '../../../src/database/engine/computed/computeValues';
 import { filteredPropertyIds } from '../../../src/database/engine/query/filter';
 import { withSystemProperties } from '../../../src/database/engine/rows/rows';
 import { normalizeSchemaProperties } from '../../../src/database/engine/values/panel';
 import { isComputedProperty } from '../../../src/database/engine/values/values';
 import { chunksOf } from '../../../src/shared/chunks';
-import type { DatabaseRow, SchemaProperty } from '../../../src/shared/databaseTypes';
+import type { DatabaseRow, SchemaProperty, TimeContext } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
-import type { Sql } from '../../database/database';
+import type { Caller, Database, Sql } from '../../database/database';
+import { type TimeSlices, WorkLimitError } from '../../workers/timeSlices';
 import { listProperties } from './databaseSchemas';
 import type { RowQuery } from './rowQuery';
 import type { StoredRows } from './rowStore';
@@ -17,15 +23,39 @@ export const IS_LISTED_ROW = `type = 'database_row' and not in_trash and not arc
   and coalesce(properties #>> '{metadata,is_template}', '') <> 'true'`;
 
 /** Rows per transaction, so that a save never waits long behind a large query. */
-const SLICE = 2000;
+const SLICE = 500;
 
 export const readSchema = async (sql: Sql, databaseId: string): Promise<SchemaProperty[]> =>
   withSystemProperties(databaseId, normalizeSchemaProperties(await listProperties(sql, databaseId)));
 
-/** Reads related rows through `run`, which decides whose rights apply. */
-export function relatedRowSource(
-  run: <Result>(work: (sql: Sql) => Promise<Result>) => Promise<Result>,
-): RelatedRowSource {
+/** How formulas and rollups are computed for a caller: with their rights, and without holding others up. */
+export function computeContext(database: Database, caller: Caller, slices: TimeSlices, time?: TimeContext) {
+  const context: ComputeContext = {
+    source: relatedRowSource(database, caller),
+    time,
+    mapItems: (items, prepare) =>
+      slices.map(items, () => {
+        const compute = prepare();
+        return (item) => slices.hold(compute(item));
+      }),
+  };
+  return context;
+}
+
+/** For rows that are only shown: a column that is too much work says so in its cells, so that it can be corrected. */
+export function withLimitsAsErrors({ mapItems, ...context }: ComputeContext): ComputeContext {
+  if (!mapItems) return context;
+  return {
+    ...context,
+    mapItems: (items, prepare) =>
+      mapItems(items, prepare).catch((error) => {
+        throw error instanceof WorkLimitError ? new ColumnError(error.message) : error;
+      }),
+  };
+}
+
+function relatedRowSource(database: Database, caller: Caller): RelatedRowSource {
+  const run = <Result>(work: (sql: Sql) => Promise<Result>) => database.asUser(caller, work);
   return {
     schemaOf: (databaseId) => run((sql) => readSchema(sql, databaseId)),
 
@@ -63,15 +93,15 @@ export function relatedRowSource(
 /** The rows with the computed columns that a query filters, sorts or groups by. Other columns wait for the page. */
 export async function withQueriedValues(
   rows: StoredRows,
-  { filters, sorts, groups, time }: RowQuery,
+  { filters, sorts, groups }: RowQuery,
   schema: readonly SchemaProperty[],
-  source: RelatedRowSource,
+  context: ComputeContext,
 ): Promise<StoredRows> {
   const orders = [...(Array.isArray(sorts) ? sorts : []), ...groups].map(asRecord);
-  const ids = [...filteredPropertyIds(filters), ...orders.map((entry) => entry.property_id || entry.property)];
-  const wanted = schema.filter((property) => isComputedProperty(property) && ids.includes(property.property_id));
+  const ids = new Set([...filteredPropertyIds(filters), ...orders.map((entry) => entry.property_id || entry.property)]);
+  const wanted = schema.filter((property) => isComputedProperty(property) && ids.has(property.property_id));
   if (wanted.length === 0) return rows;
-  const inOrder = [...(await withComputedValues(rows.inOrder, wanted, schema, { source, time }))];
+  const inOrder = [...(await withComputedValues(rows.inOrder, wanted, schema, context))];
   const byId = new Map(inOrder.map((row) => [row.id, row]));
   return { inOrder, find: (id) => byId.get(id) };
 }

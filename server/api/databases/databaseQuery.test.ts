@@ -1,6 +1,7 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { DatabaseRow } from '../../../src/shared/databaseTypes';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
+import { TimeSlices } from '../../workers/timeSlices';
 
 const NOW = new Date('2026-03-10T02:00:00Z');
 
@@ -55,6 +56,36 @@ it('filters by the names of options, searches, sorts and groups', async () => {
     'Ship',
     'Write',
   ]);
+});
+
+it('shows a formula that is too much work as an error in its cells, and refuses to filter by it', async () => {
+  const twenty = `"${'a'.repeat(20)}"`;
+  const slow = `length(replace(replace(replace(${twenty}, "a", ${twenty}), "a", ${twenty}), "a", "bb"))`;
+  const formulas = { slow: `sum(${Array(20_000).fill(slow)})`, double: 'number * 2' };
+  const properties = Object.entries(formulas).map(([property_id, expression]) => ({
+    property_id,
+    property_type: 'formula',
+    property_config: { expression },
+  }));
+  await anna.send('PUT', `/database-schema/${database}/reorder`, { properties });
+  await addRow({ number: 2 });
+  expect((await ask({})).rows[0]?.computed).toEqual({
+    slow: { error: expect.stringContaining('takes too long') },
+    double: { value: 4 },
+  });
+  await expect(ask({ filters: [{ property: 'slow', condition: 'is_empty' }] })).rejects.toThrow('422');
+});
+
+it('gives the same order when the sort is too long for the main thread', async () => {
+  await addRow({ title: 'Write', status: 'open', number: 2 });
+  await addRow({ title: 'Test', status: 'done', number: 1 });
+  await addRow({ title: 'Ship', status: 'open', number: 3 });
+  const attempt = vi.spyOn(TimeSlices.prototype, 'attempt').mockResolvedValue(undefined);
+  const answer = await ask({
+    groups: [{ property_id: 'status', direction: 'desc' }],
+    sorts: [{ property_id: 'number', direction: 'desc' }],
+  }).finally(() => attempt.mockRestore());
+  expect(titles(answer)).toEqual(['Test', 'Ship', 'Write']);
 });
 
 it('finds what a row shows, and nothing that only the storage knows', async () => {

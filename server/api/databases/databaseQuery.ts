@@ -8,21 +8,14 @@ import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { JsonRecord, PageRecord } from '../../../src/shared/records';
 import type { ServerContext } from '../../context';
 import type { Caller, Sql } from '../../database/database';
+import { TimeSlices } from '../../workers/timeSlices';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { wholeNumber } from '../pages/pages';
 import { searchWorkspace } from '../search/searchWorkspace';
-import { relatedRowSource, withQueriedValues } from './computedRows';
+import { computeContext, withLimitsAsErrors, withQueriedValues } from './computedRows';
 import { listProperties } from './databaseSchemas';
-import {
-  compileRowFilter,
-  orderRows,
-  parseRowQuery,
-  ResultCache,
-  readCursor,
-  unneededKeys,
-  writeCursor,
-} from './rowQuery';
-import { filterInSlices } from './rowSlices';
+import { orderedRowIds } from './rowOrder';
+import { compileRowFilter, parseRowQuery, ResultCache, readCursor, unneededKeys, writeCursor } from './rowQuery';
 import { createRowStore } from './rowStore';
 
 interface RowPage {
@@ -40,22 +33,34 @@ export function databaseQuery(context: ServerContext): Hono<ApiEnv> {
     const body = await readBody(c);
     const limit = wholeNumber(body.limit, 100, 1, MAX_ROWS_PER_REQUEST);
     const databaseId = nonEmptyText(body.databaseId);
-    if (databaseId) return c.json(await queryRows(c.get('caller'), databaseId, body, limit));
+    const caller = c.get('caller');
+    if (databaseId) {
+      return c.json(
+        await TimeSlices.run(caller.userId, (slices) => queryRows(caller, databaseId, body, limit, slices)),
+      );
+    }
 
     if (body.scope !== 'workspace') throw new ApiFailure(400, 'The query names no database.', 'no_database');
     const search = String(body.search ?? '').trim();
-    const rows = search ? await searchWorkspace(database, c.get('caller'), search, limit) : [];
+    const rows = search ? await searchWorkspace(database, caller, search, limit) : [];
     const result: RowPage = { rows, pageInfo: { hasMore: false, endCursor: null, totalCount: rows.length, limit } };
     return c.json(result);
   });
 
-  async function queryRows(caller: Caller, databaseId: string, body: JsonRecord, limit: number): Promise<RowPage> {
+  async function queryRows(
+    caller: Caller,
+    databaseId: string,
+    body: JsonRecord,
+    limit: number,
+    slices: TimeSlices,
+  ): Promise<RowPage> {
     const { schema, access } = await database.asUser(caller, (sql) => readDatabase(sql, databaseId));
     const query = parseRowQuery(body, context.now());
     const stored = await store.rowsOf(caller, databaseId, unneededKeys(query, { schema, access }));
-    const source = relatedRowSource((work) => database.asUser(caller, work));
-    const rows = await withQueriedValues(stored, query, schema, source);
-    const passes = compileRowFilter(query, { schema, access, userId: caller.userId });
+    const computing = computeContext(database, caller, slices, query.time);
+    const rows = await withQueriedValues(stored, query, schema, computing);
+    const matching = (candidates: DatabaseRow[]) =>
+      slices.filter(candidates, () => compileRowFilter(query, { schema, access, userId: caller.userId }));
 
     const { time: _now, ...stable } = query;
     const cacheKey = { databaseId, userId: caller.userId, ...stable };
@@ -64,24 +69,24 @@ export function databaseQuery(context: ServerContext): Hono<ApiEnv> {
     let place = cursor?.read ?? 0;
     let order = cursor && results.find(cursor.result, cacheKey);
     if (!order) {
-      order = orderRows(await filterInSlices(rows.inOrder, passes), query, schema).map((row) => row.id);
+      order = await orderedRowIds(await matching(rows.inOrder), query, schema, slices);
       result = results.keep({ query: cacheKey, rowIds: order });
       // A result that is not cached, as in another process, continues after the row that the client got last.
       if (cursor) place = order.indexOf(cursor.last) + 1 || place;
     }
 
-    const page: DatabaseRow[] = [];
-    for (; place < order.length; place++) {
-      // Rows that went away or no longer match since the result was cached are left out.
-      const row = rows.find(order[place] ?? '');
-      if (!row || !passes(row)) continue;
-      if (page.length === limit) break;
-      page.push(row);
+    // Rows that went away or no longer match since the result was cached are left out.
+    const found: DatabaseRow[] = [];
+    for (let next = place; next < order.length && found.length <= limit; next += limit + 1) {
+      found.push(...(await matching(order.slice(next, next + limit + 1).flatMap((id) => rows.find(id) ?? []))));
     }
-    const hasMore = place < order.length;
+    const page = found.slice(0, limit);
+    const following = found[limit];
+    const hasMore = following !== undefined;
+    if (following) place = order.indexOf(following.id, place);
     const last = page.at(-1)?.id ?? '';
     return {
-      rows: [...(await withComputedValues(await stored.complete(page), schema, schema, { source, time: query.time }))],
+      rows: [...(await withComputedValues(await stored.complete(page), schema, schema, withLimitsAsErrors(computing)))],
       pageInfo: {
         hasMore,
         endCursor: hasMore ? writeCursor({ result, read: place, last }) : null,

@@ -4,7 +4,7 @@ import { chunksOf } from '../../../src/shared/chunks';
 import type { DatabaseRow } from '../../../src/shared/databaseTypes';
 import { type Caller, type Database, preferIndexScans } from '../../database/database';
 
-/** Rows that one transaction reads, or one turn of the event loop works on: a save waits for one slice at most. */
+/** Rows that one transaction reads: a save waits for one slice at most. */
 export const ROW_SLICE = 2500;
 
 /** Columns cost more than the text in them when a hundred thousand rows are read, so each row travels as one. */
@@ -94,17 +94,4 @@ export async function readRows(source: RowSource, ids: string[]): Promise<Map<st
     for (const row of found.map(({ packed }) => unpackRow(source.databaseId, packed))) rows.set(row.id, row);
   }
   return rows;
-}
-
-/** Like `rows.filter`, but other requests are served in between. */
-export async function filterInSlices(
-  rows: DatabaseRow[],
-  passes: (row: DatabaseRow) => boolean,
-): Promise<DatabaseRow[]> {
-  const passed: DatabaseRow[] = [];
-  for (const slice of chunksOf(rows, 4 * ROW_SLICE)) {
-    for (const row of slice) if (passes(row)) passed.push(row);
-    await yieldToOthers();
-  }
-  return passed;
 }

@@ -7,8 +7,9 @@ import type { DatabaseRow, SchemaProperty } from '../../../src/shared/databaseTy
 import { asRecord } from '../../../src/shared/json';
 import { mergePageChildrenIntoContent } from '../../../src/shared/pageRecords';
 import type { BlockRecord, EditorBlock } from '../../../src/shared/records';
-import type { Caller, Sql } from '../../database/database';
-import { relatedRowSource } from '../databases/computedRows';
+import type { Caller, Database } from '../../database/database';
+import { TimeSlices } from '../../workers/timeSlices';
+import { computeContext } from '../databases/computedRows';
 import { PROPERTY_COLUMNS, type StoredProperty } from '../databases/relationProperties';
 import { ApiFailure } from '../frame';
 import { PAGE_COLUMNS, toPage } from '../pages/blockRecords';
@@ -29,13 +30,14 @@ export interface ExportedPages {
 
 /** Reads a page, the databases in it with their rows and, when asked, everything below. */
 export async function readExportedPages(
-  sql: Sql,
+  database: Database,
   caller: Caller,
   id: string,
   withSubpages: boolean,
 ): Promise<ExportedPages> {
-  const blocks = await sql.query<BlockRecord & { created_at: string }>(
-    `with recursive tree as (
+  const blocks = await database.asUser(caller, (sql) =>
+    sql.query<BlockRecord & { created_at: string }>(
+      `with recursive tree as (
        select id, type from talvo_mindra.blocks where id = $1
        union
        select child.id, child.type from talvo_mindra.blocks child join tree on child.parent_id = tree.id
@@ -45,7 +47,8 @@ export async function readExportedPages(
      )
      select ${PAGE_COLUMNS} from talvo_mindra.blocks where id in (select id from tree)
      order by position nulls last, created_at, id`,
-    [id, withSubpages],
+      [id, withSubpages],
+    ),
   );
   const byId = new Map(blocks.map((block) => [block.id, block]));
   const root = byId.get(id);
@@ -59,23 +62,27 @@ export async function readExportedPages(
 
   const databases = blocks.filter((block) => block.type === 'database').map((block) => block.id);
   const described = root.database_id ? [...databases, root.database_id] : databases;
-  const properties = await sql.query<StoredProperty>(
-    `select ${PROPERTY_COLUMNS} from talvo_mindra.database_schemas where database_id = any($1::text[])
+  const properties = await database.asUser(caller, (sql) =>
+    sql.query<StoredProperty>(
+      `select ${PROPERTY_COLUMNS} from talvo_mindra.database_schemas where database_id = any($1::text[])
      order by property_position, property_id`,
-    [described],
+      [described],
+    ),
   );
 
   const isPage = ({ type }: BlockRecord) => ['page', 'database', 'database_row'].includes(type);
   const schemaOf = (databaseId: string) =>
     properties.filter((entry) => entry.database_id === databaseId).map((entry) => normalizeSchemaProperty(entry));
-  const source = relatedRowSource((work) => work(sql));
-  for (const databaseId of described) {
-    const rows = blocks.filter((block) => block.type === 'database_row' && block.database_id === databaseId);
-    const schema = schemaOf(databaseId);
-    for (const { id, computed } of await withComputedValues(rows, schema, schema, { source })) {
-      Object.assign(byId.get(id) ?? {}, { computed });
+  await TimeSlices.run(caller.userId, async (slices) => {
+    const context = computeContext(database, caller, slices);
+    for (const databaseId of described) {
+      const rows = blocks.filter((block) => block.type === 'database_row' && block.database_id === databaseId);
+      const schema = schemaOf(databaseId);
+      for (const { id, computed } of await withComputedValues(rows, schema, schema, context)) {
+        Object.assign(byId.get(id) ?? {}, { computed });
+      }
     }
-  }
+  });
   const rowsOf = (databaseId: string): DatabaseRow[] => {
     const config = accessOf(byId.get(databaseId), schemaOf(databaseId));
     // A database that is closed for exports stays closed inside an exported page.

@@ -33,9 +33,7 @@ export function pageExport(context: ServerContext): Hono<ApiEnv> {
     const caller = c.get('caller');
     const format = c.req.query('format') ?? 'md';
     const withSubpages = c.req.query('include_children') === 'true';
-    const pages = await context.database.asUser(caller, (sql) =>
-      readExportedPages(sql, caller, c.req.param('id'), withSubpages),
-    );
+    const pages = await readExportedPages(context.database, caller, c.req.param('id'), withSubpages);
     const isDatabase = pages.root.type === 'database';
     if (!isFormat(format) || (format === 'csv' && !isDatabase)) {
       const suggestion = `Choose Markdown, HTML${isDatabase ? ', PDF or CSV' : ' or PDF'}.`;

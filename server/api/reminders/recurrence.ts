@@ -29,33 +29,43 @@ function dayOf(wall: number): Day {
   };
 }
 
-type DayTest = (day: Day) => boolean;
+/** 0 when a series falls on this day; else a number of days to go forward, which passes none of its days. */
+type DayGap = (day: Day) => number;
 
-/** Whether a series that began on a day falls on another one. A month without the 31st has its last day instead. */
-function compileSeries(rule: Record<string, unknown>, anchor: Day): DayTest | null {
+const onDays =
+  (test: (day: Day) => boolean): DayGap =>
+  (day) =>
+    test(day) ? 0 : 1;
+const modulo = (value: number, by: number) => (value % by < 0 ? (value % by) + by : value % by);
+
+/** The days of a series that began on a day. A month without the 31st has its last day instead. */
+function compileSeries(rule: Record<string, unknown>, anchor: Day): DayGap | null {
   const weekdays = normalizeDaysOfWeek(rule.days_of_week);
   const dates = normalizeDaysOfMonth(rule.days_of_month);
   const interval = Math.max(1, Math.trunc(Number(rule.interval)) || 1);
-  const everyDays = (count: number) => (day: Day) => (day.number - anchor.number) % count === 0;
-  const everyMonths = (count: number) => (day: Day) =>
-    (day.month - anchor.month) % count === 0 && day.date === Math.min(anchor.date, day.lastDate);
+  const everyDays = (count: number) => (day: Day) => modulo(anchor.number - day.number, count);
+  const everyMonths = (count: number) => (day: Day) => {
+    const months = modulo(anchor.month - day.month, count);
+    if (months > 1) return (months - 1) * 28;
+    return months === 0 && day.date === Math.min(anchor.date, day.lastDate) ? 0 : 1;
+  };
   switch (rule.preset) {
     case 'daily':
-      return () => true;
+      return () => 0;
     case 'weekdays':
-      return ({ weekday }) => weekday > 0 && weekday < 6;
+      return onDays(({ weekday }) => weekday > 0 && weekday < 6);
     case 'weekends':
-      return ({ weekday }) => weekday === 0 || weekday === 6;
+      return onDays(({ weekday }) => weekday === 0 || weekday === 6);
     case 'weekly':
       return everyDays(7);
     case 'weekly_on_days':
-      return weekdays.length > 0 ? ({ weekday }) => weekdays.includes(weekday) : everyDays(7);
+      return weekdays.length > 0 ? onDays(({ weekday }) => weekdays.includes(weekday)) : everyDays(7);
     case 'biweekly':
       return everyDays(14);
     case 'monthly':
       return everyMonths(1);
     case 'twice_monthly':
-      return (day) => dates.some((date) => day.date === Math.min(date, day.lastDate));
+      return onDays((day) => dates.some((date) => day.date === Math.min(date, day.lastDate)));
     case 'quarterly':
       return everyMonths(3);
     case 'yearly':
@@ -98,8 +108,8 @@ export function nextOccurrence(ruleText: string | null, due: Date, zoneName: str
   const zone = zoneNamed(zoneName);
   const anchorAt = Date.parse(String(rule.anchor_at));
   const anchorWall = toWallTime(Number.isNaN(anchorAt) ? due.getTime() : anchorAt, zone);
-  const isInSeries = compileSeries(rule, dayOf(anchorWall));
-  if (!isInSeries) return null;
+  const gapAt = compileSeries(rule, dayOf(anchorWall));
+  if (!gapAt) return null;
 
   const timeOfDay = anchorWall - Math.floor(anchorWall / MS_PER_DAY) * MS_PER_DAY;
   const lastDay = Math.min(lastDayOf(rule, zone), LAST_DAY);
@@ -107,7 +117,11 @@ export function nextOccurrence(ruleText: string | null, due: Date, zoneName: str
   const dueDay = Math.floor(toWallTime(due.getTime(), zone) / MS_PER_DAY);
   let count = (Number(rule.occurrence_count) || 0) + 1;
   for (let day = dueDay + 1; day <= Math.min(lastDay, dueDay + LONGEST_SEARCH_DAYS) && count < most; day++) {
-    if (!isInSeries(dayOf(day * MS_PER_DAY))) continue;
+    const gap = gapAt(dayOf(day * MS_PER_DAY));
+    if (gap !== 0) {
+      day += gap - 1;
+      continue;
+    }
     const wall = day * MS_PER_DAY + timeOfDay;
     // Looking up a zone's offset is slow, and no offset brings an occurrence of days ago into the future.
     const instant = wall + MS_PER_DAY < now.getTime() ? wall : fromWallTime(wall, zone);

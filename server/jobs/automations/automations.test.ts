@@ -8,6 +8,7 @@ import { TransactionTimeoutError } from '../../database/database';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
 import { runAutomations } from './runAutomations';
 import { nextRunAt } from './schedule';
+import { EDIT_SLICE } from './storeRun';
 
 const DAY = 86_400_000;
 let now = Date.now();
@@ -160,6 +161,54 @@ it('fails a run that takes too long, instead of trying it at every sweep', async
   now += 60_000;
   await sweep().finally(() => timeOut.mockRestore());
   expect(await runsOf(id)).toMatchObject([{ status: 'failed', error: 'The automation took too long' }]);
+});
+
+it.each([
+  [{ triggers: Array(26).fill(ADDED) }, 'at most 25 triggers'],
+  [{ actions: Array(51).fill(set('points', '1')) }, 'at most 50 actions'],
+  [{ actions: [set('title', 'x'.repeat(100_000))] }, 'too long'],
+])('refuses to start an automation beyond the limits, also through the table interface (%#)', async (parts, reason) => {
+  await expect(automate(ADDED, set('points', '1'), parts)).rejects.toThrow(reason);
+  const id = await automate(ADDED, set('points', '1'));
+  const { error } = await anna.client.from('database_automations').update(parts).eq('id', id);
+  expect(error?.message).toContain(reason);
+});
+
+it('refuses a database’s 51st active automation, and still saves a paused one', async () => {
+  await query(
+    'insert into talvo_mindra.database_automations (database_id, execution_enabled) select $1, true from generate_series(1, 50)',
+    [databaseId],
+  );
+  await expect(automate(ADDED, set('points', '1'))).rejects.toThrow('at most 50 active automations');
+  expect(await automate(ADDED, set('points', '1'), { status: 'paused' })).not.toBe('');
+});
+
+it('edits many rows in short transactions, and does not repeat the edits of a run that was cut off', async () => {
+  const rows = Array(2 * EDIT_SLICE + 1).fill({ title: 'a' });
+  await anna.send('POST', '/v1/database-rows', { databaseId, rows });
+  const id = await automate({ type: 'recurring', config: { frequency: 'daily' } }, set('title', '{{page.title}}b'));
+  const sizes: number[] = [];
+  const stop = server.context.database.onCommit((changes) =>
+    sizes.push(changes.filter(({ table }) => table === 'blocks').length),
+  );
+  now += 1.5 * DAY;
+  await server.jobs.drain();
+  await server.context.database.catchUp();
+  stop();
+  expect(sizes.filter(Boolean)).toEqual([EDIT_SLICE, EDIT_SLICE, 1]);
+
+  await server.context.database.asService((sql) =>
+    sql.query(
+      `insert into talvo_mindra.automation_runs (automation_id, is_scheduled, result) values ($1, true, '{"storedSlices": 1}')`,
+      [id],
+    ),
+  );
+  await sweep();
+  expect(await runsOf(id)).toMatchObject([
+    { status: 'succeeded', result: { effects: rows.length } },
+    { status: 'failed', error: expect.stringContaining('interrupted') },
+  ]);
+  expect(await values('title')).toMatchObject(rows.map(() => [{ plain_text: 'ab' }]));
 });
 
 it('keeps the hour across a clock change, and the month’s end in a short month', () => {

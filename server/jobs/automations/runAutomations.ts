@@ -1,27 +1,36 @@
 import { type DatabaseAutomation, normalizeAutomation } from '../../../src/shared/automationRecords';
-import { storableText, storedJson } from '../../../src/shared/storableJson';
+import { storableText } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import { DatabaseBusyError, DiskFullError, TransactionTimeoutError } from '../../database/database';
+import { TimeSlices, WorkLimitError } from '../../workers/timeSlices';
 import type { Job } from '../job';
-import { type ClaimedRun, executeRun } from './executeRun';
+import { type ClaimedRun, planRun } from './planRun';
 import { AutomationError } from './rules';
 import { nextRunAt } from './schedule';
+import { storeRun } from './storeRun';
 
-const RUNS_AT_ONCE = 100;
+/** Accounts take turns, so that one with a long queue does not keep the others waiting. */
+const RUNS_PER_TURN = 10;
+const SCHEDULES_PER_TRANSACTION = 10;
 
 /** Queues the recurring automations that are due, then carries out every queued run. */
 export const runAutomations: Job = {
   name: 'database-automations',
   everyMs: 15_000,
   async run(context, { signal }) {
-    await queueScheduledRuns(context);
     for (;;) {
+      while ((await queueScheduledRuns(context)) === SCHEDULES_PER_TRANSACTION) signal.throwIfAborted();
       const queued = await context.database.asService((sql) =>
         sql.query<QueuedRun>(
-          `select run.id, automation.created_by as owner from talvo_mindra.automation_runs run
-           join talvo_mindra.database_automations automation on automation.id = run.automation_id
-           where run.status = 'queued' and run.due_at <= greatest(now(), $1) order by run.sequence limit $2`,
-          [context.now().toISOString(), RUNS_AT_ONCE],
+          `select id, owner from (
+             select run.id, automation.created_by as owner,
+               row_number() over (partition by automation.created_by order by run.sequence) as place
+             from talvo_mindra.database_automations automation cross join lateral (
+               select id, sequence from talvo_mindra.automation_runs
+               where automation_id = automation.id and status = 'queued' and due_at <= greatest(now(), $1)
+               order by sequence limit $2) run) waiting
+           where place <= $2 order by place`,
+          [context.now().toISOString(), RUNS_PER_TURN],
         ),
       );
       if (queued.length === 0) return;
@@ -38,13 +47,13 @@ interface QueuedRun {
   owner: string;
 }
 
-/** Times that passed while the server was down make one run, not one each. */
-function queueScheduledRuns({ database, now, log }: ServerContext): Promise<void> {
+/** Times that passed while the server was down make one run, not one each. Says how many runs it queued. */
+function queueScheduledRuns({ database, now, log }: ServerContext): Promise<number> {
   return database.asService(async (sql) => {
     const due = await sql.query<DatabaseAutomation & { activated_at: string | null }>(
       `select * from talvo_mindra.database_automations
-       where execution_enabled and next_run_at <= $1 for update skip locked`,
-      [now().toISOString()],
+       where execution_enabled and next_run_at <= $1 order by next_run_at limit $2 for update skip locked`,
+      [now().toISOString(), SCHEDULES_PER_TRANSACTION],
     );
     for (const stored of due) {
       let next: string | null = null;
@@ -61,35 +70,34 @@ function queueScheduledRuns({ database, now, log }: ServerContext): Promise<void
         [stored.id],
       );
     }
+    return due.length;
   });
 }
 
-/** The run's effects and its outcome commit together, so a crash leaves it queued with nothing done. */
 async function finishRun({ database, now, log }: ServerContext, { id, owner }: QueuedRun): Promise<void> {
   try {
-    await database.asUser({ userId: owner, email: null }, async (sql) => {
-      await sql.query(`select set_config('talvo_mindra.automation_run', $1, true)`, [id]);
-      const [run] = await sql.query<ClaimedRun & { automation: DatabaseAutomation }>(
+    const caller = { userId: owner, email: null };
+    const [run] = await database.asUser(caller, (sql) =>
+      sql.query<ClaimedRun & { automation: DatabaseAutomation }>(
         `select run.id, run.block_id, run.is_scheduled, to_jsonb(automation) as automation
          from talvo_mindra.automation_runs run
          join talvo_mindra.database_automations automation on automation.id = run.automation_id
-         where run.id = $1 and run.status = 'queued' for update of run`,
+         where run.id = $1 and run.status = 'queued'`,
         [id],
-      );
-      if (!run) return;
-      const result = await executeRun(sql, normalizeAutomation(run.automation), run, now());
-      await sql.query(
-        'update talvo_mindra.automation_runs set status = $2, result = $3::jsonb, finished_at = now() where id = $1',
-        [id, result.skipped ? 'skipped' : 'succeeded', storedJson(result)],
-      );
-    });
+      ),
+    );
+    if (!run) return;
+    const scene = { database, caller, run, automation: normalizeAutomation(run.automation), now: now() };
+    await TimeSlices.run(owner, async (slices) => storeRun(scene, await planRun(scene, slices)));
   } catch (error) {
     // A run that timed out fails: left at the head of the queue, it would block the database at every sweep.
     const hasTimedOut = error instanceof TransactionTimeoutError;
     // Nothing is wrong with the automation: the run stays queued for the next sweep.
     if (error instanceof DiskFullError || (error instanceof DatabaseBusyError && !hasTimedOut)) throw error;
-    if (!(error instanceof AutomationError)) log.error('An automation failed', error);
-    const reason = hasTimedOut ? 'The automation took too long' : 'The automation could not be carried out';
+    const isTooMuch = hasTimedOut || error instanceof WorkLimitError;
+    if (!(error instanceof AutomationError || error instanceof WorkLimitError))
+      log.error('An automation failed', error);
+    const reason = isTooMuch ? 'The automation took too long' : 'The automation could not be carried out';
     const message = error instanceof AutomationError ? error.message : reason;
     await database.asService((sql) =>
       sql.query(

@@ -29,7 +29,11 @@ export interface ComputeContext {
   time?: TimeContext;
   /** The rollups that are waiting for this computation, outermost first. */
   trail?: readonly string[];
+  /** Does `items.map(prepare())`. The server's version pauses for other requests, and gives up on too much work. */
+  mapItems?: <Item, Result>(items: readonly Item[], prepare: () => (item: Item) => Result) => Promise<Result[]>;
 }
+
+const mapAtOnce: NonNullable<ComputeContext['mapItems']> = async (items, prepare) => items.map(prepare());
 
 /** How many relations a chain of rollups may cross. */
 const MAX_DEPTH = 8;
@@ -43,26 +47,38 @@ export async function withComputedValues(
 ): Promise<readonly DatabaseRow[]> {
   const columns = wanted.filter(isComputedProperty);
   if (columns.length === 0 || rows.length === 0) return rows;
-  const formulas = columns.filter(({ property_type }) => property_type === 'formula');
-  const linked = new Set([
-    ...columns.filter((property) => !formulas.includes(property)),
-    ...formulas.flatMap((formula) => findLinkedInputs(expressionOf(formula), schema)),
-  ]);
+  const { mapItems = mapAtOnce } = context;
   const copies = rows.map((row) => ({ ...row, computed: { ...row.computed } }));
   const loadRelated = createRelatedLoader(copies, context);
+  const done = new Set<SchemaProperty>();
 
-  for (const property of [...linked, ...formulas]) {
-    const compute = await compileColumn(property, schema, loadRelated, context).catch((error: unknown) => {
-      if (error instanceof ColumnError) return () => ({ error: error.message });
+  async function computeColumn(property: SchemaProperty): Promise<ComputedValue[]> {
+    if (property.property_type === 'formula') {
+      const [inputs = []] = await mapItems([expressionOf(property)], () => (text) => findLinkedInputs(text, schema));
+      for (const input of inputs) await fillColumn(input);
+    }
+    return mapItems(copies, await compileColumn(property, schema, loadRelated, context));
+  }
+
+  async function fillColumn(property: SchemaProperty): Promise<void> {
+    if (done.has(property)) return;
+    done.add(property);
+    const values = await computeColumn(property).catch((error: unknown) => {
+      if (error instanceof ColumnError) return copies.map(() => ({ error: error.message }));
       throw error;
     });
-    for (const row of copies) row.computed[property.property_id] = compute(row);
+    copies.forEach((row, place) => {
+      const value = values[place];
+      if (value) row.computed[property.property_id] = value;
+    });
   }
+
+  for (const property of columns) await fillColumn(property);
   return copies;
 }
 
 /** A fault in a property's settings, shown in each of its cells. Failed reads are not among these. */
-class ColumnError extends Error {}
+export class ColumnError extends Error {}
 
 interface Related {
   schema: readonly SchemaProperty[];
@@ -89,12 +105,16 @@ async function compileColumn(
   schema: readonly SchemaProperty[],
   loadRelated: (relation: SchemaProperty) => Promise<Related>,
   context: ComputeContext,
-): Promise<(row: DatabaseRow) => ComputedValue> {
-  if (property.property_type === 'formula') return compileFormulaValue(expressionOf(property), schema, context.time);
+): Promise<() => (row: DatabaseRow) => ComputedValue> {
+  if (property.property_type === 'formula') {
+    return () => compileFormulaValue(expressionOf(property), schema, context.time);
+  }
   if (property.property_type === 'relation') {
     const related = await loadRelated(property);
-    const toRef = compileRelatedRef(property.property_config, related.schema, context.time);
-    return (row) => ({ value: (related.byRow.get(row.id) ?? []).map(toRef) });
+    return () => {
+      const toRef = compileRelatedRef(property.property_config, related.schema, context.time);
+      return (row) => ({ value: (related.byRow.get(row.id) ?? []).map(toRef) });
+    };
   }
 
   const { relation_property_id, rollup_property_id, function: functionId } = property.property_config;
@@ -109,12 +129,13 @@ async function compileColumn(
   if (trail.length >= MAX_DEPTH) throw new ColumnError('This rollup depends on too many other rollups');
 
   const related = await loadRelated(relation);
-  const distinct = new Map([...related.byRow.values()].flat().map((row) => [row.id, row]));
+  const distinct = new Map<string, DatabaseRow>();
+  for (const linkedRows of related.byRow.values()) for (const row of linkedRows) distinct.set(row.id, row);
   const read = await compileRollupInput([...distinct.values()], targetId, related.schema, {
     ...context,
     trail: [...trail, step],
   });
-  return (row) => {
+  return () => (row) => {
     const linkedRows = related.byRow.get(row.id) ?? [];
     return orError(() => ({
       value: aggregate(functionId, linkedRows.flatMap(read), linkedRows.length, context.time).value,

@@ -84,6 +84,8 @@ export function createAutomationAction(
 }
 
 const TOKEN = /\{\{(?:page\.(title|id)|property\.([^}]+))\}\}/g;
+/** The server fills tokens too, and many tokens for one long value would multiply it until memory runs out. */
+const MAX_FILLED_LENGTH = 1_000_000;
 
 /** Puts the row's values in place of the tokens, once: a value that looks like a token is shown as it is. */
 export function fillAutomationTokens<Value>(
@@ -92,10 +94,17 @@ export function fillAutomationTokens<Value>(
   properties: readonly SchemaProperty[] = [],
 ): Value | string {
   if (typeof text !== 'string') return text;
-  return text.replace(TOKEN, (_, field: string | undefined, propertyId: string | undefined) => {
+  const textFor = (field: string | undefined, propertyId = '') => {
     if (field === 'id') return row?.id ?? '';
     if (field === 'title') return titleOf(row, properties) || 'Untitled';
-    return tokenText(rowValue(row, properties, propertyId ?? ''));
+    return tokenText(rowValue(row, properties, propertyId));
+  };
+  let length = 0;
+  return text.replace(TOKEN, (_, field: string | undefined, propertyId: string | undefined) => {
+    const value = textFor(field, propertyId);
+    length += value.length;
+    if (length > MAX_FILLED_LENGTH) throw new Error('The text is too long');
+    return value;
   });
 }
 

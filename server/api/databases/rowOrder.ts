@@ -1,0 +1,34 @@
+import type { DatabaseRow, SchemaProperty } from '../../../src/shared/databaseTypes';
+import { runSerially } from '../../../src/shared/runSerially';
+import { runInWorker, WorkerLimitError } from '../../workers/runInWorker';
+import { MAX_WORK_MS, type TimeSlices, WorkLimitError } from '../../workers/timeSlices';
+import type orderRowIds from './orderRows.worker';
+import { orderRows, type RowQuery, unneededKeys } from './rowQuery';
+
+/** The ids of rows in a query's order. A sort cannot pause, so one that would hold others up goes to a thread. */
+export async function orderedRowIds(
+  rows: DatabaseRow[],
+  query: RowQuery,
+  schema: SchemaProperty[],
+  slices: TimeSlices,
+): Promise<string[]> {
+  const ids = await slices.attempt(() => orderRows(rows, query, schema).map(({ id }) => id));
+  if (ids) return ids;
+
+  const order = { ...query, search: '', filters: null };
+  // One thread for each account, so that nobody takes them all.
+  return runSerially(`row order of ${slices.userId}`, async () => {
+    const lines = await slices.map(rows, () => {
+      const omitted = new Set(unneededKeys(order, { schema, access: null }));
+      return (row) => {
+        const needed = Object.entries(row.properties ?? {}).filter(([key]) => !omitted.has(key));
+        return JSON.stringify({ ...row, properties: Object.fromEntries(needed) });
+      };
+    });
+    return runInWorker<typeof orderRowIds>('orderRows', [lines, order, schema], { timeoutMs: MAX_WORK_MS }).catch(
+      (error) => {
+        throw error instanceof WorkerLimitError ? new WorkLimitError() : error;
+      },
+    );
+  });
+}

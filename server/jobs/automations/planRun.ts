@@ -1,0 +1,165 @@
+import { withComputedValues } from '../../../src/database/engine/computed/computeValues';
+import { zoneNamed } from '../../../src/database/engine/dates/calendar';
+import { compileFilter, filteredPropertyIds, mergeViewFilters } from '../../../src/database/engine/query/filter';
+import { type AutomationCallbacks, runAutomationActions } from '../../../src/database/engine/rows/automations';
+import type { DatabaseAutomation } from '../../../src/shared/automationRecords';
+import type {
+  DatabaseRow,
+  PropertyValue,
+  RowProperties,
+  SchemaProperty,
+  TimeContext,
+} from '../../../src/shared/databaseTypes';
+import { asRecord } from '../../../src/shared/json';
+import { computeContext, readSchema } from '../../api/databases/computedRows';
+import { readAllRows, readRows } from '../../api/databases/rowSlices';
+import type { Caller, Database, Sql } from '../../database/database';
+import type { TimeSlices } from '../../workers/timeSlices';
+import { AutomationError, conditionFilter, toStoredValue } from './rules';
+import { recurringTriggers } from './schedule';
+
+export interface ClaimedRun {
+  id: string;
+  block_id: string | null;
+  is_scheduled: boolean;
+}
+
+/** One run of an automation, carried out with its owner's rights. */
+export interface RunScene {
+  database: Database;
+  caller: Caller;
+  run: ClaimedRun;
+  automation: DatabaseAutomation;
+  now: Date;
+}
+
+export interface RunPlan {
+  /** Why the run does nothing. */
+  skipped?: string;
+  /** The new values, by row. */
+  edits: Map<string, RowProperties>;
+  newRows: RowProperties[];
+  notifications: { message: string; targetId: string }[];
+  effects: number;
+}
+
+interface Settings {
+  schema: SchemaProperty[];
+  time: TimeContext;
+  filter: unknown;
+}
+
+const emptyPlan = (skipped?: string): RunPlan => ({
+  skipped,
+  edits: new Map(),
+  newRows: [],
+  notifications: [],
+  effects: 0,
+});
+
+/** Works out what a run does, and changes nothing. No transaction stays open meanwhile, so nobody waits for it. */
+export async function planRun(scene: RunScene, slices: TimeSlices): Promise<RunPlan> {
+  const { database, caller, run, automation } = scene;
+  if (!automation.execution_enabled) return emptyPlan('The automation was paused.');
+  const settings = await database.asUser(caller, (sql) => readSettings(sql, scene));
+  if (!settings) return emptyPlan('The database is in the trash.');
+
+  const [row] = run.is_scheduled ? [] : await matchingRows(scene, settings, slices, run.block_id ?? '');
+  if (!row && !run.is_scheduled) return emptyPlan('The page does not meet the conditions, or no longer exists.');
+  const editsMany = automation.actions.some(({ type }) => type === 'edit_pages' || (!row && type === 'edit_property'));
+  const rows = editsMany ? await matchingRows(scene, settings, slices) : [];
+
+  const { callbacks, plan } = collectEffects(automation, settings, slices);
+  for (const action of automation.actions) {
+    // A scheduled run has no row of its own: its property edits apply to each matching row.
+    for (const subject of !row && action.type === 'edit_property' ? rows : [row]) {
+      const single = { id: automation.id, actions: [action] };
+      await runAutomationActions({ ...callbacks, automation: single, row: subject, rows, properties: settings.schema });
+      await slices.pause();
+    }
+  }
+  return plan;
+}
+
+/** Null when the database is in the trash. */
+async function readSettings(sql: Sql, { automation, now }: RunScene): Promise<Settings | null> {
+  const [database] = await sql.query(
+    `select from talvo_mindra.blocks where id = $1 and not in_trash and not archived`,
+    [automation.database_id],
+  );
+  if (!database) return null;
+  const schema = await readSchema(sql, automation.database_id);
+  const filter = mergeViewFilters({
+    viewFilter: await scopeFilter(sql, automation),
+    defaultFilter: conditionFilter(automation, schema),
+  });
+  return { schema, filter, time: { now, zone: await zoneOf(sql, automation) } };
+}
+
+/** The zone in which "today" is meant: the schedule's, else that of the owner's latest device. */
+async function zoneOf(sql: Sql, automation: DatabaseAutomation) {
+  const [device] = await sql.query<{ timezone: string }>(
+    'select timezone from talvo_mindra.notification_devices order by updated_at desc limit 1',
+  );
+  return zoneNamed(String(recurringTriggers(automation)[0]?.timezone ?? device?.timezone ?? 'UTC'));
+}
+
+async function scopeFilter(sql: Sql, { scope, database_id }: DatabaseAutomation): Promise<unknown> {
+  if (scope.type !== 'view') return null;
+  const [view] = await sql.query<{ query: unknown }>(
+    'select query from talvo_mindra.database_views where id = $1 and database_id = $2',
+    [scope.view_id, database_id],
+  );
+  if (!view) throw new AutomationError('The view that this automation is limited to no longer exists');
+  return asRecord(view.query).filter;
+}
+
+/** The rows within the automation's scope that meet its conditions; of one row only when its id is given. */
+async function matchingRows(
+  { database, caller, automation }: RunScene,
+  { schema, time, filter }: Settings,
+  slices: TimeSlices,
+  rowId?: string,
+): Promise<DatabaseRow[]> {
+  const source = { database, caller, databaseId: automation.database_id, omittedKeys: [] };
+  const stored = rowId === undefined ? new Map<string, DatabaseRow>() : await readRows(source, [rowId]);
+  if (rowId === undefined) {
+    await readAllRows(source, (rows) => {
+      for (const row of rows) stored.set(row.id, row);
+    });
+  }
+  // The row that triggered the run fills the tokens, which may name any property.
+  const filtered = filteredPropertyIds(filter);
+  const wanted = rowId ? schema : schema.filter(({ property_id }) => filtered.includes(property_id));
+  const context = computeContext(database, caller, slices, time);
+  const rows = await withComputedValues([...stored.values()], wanted, schema, context);
+  return slices.filter(rows, () => compileFilter(filter, schema, time) ?? (() => true));
+}
+
+function collectEffects(automation: DatabaseAutomation, { schema, time }: Settings, slices: TimeSlices) {
+  const plan = emptyPlan();
+  const titleId = schema.find(({ property_type }) => property_type === 'title')?.property_id ?? 'title';
+  const toStored = (propertyId: string, value: PropertyValue) =>
+    slices.hold(toStoredValue(schema, propertyId, value, time));
+
+  const callbacks: AutomationCallbacks = {
+    onUpdateCell(rowId, propertyId, value) {
+      plan.edits.set(rowId, { ...plan.edits.get(rowId), [propertyId]: toStored(propertyId, value) });
+      plan.effects += 1;
+      return slices.pause();
+    },
+    onCreateRow({ initialProps }) {
+      const values = Object.entries(initialProps).map(([key, value]) => {
+        const propertyId = key === 'title' ? titleId : key;
+        return [propertyId, toStored(propertyId, value)];
+      });
+      plan.newRows.push(Object.fromEntries(values));
+      plan.effects += 1;
+    },
+    onSendNotification(message, row) {
+      plan.notifications.push({ message: slices.hold(message), targetId: row?.id ?? automation.database_id });
+      plan.effects += 1;
+    },
+  };
+  return { callbacks, plan };
+}

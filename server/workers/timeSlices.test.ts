@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest';
+import { TimeSlices, WorkLimitError } from './timeSlices';
+
+function keepBusy(milliseconds: number): void {
+  for (const end = performance.now() + milliseconds; performance.now() < end; );
+}
+
+test('many requests of one account take turns with the one of another, and the event loop turns in between', async () => {
+  const events: string[] = [];
+  const request = (userId: string) =>
+    TimeSlices.run(userId, (slices) =>
+      slices.map([1, 2], () => (item) => {
+        events.push(userId);
+        setImmediate(() => events.push('turn'));
+        keepBusy(6);
+        return item * 2;
+      }),
+    );
+  const results = await Promise.all([request('eve'), request('eve'), request('eve'), request('ada')]);
+  expect(results).toEqual(Array(4).fill([2, 4]));
+  expect(events.slice(0, 7)).toEqual(['eve', 'turn', 'ada', 'turn', 'eve', 'turn', 'ada']);
+});
+
+test('an item that is held up once is done again from a fresh start; one that never ends fails the request', async () => {
+  const run = (stuckStarts: number) => {
+    let starts = 0;
+    return TimeSlices.run('eve', (slices) =>
+      slices.map(['a', 'b', 'c'], () => {
+        starts += 1;
+        return (item) => {
+          if (item === 'b' && starts <= stuckStarts) keepBusy(Number.POSITIVE_INFINITY);
+          return item;
+        };
+      }),
+    );
+  };
+  expect(await run(1)).toEqual(['a', 'b', 'c']);
+  await expect(run(Number.POSITIVE_INFINITY)).rejects.toThrow(WorkLimitError);
+});
+
+test('the running requests of an account share one limit on their results', async () => {
+  const large = [{ value: 'x'.repeat(30_000_000) }];
+  const hold = (userId: string) => TimeSlices.run(userId, async (slices) => slices.hold(large).length);
+  await TimeSlices.run('eve', async (slices) => {
+    slices.hold(large);
+    await expect(hold('eve')).rejects.toThrow('too large');
+    expect(await hold('ada')).toBe(1);
+  });
+  expect(await hold('eve')).toBe(1);
+});

@@ -1,0 +1,151 @@
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
+import { createContext, Script } from 'node:vm';
+import { runSerially } from '../../src/shared/runSerially';
+import { Refusal } from '../http/refusal';
+
+/** A save takes about ten turns of the event loop, and waits for one slice in each. */
+const SLICE_MS = 5;
+/** A slice that is stuck in a single item is stopped after this long. */
+const STOP_AFTER_MS = 100;
+/** A busy machine or a garbage collection can stop a harmless item, but hardly this often in a row. */
+const MAX_STOPS = 4;
+/** All slices of one request together. */
+export const MAX_WORK_MS = 15_000;
+/** The characters that all running requests of one account may hold as results. */
+const MAX_HELD_SIZE = 50_000_000;
+
+export class WorkLimitError extends Refusal {
+  constructor(message = 'This takes too long to calculate. Simplify the formulas, filters or sorts.') {
+    super(422, 'too_much_work', message);
+  }
+}
+
+const sandbox = createContext({ work: null });
+const callWork = new Script('work()');
+
+/** Runs synchronous work and says whether it finished. Only a script's timeout can stop code that never yields. */
+function finishesInTime(work: () => void): boolean {
+  sandbox.work = work;
+  try {
+    callWork.runInContext(sandbox, { timeout: STOP_AFTER_MS });
+    return true;
+  } catch (error) {
+    if (Object(error).code === 'ERR_SCRIPT_EXECUTION_TIMEOUT') return false;
+    throw error;
+  } finally {
+    sandbox.work = null;
+  }
+}
+
+let restUntil = 0;
+
+/** One slice in each turn of the event loop, however many requests have some; accounts take turns. */
+function runSlice(userId: string, work: () => void): Promise<{ finished: boolean; elapsedMs: number }> {
+  const run = async () => {
+    const restMs = restUntil - performance.now();
+    await (restMs > 0 ? sleep(restMs) : nextTurn());
+    const start = performance.now();
+    const finished = finishesInTime(work);
+    const elapsedMs = performance.now() - start;
+    // After a long slice, the requests that it held up get as much time to finish.
+    if (elapsedMs > 2 * SLICE_MS) restUntil = performance.now() + elapsedMs;
+    return { finished, elapsedMs };
+  };
+  return runSerially(`time slices of ${userId}`, () => runSerially('time slices', run));
+}
+
+const heldSizes = new Map<string, number>();
+
+function changeHeldSize(userId: string, change: number): number {
+  const size = (heldSizes.get(userId) ?? 0) + change;
+  if (size > 0) heldSizes.set(userId, size);
+  else heldSizes.delete(userId);
+  return size;
+}
+
+/**
+ * One request's work on the main thread whose cost a user decides, such as formulas and filters over rows. The work
+ * must be free of side effects, because it can be stopped anywhere. Not inside a transaction: others would wait for that.
+ */
+export class TimeSlices {
+  #spentMs = 0;
+  #heldSize = 0;
+  #resumedAt: number | undefined;
+
+  private constructor(readonly userId: string) {}
+
+  static async run<Result>(userId: string, work: (slices: TimeSlices) => Promise<Result>): Promise<Result> {
+    const slices = new TimeSlices(userId);
+    return work(slices).finally(() => changeHeldSize(userId, -slices.#heldSize));
+  }
+
+  /** Like `items.map(prepare())`. After a stop the function is prepared anew, as its own state may be half written. */
+  async map<Item, Result>(items: readonly Item[], prepare: () => (item: Item) => Result): Promise<Result[]> {
+    const results: Result[] = [];
+    let convert: ((item: Item) => Result) | undefined;
+    for (let stops = 0; results.length < items.length; ) {
+      const before = results.length;
+      const finished = await this.#slice(() => {
+        const end = performance.now() + SLICE_MS;
+        convert ??= prepare();
+        for (const item of items.slice(before)) {
+          results.push(convert(item));
+          if (performance.now() > end) return;
+        }
+      });
+      if (!finished) convert = undefined;
+      stops = results.length > before ? 0 : stops + 1;
+      if (stops === MAX_STOPS) throw new WorkLimitError();
+    }
+    return results;
+  }
+
+  async filter<Item>(items: readonly Item[], prepare: () => (item: Item) => boolean): Promise<Item[]> {
+    const passed = await this.map(items, prepare);
+    return items.filter((_, index) => passed[index]);
+  }
+
+  /** The result of work that cannot be divided; undefined when it does not fit into one slice. */
+  async attempt<Result>(work: () => Result): Promise<Result | undefined> {
+    let result: Result | undefined;
+    await this.#slice(() => {
+      result = work();
+    });
+    return result;
+  }
+
+  /** For a loop of small asynchronous steps that never reaches the event loop by itself: call it after each step. */
+  async pause(): Promise<void> {
+    this.#resumedAt ??= performance.now();
+    const elapsedMs = performance.now() - this.#resumedAt;
+    if (elapsedMs < SLICE_MS) return;
+    this.#spentMs += elapsedMs;
+    await this.#slice(() => {});
+    this.#resumedAt = performance.now();
+  }
+
+  /** Counts a result against the account's memory until the request ends, and gives it back. */
+  hold<Value>(value: Value): Value {
+    const size = sizeOf(value);
+    if ((heldSizes.get(this.userId) ?? 0) + size > MAX_HELD_SIZE) {
+      throw new WorkLimitError('The calculated values are too large. Simplify the formulas or rollups.');
+    }
+    changeHeldSize(this.userId, size);
+    this.#heldSize += size;
+    return value;
+  }
+
+  async #slice(work: () => void): Promise<boolean> {
+    if (this.#spentMs > MAX_WORK_MS) throw new WorkLimitError();
+    const { finished, elapsedMs } = await runSlice(this.userId, work);
+    this.#spentMs += elapsedMs;
+    return finished;
+  }
+}
+
+/** Roughly the length of a value's JSON text. */
+function sizeOf(value: unknown): number {
+  if (typeof value === 'string') return 8 + value.length;
+  if (typeof value !== 'object' || value === null) return 8;
+  return Object.values(value).reduce((sum: number, part) => sum + sizeOf(part), 8);
+}
