@@ -27,16 +27,18 @@ test('a name and a picture are set, and a failed load cannot wipe them', async (
   await page.getByRole('menuitem', { name: 'Settings' }).click();
   await page.getByLabel('Display Name').fill('  Ada Lovelace ');
   const picture = page.getByRole('img', { name: 'Profile', exact: true });
-  await page.getByLabel('Picture file').setInputFiles(PICTURE);
+  await page.getByLabel('Picture file').setInputFiles({ ...PICTURE, name: 'scan #1' });
   await expect(page.getByText('Avatar updated successfully!')).toBeVisible();
   const first = (await picture.getAttribute('src')) ?? '';
   await page.getByLabel('Picture file').setInputFiles(PICTURE);
   await expect(picture).not.toHaveAttribute('src', first);
+  const fromAnotherWindow = { method: 'PATCH', body: JSON.stringify({ bio: 'Countess' }) };
+  await table(server, person, `profiles?id=eq.${person.id}`, fromAnotherWindow);
   await press(page, 'Save Changes');
   await expect(page.getByText('Profile updated successfully')).toBeVisible();
 
   const profile = await table(server, person, `profiles?id=eq.${person.id}`);
-  expect(profile).toMatchObject({ full_name: 'Ada Lovelace', username: '', email: person.email });
+  expect(profile).toMatchObject({ full_name: 'Ada Lovelace', username: '', bio: 'Countess', email: person.email });
   expect([(await fetch(first)).ok, (await fetch(profile.avatar_url)).ok]).toEqual([false, true]);
 
   await page.route('**/rest/v1/profiles*', (route) => route.fulfill({ status: 500, json: { message: 'Down' } }));

@@ -1,10 +1,26 @@
-import { SettingsActionButton, SettingsActions, SettingsStatus } from '../../kit/SettingsPanel';
+import { useEffect } from 'react';
+import { useNotification } from '../../core/notices/NotificationProvider';
+import { SettingsActionButton, SettingsActions, SettingsInfoCard } from '../../kit/SettingsPanel';
+import { logger } from '../../shared/logger';
+
+interface LoadFailureProps {
+  error: unknown;
+  /** Shown in a notice. */
+  message: string;
+  onRetry: () => void;
+}
 
 /** Stands in place of a form that could not be filled: saving it empty would wipe the profile. */
-export function LoadFailure({ message, onRetry }: { message: string; onRetry: () => void }) {
+export function LoadFailure({ error, message, onRetry }: LoadFailureProps) {
+  const { showNotification } = useNotification();
+  useEffect(() => {
+    logger.error('Error loading profile:', error);
+    showNotification({ message });
+  }, [error, message, showNotification]);
+
   return (
     <>
-      <SettingsStatus type="error">{message}</SettingsStatus>
+      <SettingsInfoCard>Your profile can be edited once it has loaded.</SettingsInfoCard>
       <SettingsActions>
         <SettingsActionButton onClick={onRetry}>Try again</SettingsActionButton>
       </SettingsActions>

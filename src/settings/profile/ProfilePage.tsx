@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { type FormEvent, useId, useState } from 'react';
+import { type FormEvent, useId, useRef, useState } from 'react';
 import { useAuth } from '../../core/auth/useAuth';
 import { READ_ONCE } from '../../core/backend/queryOptions';
 import type { AuthUser } from '../../core/backend/types';
@@ -17,12 +17,13 @@ import {
   displayNameOf,
   type FieldErrors,
   initialsOf,
+  mergeEdits,
   type ProfileForm,
   USERNAME_TAKEN,
   type UserProfile,
   validateProfileForm,
 } from './profileRules';
-import { isEmailRefused, isUsernameTaken, loadProfile, saveProfile } from './profileStore';
+import { isEmailRefused, isUsernameTaken, loadProfile, readProfile, saveProfile } from './profileStore';
 
 const FIELDS = [
   {
@@ -74,6 +75,7 @@ function ProfileDetails({ user, profile, onCancel }: ProfileDetailsProps) {
     email: profile?.email ?? user.email ?? '',
     avatar_url: profile?.avatar_url ?? '',
   });
+  const stored = useRef<Partial<UserProfile> | null>(profile);
   const [errors, setErrors] = useState<FieldErrors>({});
   const [mode, setMode] = useState<'viewing' | 'editing' | 'saving'>('viewing');
 
@@ -84,12 +86,16 @@ function ProfileDetails({ user, profile, onCancel }: ProfileDetailsProps) {
     if (Object.keys(found).length > 0) return;
     setMode('saving');
     try {
+      // Another window may have changed other fields since this one read them.
+      const merged = mergeEdits(form, stored.current, await readProfile(user.id));
       await saveProfile(user.id, {
-        username: form.username || null,
-        full_name: form.full_name || null,
-        email: form.email,
-        avatar_url: form.avatar_url || null,
+        username: merged.username || null,
+        full_name: merged.full_name || null,
+        email: merged.email,
+        avatar_url: merged.avatar_url || null,
       });
+      stored.current = merged;
+      setForm((typed) => mergeEdits(typed, form, merged));
       showNotification({ type: 'success', message: 'Profile updated successfully' });
       setMode('viewing');
     } catch (error) {
@@ -183,10 +189,10 @@ export function ProfilePage() {
         <p className="profile-loading settings-panel-progress" role="status">
           <Spinner size="sm" /> Loading profile...
         </p>
-      ) : profile.isSuccess && user ? (
-        <ProfileDetails user={user} profile={profile.data} onCancel={reload} />
+      ) : profile.isSuccess ? (
+        user && <ProfileDetails user={user} profile={profile.data} onCancel={reload} />
       ) : (
-        <LoadFailure message="Failed to load profile" onRetry={reload} />
+        <LoadFailure error={profile.error} message="Failed to load profile" onRetry={reload} />
       )}
     </div>
   );

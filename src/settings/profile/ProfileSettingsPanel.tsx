@@ -1,12 +1,13 @@
 import { useQuery } from '@tanstack/react-query';
 import { UserRound } from 'lucide-react';
-import { type FormEvent, useId, useState } from 'react';
+import { type FormEvent, useId, useRef, useState } from 'react';
 import { getAccountAvatarUrl } from '../../core/auth/accountLabels';
 import { useAuth } from '../../core/auth/useAuth';
 import { READ_ONCE } from '../../core/backend/queryOptions';
 import type { AuthUser } from '../../core/backend/types';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { Input } from '../../kit/Input';
+import { LoadingSpinner } from '../../kit/LoadingSpinner';
 import {
   SettingsActionButton,
   SettingsActions,
@@ -22,34 +23,45 @@ import shared from '../settings.module.css';
 import { AvatarSection } from './AvatarSection';
 import { LoadFailure } from './LoadFailure';
 import styles from './profile.module.css';
-import { avatarRefusal, USERNAME_TAKEN, type UserProfile } from './profileRules';
+import { avatarRefusal, mergeEdits, USERNAME_TAKEN, type UserProfile } from './profileRules';
 import { isUsernameTaken, readProfile, removeAvatar, saveProfile, uploadAvatar } from './profileStore';
 
 const ACTIONS = {
-  save: { done: 'Profile updated successfully', failed: 'Failed to save profile' },
-  upload: { done: 'Avatar updated successfully!', failed: 'Failed to upload avatar. Please try again.' },
-  remove: { done: 'Avatar removed successfully!', failed: 'Failed to remove avatar' },
+  save: { done: 'Profile updated successfully', failed: 'Failed to save profile', log: 'Error saving profile:' },
+  upload: {
+    done: 'Avatar updated successfully!',
+    failed: 'Failed to upload avatar. Please try again.',
+    log: 'Error in handleFileChange:',
+  },
+  remove: { done: 'Avatar removed successfully!', failed: 'Failed to remove avatar', log: 'Error removing avatar:' },
 };
 
 function ProfileFields({ user, profile }: { user: AuthUser; profile: UserProfile | null }) {
   const id = useId();
   const { showNotification } = useNotification();
-  const [displayName, setDisplayName] = useState(profile?.full_name || user.user_metadata?.full_name || '');
-  const [username, setUsername] = useState(profile?.username ?? '');
-  const [bio, setBio] = useState(profile?.bio ?? '');
-  const [avatarUrl, setAvatarUrl] = useState(profile?.avatar_url || getAccountAvatarUrl(user));
+  const [form, setForm] = useState({
+    full_name: profile?.full_name || user.user_metadata?.full_name || '',
+    username: profile?.username ?? '',
+    bio: profile?.bio ?? '',
+    avatar_url: profile?.avatar_url || getAccountAvatarUrl(user),
+  });
+  const stored = useRef<Partial<UserProfile> | null>(profile);
+  const bind = (field: keyof typeof form) => ({
+    value: form[field],
+    onChange: ({ target }: { target: { value: string } }) => setForm({ ...form, [field]: target.value }),
+  });
   // One action at a time: each of them writes the picture's address.
   const [running, setRunning] = useState<keyof typeof ACTIONS | null>(null);
 
   const run = async (action: keyof typeof ACTIONS, work: () => Promise<void>) => {
     if (running) return;
-    const { done, failed } = ACTIONS[action];
+    const { done, failed, log } = ACTIONS[action];
     setRunning(action);
     try {
       await work();
       showNotification({ type: 'success', message: done });
     } catch (error) {
-      logger.error(failed, error);
+      logger.error(log, error);
       showNotification({ message: isUsernameTaken(error) ? USERNAME_TAKEN : errorText(error, failed) });
     } finally {
       setRunning(null);
@@ -58,24 +70,35 @@ function ProfileFields({ user, profile }: { user: AuthUser; profile: UserProfile
 
   const saveProfileSettings = (event: FormEvent) => {
     event.preventDefault();
-    const fields = { full_name: displayName.trim(), username: username.trim(), bio: bio.trim(), avatar_url: avatarUrl };
-    void run('save', () => saveProfile(user.id, fields));
+    const edits = { ...form, full_name: form.full_name.trim(), username: form.username.trim(), bio: form.bio.trim() };
+    void run('save', async () => {
+      // Another window may have changed other fields since this one read them.
+      const merged = mergeEdits(edits, stored.current, await readProfile(user.id));
+      await saveProfile(user.id, merged);
+      stored.current = merged;
+      setForm((typed) => mergeEdits(typed, form, merged));
+    });
+  };
+
+  const showStoredAvatar = (avatar_url: string) => {
+    stored.current = { ...stored.current, avatar_url };
+    setForm((typed) => ({ ...typed, avatar_url }));
   };
 
   const handleFileChange = (file: File) => {
     const refusal = avatarRefusal(file);
     if (refusal) showNotification({ message: refusal });
-    else void run('upload', async () => setAvatarUrl(await uploadAvatar(user.id, file, avatarUrl)));
+    else void run('upload', async () => showStoredAvatar(await uploadAvatar(user.id, file, form.avatar_url)));
   };
 
   return (
     <form className={shared.form} onSubmit={saveProfileSettings}>
       <AvatarSection
-        address={avatarUrl}
+        address={form.avatar_url}
         isUploading={running === 'upload'}
         disabled={running !== null}
         onChoose={handleFileChange}
-        onRemove={() => run('remove', () => removeAvatar(user.id, avatarUrl).then(() => setAvatarUrl('')))}
+        onRemove={() => run('remove', () => removeAvatar(user.id, form.avatar_url).then(() => showStoredAvatar('')))}
       />
       <SettingsSection
         title="Personal Information"
@@ -83,34 +106,17 @@ function ProfileFields({ user, profile }: { user: AuthUser; profile: UserProfile
       >
         <div className={shared.fields}>
           <SettingsField label="Display Name" htmlFor={`${id}-name`}>
-            <Input
-              id={`${id}-name`}
-              placeholder="Your name"
-              value={displayName}
-              onChange={(event) => setDisplayName(event.target.value)}
-            />
+            <Input id={`${id}-name`} placeholder="Your name" {...bind('full_name')} />
           </SettingsField>
           <SettingsField label="Username" htmlFor={`${id}-username`}>
             <div className={styles.handle}>
               <span aria-hidden>@</span>
-              <Input
-                id={`${id}-username`}
-                placeholder="username"
-                autoCapitalize="none"
-                value={username}
-                onChange={(event) => setUsername(event.target.value)}
-              />
+              <Input id={`${id}-username`} placeholder="username" autoCapitalize="none" {...bind('username')} />
             </div>
           </SettingsField>
         </div>
         <SettingsField label="Bio" htmlFor={`${id}-bio`} hint="A brief description of yourself shown on your profile.">
-          <Textarea
-            id={`${id}-bio`}
-            rows={4}
-            placeholder="Tell us a little about yourself..."
-            value={bio}
-            onChange={(event) => setBio(event.target.value)}
-          />
+          <Textarea id={`${id}-bio`} rows={4} placeholder="Tell us a little about yourself..." {...bind('bio')} />
         </SettingsField>
       </SettingsSection>
       <SettingsActions>
@@ -130,18 +136,25 @@ export function ProfileSettingsPanel() {
     queryFn: () => user && readProfile(user.id),
     ...READ_ONCE,
   });
+  if (profile.isFetching) {
+    return (
+      <div className="settings-panel settings-loading">
+        <LoadingSpinner />
+      </div>
+    );
+  }
   return (
     <SettingsPanel
       className="profile-settings-panel"
       icon={<UserRound />}
       title="Profile Settings"
       description="Keep your public profile clean, recognizable, and ready for shared workspaces."
-      loading={profile.isFetching && 'Loading profile...'}
     >
-      {profile.isSuccess && user ? (
-        <ProfileFields user={user} profile={profile.data} />
+      {profile.isSuccess ? (
+        user && <ProfileFields user={user} profile={profile.data} />
       ) : (
         <LoadFailure
+          error={profile.error}
           message={`Failed to load profile: ${errorText(profile.error, 'Unknown error')}`}
           onRetry={() => void profile.refetch()}
         />

@@ -4,7 +4,7 @@ import type { AuthUser } from '../../core/backend/types';
 import { generateUuid } from '../../shared/ids';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
-import type { UserProfile } from './profileRules';
+import { avatarExtension, type UserProfile } from './profileRules';
 
 const profiles = () => BackendClient.from<UserProfile>('profiles');
 const avatars = () => BackendClient.storage.from('avatars');
@@ -19,10 +19,8 @@ export async function readProfile(userId: string): Promise<UserProfile | null> {
   return data;
 }
 
-/** The user's row, made from what the sign-in knows when there is none yet. Null when it cannot be made. */
-export async function loadProfile(user: AuthUser): Promise<UserProfile | null> {
-  const stored = await readProfile(user.id);
-  if (stored) return stored;
+/** Makes the user's row from what the sign-in knows. Null when it cannot be made. */
+async function createProfile(user: AuthUser): Promise<UserProfile | null> {
   const { data, error } = await profiles()
     .insert({
       id: user.id,
@@ -35,6 +33,11 @@ export async function loadProfile(user: AuthUser): Promise<UserProfile | null> {
     .single();
   if (error) logger.error('Error creating profile:', error);
   return data;
+}
+
+/** The user's row; it is created at the first visit. */
+export async function loadProfile(user: AuthUser): Promise<UserProfile | null> {
+  return (await readProfile(user.id)) ?? createProfile(user);
 }
 
 /** Changes these fields of the user's row and no others. */
@@ -65,7 +68,7 @@ async function removeAvatarObject(userId: string, address: string): Promise<void
 
 /** Gives the new picture's address. The old picture goes last, so that a failure leaves it in place. */
 export async function uploadAvatar(userId: string, file: File, oldAddress: string): Promise<string> {
-  const path = `${userId}/${generateUuid()}.${file.name.split('.').at(-1)}`;
+  const path = `${userId}/${generateUuid()}.${avatarExtension(file.name)}`;
   const { error } = await avatars().upload(path, file, { cacheControl: '3600', upsert: true });
   if (error) throw error;
   const address = avatars().getPublicUrl(path).data.publicUrl;
