@@ -57,8 +57,22 @@ test('an operator grants access, reads health and growth, and publishes prompts'
   await expect(page.getByRole('region', { name: 'Error Hub' })).toContainText('Not configured');
   await expect(page.getByRole('figure', { name: 'Database latency' }).locator('svg')).toBeVisible();
 
+  // A read that gets no reply is replaced by the next poll.
+  await page.clock.install();
+  await page.reload();
+  await page.getByRole('button', { name: 'Force Sync' }).waitFor();
+  await page.route('**/*system-health', () => {}, { times: 1 });
+  await Promise.all([
+    page.waitForRequest('**/*system-health'),
+    page.getByRole('button', { name: 'Force Sync' }).click(),
+  ]);
+  await expect(page.getByRole('button', { name: 'Syncing...' })).toBeDisabled();
+  await page.clock.fastForward(30_000);
+  await expect(page.getByRole('button', { name: 'Force Sync' })).toBeEnabled();
+
   await page.getByRole('tab', { name: 'Growth' }).click();
   await expect(page.getByText('No growth data yet')).toBeVisible();
+  await expect(page.getByRole('combobox', { name: 'Time range' })).toHaveCount(0);
   await recordVisits(baseURL, colleague);
   await page.reload();
   await expect(page.getByText('newsletter (50% conversion)')).toBeVisible();
@@ -79,6 +93,8 @@ test('an operator grants access, reads health and growth, and publishes prompts'
   await page.getByLabel('Override for route.name').fill('Rewrite.');
   await page.getByLabel('Name of the route').fill('base');
   await expect(page.getByText('This name is already in use.')).toBeVisible();
+  await page.getByLabel('Name of the route').pressSequentially('ment');
+  await expect(page.getByLabel('Override for basement')).toHaveValue('Rewrite.');
   await page.getByLabel('Name of the route').fill('outlook.rewriteDraft');
   await page.getByRole('tab', { name: 'Improve Draft Presets' }).click();
   await page.getByRole('button', { name: 'Seed defaults' }).click();

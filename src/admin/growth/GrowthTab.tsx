@@ -40,7 +40,8 @@ function absenceOf({ instrumentationAvailable, eventCount, truncated }: GrowthRe
 
 export function GrowthTab() {
   const isOperator = isOwnerOrAdminRole(useAuth().role);
-  const [range, setRange] = useState<GrowthRange>('30d');
+  const [chosenRange, setChosenRange] = useState<GrowthRange | null>(null);
+  const range = chosenRange ?? '30d';
   const {
     data: report,
     error,
@@ -53,26 +54,31 @@ export function GrowthTab() {
   if (!isOperator) return <Navigate to="/dashboard" replace />;
 
   const absence = report && absenceOf(report);
-  const hasFigures = report && !absence;
-  // The selector stays in every state: an empty week must not hide the way to the longer ranges.
+  const hasFigures = !error && report && !absence;
+  // Once used, the selector stays: a week without events must not take away the way back.
+  const hasSelector = hasFigures || chosenRange !== null;
   return (
     <>
-      <TabHeader
-        title="Growth"
-        description={
-          hasFigures
-            ? "Monitor TalvoMindra's acquisition and conversion lifecycle."
-            : 'Real TalvoMindra acquisition and lifecycle analytics.'
-        }
-      >
-        <Select
-          className={styles.range}
-          aria-label="Time range"
-          options={RANGE_OPTIONS}
-          value={range}
-          onValueChange={setRange}
-        />
-      </TabHeader>
+      {(hasSelector || (absence && !error)) && (
+        <TabHeader
+          title="Growth"
+          description={
+            absence
+              ? 'Real TalvoMindra acquisition and lifecycle analytics.'
+              : "Monitor TalvoMindra's acquisition and conversion lifecycle."
+          }
+        >
+          {hasSelector && (
+            <Select
+              className={styles.range}
+              aria-label="Time range"
+              options={RANGE_OPTIONS}
+              value={range}
+              onValueChange={setChosenRange}
+            />
+          )}
+        </TabHeader>
+      )}
       {error ? (
         <FailureScreen title="Growth data unavailable" text={error.message} onRetry={refetch} />
       ) : !report ? (

@@ -1,5 +1,6 @@
-import { useQuery } from '@tanstack/react-query';
+import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { Activity, RefreshCw } from 'lucide-react';
+import { useEffect } from 'react';
 import { READ_ONCE } from '../../core/backend/queryOptions';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
@@ -14,6 +15,7 @@ import { DependencyCards } from './DependencyCards';
 import styles from './health.module.css';
 
 const POLL_MS = 30_000;
+const queryKey = ['admin-health'];
 
 function Performance({ current, history }: SystemHealthReport['app']['latency']) {
   return (
@@ -41,18 +43,21 @@ function Performance({ current, history }: SystemHealthReport['app']['latency'])
   );
 }
 
+/** Each poll replaces a read that is still under way, so that one without a reply cannot stop the polling. */
+function useHealthReport() {
+  const queries = useQueryClient();
+  useEffect(() => {
+    const timer = setInterval(async () => {
+      await queries.cancelQueries({ queryKey });
+      await queries.refetchQueries({ queryKey });
+    }, POLL_MS);
+    return () => clearInterval(timer);
+  }, [queries]);
+  return useQuery({ queryKey, queryFn: readHealthReport, ...READ_ONCE });
+}
+
 function SystemHealth() {
-  const {
-    data: report,
-    error,
-    isFetching,
-    refetch,
-  } = useQuery({
-    queryKey: ['admin-health'],
-    queryFn: readHealthReport,
-    refetchInterval: POLL_MS,
-    ...READ_ONCE,
-  });
+  const { data: report, error, isFetching, refetch } = useHealthReport();
   if (!report && error) {
     return <FailureScreen title="Health checks could not be loaded" text={error.message} onRetry={refetch} />;
   }

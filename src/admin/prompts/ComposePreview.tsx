@@ -90,6 +90,12 @@ export function ComposePreview({ presets, activity }: { presets: readonly Prompt
   const routeId = useId();
   const [route, setRoute] = useState<ComposeRoute>('outlook.summarize');
   const [params, setParams] = useState<JsonRecord>({});
+  // A reset also drops half-written JSON, which only its field holds.
+  const [resets, setResets] = useState(0);
+  const resetParams = () => {
+    setParams({});
+    setResets(resets + 1);
+  };
   const [runtimeText, setRuntimeText] = useState('');
   const [result, setResult] = useState<ComposedPrompt | null>(null);
   const runtime = parseJsonField(runtimeText);
@@ -117,13 +123,13 @@ export function ComposePreview({ presets, activity }: { presets: readonly Prompt
           value={route}
           onValueChange={(next) => {
             setRoute(next);
-            setParams({});
+            resetParams();
             setResult(null);
           }}
         />
       </SettingsField>
-      <Card title="params" aside={button('Reset params', () => setParams({}))}>
-        <ComposeParamsForm key={route} route={route} params={params} presets={presets} onChange={setParams} />
+      <Card title="params" aside={button('Reset params', resetParams)}>
+        <ComposeParamsForm key={resets} route={route} params={params} presets={presets} onChange={setParams} />
       </Card>
       <TextField
         label="runtime overrides (JSON)"

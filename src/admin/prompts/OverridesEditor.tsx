@@ -25,12 +25,12 @@ interface RouteEntryProps extends Omit<EditorProps, 'activity'> {
 }
 
 function RouteEntry({ route, overrides, onChange, onRename }: RouteEntryProps) {
-  // The name is taken over when the field is left: on the way there it may pass through another entry's name.
-  const [typed, setTyped] = useState(route);
-  const renamed = renameRoute(overrides, route, typed);
-  const finishName = () => {
-    if (!renamed) setTyped(route);
-    else if (typed !== route) onRename(typed, renamed);
+  // A refused name stays in the field while it has the focus, so that typing can pass through it.
+  const [refusedName, setRefusedName] = useState<string | null>(null);
+  const rename = (name: string) => {
+    const renamed = renameRoute(overrides, route, name);
+    setRefusedName(renamed ? null : name);
+    if (renamed) onRename(name, renamed);
   };
   const value = overrides[route];
   return (
@@ -39,17 +39,16 @@ function RouteEntry({ route, overrides, onChange, onRename }: RouteEntryProps) {
         <Input
           className={styles.code}
           aria-label={`Name of the route ${route}`}
-          aria-invalid={!renamed}
-          value={typed}
-          onChange={(event) => setTyped(event.target.value)}
-          onBlur={finishName}
-          onKeyDown={(event) => event.key === 'Enter' && finishName()}
+          aria-invalid={refusedName !== null}
+          value={refusedName ?? route}
+          onChange={(event) => rename(event.target.value)}
+          onBlur={() => setRefusedName(null)}
         />
         <Button variant="outline" size="sm" onClick={() => onChange(removeKey(overrides, route))}>
           Remove
         </Button>
       </div>
-      {!renamed && typed && (
+      {refusedName && (
         <p className={styles.invalid} role="alert">
           This name is already in use.
         </p>

@@ -16,14 +16,15 @@ interface PresetTableProps {
   onDelete: (index: number) => void;
   onSetDefault: (index: number) => void;
   onAdd: () => void;
+  canSeed: boolean;
   onSeed: () => void;
 }
 
-function PresetTable({ presets, onSelect, onDelete, onSetDefault, onAdd, onSeed }: PresetTableProps) {
+function PresetTable({ presets, onSelect, onDelete, onSetDefault, onAdd, canSeed, onSeed }: PresetTableProps) {
   return (
     <div className={styles.stack}>
       <div className={shared.row}>
-        {presets.length === 0 && (
+        {canSeed && (
           <Button variant="outline" size="sm" onClick={onSeed}>
             Seed defaults
           </Button>
@@ -87,35 +88,37 @@ function PresetTable({ presets, onSelect, onDelete, onSetDefault, onAdd, onSeed 
 
 interface PresetDrawerProps {
   preset: PromptPreset;
-  onChange: (fields: Partial<PromptPreset>) => void;
+  onFieldChange: <Field extends keyof PromptPreset>(field: Field, value: PromptPreset[Field]) => void;
   onSetDefault: () => void;
   onDuplicate: () => void;
   onDelete: () => void;
   onClose: () => void;
 }
 
-function PresetDrawer({ preset, onChange, onSetDefault, onDuplicate, onDelete, onClose }: PresetDrawerProps) {
+function PresetDrawer({ preset, onFieldChange, onSetDefault, onDuplicate, onDelete, onClose }: PresetDrawerProps) {
   const defaultId = useId();
   return (
     <Dialog open onOpenChange={onClose}>
-      <DialogContent className={styles.drawer}>
+      <DialogContent className={styles.drawer} backdropLabel="Close preset drawer">
         <DialogHeader>
           <DialogTitle>Edit Preset</DialogTitle>
           <DialogDescription>{preset.label || preset.key || 'Untitled'}</DialogDescription>
         </DialogHeader>
-        <LineField label="Label" value={preset.label} onChange={(label) => onChange({ label })} />
-        <LineField label="Key" value={preset.key} onChange={(key) => onChange({ key })} />
+        <LineField label="Label" value={preset.label} onChange={(label) => onFieldChange('label', label)} />
+        <LineField label="Key" value={preset.key} onChange={(key) => onFieldChange('key', key)} />
         <TextField
           label="Instruction"
           placeholder="Guidance appended for this preset"
           value={preset.instruction}
-          onChange={(instruction) => onChange({ instruction })}
+          onChange={(instruction) => onFieldChange('instruction', instruction)}
         />
         <JsonField
+          // A change of another field shows the constraints that count again, in place of invalid text.
+          key={JSON.stringify([preset.label, preset.key, preset.instruction, preset.default])}
           label="Constraints (JSON)"
           placeholder='{ "maxWords": 120, "noSignoff": true }'
           value={preset.constraints}
-          onChange={(constraints) => onChange({ constraints })}
+          onChange={(constraints) => onFieldChange('constraints', constraints)}
         />
         <label className={shared.row} htmlFor={defaultId}>
           <Checkbox id={defaultId} checked={preset.default === true} onCheckedChange={onSetDefault} /> Default
@@ -152,6 +155,7 @@ export function PresetsEditor({ overrides, onChange, activity }: EditorProps) {
         onDelete={remove}
         onSetDefault={setDefault}
         onAdd={() => setPresets([...presets, EMPTY_PRESET])}
+        canSeed={presets.length === 0}
         onSeed={() => {
           setPresets(seedDefaultPresets());
           activity.succeed('Seeded default presets (not saved yet)');
@@ -160,7 +164,9 @@ export function PresetsEditor({ overrides, onChange, activity }: EditorProps) {
       {open && (
         <PresetDrawer
           preset={open}
-          onChange={(fields) => setPresets(presets.map((one) => (one === open ? { ...one, ...fields } : one)))}
+          onFieldChange={(field, value) =>
+            setPresets(presets.map((one) => (one === open ? { ...one, [field]: value } : one)))
+          }
           onSetDefault={() => setDefault(openIndex)}
           onDuplicate={() => setPresets(duplicatePreset(presets, openIndex))}
           onDelete={() => remove(openIndex)}

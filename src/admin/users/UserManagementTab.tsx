@@ -80,7 +80,8 @@ function UserManagement() {
 
   const refresh = async () => {
     void report.refetch();
-    if ((await list.refetch()).isSuccess) setRoleError('');
+    await list.refetch();
+    setRoleError('');
   };
 
   if (!list.isFetched) {
@@ -90,7 +91,7 @@ function UserManagement() {
       </WaitScreen>
     );
   }
-  const error = list.error?.message || roleError;
+  const error = roleError || list.error?.message;
   return (
     <>
       <TabHeader
@@ -113,7 +114,8 @@ function UserManagement() {
       <Summary report={report} />
       {error && <SettingsStatus type="error">{error}</SettingsStatus>}
       <UserTable
-        users={shown}
+        users={list.data ?? []}
+        shown={shown}
         search={search}
         ownId={operator?.id}
         updatingIds={updatingIds}

@@ -10,10 +10,13 @@ import shared from '../admin.module.css';
 import styles from './users.module.css';
 
 const ROW_HEIGHT = 56;
+/** Up to this many users all rows are drawn, so that they can fade as the search changes. */
+const MAX_FADING_ROWS = 100;
 const COLUMNS = ['User Profile', 'Identity', 'Joining Date', 'Access Level', 'Actions'];
 
 interface UserRowProps {
   user: AdminUserEntry;
+  /** Among the rows that are shown; -1 for one that the search hides. */
   index: number;
   isOwn: boolean;
   isUpdating: boolean;
@@ -29,7 +32,7 @@ function UserRow({ user, index, isOwn, isUpdating, onToggleRole }: UserRowProps)
       : `${isAdmin ? 'Remove' : 'Grant'} administrator access for ${user.email}`;
   const Icon = isAdmin ? UserMinus : UserPlus;
   return (
-    <tr aria-rowindex={index + 2} style={{ height: ROW_HEIGHT }}>
+    <tr hidden={index < 0} aria-rowindex={index < 0 ? undefined : index + 2} style={{ height: ROW_HEIGHT }}>
       <td>
         <div className={styles.person}>
           <Avatar style={{ width: 32, height: 32 }}>
@@ -69,6 +72,8 @@ function UserRow({ user, index, isOwn, isUpdating, onToggleRole }: UserRowProps)
 
 interface UserTableProps {
   users: readonly AdminUserEntry[];
+  /** Those that match the search. */
+  shown: readonly AdminUserEntry[];
   /** Another search starts at the top again. */
   search: string;
   ownId: string | undefined;
@@ -76,11 +81,12 @@ interface UserTableProps {
   onToggleRole: (user: AdminUserEntry) => void;
 }
 
-/** Draws only the rows in sight. */
-export function UserTable({ users, search, ownId, updatingIds, onToggleRole }: UserTableProps) {
+/** Of a long list it draws only the rows in sight. */
+export function UserTable({ users, shown, search, ownId, updatingIds, onToggleRole }: UserTableProps) {
   const scroller = useRef<HTMLDivElement>(null);
-  const rows = useVirtualizer({
-    count: users.length,
+  const isShort = users.length <= MAX_FADING_ROWS;
+  const inSight = useVirtualizer({
+    count: isShort ? 0 : shown.length,
     getScrollElement: () => scroller.current,
     estimateSize: () => ROW_HEIGHT,
     overscan: 6,
@@ -88,11 +94,14 @@ export function UserTable({ users, search, ownId, updatingIds, onToggleRole }: U
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each new search
   useLayoutEffect(() => void scroller.current?.scrollTo({ top: 0 }), [search]);
 
-  const above = rows[0]?.start ?? 0;
-  const below = users.length * ROW_HEIGHT - (rows.at(-1)?.end ?? 0);
+  const rows = isShort
+    ? users.map((user) => ({ user, index: shown.indexOf(user) }))
+    : inSight.map(({ index }) => ({ user: shown[index], index }));
+  const above = inSight[0]?.start ?? 0;
+  const below = isShort ? 0 : shown.length * ROW_HEIGHT - (inSight.at(-1)?.end ?? 0);
   return (
     <div ref={scroller} className={cx(shared.scroller, styles.scroller)}>
-      <table className={cx(shared.table, styles.table)} aria-label="Users" aria-rowcount={users.length + 1}>
+      <table className={cx(shared.table, styles.table)} aria-label="Users" aria-rowcount={shown.length + 1}>
         <thead>
           <tr>
             {COLUMNS.map((name) => (
@@ -100,11 +109,10 @@ export function UserTable({ users, search, ownId, updatingIds, onToggleRole }: U
             ))}
           </tr>
         </thead>
-        <tbody>
+        <tbody className={cx(isShort && styles.fading)}>
           {above > 0 && <tr style={{ height: above }} />}
-          {rows.map(({ index }) => {
-            const user = users[index];
-            return (
+          {rows.map(
+            ({ user, index }) =>
               user && (
                 <UserRow
                   key={user.id}
@@ -112,9 +120,8 @@ export function UserTable({ users, search, ownId, updatingIds, onToggleRole }: U
                   isOwn={user.id === ownId}
                   isUpdating={updatingIds.includes(user.id)}
                 />
-              )
-            );
-          })}
+              ),
+          )}
           {below > 0 && <tr style={{ height: below }} />}
         </tbody>
       </table>
