@@ -28,6 +28,7 @@ import { useAuth } from './useAuth';
 export function useRememberedAccounts(
   isShown: boolean,
   report: (notice: TextNotice) => void,
+  fallback = 'Could not load saved accounts.',
 ): readonly ListedAccount[] {
   const { user, getRememberedAccounts } = useAuth();
   const [accounts, setAccounts] = useState<readonly ListedAccount[]>([]);
@@ -38,8 +39,7 @@ export function useRememberedAccounts(
     const load = () =>
       getRememberedAccounts().then(
         (found) => isCurrent && setAccounts(found),
-        (error: unknown) =>
-          isCurrent && report({ message: errorText(error, 'Could not load saved accounts.'), duration: 4000 }),
+        (error: unknown) => isCurrent && report({ message: errorText(error, fallback), duration: 4000 }),
       );
     void load();
     window.addEventListener(AUTH_SESSION_UPDATED_EVENT, load);
@@ -47,7 +47,7 @@ export function useRememberedAccounts(
       isCurrent = false;
       window.removeEventListener(AUTH_SESSION_UPDATED_EVENT, load);
     };
-  }, [isShown, userId, getRememberedAccounts, report]);
+  }, [isShown, userId, getRememberedAccounts, report, fallback]);
   return accounts;
 }
 

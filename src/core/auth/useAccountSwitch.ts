@@ -35,13 +35,29 @@ interface AccountSwitchOptions {
   report?: (notice: TextNotice) => void;
   /** For failures that carry no sentence of their own. */
   fallbacks?: typeof FALLBACKS;
+  traces?: typeof TRACES;
+  /** A new switch is refused only during a sign-in, not while an earlier one merely hangs. */
+  overridesStaleLock?: boolean;
 }
 
 const FALLBACKS = { switching: 'Could not switch accounts.', signingIn: 'Could not start sign-in.' };
 
+const TRACES = {
+  requested: 'Account switch requested',
+  succeeded: 'Account switch completed from remembered tokens',
+  failed: 'Account switch failed',
+};
+
+const isSigningIn = () => isAuthBrowserOpen() || isCodeExchangeInProgress();
+
 /** Changes to another remembered account, by a new sign-in when its session is over. One switch at a time. */
-export function useAccountSwitch({ report, fallbacks = FALLBACKS }: AccountSwitchOptions = {}): AccountSwitch {
-  const { switchToAccount, reauthenticateAccount, addAccount: beginAddingAccount } = useAuth();
+export function useAccountSwitch({
+  report,
+  fallbacks = FALLBACKS,
+  traces = TRACES,
+  overridesStaleLock,
+}: AccountSwitchOptions = {}): AccountSwitch {
+  const { user, switchToAccount, reauthenticateAccount, addAccount: beginAddingAccount } = useAuth();
   const { showNotification } = useNotification();
   const show = report ?? showNotification;
   const navigate = useNavigate();
@@ -56,7 +72,6 @@ export function useAccountSwitch({ report, fallbacks = FALLBACKS }: AccountSwitc
 
   useEffect(() => {
     if (!isSwitching) return;
-    const isSigningIn = () => isAuthBrowserOpen() || isCodeExchangeInProgress();
     const timer = setTimeout(() => !isSigningIn() && setLock(false, 'switch-timeout'), ACCOUNT_SWITCH_UNLOCK_MS);
     const onSession = ({ detail }: WindowEventMap[typeof AUTH_SESSION_UPDATED_EVENT]) => {
       if (!detail.source.endsWith('recoverRememberedSession')) setLock(false, 'auth-session-updated');
@@ -85,18 +100,23 @@ export function useAccountSwitch({ report, fallbacks = FALLBACKS }: AccountSwitc
   };
 
   const switchAccount = async (accountId: string, email: string | undefined) => {
-    if (isLocked.current) {
+    if (isLocked.current && (!overridesStaleLock || isSigningIn())) {
       show({ type: 'info', message: 'Account switch is already in progress.', duration: 3500 });
       return;
     }
     setLock(true, 'switch-started');
+    const target = { accountId, expectedEmail: email ?? null };
+    const detail = { ...target, currentEmail: user?.email ?? null };
+    authTrace(traces.requested, detail);
     try {
       await switchToAccount(accountId, email);
+      authTrace(traces.succeeded, detail);
       resetUrlToDashboard();
-      showNotification({ type: 'success', message: 'Switched account', duration: 2500 });
+      show({ type: 'success', message: 'Switched account', duration: 2500 });
       setLock(false, 'switch-succeeded');
     } catch (error) {
       const message = errorText(error, fallbacks.switching);
+      authTrace(traces.failed, { ...target, message });
       if (REAUTH_REQUIRED_PATTERN.test(message)) return signInAgain(accountId, email);
       show({ message });
       setLock(false, 'switch-failed');

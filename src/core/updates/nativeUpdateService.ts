@@ -48,6 +48,15 @@ export async function checkForDesktopUpdate(): Promise<DesktopUpdateOffer | null
   };
 }
 
+function canReachStorage(): boolean {
+  try {
+    return Boolean(window.localStorage);
+  } catch (error) {
+    warn('Could not access update completion storage:', error);
+    return false;
+  }
+}
+
 function takeInstalledVersion(): string | null {
   const stored = localStore.getText(SUCCESS_KEY);
   if (!stored) return null;
@@ -70,12 +79,11 @@ async function readChangedVersion(): Promise<string | null> {
 /** The version to confirm after an update or a fresh installation; each is reported once. */
 export async function consumeUpdateCompletion(): Promise<{ version: string } | null> {
   if (!isDesktopShell()) return null;
+  if (!canReachStorage()) return null;
   const version = takeInstalledVersion() ?? (await readChangedVersion());
   if (!version) return null;
-  if (localStore.setText(LAST_SEEN_KEY, version)) return { version };
-  // What cannot be remembered would be announced at every start.
-  warn('Could not remember the installed version:', version);
-  return null;
+  if (!localStore.setText(LAST_SEEN_KEY, version)) warn('Could not remember the installed version:', version);
+  return { version };
 }
 
 export async function onDesktopUpdateMenuRequest(handler: () => void): Promise<StopListening> {

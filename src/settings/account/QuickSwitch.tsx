@@ -11,11 +11,22 @@ const FALLBACKS = {
   signingIn: 'Unable to start sign-in. Please try again.',
 };
 
+const TRACES = {
+  requested: 'AccountSettings switch requested',
+  succeeded: 'AccountSettings switchToAccount resolved',
+  failed: 'AccountSettings switch failed',
+};
+
 export function QuickSwitch() {
   const { user } = useAuth();
   const [notice, setNotice] = useState<TextNotice | null>(null);
-  const accounts = useRememberedAccounts(true, setNotice);
-  const { isSwitching, switchAccount, addAccount } = useAccountSwitch({ report: setNotice, fallbacks: FALLBACKS });
+  const accounts = useRememberedAccounts(true, setNotice, 'Unable to load saved accounts.');
+  const { isSwitching, switchAccount, addAccount } = useAccountSwitch({
+    report: setNotice,
+    fallbacks: FALLBACKS,
+    traces: TRACES,
+    overridesStaleLock: true,
+  });
 
   useEffect(() => {
     const clear = () => setNotice(null);

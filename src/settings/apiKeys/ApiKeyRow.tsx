@@ -5,12 +5,12 @@ import { SettingsActionButton } from '../../kit/SettingsPanel';
 import type { ApiKeyRecord } from '../../shared/apiKeys';
 import styles from './apiKeys.module.css';
 
+const TIME_FORMAT = { month: 'short', day: 'numeric', year: 'numeric', hour: 'numeric', minute: '2-digit' } as const;
+
 function formatApiKeyTime(value: string | null): string {
   if (!value) return 'Never';
   const time = new Date(value);
-  return Number.isNaN(time.getTime())
-    ? value
-    : time.toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+  return Number.isNaN(time.getTime()) ? value : time.toLocaleString(undefined, TIME_FORMAT);
 }
 
 interface ApiKeyRowProps {
