@@ -17,8 +17,6 @@ export const DialogDescription = styled(Primitive.Description, styles.descriptio
 interface DialogContentProps extends ComponentProps<typeof Primitive.Popup> {
   /** The name of the button in the corner. */
   closeLabel?: string;
-  /** Makes the backdrop a button of this name for screen readers. */
-  backdropLabel?: string;
   /** False for a dialog that brings its own way to close. */
   showClose?: boolean;
   /** 400, 512, 720 or 1,040 pixels wide where the window allows it, or the whole window. */
@@ -37,7 +35,6 @@ export function DialogContent({
   className,
   children,
   closeLabel = 'Close',
-  backdropLabel,
   showClose = true,
   size = 'md',
   isolated = false,
@@ -46,12 +43,7 @@ export function DialogContent({
   return (
     <Primitive.Portal>
       <div {...(isolated && CONTAINED)}>
-        <DialogOverlay
-          {...(backdropLabel && {
-            role: 'button',
-            render: <Primitive.Close tabIndex={-1} aria-label={backdropLabel} />,
-          })}
-        />
+        <DialogOverlay />
         <Primitive.Popup className={mergeClassName(cx(styles.content, styles[size]), className)} {...props}>
           {children}
           {showClose && (

@@ -1,7 +1,7 @@
 import { useId, useState } from 'react';
 import { Button } from '../../kit/Button';
 import { Checkbox } from '../../kit/Checkbox';
-import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../kit/Dialog';
+import { Dialog, DialogClose, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../kit/Dialog';
 import { PRESETS_KEY, type PromptPreset, presetsOf } from '../../shared/promptOverrides';
 import shared from '../admin.module.css';
 import { StatusBadge } from '../parts';
@@ -99,7 +99,7 @@ function PresetDrawer({ preset, onFieldChange, onSetDefault, onDuplicate, onDele
   const defaultId = useId();
   return (
     <Dialog open onOpenChange={onClose}>
-      <DialogContent className={styles.drawer} backdropLabel="Close preset drawer">
+      <DialogContent className={styles.drawer}>
         <DialogHeader>
           <DialogTitle>Edit Preset</DialogTitle>
           <DialogDescription>{preset.label || preset.key || 'Untitled'}</DialogDescription>
@@ -132,6 +132,7 @@ function PresetDrawer({ preset, onFieldChange, onSetDefault, onDuplicate, onDele
           </Button>
         </div>
         <p className={shared.small}>Changes are local until you click Save in the page header.</p>
+        <DialogClose className={styles.backdrop} tabIndex={-1} aria-label="Close preset drawer" />
       </DialogContent>
     </Dialog>
   );

@@ -1,9 +1,10 @@
 // @vitest-environment happy-dom
 import { act, cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { UpdateProgress } from '../../platform/desktop';
 import { FakeDesktopShell } from '../../platform/fakes/desktop';
+import { localStore } from '../safeStorage';
 import { NativeUpdateNotice } from './NativeUpdateNotice';
 import { consumeUpdateCompletion } from './nativeUpdateService';
 
@@ -74,4 +75,10 @@ test('a damaged record of an update is dropped, and the installed version decide
   localStorage.setItem('talvomindra.native-update.success', '{');
   expect(await consumeUpdateCompletion()).toEqual({ version: '1.0.0' });
   expect(localStorage.getItem('talvomindra.native-update.success')).toBeNull();
+});
+
+test('an update is confirmed even when the storage is too full to remember it', async () => {
+  localStorage.setItem('talvomindra.native-update.success', '{"version":"1.1.0"}');
+  vi.spyOn(localStore, 'setText').mockReturnValueOnce(false);
+  expect(await consumeUpdateCompletion()).toEqual({ version: '1.1.0' });
 });

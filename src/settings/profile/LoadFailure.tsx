@@ -20,7 +20,7 @@ export function LoadFailure({ error, message, onRetry }: LoadFailureProps) {
 
   return (
     <>
-      <SettingsInfoCard>Your profile can be edited once it has loaded.</SettingsInfoCard>
+      <SettingsInfoCard>Your profile could not be read, so it cannot be edited yet.</SettingsInfoCard>
       <SettingsActions>
         <SettingsActionButton onClick={onRetry}>Try again</SettingsActionButton>
       </SettingsActions>
