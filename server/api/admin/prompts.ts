@@ -30,7 +30,7 @@ interface Snapshot {
 
 const STORED = 'overrides, id as "blockId", updated_at';
 
-export async function readPromptOverrides(sql: Sql): Promise<StoredOverrides> {
+async function readPromptOverrides(sql: Sql): Promise<StoredOverrides> {
   const [stored] = await sql.query<StoredOverrides>(
     `select ${STORED} from talvo_mindra.prompt_overrides where id = $1`,
     [RECORD_ID],
