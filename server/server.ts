@@ -3,6 +3,7 @@ import { createServer, type Server } from 'node:http';
 import { join } from 'node:path';
 import { getRequestListener } from '@hono/node-server';
 import { createAddresses } from './addresses';
+import { ensurePushKeys } from './api/reminders/pushKeys';
 import { createApp } from './app';
 import { serveRealtime } from './backend/realtime/socket';
 import { sortStrayFiles } from './backend/storage/strayFiles';
@@ -136,6 +137,7 @@ async function open(options: ServerOptions, opened: (close: () => unknown) => vo
   opened(serveRealtime(server, context));
   const client = await clientFiles(options.clientDir, context.settings.VITE_SUPPORT_CHAT_BASE_URL);
   await sortStrayFiles(context);
+  await ensurePushKeys(context);
   listener = getRequestListener(createApp(context, catalog, client).fetch);
   return context;
 }

@@ -65,6 +65,9 @@ async function showInWorker(text: string) {
 }
 
 it('pushes a reminder when it falls due, with no window open, and drops subscriptions that are dead or inner', async () => {
+  const keysAtStart = await server.context.database.asService((sql) =>
+    sql.query('select public_key from talvo_mindra.push_keys'),
+  );
   const anna = await server.signUp('anna@example.com');
   const endpoints = {
     alive: `http://127.0.0.1:${port}/alive`,
@@ -78,6 +81,7 @@ it('pushes a reminder when it falls due, with no window open, and drops subscrip
     'GET',
     '/v1/notification-devices/public-config',
   );
+  expect(keysAtStart).toEqual([{ public_key: webPush.vapidPublicKey }]);
   const page = await anna.send<{ id: string }>('POST', '/v1/pages', { title: 'Rent' });
   const soon = new Date(Date.now() + 500).toISOString();
   await anna.send('POST', '/v1/reminders', {

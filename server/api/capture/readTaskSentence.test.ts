@@ -50,6 +50,18 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     ['Standup every weekday at 9:15am', 'Standup', '03-12T09:15', 0, { repeat: { preset: 'weekdays' } }],
     ['Pay rent on the 1st of every month', 'Pay rent', '04-01T09:00', 1, { repeat: { preset: 'monthly' } }],
     ['Water plants every 3 days at 6pm', 'Water plants', '03-11T18:00', 0, { repeat: { interval: 3, unit: 'day' } }],
+    ['Stretch every day until April 1 at 6pm', 'Stretch', '03-11T18:00', 0, { repeat: { until: '2026-04-01' } }],
+    ['Take pills every day at 8pm until the 20th', 'Take pills', '03-11T20:00', 0, { repeat: { until: '2026-03-20' } }],
+    ['Bins out every first Monday of the month at 7pm', 'Bins out', '04-06T19:00', 1, { repeat: null }],
+    ['Payroll on the last Friday of every month', 'Payroll', '03-27T09:00', 2, { repeat: null }],
+    ['Read chapter 3 to 5', 'Read chapter 3 to 5', null, 0],
+    ['Workshop from 3 to 5', 'Workshop', '03-11T15:00', 1],
+    ['Call Bo at half past 3', 'Call Bo', '03-11T15:30', 1],
+    ['Leave at a quarter to 1', 'Leave', '03-11T12:45', 0],
+    ['Send the EOD report by EOD', 'Send the EOD report', '03-11T17:00', 1],
+    ['Send the draft by the end of the week', 'Send the draft', '03-13T09:00', 2],
+    ['Dinner with Sam tomorrow at 7', 'Dinner with Sam', '03-12T19:00', 1],
+    ['Wake up tomorrow at 6', 'Wake up', '03-12T06:00', 1],
     ['Dentist Friday 2pm, remind me an hour before', 'Dentist', '03-13T14:00', 0, { reminder: '1_hour_before' }],
     ['Call Jo tomorrow 3pm. Note: ask about Friday', 'Call Jo', '03-12T15:00', 0, { notes: 'ask about Friday' }],
   ])('%s', (text, title, due, guesses, more = {}) => {
@@ -64,6 +76,8 @@ it.each([
   ['Brunch tomorrow at 11am', '2026-03-28T12:00', '2026-03-29T09:00:00.000Z'],
   ['Brunch today at 11am', '2026-03-28T08:00', '2026-03-28T10:00:00.000Z'],
   ['Take the pill in 4 hours', '2026-03-28T23:00', '2026-03-29T02:00:00.000Z'],
+  ['Call Ken on March 30 at 3pm Tokyo time', '2026-03-28T12:00', '2026-03-30T06:00:00.000Z'],
+  ['Demo on March 30 at 9am Pacific time', '2026-03-28T12:00', '2026-03-30T16:00:00.000Z'],
   ['Call Boston on April 2 at 3pm EDT', '2026-03-28T12:00', '2026-04-02T19:00:00.000Z'],
 ])('across a clock change: %s', (text, wallNow, start) => {
   expect(read(text, wallNow, 'Europe/Berlin').start).toBe(start);

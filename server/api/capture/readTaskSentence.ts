@@ -2,7 +2,9 @@ import { REMINDER_OFFSETS } from '../../../src/database/engine/dates/dates';
 import { REMINDER_OFFSET_MS } from '../../../src/database/engine/dates/reminders';
 import type { Zone } from '../../../src/shared/databaseTypes';
 import { Sentence } from './Sentence';
-import { takeDue } from './taskDates';
+import { spellOutDates } from './spellOutDates';
+import { takeDue, takeLastDay, takeZone } from './taskDates';
+import { fromWallTime, toWallTime, wallMidnight } from '../../../src/database/engine/dates/calendar';
 import { type TaskReading, toDueText } from './taskReading';
 import { takeRepeat } from './taskRepeats';
 
@@ -32,19 +34,22 @@ function takeReminder(sentence: Sentence, guesses: string[]): TaskReading['remin
 export function readTaskSentence(text: string, now: number, zone: Zone): TaskReading {
   const notesAt = /\n|(?<=\S.{0,2})\bnotes?:/i.exec(text);
   const first = text.slice(0, notesAt?.index).trim();
-  const sentence = new Sentence(first);
   const ambiguities: string[] = [];
+  const sentence = new Sentence(spellOutDates(first, wallMidnight(now, zone), ambiguities));
   const priority = PRIORITIES.find(([pattern]) => sentence.take(pattern))?.[1];
   const reminder = takeReminder(sentence, ambiguities);
   const repeat = takeRepeat(sentence);
-  const due = takeDue(sentence, repeat, { now, zone }, ambiguities);
+  const until = repeat && takeLastDay(sentence, toWallTime(now, zone));
+  const namedZone = takeZone(sentence);
+  const dueThere = takeDue(sentence, repeat, { now, zone: namedZone ?? zone }, ambiguities);
+  const due = namedZone && dueThere !== null ? toWallTime(fromWallTime(dueThere, namedZone), zone) : dueThere;
   return {
     title: sentence.toTitle() || first,
     notes: notesAt && text.slice(notesAt.index + notesAt[0].length).trim(),
     due: due === null ? null : toDueText(due),
     priority,
     reminder,
-    repeat,
+    repeat: until ? { ...repeat, until } : repeat,
     ambiguities,
   };
 }

@@ -1,5 +1,5 @@
 import { casual, type ParsedResult } from 'chrono-node/en';
-import { MS_PER_DAY, toWallTime, wallDay } from '../../../src/database/engine/dates/calendar';
+import { dayKeyOf, MS_PER_DAY, toWallTime, wallDay } from '../../../src/database/engine/dates/calendar';
 import type { Zone } from '../../../src/shared/databaseTypes';
 import type { Sentence } from './Sentence';
 import type { TaskRepeat } from './taskReading';
@@ -9,6 +9,9 @@ import { weekdaysOf } from './taskRepeats';
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const PARTS_OF_DAY = { morning: 9 * HOUR, afternoon: 15 * HOUR, evening: 18 * HOUR, night: 20 * HOUR };
+
+const MORNING_TASKS = /\b(?:wake|get up|alarm|breakfast)\b/i;
+const EVENING_TASKS = /\b(?:dinner|supper|drinks|party|movie|concert|book (?:a )?table)\b/i;
 
 const midnightOf = (wallTime: number) => Math.floor(wallTime / MS_PER_DAY) * MS_PER_DAY;
 const clockText = (timeOfDay: number) =>
@@ -25,15 +28,18 @@ function isAboutTheTask({ text, index }: ParsedResult, sentence: string): boolea
   if (/\b(?:sec|second|min|minute|hr|hour|day|week|month|year)s?\b|\d[hmsdwy]\b/i.test(text)) {
     return /\b(?:in|within|after|next|this|from now|later)\b/i.test(text);
   }
+  if (/^\d+ ?(?:to|-) ?\d+$/.test(text)) return /\b(?:from|at|today|tomorrow|\w+day)\s+$/i.test(before);
   const isOrdinaryWord =
     /^(?:sun|sat|wed|mon|may|mar|march|april|june|august|morning|afternoon|evening|night|\d+\/\d+)\W*$/i;
   return isIntroduced || !isOrdinaryWord.test(text);
 }
 
 /** Takes "on the 15th": the next day with that number, today included. */
-function takeDayOfMonth(sentence: Sentence, today: number): number | null {
-  const pattern =
-    /\b(?:on|by|due|before|until) the ([1-9]|[12]\d|3[01])(?:st|nd|rd|th)(?: of(?: the month)?)?(?=\s*(?:$|[,.\u{E000}]|(?:at|to|and|in the)\b))/iu;
+function takeDayOfMonth(sentence: Sentence, today: number, lead = 'on|by|due|before|until'): number | null {
+  const pattern = new RegExp(
+    String.raw`\b(?:${lead}) the ([1-9]|[12]\d|3[01])(?:st|nd|rd|th)(?: of(?: the month)?)?(?=\s*(?:$|[,.\u{E000}]|(?:at|to|and|in the|until)\b))`,
+    'iu',
+  );
   const date = Number(sentence.take(pattern)?.[1]);
   if (!date) return null;
   let day = today;
@@ -51,8 +57,46 @@ interface Clock {
   zone: Zone;
 }
 
+const findDates = (text: string, wallNow: number) =>
+  casual.parse(text, { instant: new Date(wallNow), timezone: 0 }, { forwardDate: true });
+
+const namesDay = ({ start }: ParsedResult) =>
+  (['day', 'weekday', 'month'] as const).some((part) => start.isCertain(part));
+
+/** Takes "until March 1" from a repeating task, and gives that day as YYYY-MM-DD. */
+export function takeLastDay(sentence: Sentence, wallNow: number): string | null {
+  const dayOfMonth = takeDayOfMonth(sentence, midnightOf(wallNow), 'until|till');
+  if (dayOfMonth !== null) return dayKeyOf(dayOfMonth);
+  const lead = /\b(?:until|till) /i.exec(sentence.text);
+  if (!lead) return null;
+  const [find] = findDates(sentence.text.slice(lead.index + lead[0].length).replace(/ at \d.*/i, ''), wallNow);
+  if (find?.index !== 0 || !namesDay(find)) return null;
+  sentence.takeAt(lead.index, lead[0].length + find.text.length);
+  return dayKeyOf(find.start.date().getTime());
+}
+
+const US_ZONES = { eastern: 'New_York', central: 'Chicago', mountain: 'Denver', pacific: 'Los_Angeles' };
+
+/** Takes "Tokyo time" after a time of day. */
+export function takeZone(sentence: Sentence): Zone | null {
+  const match = /(?<=(?:\d|[ap]\.?m\.?|noon) )([a-z]+(?: [a-z]+)?) time\b/i.exec(sentence.text);
+  if (!match?.[1]) return null;
+  const place = match[1].toLowerCase().replace(' ', '_');
+  const city = Object.entries(US_ZONES).find(([region]) => region === place)?.[1] ?? place;
+  const name = Intl.supportedValuesOf('timeZone').find((zone) => zone.toLowerCase().endsWith(`/${city.toLowerCase()}`));
+  if (!name) return null;
+  sentence.takeAt(match.index, match[0].length);
+  return { name };
+}
+
 /** The time of day that the finds name, and the guess that was needed for it. */
-function readTimeOfDay(finds: ParsedResult[], day: number | null, wallNow: number, guesses: string[]): number | null {
+function readTimeOfDay(
+  finds: ParsedResult[],
+  task: string,
+  day: number | null,
+  wallNow: number,
+  guesses: string[],
+): number | null {
   const words = finds.map(({ text }) => text.toLowerCase()).join(' ');
   const part = Object.entries(PARTS_OF_DAY).find(([name]) => words.includes(name) && !words.includes('midnight'));
   const timed = finds.find(({ start }) => start.isCertain('hour'));
@@ -68,7 +112,8 @@ function readTimeOfDay(finds: ParsedResult[], day: number | null, wallNow: numbe
   // Nobody means 5 in the morning by "at 5", nor a morning that is over.
   const today = midnightOf(wallNow);
   const isPastToday = day === today && today + time <= wallNow;
-  const chosen = hour <= 6 || isPastToday ? time + 12 * HOUR : time;
+  const isLate = isPastToday || EVENING_TASKS.test(task) || (hour <= 6 && !MORNING_TASKS.test(task));
+  const chosen = isLate ? time + 12 * HOUR : time;
   guesses.push(`No AM or PM was given, so ${clockText(chosen)} is assumed.`);
   return chosen;
 }
@@ -83,14 +128,8 @@ export function takeDue(
   const wallNow = toWallTime(now, zone);
   const today = midnightOf(wallNow);
   let day = takeDayOfMonth(sentence, today) ?? takeEndOfMonth(sentence, today);
-  const finds = casual
-    .parse(sentence.text, { instant: new Date(wallNow), timezone: 0 }, { forwardDate: true })
-    .filter((find) => isAboutTheTask(find, sentence.text));
-  const dated = finds.find(
-    ({ start, text }) =>
-      /tonight|week|month|year/i.test(text) ||
-      (['day', 'weekday', 'month'] as const).some((part) => start.isCertain(part)),
-  );
+  const finds = findDates(sentence.text, wallNow).filter((find) => isAboutTheTask(find, sentence.text));
+  const dated = finds.find((find) => /tonight|week|month|year/i.test(find.text) || namesDay(find));
   const timed =
     finds.find(({ start }) => start.isCertain('hour')) ??
     finds.find(({ text }) => /morning|afternoon|evening|night/i.test(text));
@@ -109,7 +148,7 @@ export function takeDue(
     guesses.push(`"${dated.text}" was taken as ${dayText(day)}.`);
   }
 
-  let time = readTimeOfDay(used, day, wallNow, guesses);
+  let time = readTimeOfDay(used, sentence.text, day, wallNow, guesses);
   if (time === null && day === null && !repeat) return null;
   if (time === null) {
     const fallbacks = day === today ? [9 * HOUR, 17 * HOUR] : [9 * HOUR];

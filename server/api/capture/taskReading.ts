@@ -17,6 +17,7 @@ export const taskReadingSchema = z.object({
       days_of_week: z.array(z.int().min(0).max(6)).nullish().describe('For weekly_on_days; 0 is Sunday'),
       interval: z.int().min(1).max(999).nullish().describe('For custom'),
       unit: z.enum(RECURRENCE_UNITS).nullish().describe('For custom'),
+      until: z.iso.date().nullish().describe('The last day of the series, as YYYY-MM-DD'),
     })
     .nullish(),
   ambiguities: z.array(z.string().max(500)).max(10).default([]).describe('One sentence for each guess that was made'),

@@ -10,6 +10,7 @@ export function toDateValue({ due, reminder, repeat }: TaskReading, zone: Zone):
     start: new Date(fromWallTime(Date.parse(`${due.slice(0, 16)}Z`), zone)).toISOString(),
     reminder: reminder ?? 'at_time',
     ...(repeat && { recurrence: repeat.preset }),
+    ...(repeat?.until && { recurrence_end_type: 'on_date', recurrence_end_date: `${repeat.until}T23:59:59.000Z` }),
     ...(repeat?.preset === 'weekly_on_days' && { recurrence_days_of_week: repeat.days_of_week ?? [] }),
     ...(repeat?.preset === 'custom' && {
       recurrence_interval: repeat.interval ?? 1,

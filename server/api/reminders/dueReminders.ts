@@ -2,6 +2,7 @@ import { zoneNamed } from '../../../src/database/engine/dates/calendar';
 import { formatDateForConfig } from '../../../src/database/engine/values/format';
 import type { JsonRecord } from '../../../src/shared/json';
 import { toReminderNotice } from '../../../src/shared/reminderNotice';
+import { extractTitle } from '../../../src/shared/titles';
 import { databaseFault, isUnstorable, type Sql } from '../../database/database';
 import { enqueueJob } from '../../jobs/job';
 import type { Log } from '../../log';
@@ -118,7 +119,26 @@ export async function fireDueReminders(sql: Sql, until: Date, now: Date, log: Lo
   return { hasMore: due.length === FIRED_AT_ONCE };
 }
 
-async function fireReminder(sql: Sql, reminder: StoredReminder, now: Date): Promise<void> {
+/** Clients store a task's title when its date is set. The task may have been named or renamed since. */
+async function refreshTitle(sql: Sql, reminder: StoredReminder): Promise<StoredReminder> {
+  if (reminder.metadata.source !== 'database_date_property') return reminder;
+  const [row] = await sql.query<{ properties: JsonRecord }>(
+    'select properties from talvo_mindra.blocks where id = $1 and created_by = $2',
+    [reminder.target_block_id, reminder.user_id],
+  );
+  const title = extractTitle(row);
+  if (!title || title === reminder.title) return reminder;
+  const metadata = { ...reminder.metadata, task_title: title };
+  await sql.query('update talvo_mindra.reminders set title = $2, metadata = $3::jsonb where id = $1', [
+    reminder.id,
+    title,
+    JSON.stringify(metadata),
+  ]);
+  return { ...reminder, title, metadata };
+}
+
+async function fireReminder(sql: Sql, stored: StoredReminder, now: Date): Promise<void> {
+  const reminder = await refreshTitle(sql, stored);
   // Saving a date again can bring back an occurrence that has fired already.
   const [isNew] = await sql.query(
     `insert into talvo_mindra.reminder_occurrences as fired (reminder_id, user_id, due_at, remind_at, message)

@@ -19,6 +19,7 @@ interface Reminder {
   remind_at: string;
   status: string;
   message: string;
+  title: string;
 }
 /** The clock of these tests jumps over the end of any session. */
 function freshToken({ accessToken }: TestUser): Promise<string> {
@@ -121,6 +122,21 @@ it('gives a due reminder to each device, also to one that asks hours later', asy
   now = new Date('2026-03-29T07:30:00Z');
   expect(await dueOn('tablet')).toEqual([]);
   await send('POST', `/${reminder.id}/cancel`);
+});
+
+it('announces a task under its present name, and ends its series on the day that was named', async () => {
+  now = new Date('2026-03-27T07:00:00Z');
+  const sentence = { text: 'Stretch every day at 9am until March 28', timezone: 'Europe/Berlin' };
+  const { task } = await anna.send<{ task: { id: string } }>('POST', '/v1/tasks/from-natural-language', sentence);
+  await anna.send('PUT', `/v1/pages/${task.id}`, { title: 'Yoga' });
+  const titles = [];
+  for (const day of [27, 28, 29]) {
+    now = new Date(`2026-03-${day}T08:30:00Z`);
+    titles.push((await send('GET', '/due')).reminders.map(({ title }) => title));
+  }
+  expect(titles).toEqual([['Yoga'], ['Yoga'], []]);
+  now = new Date('2026-03-27T07:00:00Z');
+  await anna.send('DELETE', `/v1/pages/${task.id}`);
 });
 
 it("names each repeat's own date, and is silent once its database is in the trash or its column is deleted", async () => {
