@@ -91,6 +91,11 @@ test('a voice recording survives a failed upload and becomes a page with a playe
     .click();
   await page.getByRole('menuitem', { name: 'Move to trash' }).click();
   await expect(listed).toHaveCount(1);
+
+  await button(page, 'Start recording').click();
+  await expect.poll(() => secondsShown(page)).toBeGreaterThanOrEqual(1);
+  await page.keyboard.press('Escape');
+  expect((await openedPage(page, person)).id).not.toBe(id);
 });
 
 test('a screen recording with the camera keeps moving without animation frames, and leaves out its pause', async ({
@@ -151,7 +156,10 @@ test('a screen recording with the camera keeps moving without animation frames, 
   expect(early).not.toBe(late);
 });
 
-test('a link makes a task of a sentence, and its reminder arrives once', async ({ page, person }) => {
+test('a link makes a task of a sentence, its reminder arrives once, and a removed one is canceled', async ({
+  page,
+  person,
+}) => {
   await page.goto('/quick-task?text=Pay%20rent%20Friday&preview=1');
   const dialog = page.getByRole('dialog', { name: 'Quick Task' });
   await expect(dialog).toContainText(/Pay rentDue: \w+ \d+, \d{4}.*Saves to: Tasks/);
@@ -159,6 +167,7 @@ test('a link makes a task of a sentence, and its reminder arrives once', async (
   await expect(page).toHaveURL(/\/files\/editor\//);
   await expect(page.getByRole('main').getByText('Pay rent')).toBeVisible();
   expect(await person.api('/v1/pages?types=database_row')).toHaveLength(1);
+  const tasks = page.url();
 
   await button(page, 'Quick Task').click();
   await page.getByLabel('Task description').fill('Stretch today at 12am');
@@ -176,6 +185,14 @@ test('a link makes a task of a sentence, and its reminder arrives once', async (
   await Promise.all([polled(), page.reload()]);
   await page.waitForTimeout(300);
   await expect(button(page, 'Open task')).toBeHidden();
+
+  await page.goto(tasks);
+  await page.getByRole('button', { name: /^Edit Due on Pay rent/ }).click();
+  await page.getByRole('combobox', { name: 'Reminder 1' }).selectOption('None');
+  await page.getByRole('textbox', { name: 'Page title' }).click();
+  await expect
+    .poll(() => person.api('/v1/reminders'))
+    .toMatchObject({ reminders: [{ status: 'sent' }, { title: 'Pay rent', status: 'cancelled' }] });
 });
 
 const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==';
@@ -198,6 +215,7 @@ test('a share too large for local storage is saved once, through a restart and a
   await page.reload();
 
   await dialog.getByRole('button', { name: /^Trips/ }).click();
+  await expect(dialog.locator('img[src^="data:"]')).toHaveJSProperty('naturalWidth', 1);
   await page.route('**/api/v1/pages', (route) => route.fetch().then(() => route.abort()), { times: 1 });
   await button(page, 'Save').click();
   await expect(dialog).toContainText('We kept this share ready to retry');
@@ -223,4 +241,19 @@ test('a share too large for local storage is saved once, through a restart and a
   await button(page, 'Done').click();
   await expect(page.getByRole('main')).toContainText('Bring a tent');
   expect((await openedPage(page, person)).content).toContain('Bring a tent');
+});
+
+test('a share that arrives during a failing save is still there after a restart', async ({ page, person: _ }) => {
+  await expect(button(page, 'Quick Task')).toBeVisible();
+  await page.route('**/api/v1/pages', (route) => share(page, { text: 'Second' }).then(() => route.abort()), {
+    times: 1,
+  });
+  await share(page, { text: 'First' });
+  await button(page, 'Save').click();
+  const dialog = page.getByRole('dialog', { name: /to TalvoMindra/ });
+  await expect(dialog).toContainText('We kept this share ready to retry');
+  await page.reload();
+  await expect(dialog).toContainText('First');
+  await button(page, 'Save').click();
+  await expect(dialog).toContainText('Second');
 });

@@ -177,6 +177,29 @@ describe('reminders in the shells', () => {
       [{ title: 'Milk', body: 'Now' }],
     ]);
   });
+
+  it('a hidden window leaves reminders until it is seen again', async () => {
+    const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+    const stop = startReminderDelivery(notify);
+    await pass(65_000);
+    const whileHidden = messages();
+    hidden.mockRestore();
+    document.dispatchEvent(new Event('visibilitychange'));
+    await pass();
+    stop();
+    expect([whileHidden, messages()]).toEqual([[], ['Rent: Today']]);
+  });
+
+  it('a hidden desktop window hands every reminder to the system', async () => {
+    const desktop = new FakeDesktopShell().install();
+    const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+    const stop = startReminderDelivery(notify);
+    await pass(2000);
+    stop();
+    hidden.mockRestore();
+    desktop.remove();
+    expect(desktop.notifications.map(({ title }) => title)).toEqual(['Rent', 'Milk']);
+  });
 });
 
 describe('shares', () => {

@@ -1,10 +1,10 @@
+import { fromWallTime, toWallTime, wallMidnight } from '../../../src/database/engine/dates/calendar';
 import { REMINDER_OFFSETS } from '../../../src/database/engine/dates/dates';
 import { REMINDER_OFFSET_MS } from '../../../src/database/engine/dates/reminders';
 import type { Zone } from '../../../src/shared/databaseTypes';
 import { Sentence } from './Sentence';
 import { spellOutDates } from './spellOutDates';
 import { takeDue, takeLastDay, takeZone } from './taskDates';
-import { fromWallTime, toWallTime, wallMidnight } from '../../../src/database/engine/dates/calendar';
 import { type TaskReading, toDueText } from './taskReading';
 import { takeRepeat } from './taskRepeats';
 

@@ -56,7 +56,8 @@ export class AudioCapture {
     save: null,
   }));
   private running: { media: MediaCapture; clock: RecordingClock; words: LiveTranscript | null } | null = null;
-  private isClosed = false;
+  /** The address at which the dialog was closed; null while it is open. */
+  private closedAt: string | null = null;
 
   constructor(
     private readonly userId: string,
@@ -68,7 +69,7 @@ export class AudioCapture {
     let microphone: MediaStream | null = null;
     try {
       microphone = await acquireMicrophone();
-      if (this.isClosed) return stopTracks(microphone);
+      if (this.closedAt) return stopTracks(microphone);
       const media = new MediaCapture(microphone, {
         mimeType: pickAudioRecorderMimeType(),
         defaultType: DEFAULT_AUDIO_TYPE,
@@ -82,7 +83,7 @@ export class AudioCapture {
       void media.finished.then((audio) => this.saveTranscriptionToTalvoDocs(audio, stream, clock, words));
     } catch (error) {
       stopTracks(microphone);
-      if (this.isClosed) return;
+      if (this.closedAt) return;
       logger.error('Error starting recording:', error);
       const message = describeStartFailure(error);
       this.store.setState({ status: 'failedToStart', error: message });
@@ -108,10 +109,10 @@ export class AudioCapture {
 
   /** The dialog goes away; what was recorded is still saved, and the frame shows how that goes. */
   closeAudioRecorder = (): void => {
-    this.isClosed = true;
+    this.closedAt = location.href;
     this.finishRecording();
     const { save } = this.store.getState();
-    if (save && save.store.getState().phase !== 'saved') save.detach();
+    if (save && save.store.getState().phase !== 'saved') save.detach(this.closedAt);
   };
 
   private startTranscript(microphone: MediaStream): LiveTranscript | null {
@@ -155,7 +156,7 @@ export class AudioCapture {
     } as const;
     const save = new RecordingSave(this.userId, details, () => audio);
     this.store.setState({ save, transcript: { settled: transcript, interim: '' } });
-    if (this.isClosed) save.detach();
+    if (this.closedAt) save.detach(this.closedAt);
     await save.run();
   }
 }

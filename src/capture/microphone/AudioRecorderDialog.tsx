@@ -10,6 +10,7 @@ import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '
 import { formatRecorderClock } from '../../shared/clockText';
 import capture from '../capture.module.css';
 import type { SaveProgress } from '../recordings/RecordingSave';
+import { describeSavedAudio } from '../recordings/recordingTexts';
 import { SaveStatus } from '../recordings/SaveStatus';
 import { AudioCapture, type AudioCaptureState } from './AudioCapture';
 import styles from './AudioRecorderDialog.module.css';
@@ -42,10 +43,7 @@ export function AudioRecorderDialog({ userId, username = 'User', onClose }: Audi
   const followSave = useEffectEvent((progress: SaveProgress) => {
     if (progress.phase === 'failed') showNotification({ type: 'error', message: `Error: ${progress.message}` });
     if (progress.phase !== 'saved') return;
-    showNotification({
-      type: 'success',
-      message: describeSaved(transcript.settled, progress.saved.transcriptionInitiated),
-    });
+    showNotification({ type: 'success', message: describeSavedAudio(transcript.settled, progress.saved) });
     onClose();
     navigateInApp(buildPagePath(progress.saved.pageId));
   });
@@ -106,9 +104,4 @@ export function AudioRecorderDialog({ userId, username = 'User', onClose }: Audi
       </DialogContent>
     </Dialog>
   );
-}
-
-function describeSaved(transcript: string, isTranscribing = false): string {
-  if (transcript) return 'Private transcription saved to TalvoDocs successfully!';
-  return `Recording saved to TalvoDocs.${isTranscribing ? ' Transcription will continue in the background.' : ''}`;
 }

@@ -25,6 +25,8 @@ export class RecordingSave {
   readonly store = createStore<SaveProgress>(() => ({ phase: 'uploading', fraction: 0 }));
   private uploaded: { signedUrl: string; fileSize: number } | null = null;
   private readonly releaseGuard = guardAgainstUnload();
+  /** The address at which the user closed the recorder and waits for the page; null once saving has failed. */
+  awaitedAt: string | null = null;
 
   constructor(
     readonly userId: string,
@@ -49,6 +51,7 @@ export class RecordingSave {
       this.show({ phase: 'saved', saved });
     } catch (error) {
       logger.error('Error saving recording:', error);
+      this.awaitedAt = null;
       this.show({ phase: 'failed', message: errorText(error, 'Unknown error') });
     }
     return this.store.getState();
@@ -59,7 +62,8 @@ export class RecordingSave {
   }
 
   /** Hands the recording to the frame, because its recorder is going away. */
-  detach(): void {
+  detach(awaitedAt: string | null = null): void {
+    if (this.store.getState().phase !== 'failed') this.awaitedAt = awaitedAt;
     unsavedRecordings.setState((saves) => (saves.includes(this) ? saves : [...saves, this]), true);
   }
 

@@ -5,18 +5,24 @@ import { useNotification } from '../../core/notices/NotificationProvider';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import capture from '../capture.module.css';
 import type { RecordingSave } from './RecordingSave';
+import { describeSavedAudio, SCREEN_RECORDING_SAVED } from './recordingTexts';
 import { SaveStatus } from './SaveStatus';
 import styles from './UnsavedRecordingList.module.css';
 
 function UnsavedRecording({ save }: { save: RecordingSave }) {
   const { showNotification } = useNotification();
-  const pageId = useStore(save.store, (progress) => (progress.phase === 'saved' ? progress.saved.pageId : null));
+  const saved = useStore(save.store, (progress) => (progress.phase === 'saved' ? progress.saved : null));
   useEffect(() => {
-    if (!pageId) return;
+    if (!saved) return;
     save.forget();
-    const action = { label: 'Open', onClick: () => navigateInApp(buildPagePath(pageId)) };
-    showNotification({ type: 'success', message: 'Recording saved to TalvoDocs.', action });
-  }, [pageId, save, showNotification]);
+    const { mode, transcript } = save.details;
+    const message = mode === 'audio' ? describeSavedAudio(transcript, saved) : SCREEN_RECORDING_SAVED;
+    const open = () => navigateInApp(buildPagePath(saved.pageId));
+    // Someone who has gone on to another page, or has begun to type, is not taken away from it.
+    const isAwaited = save.awaitedAt === location.href && !document.activeElement?.matches(':read-write');
+    showNotification({ type: 'success', message, action: isAwaited ? undefined : { label: 'Open', onClick: open } });
+    if (isAwaited) open();
+  }, [saved, save, showNotification]);
   return (
     <li className={capture.stack}>
       <strong>{save.details.fileName}</strong>

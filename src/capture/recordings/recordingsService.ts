@@ -1,5 +1,6 @@
-import { apiRequest } from '../../core/backend/apiRequest';
+import { ApiError, apiRequest } from '../../core/backend/apiRequest';
 import { deviceTimeZone } from '../../platform/deviceZone';
+import { isPlainRecord, nonEmptyText } from '../../shared/json';
 import type { RecordingKind } from '../../shared/recordingPageDefaults';
 import type { PageRecord } from '../../shared/records';
 
@@ -27,6 +28,14 @@ export function getDeviceRecordingTimestamp(when?: Date | string | number): Devi
   };
 }
 
+const ERROR_KEYS = ['message', 'error', 'details', 'detail', 'description', 'code'];
+
+/** The first text in an error body, at any depth: storage services and proxies nest theirs. */
+function formatRecordingError(value: unknown): string | null {
+  if (!isPlainRecord(value)) return nonEmptyText(value);
+  return ERROR_KEYS.map((key) => formatRecordingError(value[key])).find(Boolean) ?? null;
+}
+
 interface MediaUpload {
   file: Blob;
   fileName: string;
@@ -43,12 +52,14 @@ export async function uploadRecordingMedia(upload: MediaUpload): Promise<{ signe
   form.append('media', file.slice(0, file.size, baseType), fileName);
   form.append('filePath', filePath);
   form.append('contentType', baseType);
-  return apiRequest('/recordings/media', {
+  return apiRequest<{ signedUrl?: string } | null>('/recordings/media', {
     method: 'POST',
     body: form,
     onUploadProgress: onProgress,
-    errorKeys: ['message', 'error', 'details', 'detail', 'description', 'code'],
     fallbackMessage: (status) => `Recording upload failed with ${status}`,
+  }).catch((error: unknown) => {
+    if (error instanceof ApiError) error.message = formatRecordingError(error.body) ?? error.message;
+    throw error;
   });
 }
 

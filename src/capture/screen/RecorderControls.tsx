@@ -2,6 +2,7 @@ import { Camera, Circle, Mic, MicOff, Monitor, Pause, Play, Settings, Square, Vo
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { Spinner } from '../../kit/Spinner';
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../kit/Tooltip';
 import { formatRecorderClock } from '../../shared/clockText';
 import capture from '../capture.module.css';
 import { usesNativeScreenRecorder } from './nativeRecorder';
@@ -37,15 +38,21 @@ export function RecorderControls({ engine, state, onOpenSettings }: RecorderCont
           {isPaused ? 'Resume' : 'Pause'}
         </Button>
       )}
-      <Button
-        variant={state.isPreviewActive ? 'destructive' : 'default'}
-        title={title}
-        disabled={!run || !state.settingsLoaded}
-        onClick={run}
-      >
-        {Icon ? <Icon aria-hidden /> : <Spinner size="sm" />}
-        {label}
-      </Button>
+      <Tooltip disabled={!title}>
+        <TooltipTrigger
+          render={
+            <Button
+              variant={state.isPreviewActive ? 'destructive' : 'default'}
+              disabled={!run || !state.settingsLoaded}
+            />
+          }
+          onClick={run}
+        >
+          {Icon ? <Icon aria-hidden /> : <Spinner size="sm" />}
+          {label}
+        </TooltipTrigger>
+        <TooltipContent>{title}</TooltipContent>
+      </Tooltip>
       <Button variant="outline" onClick={onOpenSettings}>
         <Settings aria-hidden /> Settings
       </Button>

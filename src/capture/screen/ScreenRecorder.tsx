@@ -8,6 +8,7 @@ import { Dialog, DialogContent } from '../../kit/Dialog';
 import { Spinner } from '../../kit/Spinner';
 import capture from '../capture.module.css';
 import { joinTranscript } from '../recordings/liveTranscript';
+import { SCREEN_RECORDING_SAVED } from '../recordings/recordingTexts';
 import { SaveStatus } from '../recordings/SaveStatus';
 import { RecorderControls, RecorderStatusBar } from './RecorderControls';
 import { RecorderView } from './RecorderView';
@@ -28,7 +29,7 @@ export function ScreenRecorder({ userId }: { userId: string }) {
     let timer: ReturnType<typeof setTimeout> | undefined;
     const unsubscribe = engine.store.subscribe(({ lastSavedRecording: saved }, before) => {
       if (!saved || saved.pageId === before.lastSavedRecording?.pageId) return;
-      showNotification({ type: 'success', message: 'Screen recording saved to TalvoDocs!' });
+      showNotification({ type: 'success', message: SCREEN_RECORDING_SAVED });
       timer = setTimeout(() => navigateInApp(buildPagePath(saved.pageId)), OPEN_DELAY_MS);
     });
     return () => {

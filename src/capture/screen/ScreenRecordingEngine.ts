@@ -153,9 +153,16 @@ export class ScreenRecordingEngine {
       videoBitsPerSecond: quality === 'high' ? 5_000_000 : 2_500_000,
       defaultType: `video/${format}`,
       sliceMs: SLICE_MS,
-      onError: ({ error }) => this.set({ error: `Recording failed: ${errorText(error, 'Unknown error')}` }),
+      onError: this.onRecorderError,
     });
   }
+
+  private onRecorderError = ({ error }: ErrorEvent): void => {
+    const isStopping = this.get().recordingStatus === 'stopping';
+    this.set({
+      error: isStopping ? 'Recording failed while stopping' : `Recording failed: ${errorText(error, 'Unknown error')}`,
+    });
+  };
 
   private onScreenEnded = (): void => {
     this.set({ error: this.take ? 'Screen sharing ended. Finalizing recording...' : 'Screen sharing was cancelled' });
@@ -198,7 +205,8 @@ export class ScreenRecordingEngine {
   }
 
   private async finalizeNativeRecording(result: NativeRecordingResult): Promise<void> {
-    const { backgroundSaveStatus, pageId, fileUri, duration, mimeType = 'video/mp4' } = result;
+    const { backgroundSaveStatus, pageId, fileUri, duration } = result;
+    const mimeType = result.mimeType || 'video/mp4';
     if (this.native?.isHandled && this.native.fileUri !== fileUri) this.native = null;
     const native = this.endNativeTake();
     if (native.isHandled) return;

@@ -52,7 +52,11 @@ function ShareDestinationRow({ entry, top, choice, disabled }: PickerProps & { e
   );
 }
 
-export function DestinationPicker({ choice, disabled }: PickerProps) {
+export function DestinationPicker({
+  choice,
+  disabled,
+  isSwitchingAccount,
+}: PickerProps & { isSwitchingAccount: boolean }) {
   const { entries, modes, isLoading } = choice;
   const [scroller, setScroller] = useState<HTMLDivElement | null>(null);
   const rows = useVirtualizer({
@@ -71,10 +75,12 @@ export function DestinationPicker({ choice, disabled }: PickerProps) {
         disabled={choice.isChecking}
         onChange={({ target }) => choice.setSearch(target.value)}
       />
-      {isLoading && (
+      {(isLoading || isSwitchingAccount) && (
         <p role="status" className={cx(capture.row, capture.muted)}>
           <Spinner size="sm" />{' '}
-          {entries.length > 1 ? 'Reloading destinations for this account...' : 'Loading destinations...'}
+          {isSwitchingAccount || entries.length > 1
+            ? 'Reloading destinations for this account...'
+            : 'Loading destinations...'}
         </p>
       )}
       <div ref={setScroller} className={styles.list}>

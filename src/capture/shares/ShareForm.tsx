@@ -1,20 +1,23 @@
 import { Link } from 'lucide-react';
-import { type FormEvent, useId, useMemo, useState } from 'react';
+import { type FormEvent, useEffect, useId, useMemo, useState } from 'react';
 import { AccountSwitcherCard, useRememberedAccounts } from '../../core/auth/AccountSwitcherCard';
 import type { AuthUser } from '../../core/backend/types';
 import type { TextNotice } from '../../core/notices/NotificationProvider';
+import { sharedFilesOf } from '../../core/shares/pendingShare';
+import { sharedBytes } from '../../core/shares/sharedBytes';
 import type { SharePayload } from '../../core/shares/shareTypes';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { DialogFooter } from '../../kit/Dialog';
 import { Input } from '../../kit/Input';
+import { Spinner } from '../../kit/Spinner';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import capture from '../capture.module.css';
 import { DestinationPicker } from './DestinationPicker';
 import styles from './ShareSaveDialog.module.css';
 import type { ShareActions } from './shareActions';
-import { getShareTitle, summarizeSharePayload } from './shareSummary';
+import { getShareTitle, isImageType, mimeTypeOf, summarizeSharePayload } from './shareSummary';
 import { useShareChoice } from './useShareChoice';
 
 const SAVE_LABELS = { new_page: 'Save', append_to_page: 'Append', database_row: 'Create row' };
@@ -22,11 +25,27 @@ const SAVE_LABELS = { new_page: 'Save', append_to_page: 'Append', database_row: 
 const logAccountsFailure = ({ message }: TextNotice) =>
   logger.warn('[ProtectedRoutes] Failed to load native share accounts:', message);
 
+/** The first image of a share that has come back from storage, where large files are kept apart. */
+function useStoredImage(share: SharePayload): string | null {
+  const [source, setSource] = useState<string | null>(null);
+  const file = sharedFilesOf(share).find((one) => one.storedData && isImageType(mimeTypeOf(one, share)));
+  const [key, type] = [file?.storedData?.key, file && mimeTypeOf(file, share)];
+  useEffect(() => {
+    if (!key) return;
+    sharedBytes.read(key).then(
+      (base64) => typeof base64 === 'string' && setSource(`data:${type};base64,${base64}`),
+      (error: unknown) => logger.warn('A shared image could not be read:', error),
+    );
+  }, [key, type]);
+  return source;
+}
+
 function Summary({ share }: { share: SharePayload }) {
   const { label, Icon, preview, url, fileNames, inlineImageSrc } = useMemo(() => summarizeSharePayload(share), [share]);
+  const image = useStoredImage(share) ?? inlineImageSrc;
   return (
     <div className={cx(capture.card, styles.summary)}>
-      {inlineImageSrc ? <img src={inlineImageSrc} alt="" /> : <Icon aria-hidden size={24} />}
+      {image ? <img src={image} alt="" /> : <Icon aria-hidden size={24} />}
       <div>
         <strong>{label}</strong>
         <p className={styles.preview}>{preview}</p>
@@ -70,8 +89,10 @@ export function ShareForm({ share, user, pages, isSaving, error, actions, onClos
 
   const confirmShareSave = async (event: FormEvent) => {
     event.preventDefault();
-    if (await choice.confirm())
-      await actions.handleNativeShareSave(destination, { title: title.trim() || getShareTitle(share), mode });
+    if (!(await choice.confirm())) return;
+    await actions.handleNativeShareSave(destination, { title: title.trim() || getShareTitle(share), mode });
+    // The form is only still there when the save has failed, which may call for another place.
+    choice.openPicker();
   };
   const switchAccount = (accountId: string, email: string | undefined) => {
     setSwitching(true);
@@ -95,13 +116,18 @@ export function ShareForm({ share, user, pages, isSaving, error, actions, onClos
         <Input id={nameId} value={title} disabled={isBusy} onChange={({ target }) => setTitle(target.value)} />
       </div>
       {isPickerOpen ? (
-        <DestinationPicker choice={choice} disabled={isBusy} />
+        <DestinationPicker choice={choice} disabled={isBusy} isSwitchingAccount={isSwitching} />
       ) : (
         <div className={cx(capture.card, styles.location)}>
           <div>
             <p className={capture.muted}>Save location</p>
             <strong>{destination.title}</strong>{' '}
             <span className={capture.badge}>{destination.id === choice.defaultId ? 'Default' : 'Recent'}</span>
+            {isSwitching && (
+              <p role="status" className={cx(capture.row, capture.muted)}>
+                <Spinner size="sm" /> Refreshing locations...
+              </p>
+            )}
           </div>
           <Button variant="outline" size="sm" disabled={isBusy} onClick={choice.openPicker}>
             Change location

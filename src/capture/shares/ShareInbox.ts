@@ -9,6 +9,7 @@ import type { SharePayload } from '../../core/shares/shareTypes';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import { buildShareFingerprint, rememberShareFingerprint, shouldAcceptSharePayload } from './shareFingerprint';
+import { waitingShares } from './waitingShares';
 
 /** The shell may leave its share a moment after the page has started. */
 const LOOK_AGAIN_MS = [0, 250, 750, 1500, 3000];
@@ -21,9 +22,6 @@ export interface ShareInboxState {
   isSaving: boolean;
   error: string | null;
 }
-
-/** Shares that arrived during a save. They outlive an account switch, which replaces the inbox. */
-const waiting = new Map<string, SharePayload>();
 
 /** The share that the dialog shows, and those that wait behind it. */
 export class ShareInbox {
@@ -42,7 +40,13 @@ export class ShareInbox {
     const timers = LOOK_AGAIN_MS.map((delay) =>
       setTimeout(() => consumePendingAndroidShare(this.handleShareReceived), delay),
     );
+    let isListening = true;
+    waitingShares.restore().then(
+      () => isListening && !this.store.getState().sharePayload && this.showWaiting(),
+      (error: unknown) => logger.warn('The waiting shares could not be read:', error),
+    );
     return () => {
+      isListening = false;
       stop();
       for (const timer of timers) clearTimeout(timer);
     };
@@ -56,11 +60,11 @@ export class ShareInbox {
       return false;
     }
     const fingerprint = buildShareFingerprint(share);
-    if (isSaving || (sharePayload && waiting.has(fingerprint))) {
-      waiting.set(fingerprint, share);
+    if (isSaving || (sharePayload && waitingShares.has(fingerprint))) {
+      waitingShares.add(share);
       return false;
     }
-    waiting.delete(fingerprint);
+    waitingShares.remove(fingerprint);
     this.inHand = new Set([fingerprint]);
     this.store.setState({ opening: opening + 1, sharePayload: share, savedItem: null, error: null });
     return true;
@@ -87,11 +91,15 @@ export class ShareInbox {
   private showNext(): void {
     // The shell may have left a share in the window meanwhile, which clearing would drop.
     const fresh = window.__talvoMindraPendingAndroidShare;
-    if (fresh && shouldAcceptSharePayload(fresh, this.inHand)) waiting.set(buildShareFingerprint(fresh), fresh);
+    if (fresh && shouldAcceptSharePayload(fresh, this.inHand)) waitingShares.add(fresh);
     clearPendingAndroidShare();
     this.inHand = new Set();
     this.store.setState({ sharePayload: null, error: null });
-    const [next] = waiting.values();
+    this.showWaiting();
+  }
+
+  private showWaiting(): void {
+    const next = waitingShares.first();
     if (next && this.handleShareReceived(next)) void persistPendingShare(next);
   }
 }

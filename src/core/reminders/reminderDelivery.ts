@@ -79,24 +79,32 @@ async function deliver(reminder: TaskReminder, platform: ReminderPlatform, notif
   if (!recent.hasRecentlyShown(reminderId, remindAt)) {
     notify(toToast(notice.title, notice.body, notice.deepLink));
     recent.markShown(reminderId, remindAt);
-    if (!isInApp && platform === 'desktop') await showLocalReminder(notice);
+    if (platform === 'desktop' && (!isInApp || document.hidden)) await showLocalReminder(notice);
   }
   if (isInApp && reminder.metadata.automation_run_id) await acknowledgeReminder(reminderId);
+}
+
+/** A notice in a hidden window would be gone, and count as shown, before anybody has seen it. */
+async function canReachUser(platform: ReminderPlatform): Promise<boolean> {
+  return !document.hidden || (platform === 'desktop' && (await desktopShell()).isNotificationPermitted());
 }
 
 function pollDueReminders(platform: ReminderPlatform, notify: Notify): StopListening {
   let isStopped = false;
   const poll = singleFlight(async () => {
+    if (!(await canReachUser(platform))) return;
     const due = await listDueReminders(new Date().toISOString(), false, getNotificationDeviceId(platform));
     for (const reminder of due) if (!isStopped) await deliver(reminder, platform, notify);
   });
   const run = () => void poll().catch(warn('Due reminder poll failed'));
   const first = setTimeout(run, FIRST_POLL_MS);
   const later = setInterval(run, config.reminderPollIntervalMs);
+  document.addEventListener('visibilitychange', run);
   return () => {
     isStopped = true;
     clearTimeout(first);
     clearInterval(later);
+    document.removeEventListener('visibilitychange', run);
   };
 }
 
@@ -105,7 +113,7 @@ function listenToWorker(notify: Notify): StopListening {
     const message = asRecord(event.data);
     const deepLink = firstText(message.deepLink);
     if (message.type === 'TALVOMINDRA_REMINDER_OPEN') openReminderDeepLink(deepLink);
-    if (message.type !== 'TALVOMINDRA_REMINDER_TOAST') return;
+    if (message.type !== 'TALVOMINDRA_REMINDER_TOAST' || document.hidden) return;
     const [reminderId, remindAt] = [firstText(message.reminderId), firstText(message.remindAt)];
     if (reminderId && recent.hasRecentlyShown(reminderId, remindAt)) return;
     if (reminderId) recent.markShown(reminderId, remindAt);

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { ListChecks } from 'lucide-react';
-import { type FormEvent, useId, useMemo, useState } from 'react';
+import { useId, useMemo } from 'react';
 import { Link } from 'react-router';
 import { normalizeProvider, UniversalModelSelector, useModelOptions } from '../../ai';
 import { getQuickTaskDatabaseOptions } from '../../capture';
@@ -10,29 +10,16 @@ import { useSettings } from '../../core/settings/SettingsProvider';
 import { syncWearCompanionContext } from '../../core/wearCompanion';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { Select } from '../../kit/Select';
-import {
-  SettingsActionButton,
-  SettingsActions,
-  SettingsField,
-  SettingsPanel,
-  SettingsSection,
-} from '../../kit/SettingsPanel';
+import { SettingsField, SettingsPanel, SettingsSection, SettingsStatus } from '../../kit/SettingsPanel';
 import { Switch } from '../../kit/Switch';
-import { useOutcome } from '../../kit/useOutcome';
 import { errorText } from '../../shared/errorText';
 import type { QuickTaskDatabaseOptions } from '../../shared/quickTask';
-import styles from '../settings.module.css';
+import { SettingsForm } from '../SettingsForm';
+import { useSettingsForm } from '../useSettingsForm';
 import { formatQuickTaskDatabaseLabel, withDefaultQuickTaskModels } from './quickTaskChoices';
-import { useWorkingCopy } from './useWorkingCopy';
 
-function TargetHint({
-  options,
-  databaseId,
-}: {
-  options: QuickTaskDatabaseOptions | undefined;
-  databaseId: string | null;
-}) {
-  const chosen = options?.databases.find(({ id }) => id === databaseId);
+function TargetHint({ options, databaseId }: { options: QuickTaskDatabaseOptions; databaseId: string | null }) {
+  const chosen = options.databases.find(({ id }) => id === databaseId);
   if (chosen) {
     return (
       <>
@@ -41,7 +28,7 @@ function TargetHint({
       </>
     );
   }
-  if (!options?.default_database_id) {
+  if (!options.default_database_id) {
     return 'The built-in Tasks template will be installed automatically the first time you create a Quick Task.';
   }
   return (
@@ -52,30 +39,30 @@ function TargetHint({
   );
 }
 
-const toChoices = (options: QuickTaskDatabaseOptions | undefined) => [
-  {
-    value: '',
-    label: `Default Tasks database${options?.default_database_id ? '' : ' (will be created on first Quick Task)'}`,
-  },
-  ...(options?.databases ?? []).map((database) => ({
-    value: database.id,
-    label: formatQuickTaskDatabaseLabel(database) + (database.is_tasks_template ? ' (Tasks template)' : ''),
-  })),
-];
+function toChoices(options: QuickTaskDatabaseOptions | undefined, chosenId: string | null) {
+  const isMissing = options && !options.default_database_id;
+  const choices = [
+    { value: '', label: `Default Tasks database${isMissing ? ' (will be created on first Quick Task)' : ''}` },
+    ...(options?.databases ?? []).map((database) => ({
+      value: database.id,
+      label: formatQuickTaskDatabaseLabel(database) + (database.is_tasks_template ? ' (Tasks template)' : ''),
+    })),
+  ];
+  if (!chosenId || choices.some(({ value }) => value === chosenId)) return choices;
+  // The choice is kept, because its database may come back from the trash.
+  return [...choices, { value: chosenId, label: options ? 'Unavailable database' : 'Chosen database' }];
+}
 
 export function QuickTaskSettingsPanel() {
   const { settings, updateSettings } = useSettings();
-  const outcome = useOutcome();
-  const [choices, setChoices] = useWorkingCopy({
+  const form = useSettingsForm({
     quickTaskDatabaseId: settings.quickTaskDatabaseId || null,
     quickTaskSkipPreview: Boolean(settings.quickTaskSkipPreview),
     quickTaskProvider: normalizeProvider(settings.quickTaskProvider) || DEFAULT_QUICK_TASK_PROVIDER,
     quickTaskModel: settings.quickTaskModel || DEFAULT_QUICK_TASK_MODEL,
   });
-  const choose = (change: Partial<typeof choices>) => {
-    setChoices((before) => ({ ...before, ...change }));
-    outcome.clear();
-  };
+  const { values: choices, isSaving, outcome } = form;
+  const choose = (change: Partial<typeof choices>) => form.edit((before) => ({ ...before, ...change }));
   const databases = useQuery({
     queryKey: ['quick-task-databases'],
     queryFn: getQuickTaskDatabaseOptions,
@@ -83,27 +70,16 @@ export function QuickTaskSettingsPanel() {
   });
   const offer = useModelOptions(QUICK_TASK_PROVIDERS);
   const models = useMemo(() => withDefaultQuickTaskModels(offer.models), [offer.models]);
-  const [isSaving, setSaving] = useState(false);
   const id = useId();
   const { quickTaskDatabaseId, quickTaskSkipPreview } = choices;
-  const databaseChoices = toChoices(databases.data);
-  const isListed = databaseChoices.some(({ value }) => value === quickTaskDatabaseId);
+  const databaseChoices = toChoices(databases.data, quickTaskDatabaseId);
 
-  const save = async (event: FormEvent) => {
-    event.preventDefault();
-    outcome.clear();
-    setSaving(true);
-    let failure = 'Save failed';
-    try {
-      await updateSettings(choices);
-      failure = 'Saved, but widget sync failed';
-      await syncWearCompanionContext({ quickTaskSkipPreview, quickTaskDatabaseId: quickTaskDatabaseId ?? '' });
-      outcome.succeed('Quick Task preferences saved.');
-    } catch (error) {
-      outcome.fail(`${failure}: ${errorText(error, 'Unknown error')}`);
-    } finally {
-      setSaving(false);
-    }
+  const save = async () => {
+    await updateSettings(choices);
+    await syncWearCompanionContext({ quickTaskSkipPreview, quickTaskDatabaseId: quickTaskDatabaseId ?? '' }).then(
+      () => outcome.succeed('Quick Task preferences saved.'),
+      (error: unknown) => outcome.fail(`Saved, but widget sync failed: ${errorText(error, 'Unknown error')}`),
+    );
   };
 
   return (
@@ -113,7 +89,7 @@ export function QuickTaskSettingsPanel() {
       title="Quick Task"
       description="Choose which database receives tasks captured from Quick Task, widgets, and voice shortcuts."
     >
-      <form className={styles.form} onSubmit={save}>
+      <SettingsForm form={form} saveLabel="Save preference" isSaveDisabled={databases.isPending} onSave={save}>
         <SettingsSection
           title="Target database"
           description="Leave the default selected to use your built-in Tasks template. If you have not installed it yet, TalvoMindra creates it automatically the first time you save a Quick Task."
@@ -121,18 +97,12 @@ export function QuickTaskSettingsPanel() {
           <SettingsField
             label="Save Quick Tasks to"
             htmlFor={`${id}-database`}
-            hint={
-              databases.error ? (
-                `Could not load databases: ${errorText(databases.error, 'Unknown error')}`
-              ) : (
-                <TargetHint options={databases.data} databaseId={quickTaskDatabaseId} />
-              )
-            }
+            hint={databases.data && <TargetHint options={databases.data} databaseId={quickTaskDatabaseId} />}
           >
             <Select
               id={`${id}-database`}
               options={databaseChoices}
-              value={isListed ? quickTaskDatabaseId : ''}
+              value={quickTaskDatabaseId ?? ''}
               placeholder={databaseChoices[0]?.label}
               disabled={databases.isPending || isSaving}
               onValueChange={(value) => choose({ quickTaskDatabaseId: value || null })}
@@ -143,6 +113,11 @@ export function QuickTaskSettingsPanel() {
           title="Task parser model"
           description="Pick the model that turns natural-language Quick Tasks into structured task fields."
         >
+          {offer.loading && (
+            <p className="settings-field-hint" role="status">
+              Loading models...
+            </p>
+          )}
           <UniversalModelSelector
             models={models}
             selectedModel={choices.quickTaskModel}
@@ -155,9 +130,7 @@ export function QuickTaskSettingsPanel() {
               })
             }
           />
-          <p className="settings-field-hint" role="status">
-            {offer.loading ? 'Loading models...' : 'New Quick Task settings default to OpenAI Codex GPT-5.5.'}
-          </p>
+          <p className="settings-field-hint">New Quick Task settings default to OpenAI Codex GPT-5.5.</p>
         </SettingsSection>
         <SettingsSection
           title="Capture flow"
@@ -178,13 +151,12 @@ export function QuickTaskSettingsPanel() {
             />
           </SettingsField>
         </SettingsSection>
-        {outcome.line}
-        <SettingsActions>
-          <SettingsActionButton type="submit" tone="primary" disabled={isSaving || databases.isPending}>
-            {isSaving ? 'Saving...' : 'Save preference'}
-          </SettingsActionButton>
-        </SettingsActions>
-      </form>
+        {databases.error && (
+          <SettingsStatus type="error">
+            Could not load databases: {errorText(databases.error, 'Unknown error')}
+          </SettingsStatus>
+        )}
+      </SettingsForm>
     </SettingsPanel>
   );
 }

@@ -1,19 +1,12 @@
 import { Clapperboard, type LucideIcon, Mic, Monitor } from 'lucide-react';
-import { type FormEvent, useId, useState } from 'react';
+import { useId, useState } from 'react';
 import { useAuth } from '../../core/auth/useAuth';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { useSettings } from '../../core/settings/SettingsProvider';
 import { cx } from '../../kit/cx';
 import { FileButton } from '../../kit/FileButton';
 import { Input } from '../../kit/Input';
-import {
-  SettingsActionButton,
-  SettingsActions,
-  SettingsField,
-  SettingsPanel,
-  SettingsSection,
-} from '../../kit/SettingsPanel';
-import { useOutcome } from '../../kit/useOutcome';
+import { SettingsActionButton, SettingsField, SettingsPanel, SettingsSection } from '../../kit/SettingsPanel';
 import { errorText } from '../../shared/errorText';
 import {
   RECORDING_PAGE_DEFAULTS,
@@ -21,9 +14,9 @@ import {
   type RecordingPageDefault,
   resolveRecordingPageDefaults,
 } from '../../shared/recordingPageDefaults';
-import settingsStyles from '../settings.module.css';
+import { SettingsForm } from '../SettingsForm';
+import { useSettingsForm } from '../useSettingsForm';
 import styles from './RecordingPageDefaultsPanel.module.css';
-import { useWorkingCopy } from './useWorkingCopy';
 
 const RECORDING_PAGE_KINDS: readonly { kind: RecordingKind; label: string; Icon: LucideIcon }[] = [
   { kind: 'screen', label: 'Screen recordings', Icon: Monitor },
@@ -117,15 +110,12 @@ function KindEditor({ kind, label, Icon, entry, isUploading, onChange, onFile }:
 export function RecordingPageDefaultsPanel() {
   const { user } = useAuth();
   const { settings, updateSettings } = useSettings();
-  const [defaults, setDefaults] = useWorkingCopy(resolveRecordingPageDefaults(settings));
+  const form = useSettingsForm(resolveRecordingPageDefaults(settings));
+  const { values: defaults, outcome } = form;
   const [uploading, setUploading] = useState<Partial<Record<RecordingKind, boolean>>>({});
-  const [isSaving, setSaving] = useState(false);
-  const outcome = useOutcome();
 
-  const edit = (kind: RecordingKind, change: Change) => {
-    setDefaults((before) => ({ ...before, [kind]: change(before[kind]) }));
-    outcome.clear();
-  };
+  const edit = (kind: RecordingKind, change: Change) =>
+    form.edit((before) => ({ ...before, [kind]: change(before[kind]) }));
 
   const upload = async (kind: RecordingKind, file: File) => {
     if (!user) return;
@@ -141,18 +131,12 @@ export function RecordingPageDefaultsPanel() {
     }
   };
 
-  const save = async (event: FormEvent) => {
-    event.preventDefault();
-    outcome.clear();
-    setSaving(true);
-    try {
-      await updateSettings({ recordingPageDefaults: resolveRecordingPageDefaults(defaults) });
-      outcome.succeed('Recording page defaults saved.');
-    } catch (error) {
-      outcome.fail(`Save failed: ${errorText(error, 'Unknown error')}`);
-    } finally {
-      setSaving(false);
-    }
+  const save = async () => {
+    const recordingPageDefaults = resolveRecordingPageDefaults(defaults);
+    // A blank icon is saved as the default one, and the field shows that.
+    form.edit(() => recordingPageDefaults);
+    await updateSettings({ recordingPageDefaults });
+    outcome.succeed('Recording page defaults saved.');
   };
 
   return (
@@ -162,7 +146,12 @@ export function RecordingPageDefaultsPanel() {
       title="Recording Pages"
       description="Set the default icons and cover images used when new recording pages are created."
     >
-      <form className={settingsStyles.form} onSubmit={save}>
+      <SettingsForm
+        form={form}
+        saveLabel="Save Changes"
+        isSaveDisabled={uploading.audio || uploading.screen}
+        onSave={save}
+      >
         <SettingsSection
           title="Default Page Appearance"
           description="Screen and audio recordings can each start with their own visual treatment."
@@ -181,13 +170,7 @@ export function RecordingPageDefaultsPanel() {
             ))}
           </div>
         </SettingsSection>
-        {outcome.line}
-        <SettingsActions>
-          <SettingsActionButton type="submit" tone="primary" disabled={isSaving || uploading.audio || uploading.screen}>
-            {isSaving ? 'Saving...' : 'Save Changes'}
-          </SettingsActionButton>
-        </SettingsActions>
-      </form>
+      </SettingsForm>
     </SettingsPanel>
   );
 }

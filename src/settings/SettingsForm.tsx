@@ -1,0 +1,33 @@
+import type { ReactNode } from 'react';
+import { SettingsActionButton, SettingsActions } from '../kit/SettingsPanel';
+import styles from './settings.module.css';
+import type { useSettingsForm } from './useSettingsForm';
+
+interface SettingsFormProps {
+  form: Pick<ReturnType<typeof useSettingsForm>, 'isSaving' | 'outcome' | 'submit'>;
+  saveLabel: string;
+  isSaveDisabled?: boolean;
+  onSave: () => Promise<void>;
+  children: ReactNode;
+}
+
+/** A panel's fields, followed by its status line and its save button. */
+export function SettingsForm({ form, saveLabel, isSaveDisabled, onSave, children }: SettingsFormProps) {
+  return (
+    <form
+      className={styles.form}
+      onSubmit={(event) => {
+        event.preventDefault();
+        void form.submit(onSave);
+      }}
+    >
+      {children}
+      {form.outcome.line}
+      <SettingsActions>
+        <SettingsActionButton type="submit" tone="primary" disabled={form.isSaving || isSaveDisabled}>
+          {form.isSaving ? 'Saving...' : saveLabel}
+        </SettingsActionButton>
+      </SettingsActions>
+    </form>
+  );
+}
