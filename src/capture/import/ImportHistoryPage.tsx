@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { CircleCheck, CircleX, RefreshCw, Upload } from 'lucide-react';
-import { useEffect, useEffectEvent } from 'react';
+import { useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { usePageMetadata } from '../../core/app/pageMetadata';
 import { useNotification } from '../../core/notices/NotificationProvider';
@@ -24,13 +24,40 @@ const RELOAD_MS = 5000;
 
 const isActive = ({ status }: ImportJob) => ACTIVE_IMPORT_STATUSES.includes(status);
 
-async function loadImportHistory(): Promise<ImportJob[]> {
-  try {
-    return await ImportService.listImportHistory({ limit: 25 });
-  } catch (error) {
-    logger.error('[ImportHistoryPage] Failed to load import history:', error);
-    throw error;
-  }
+/** A load that fails leaves the list as it was. The timer's reloads report the same failure only once. */
+function useImportHistory(importCompletionVersion: number) {
+  const { showNotification } = useNotification();
+  const [jobs, setJobs] = useState<ImportJob[] | null>(null);
+  const reported = useRef<string | null>(null);
+
+  const loadImportHistory = async () => {
+    try {
+      const loaded = await ImportService.listImportHistory({ limit: 25 });
+      reported.current = null;
+      return loaded;
+    } catch (error) {
+      logger.error('[ImportHistoryPage] Failed to load import history:', error);
+      const message = errorText(error, 'Failed to load import history.');
+      if (message !== reported.current) showNotification({ type: 'error', message });
+      reported.current = message;
+      throw error;
+    }
+  };
+  const { data, isFetched, isFetching, refetch } = useQuery({
+    queryKey: [IMPORT_HISTORY_KEY, importCompletionVersion],
+    queryFn: loadImportHistory,
+    refetchInterval: jobs?.some(isActive) === true && RELOAD_MS,
+    networkMode: 'always',
+    retry: false,
+    gcTime: 0,
+  });
+  if (data && data !== jobs) setJobs(data);
+
+  const refresh = () => {
+    reported.current = null;
+    void refetch();
+  };
+  return { jobs, isLoading: !isFetched, isRefreshing: isFetched && isFetching, refresh };
 }
 
 function ImportEntry({ job }: { job: ImportJob }) {
@@ -62,32 +89,12 @@ function ImportEntry({ job }: { job: ImportJob }) {
 export function ImportHistoryPage() {
   usePageMetadata({ title: 'Imports', description: 'Review recent TalvoMindra import jobs and progress.' });
   const { openImportDialog, importCompletionVersion } = useImportDialog();
-  const { showNotification } = useNotification();
+  const { jobs, isLoading, isRefreshing, refresh } = useImportHistory(importCompletionVersion);
   const navigate = useNavigate();
-  const {
-    data: jobs,
-    error,
-    isPending,
-    isFetching,
-    refetch,
-  } = useQuery({
-    queryKey: [IMPORT_HISTORY_KEY, importCompletionVersion],
-    queryFn: loadImportHistory,
-    refetchInterval: ({ state }) => state.data?.some(isActive) === true && RELOAD_MS,
-    networkMode: 'always',
-    retry: false,
-    gcTime: 0,
-  });
-
-  // Once, however often the reload fails in the same way.
-  const failure = error && errorText(error, 'Failed to load import history.');
-  const tell = useEffectEvent((message: string) => showNotification({ type: 'error', message }));
-  useEffect(() => {
-    if (failure) tell(failure);
-  }, [failure]);
 
   let note: string | null = jobs?.length ? null : 'No imports yet.';
-  if (!jobs) note = isPending ? 'Loading imports...' : 'Failed to load import history.';
+  if (!jobs) note = 'Failed to load import history.';
+  if (isLoading) note = 'Loading imports...';
 
   return (
     <div className={styles.page}>
@@ -97,8 +104,8 @@ export function ImportHistoryPage() {
           <p className={styles.muted}>Recent Notion import jobs and their current progress.</p>
         </div>
         <div className={styles.actions}>
-          <Button variant="outline" disabled={isFetching} onClick={() => refetch()}>
-            <RefreshCw aria-hidden className={cx(isFetching && !isPending && styles.spinning)} /> Refresh
+          <Button variant="outline" disabled={isRefreshing} onClick={refresh}>
+            <RefreshCw aria-hidden className={cx(isRefreshing && styles.spinning)} /> Refresh
           </Button>
           <Button onClick={() => (openImportDialog ? openImportDialog() : navigate('/talvodocs'))}>
             <Upload aria-hidden /> Start Import

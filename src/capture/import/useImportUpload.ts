@@ -18,6 +18,9 @@ interface UploadHandlers {
   onImportComplete: () => void;
 }
 
+const isAccepted = ({ name, type }: File) =>
+  /\.zip$/i.test(name) || /^application\/(?:zip|x-zip-compressed)$/.test(type);
+
 /** Checks and uploads a chosen file, then hands its job to a notice that follows it. */
 export function useImportUpload(userId: string | undefined, { onStarted, onImportComplete }: UploadHandlers) {
   const { showNotification } = useNotification();
@@ -53,10 +56,10 @@ export function useImportUpload(userId: string | undefined, { onStarted, onImpor
   };
 
   const choose = (files: readonly File[]) => {
-    const file = files.find(({ name }) => /\.zip$/i.test(name)) ?? files[0];
+    const file = files.find(isAccepted) ?? files[0];
     if (!file || upload.state === 'active') return;
     try {
-      assertImportFileType(file);
+      if (!isAccepted(file)) assertImportFileType(file);
       if (!userId) throw new Error('You must be logged in to import files.');
       void send(file, userId);
     } catch (refusal) {
