@@ -1,4 +1,5 @@
-import { type ClipboardEvent, type RefObject, use, useLayoutEffect, useRef } from 'react';
+import { type ClipboardEvent, type MouseEvent, type RefObject, use, useLayoutEffect, useRef } from 'react';
+import { openLink } from '../../core/links/openLink';
 import { BlockEditingContext } from './editing';
 import { rewriteField } from './fieldCaret';
 import { useFieldKeys } from './useFieldKeys';
@@ -46,6 +47,12 @@ export function MarkupField({ ref, markup, onChange, label, placeholder, readOnl
     document.execCommand('insertText', false, event.clipboardData.getData('text/plain'));
   };
 
+  // A browser follows no link inside a field.
+  const onClick = (event: MouseEvent) => {
+    const href = event.target instanceof Element && event.target.closest('a')?.getAttribute('href');
+    if (href && document.getSelection()?.isCollapsed) void openLink(href, { event });
+  };
+
   return (
     // biome-ignore lint/a11y/useSemanticElements: holds formatted text
     <div
@@ -63,6 +70,7 @@ export function MarkupField({ ref, markup, onChange, label, placeholder, readOnl
         controller?.breakHistoryGroup();
         controller?.selectionChanged(null, false);
       }}
+      onClick={onClick}
       onInput={onInput}
       onPaste={onPaste}
       onKeyDown={handleFieldKey}
