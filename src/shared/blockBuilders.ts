@@ -1,6 +1,7 @@
 /** Blocks in the editor's form, for whoever turns other text into a page. */
 import { textToCodeMarkup } from './codeText';
 import { generateUuid } from './ids';
+import { asRecord } from './json';
 import type { EditorBlock, JsonRecord, RichTextSpan } from './records';
 
 export type Marks = Omit<RichTextSpan, 'text'>;
@@ -62,20 +63,89 @@ export function codeBlock(code: string, language: string | null | undefined): Ed
   return newBlock('code', { language: LANGUAGE_NAMES.get(name) ?? name, children: [{ text: textToCodeMarkup(code) }] });
 }
 
-export function tableBlock(rows: string[][], hasHeaders: boolean): EditorBlock {
-  return newBlock('table', { headers: hasHeaders ? (rows[0] ?? []) : [], rows });
+/** A table's cells are plain text, so a link's address is written out. */
+export function cellText(spans: readonly RichTextSpan[]): string {
+  const withAddress = ({ text, href, page_id }: RichTextSpan) =>
+    href && !page_id && !href.includes(text.trim()) ? `${text} (${href})` : text;
+  return spans.map(withAddress).join('').trim();
+}
+
+/** Cells cannot link to pages, so those links stand in a line below the table. */
+export function tableBlocks(cells: readonly RichTextSpan[][][], hasHeaders: boolean): EditorBlock[] {
+  const rows = cells.map((row) => row.map(cellText));
+  const table = newBlock('table', { headers: hasHeaders ? (rows[0] ?? []) : [], rows });
+  const links = new Map(cells.flat(2).flatMap((span) => (span.page_id ? [[span.page_id, span] as const] : [])));
+  const line = [...links.values()].flatMap((link) => [{ text: ' · ' }, link]).slice(1);
+  return line.length > 0 ? [table, textBlock('paragraph', line)] : [table];
 }
 
 export function imageBlock(url: string, caption: string, width?: number): EditorBlock {
   return newBlock('image', { url, ...(width && { width }), children: [{ text: caption }] });
 }
 
-/** A quote or callout holds one text: the paragraphs at its start become its lines, and other blocks follow it. */
-function splitLeadingText(blocks: readonly EditorBlock[]): { spans: RichTextSpan[]; rest: EditorBlock[] } {
-  const firstOther = blocks.findIndex(({ type }) => type !== 'paragraph');
+const LIST_TYPES = new Set(['bulleted-list', 'numbered-list', 'to_do']);
+
+export const indentOf = (block: EditorBlock): number => Number(asRecord(block.properties).indent ?? 0);
+
+const indented = (block: EditorBlock): EditorBlock =>
+  LIST_TYPES.has(block.type)
+    ? { ...block, properties: { ...asRecord(block.properties), indent: indentOf(block) + 1 } }
+    : block;
+
+/**
+ * A list item with what stands below it. Items follow it indented, where they can be dragged. It holds them instead
+ * where they would break its list's numbering, or where other blocks are among them, which have no indent. A database
+ * stays a block of the page.
+ */
+export function listItemBlocks(item: EditorBlock, below: readonly EditorBlock[]): EditorBlock[] {
+  const holdsThem =
+    item.type === 'numbered-list' || (item.type === 'bulleted-list' && below.some(({ type }) => !LIST_TYPES.has(type)));
+  const hasDatabase = below.some(({ type }) => type === 'database');
+  return holdsThem && !hasDatabase
+    ? [{ ...item, children: [...spansOf(item), ...below] }]
+    : [item, ...below.map(indented)];
+}
+
+const isNestedBlock = (child: EditorBlock | RichTextSpan): child is EditorBlock => 'type' in child;
+
+/** A list item and all that it holds, one after the other. */
+function flattenItem(block: EditorBlock): EditorBlock[] {
+  if (!LIST_TYPES.has(block.type)) return [block];
+  let below = (block.children ?? []).filter(isNestedBlock).flatMap(flattenItem);
+  for (let depth = 0; depth <= indentOf(block); depth += 1) below = below.map(indented);
+  return [block, ...below];
+}
+
+/** The blocks at the start that fit into a block of text, flattened, and the others as they are. */
+export function takeLeading(blocks: readonly EditorBlock[], fits: (block: EditorBlock) => boolean) {
+  const firstOther = blocks.findIndex((block) => !flattenItem(block).every(fits));
   const count = firstOther === -1 ? blocks.length : firstOther;
-  const spans = blocks.slice(0, count).flatMap((block) => [...spansOf(block), { text: '\n' }]);
-  return { spans, rest: blocks.slice(count) };
+  return { taken: blocks.slice(0, count).flatMap(flattenItem), rest: blocks.slice(count) };
+}
+
+/** How a to-do shows its state where only text can stand. */
+export const checkboxSign = (block: EditorBlock): string => (asRecord(block.properties).checked ? '☑ ' : '☐ ');
+
+const isLine = ({ type }: EditorBlock) => type === 'paragraph' || type.startsWith('heading') || LIST_TYPES.has(type);
+
+/** A quote or callout holds one text: paragraphs, headings and list items become its lines, and other blocks follow it. */
+function splitLeadingText(blocks: readonly EditorBlock[]): { spans: RichTextSpan[]; rest: EditorBlock[] } {
+  const { taken, rest } = takeLeading(blocks, isLine);
+  const numbers: number[] = [];
+  const spans = taken.flatMap((block) => {
+    const indent = indentOf(block);
+    const number = block.type === 'numbered-list' ? (numbers[indent] ?? 0) + 1 : 0;
+    numbers.length = indent;
+    numbers[indent] = number;
+    const signs: Record<string, string> = {
+      'bulleted-list': '• ',
+      'numbered-list': `${number}. `,
+      to_do: checkboxSign(block),
+    };
+    const words = spansOf(block).map((span) => (block.type.startsWith('heading') ? { ...span, bold: true } : span));
+    return [{ text: '    '.repeat(indent) + (signs[block.type] ?? '') }, ...words, { text: '\n' }];
+  });
+  return { spans, rest };
 }
 
 export function quoteBlocks(content: readonly EditorBlock[], properties: JsonRecord = {}): EditorBlock[] {
@@ -84,9 +154,7 @@ export function quoteBlocks(content: readonly EditorBlock[], properties: JsonRec
 }
 
 export function calloutBlocks(content: readonly EditorBlock[], properties: JsonRecord): EditorBlock[] {
-  const [first, ...others] = content;
-  const title = first?.type.startsWith('heading') && spansOf(first).map((span) => ({ ...span, bold: true }));
-  const { spans, rest } = splitLeadingText(title ? [textBlock('paragraph', title), ...others] : content);
+  const { spans, rest } = splitLeadingText(content);
   const firstOther = rest.findIndex(({ type }) => type !== 'image');
   const media = rest.splice(0, firstOther === -1 ? rest.length : firstOther);
   return [textBlock('callout', spans, { ...properties, ...(media.length > 0 && { media }) }), ...rest];

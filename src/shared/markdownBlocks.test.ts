@@ -8,12 +8,16 @@ const showSpan = ({ text, ...marks }: RichTextSpan) => {
   return names.length > 0 ? `{${names.join(',')}|${text}}` : text;
 };
 
-/** `type(settings): text with {marks|words}` */
+/** `type(settings): text with {marks|words} <held blocks>` */
 function show(block: EditorBlock): string {
   const settings = [...Object.values(block.properties ?? {}), block.language, block.rows?.join(';')].filter(
     (value) => value !== undefined,
   );
-  return `${block.type}${settings.length > 0 ? `(${settings})` : ''}: ${spansOf(block).map(showSpan).join('')}`.trim();
+  const held = (block.children ?? [])
+    .filter((child): child is EditorBlock => 'type' in child)
+    .map((child) => ` <${show(child)}>`);
+  const text = spansOf(block).map(showSpan).join('') + held.join('');
+  return `${block.type}${settings.length > 0 ? `(${settings})` : ''}: ${text}`.trim();
 }
 
 it.each<[string, string, string[]]>([
@@ -27,10 +31,20 @@ it.each<[string, string, string[]]>([
   [
     'nested lists',
     '1. a\n    - b\n        - [x] c\n\n    under a\n- [ ]  ',
-    ['numbered-list: a', 'bulleted-list(1): b', 'to_do(2,true): c', 'paragraph: under a', 'to_do(false):'],
+    ['numbered-list: a <bulleted-list: b> <to_do(true,1): c> <paragraph: under a>', 'to_do(false):'],
+  ],
+  [
+    'bullets, which hold only what cannot be indented',
+    '- a\n    - b\n\n        c',
+    ['bulleted-list: a', 'bulleted-list(1): b <paragraph: c>'],
   ],
   ['an indented paragraph', 'a\n\n    b', ['paragraph: a', 'paragraph: b']],
-  ['a quote with a list', '> a\n>\n> b\n> - c', ['quote: a\nb', 'bulleted-list: c']],
+  ['a quote with a list', '> a\n>\n> b\n> - c', ['quote: a\nb\n• c']],
+  [
+    'a callout with lists',
+    '<aside>💡 a\n\n1. b\n    - c\n2. d\n- [x] e\n\nf</aside>\n\nafter',
+    ['callout(💡): a\n1. b\n    • c\n2. d\n☑ e\nf', 'paragraph: after'],
+  ],
   [
     'a callout',
     '<aside>\n⚠️ Mind **this**\n\nand that\n</aside>\nafter',
@@ -39,6 +53,11 @@ it.each<[string, string, string[]]>([
   ['a callout with its icon on a line', '<aside>\n🔥\n\n3 things\n\n</aside>', ['callout(🔥): 3 things']],
   ['code', '```js\n<aside>\na < b\n```\n\n---', ['code(javascript): &lt;aside&gt;\na &lt; b', 'divider:']],
   ['an equation', '$$\n\\{a_1\\} \\\\ b_2\n$$', ['code(latex): \\{a_1\\} \\\\ b_2']],
+  ['an equation that reads like a list', '$$\na\n\n- b\n$$', ['code(latex): a\n\n- b']],
+  ['equations in a line', '$a*b*c$, $`\\{d`$ and `$e$`', ['paragraph: {code|a*b*c}, {code|\\{d} and {code|$e$}']],
+  ['dollars that are no equation', '$5 or *only* $3-$4, $A/$B', ['paragraph: $5 or {italic|only} $3-$4, $A/$B']],
+  ['dollars in code', '```sh\n$a$\n$$\nb\n$$\n```', ['code(bash): $a$\n$$\nb\n$$']],
+  ['a comment that never ends', '<!-- a\n\n# b', ['paragraph: <!-- a', 'heading-1: b']],
   ['a table', '| a | b |\n|---|---|\n| 1 | [x](https://e.org) |', ['table(a,b;1,x (https://e.org)):']],
   [
     'links that could run or load',
@@ -48,4 +67,10 @@ it.each<[string, string, string[]]>([
   ['markup', '<script>alert(1)</script>\n\nv<c>d', ['paragraph: <script>alert(1)</script>', 'paragraph: v<c>d']],
 ])('reads %s', (_name, markdown, blocks) => {
   expect(markdownToBlocks(markdown).map(show)).toEqual(blocks);
+});
+
+it('reads a long text in chunks that cut no block', () => {
+  const section = `<aside>\n💡 a\n\nb\n\n</aside>\n\n1. c\n\n    ${'d'.repeat(900)}\n\n\`\`\`\ne\n\n- f\n\`\`\`\n\n`;
+  const blocks = markdownToBlocks(section).map(show);
+  expect(markdownToBlocks(section.repeat(100)).map(show)).toEqual(Array(100).fill(blocks).flat());
 });

@@ -11,13 +11,16 @@ import {
   codeBlock,
   headingType,
   isSafeLink,
+  listItemBlocks,
   type Marks,
   newBlock,
   quoteBlocks,
+  spansOf,
   spansText,
-  tableBlock,
+  tableBlocks,
   textBlock,
 } from './blockBuilders';
+import { equationsAsCode, mapProse, splitIntoChunks } from './markdownSource';
 import type { EditorBlock, RichTextSpan } from './records';
 import { UNTITLED } from './titles';
 
@@ -51,22 +54,27 @@ const SYNTAX = {
 };
 
 interface Reading {
-  source: string;
   links: MarkdownLinks;
   definitions: Map<string, string>;
 }
 
 /** The blocks that a Markdown text stands for. What has no block stays as text; no markup is taken over. */
 export function markdownToBlocks(markdown: string, links: MarkdownLinks = WEB_LINKS): EditorBlock[] {
-  const source = isolateAsideTags(markdown);
-  const { children } = fromMarkdown(source, SYNTAX);
-  const used = new Set(children.flatMap(referencesIn));
-  const definitions = new Map(
-    children.flatMap((node) =>
-      node.type === 'definition' && used.has(node.identifier) ? [[node.identifier, node.url] as const] : [],
-    ),
-  );
-  return readNodes(children, { source, links, definitions }, 0);
+  const source = isolateAsideTags(equationsAsCode(markdown.replaceAll('\r\n', '\n')));
+  const reading: Reading = { links, definitions: new Map() };
+  return readNodes(parse(source, reading), reading);
+}
+
+/** Chunk by chunk, since the tree of a long text takes a hundred times its size. Notes the addresses of named links. */
+function* parse(source: string, { definitions }: Reading): Generator<RootContent> {
+  for (const chunk of splitIntoChunks(source)) {
+    const { children } = fromMarkdown(chunk, SYNTAX);
+    const used = new Set(children.flatMap(referencesIn));
+    for (const node of children) {
+      if (node.type === 'definition' && used.has(node.identifier)) definitions.set(node.identifier, node.url);
+    }
+    yield* children;
+  }
 }
 
 function referencesIn(node: RootContent): string[] {
@@ -76,28 +84,34 @@ function referencesIn(node: RootContent): string[] {
 
 /** Markdown takes the lines after a tag for markup, up to the next empty one. */
 function isolateAsideTags(markdown: string): string {
-  let isCode = false;
-  return markdown.replace(/^[ \t]*(?:(```|~~~).*|<\/?aside>[ \t]*)$/gm, (line, fence) => {
-    if (fence) isCode = !isCode;
-    return fence || isCode ? line : `\n${line}\n`;
-  });
+  return mapProse(markdown, (prose) =>
+    prose
+      .replace(/^([ \t]*)<aside>[ \t]*(.*)$/gm, '\n$1<aside>\n\n$1$2')
+      .replace(/^([ \t]*)(\S.*)?<\/aside>[ \t]*$/gm, '$1$2\n\n$1</aside>\n'),
+  );
 }
 
-function readNodes(nodes: readonly RootContent[], reading: Reading, indent: number): EditorBlock[] {
+function readNodes(nodes: Iterable<RootContent>, reading: Reading): EditorBlock[] {
   /** The blocks outside, then those of each callout that is open. */
   const levels: EditorBlock[][] = [[]];
   const add = (blocks: EditorBlock[]) => {
-    for (const block of blocks) levels.at(-1)?.push(block);
+    for (const block of blocks) if (!repeatsCaption(block, levels.at(-1)?.at(-1))) levels.at(-1)?.push(block);
   };
   const closeCallout = () => add(readCallout(levels.pop() ?? []));
   for (const node of nodes) {
     const tag = node.type === 'html' ? node.value.trim() : '';
     if (tag === '<aside>') levels.push([]);
-    else if (tag !== '</aside>') add(readNode(node, reading, indent));
+    else if (tag !== '</aside>') add(readNode(node, reading));
     else if (levels.length > 1) closeCallout();
   }
   while (levels.length > 1) closeCallout();
   return levels[0] ?? [];
+}
+
+/** Exporters write a picture's caption a second time, below it. */
+function repeatsCaption(block: EditorBlock, previous: EditorBlock | undefined): boolean {
+  if (block.type !== 'paragraph' || previous?.type !== 'image') return false;
+  return spansOf(block).every(({ href }) => !href) && spansText(spansOf(block)) === spansText(spansOf(previous));
 }
 
 const LEADING_EMOJI = /^(?:\p{Extended_Pictographic}|\p{Emoji_Component}(?<![\d#*]))+\s*/u;
@@ -113,78 +127,66 @@ function readCallout(content: EditorBlock[]): EditorBlock[] {
   return calloutBlocks(isAlone ? others : content, { icon: icon.trim() });
 }
 
-function readNode(node: RootContent, reading: Reading, indent: number): EditorBlock[] {
+function readNode(node: RootContent, reading: Reading): EditorBlock[] {
   switch (node.type) {
     case 'paragraph':
       return readParagraph(node, reading);
     case 'heading':
       return [textBlock(headingType(node.depth), readSpans(node.children, reading))];
     case 'list':
-      return node.children.flatMap((item) => readItem(item, node.ordered === true, reading, indent));
+      return node.children.flatMap((item) => readItem(item, node.ordered === true, reading));
     case 'blockquote':
-      return quoteBlocks(readNodes(node.children, reading, 0));
+      return quoteBlocks(readNodes(node.children, reading));
     case 'code':
       return [codeBlock(node.value, node.lang)];
     case 'thematicBreak':
       return [newBlock('divider')];
     case 'table': {
-      const rows = node.children.map((row) => row.children.map((cell) => cellText(readSpans(cell.children, reading))));
-      return [tableBlock(rows, true)];
+      const rows = node.children.map((row) => row.children.map((cell) => readSpans(cell.children, reading)));
+      return tableBlocks(rows, true);
     }
     case 'definition':
       // A footnote or a remark of one word reads like the address of a link.
       return node.identifier.startsWith('^') || !reading.definitions.has(node.identifier)
-        ? [
-            textBlock('paragraph', [
-              { text: reading.source.slice(node.position?.start.offset, node.position?.end.offset) },
-            ]),
-          ]
+        ? [textBlock('paragraph', [{ text: `[${node.label}]: ${node.url}${node.title ? ` (${node.title})` : ''}` }])]
         : [];
     case 'html':
-      return readMarkup(node.value, reading, indent);
+      return readMarkup(node.value, reading);
     default:
       return [];
   }
 }
 
-/** A table's cells are plain text, so a link's address is written out. */
-export function cellText(spans: readonly RichTextSpan[]): string {
-  const withAddress = ({ text, href, page_id }: RichTextSpan) =>
-    href && !page_id && !href.includes(text.trim()) ? `${text} (${href})` : text;
-  return spans.map(withAddress).join('').trim();
-}
-
 const PICTURE_ICON = /^\s*<img [^>]*width="40px"[^>]*>/;
 
 /** An icon that is a picture has no place in a callout; all other markup is somebody's text. */
-function readMarkup(markup: string, reading: Reading, indent: number): EditorBlock[] {
+function readMarkup(markup: string, reading: Reading): EditorBlock[] {
   const icon = PICTURE_ICON.exec(markup)?.[0];
-  if (!icon) return [textBlock('paragraph', [{ text: markup.trim() }])];
-  const source = markup.slice(icon.length);
-  return readNodes(fromMarkdown(source, SYNTAX).children, { ...reading, source }, indent);
+  if (icon) return readNodes(parse(markup.slice(icon.length), reading), reading);
+  // After some tags, such as that of a comment, the parser takes all up to their end for markup.
+  const [text = ''] = markup.split('\n\n', 1);
+  return [
+    textBlock('paragraph', [{ text: text.trim() }]),
+    ...readNodes(parse(markup.slice(text.length), reading), reading),
+  ];
 }
 
-function readItem(item: ListItem, isOrdered: boolean, reading: Reading, indent: number): EditorBlock[] {
+function readItem(item: ListItem, isOrdered: boolean, reading: Reading): EditorBlock[] {
   const [first, ...others] = item.children;
   const spans = first?.type === 'paragraph' ? readSpans(first.children, reading) : [];
-  const below = readNodes(first?.type === 'paragraph' ? others : item.children, reading, indent + 1);
-  const place = indent > 0 ? { indent } : {};
+  const below = readNodes(first?.type === 'paragraph' ? others : item.children, reading);
   // A to-do without words is no to-do to the parser.
   const emptyBox = /^\[([ xX])\]$/.exec(spansText(spans).trim())?.[1];
-  if (emptyBox) return [textBlock('to_do', [], { ...place, checked: emptyBox !== ' ' }), ...below];
+  if (emptyBox) return listItemBlocks(textBlock('to_do', [], { checked: emptyBox !== ' ' }), below);
   if (spans[0]) spans[0].text = spans[0].text.trimStart();
   const block =
     typeof item.checked === 'boolean'
-      ? textBlock('to_do', spans, { ...place, checked: item.checked })
-      : textBlock(isOrdered ? 'numbered-list' : 'bulleted-list', spans, place);
-  return [block, ...below];
+      ? textBlock('to_do', spans, { checked: item.checked })
+      : textBlock(isOrdered ? 'numbered-list' : 'bulleted-list', spans);
+  return listItemBlocks(block, below);
 }
 
-function readParagraph({ children, position }: Paragraph, reading: Reading): EditorBlock[] {
-  const written = reading.source.slice(position?.start.offset, position?.end.offset);
-  const equation = /^\$\$\s*\n([\s\S]*)\n\s*\$\$$/.exec(written)?.[1];
-  if (equation !== undefined) return [codeBlock(equation.trim(), 'latex')];
-
+function readParagraph({ children }: Paragraph, reading: Reading): EditorBlock[] {
   const [only] = children;
   if (children.length === 1 && only?.type === 'link' && !only.children.some(({ type }) => type === 'image')) {
     const block = reading.links.standalone(only.url, spansText(readSpans(only.children, reading)));

@@ -38,7 +38,7 @@ function readableName(path: string): string {
 /** The files of an export that are no pages, with the places where they will be stored. */
 export class Attachments {
   readonly all = new Map<string, Attachment>();
-  private readonly linked = new Set<Attachment>();
+  private readonly shownPaths = new Set<string>();
 
   constructor(entries: ReadonlyMap<string, ZipEntry>, storageFolder: string, origin: string) {
     for (const [archivePath, entry] of entries) {
@@ -49,15 +49,18 @@ export class Attachments {
     }
   }
 
-  /** The file that a link in this folder names; from now on it counts as linked. */
+  /** The file that a link in this folder names. */
   find(href: string, folder: string): Attachment | null {
     const paths = [linkedPath(href, folder), linkedPath(href, ''), posix.join(folder, href)];
-    const found = paths.map((path) => this.all.get(path)).find(Boolean);
-    if (found) this.linked.add(found);
-    return found ?? null;
+    return paths.map((path) => this.all.get(path)).find(Boolean) ?? null;
+  }
+
+  /** Takes note of the files whose addresses stand in a stored text. */
+  noteShownIn(text: string): void {
+    for (const [path] of text.matchAll(/(?<=\/view\?path=)[\w.%-]+/g)) this.shownPaths.add(path);
   }
 
   unlinked(): Attachment[] {
-    return [...this.all.values()].filter((attachment) => !this.linked.has(attachment));
+    return [...this.all.values()].filter(({ path }) => !this.shownPaths.has(encodeURIComponent(path)));
   }
 }

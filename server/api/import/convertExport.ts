@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { zoneNamed } from '../../../src/database/engine/dates/calendar';
+import { buildPagePath } from '../../../src/database/engine/layouts/links';
 import { newBlock, textBlock } from '../../../src/shared/blockBuilders';
 import type { EditorBlock, JsonRecord } from '../../../src/shared/records';
 import { UNTITLED } from '../../../src/shared/titles';
@@ -13,7 +14,7 @@ import type { ExportPlan } from './databases/findDatabases';
 import { readTable } from './databases/readTable';
 import { type ImportSettings, storageFolder } from './importSettings';
 import type { RowColumns } from './markdownPage';
-import { attachmentBlock, type LinkTargets, linksOfPage } from './pageLinks';
+import { attachmentBlock, type LinkTargets, linkedPage, linksOfPage } from './pageLinks';
 import { type ReadPage, readPage, unreadablePage } from './readPage';
 import type { NewBlock, Piece } from './slices';
 
@@ -123,6 +124,10 @@ function* convertDatabase(item: OutlineItem, place: Place, conversion: Conversio
     idOf,
     databaseOfRow: plan.databaseOfRow,
     zone: zoneNamed(settings.timeZone),
+    findPage(href) {
+      const pageId = linkedPage(plan, href);
+      return pageId ? settings.origin + buildPagePath(idOf(pageId)) : null;
+    },
     findFile(href, folder) {
       const file = attachments.find(href, folder);
       return file && { name: file.name, url: file.url };
@@ -211,7 +216,11 @@ export async function* convertExport(
     readCount: 0,
   };
   yield* convertFiles(folder, conversion);
-  yield* convertChildren(null, '', conversion);
+  for (const piece of convertChildren(null, '', conversion)) {
+    if (piece.kind === 'blocks')
+      conversion.attachments.noteShownIn(JSON.stringify(piece.record.properties) + piece.record.content);
+    yield piece;
+  }
   if (conversion.readCount === 0 && problems.length > 0) {
     throw new ArchiveError('The archive is damaged: none of its pages could be read. Download the export again.');
   }

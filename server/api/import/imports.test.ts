@@ -230,6 +230,41 @@ it('gives siblings that share a folder their own children, and finds titles in a
   }
 });
 
+it('loses nothing beside titles of punctuation, in a text column, or of a row without its database', async () => {
+  const values = `<table class="properties"><tr class="property-row-text"><th>Owner</th><td>Ada</td></tr></table>`;
+  const { named, below, titleOf, bodyOf } = await importArchive(
+    zipOf({
+      [`Top/ ${exportId(2)}.md`]: '# ???',
+      [`Top/... ${exportId(3)}.csv`]: 'Name,Note\nx,Top/a.png\ny,some words',
+      [`Top/v1.0 ${exportId(4)}.html`]: htmlPage('v1.0', '', values),
+      [`Top/v1 0/Below ${exportId(5)}.md`]: '# Below',
+      [`Top ${exportId(1)}.md`]: '# Top\n\n[Export-data.zip](Export-data.zip)',
+      'Top/a.png': PIXEL,
+      'Export-data.zip': zipOf(page(6, 'attached')),
+    }),
+  );
+  expect(below(named('Top')).map(titleOf)).toEqual(['???', '...', 'v1.0']);
+  expect(below(named('v1.0')).map(titleOf)).toEqual(['Below']);
+  expect(bodyOf(named('v1.0'))).toMatchObject([{ rows: [['Owner', 'Ada']] }]);
+  expect(bodyOf(named('Top'))).toMatchObject([{ type: 'file' }]);
+  expect(bodyOf(named('Other files of the import'))).toMatchObject([{ type: 'image' }]);
+});
+
+it('shows a CSV that only repeats the rows of a database as a view of it', async () => {
+  const { named, blocks, titleOf, bodyOf } = await importArchive(
+    zipOf({
+      ...page(1, `[View](Page%201/View%20${exportId(2)}.csv)`),
+      [`Page 1/View ${exportId(2)}.csv`]: 'Name,Cost\nApple,1',
+      [`Page 1/Other ${exportId(3)}.csv`]: 'Name,Cost\nApple,2',
+      [`Fruit ${exportId(4)}.csv`]: 'Name,Cost ,Size\nApple,1,3\nPear,2,4',
+      [`Fruit/Apple ${exportId(5)}.md`]: '# Apple\n\nCost : 1\nSize: 3',
+    }),
+  );
+  expect(blocks.filter(({ type }) => type === 'database').map(titleOf)).toEqual(['Fruit', 'Other']);
+  expect(bodyOf(named('Page 1'))).toMatchObject([{ type: 'database_embed', database_id: named('Fruit').id }]);
+  expect(blocks.filter(({ type }) => type === 'database_row').flatMap(bodyOf)).toEqual([]);
+});
+
 it('keeps cells of several lines, links without words and remarks in brackets, and drops the markup of icons', async () => {
   const text = [
     '| a | b |\n| --- | --- |\n| one\n\ntwo | three |\n| x | y |',

@@ -34,15 +34,18 @@ export function attachmentBlock({ url, name, mimeType, entry }: Attachment, labe
   return newBlock('file', { url, name: label, children, properties: { ...properties, size: entry.size } });
 }
 
+/** The page, row or database of the export that a link names; a view without a page leads to its database. */
+export function linkedPage(plan: ExportPlan, href: string): string | undefined {
+  const id = linkedId(href) ?? '';
+  return plan.items.has(id) || plan.databaseOfRow.has(id) ? id : plan.databaseOfView.get(id);
+}
+
 /** What the links of one page lead to. Pages are found by their ids, files by their paths. */
 export function linksOfPage(item: OutlineItem, { plan, attachments, idOf }: LinkTargets): PageLinks {
   const placedDatabases = new Set<string>();
   const [namedFiles, shownFiles] = [new Set<Attachment>(), new Set<Attachment>()];
   const findFile = (href: string) => attachments.find(href, item.folder);
-  const findPage = (href: string) => {
-    const id = linkedId(href) ?? '';
-    return plan.items.has(id) || plan.databaseOfRow.has(id) ? id : plan.databaseOfView.get(id);
-  };
+  const findPage = (href: string) => linkedPage(plan, href);
   const picture = (href: string) => findFile(href)?.url ?? (/^https?:\/\//i.test(href) ? href : null);
   const isOwnDatabase = (id: string) =>
     plan.databases.has(id) && plan.items.get(id)?.parentId === item.id && !placedDatabases.has(id);
@@ -80,8 +83,9 @@ export function linksOfPage(item: OutlineItem, { plan, attachments, idOf }: Link
       if (file) return attachmentBlock(file, /^[^/]+\.\w+$/.test(text) ? text : file.name);
       const pageId = findPage(href);
       if (!pageId) return null;
-      // A page shows the databases that it holds.
-      if (isOwnDatabase(pageId)) return database(pageId);
+      // A page shows the databases that it holds, and its views of other ones.
+      const id = linkedId(href) ?? '';
+      if (id !== pageId || isOwnDatabase(id)) return database(id);
       return newBlock('page_link', {
         children: [],
         properties: { page_id: idOf(pageId), title: text, display_variant: 'simple' },

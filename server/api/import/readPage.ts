@@ -1,9 +1,10 @@
-import { textBlock } from '../../../src/shared/blockBuilders';
+import { tableBlocks, textBlock } from '../../../src/shared/blockBuilders';
 import { markdownToBlocks } from '../../../src/shared/markdownBlocks';
-import type { EditorBlock, PageCover } from '../../../src/shared/records';
+import type { EditorBlock, PageCover, RichTextSpan } from '../../../src/shared/records';
 import type { OutlineItem } from './archive/outline';
-import { attribute, type Element, find, parsePage, textOf } from './html/dom';
+import { attribute, childElements, type Element, find, matches, parsePage, textOf } from './html/dom';
 import { readBlocks } from './html/htmlBlocks';
+import { readRowProperties } from './html/htmlTables';
 import { type RowColumns, splitMarkdownPage } from './markdownPage';
 import { isHtml, readText } from './pageFiles';
 import type { PageLinks } from './pageLinks';
@@ -23,10 +24,38 @@ function readCover(image: Element | undefined, links: PageLinks): PageCover | nu
   return value ? { type: 'image', value, position_x: 50, position_y: Number(height ?? 50), zoom: 100 } : null;
 }
 
-function readHtmlPage(html: string, item: OutlineItem, links: PageLinks, hasBody: boolean): ReadPage {
+/** The values of a row that was exported without its database. */
+function readLoneValues(page: Element | undefined, { folder }: OutlineItem, links: PageLinks): EditorBlock[] {
+  const rows = [...readRowProperties(page, folder).cells].map(([name, cell]) => {
+    const spans: RichTextSpan[] = [];
+    let rest = cell.text;
+    for (const { href, text } of cell.links ?? []) {
+      const at = Math.max(0, rest.indexOf(text));
+      spans.push({ text: rest.slice(0, at) }, { ...links.inline(href), text: text || `${links.nameOf(href)} ` });
+      rest = rest.slice(at + text.length);
+    }
+    return [[{ text: name }], [...spans, { text: rest }]];
+  });
+  return rows.length > 0 ? tableBlocks(rows, false) : [];
+}
+
+const HEADER_PARTS = ['.page-cover-image', '.page-header-icon', '.page-title', '.page-description', 'table.properties'];
+
+/** All but the header's known parts: comments stand above and below the text. */
+function readBody(page: Element | undefined, header: Element | undefined, links: PageLinks): EditorBlock[] {
+  const isKnown = (part: Element) => HEADER_PARTS.some((selector) => matches(part, selector) || find(part, selector));
+  if (header) header.childNodes = childElements(header).filter((part) => !isKnown(part));
+  return readBlocks(find(page, 'body')?.childNodes ?? [], links);
+}
+
+function readHtmlPage(
+  html: string,
+  item: OutlineItem,
+  links: PageLinks,
+  { isView, rowColumns }: ReadOptions,
+): ReadPage {
   const page = parsePage(html);
   const header = find(page, 'header');
-  const body = find(page, '.page-body') ?? find(page, 'body');
   const icon = find(header, '.page-header-icon');
   const iconImage = find(icon, 'img');
   const heading = find(header, '.page-title');
@@ -35,7 +64,7 @@ function readHtmlPage(html: string, item: OutlineItem, links: PageLinks, hasBody
     description: textOf(find(header, '.page-description')).trim(),
     icon: iconImage ? links.picture(attribute(iconImage, 'src')) : textOf(icon).trim(),
     cover: readCover(find(header, 'img.page-cover-image'), links),
-    blocks: hasBody ? readBlocks(body?.childNodes.filter((node) => node !== header) ?? [], links) : [],
+    blocks: isView ? [] : [...(rowColumns ? [] : readLoneValues(page, item, links)), ...readBody(page, header, links)],
   };
 }
 
@@ -48,7 +77,7 @@ interface ReadOptions {
 export function readPage(item: OutlineItem, links: PageLinks, { isView, rowColumns }: ReadOptions): ReadPage {
   if (!item.page) return { title: item.name, blocks: [] };
   const text = readText(item.page);
-  if (isHtml(item.page)) return readHtmlPage(text, item, links, !isView);
+  if (isHtml(item.page)) return readHtmlPage(text, item, links, { isView, rowColumns });
   const { title, body } = splitMarkdownPage(text, item.folder, rowColumns);
   if (isView) return { title: title ?? item.name, description: body.trim(), blocks: [] };
   return {

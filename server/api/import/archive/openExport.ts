@@ -10,7 +10,7 @@ const HARMLESS_BYTES = 8 * 2 ** 20;
 const DISK_RESERVE = 256 * 2 ** 20;
 
 /** A large export comes as archives in an archive. A ZIP anywhere else is somebody's attachment. */
-const PART = /^(?:[^/]*_)?Export(?:Block)?-[^/]*\.zip$/i;
+const PART = /^(?:[^/]*_)?Export(?:Block)?-(?:[^/]*-Part-\d+|[0-9a-f-]{36})[^/]*\.zip$/i;
 
 const sizeOf = (entries: readonly ZipEntry[]) => entries.reduce((sum, { size }) => sum + size, 0);
 

@@ -1,6 +1,8 @@
 /** What the names in an export say: which file is a page or a database, and what lies below what. */
 import { posix } from 'node:path';
+import { groupBy } from '../../../../src/shared/objects';
 import { findOwners } from './sharedFolders';
+import { titleKey } from './titleKey';
 import { ArchiveError, type ZipEntry } from './zip';
 
 /** A page, a database or a row's page. Ids are those of the export: 32 hex digits. */
@@ -36,7 +38,7 @@ function sortEntries(entries: readonly ZipEntry[]): Outline {
     const path = entry.path.replace(EXPORT_FOLDER, (folder) => (isOfPage(folder) ? folder : ''));
     const [, name = '', id, isWhole, extension] = DOCUMENT.exec(posix.basename(path)) ?? [];
     if (!id) {
-      if (path !== 'index.html') attachments.set(path, entry);
+      attachments.set(path, entry);
       continue;
     }
     const item = items.get(id) ?? { id, name, folder: folderOf(path), parentId: null };
@@ -60,11 +62,12 @@ function sharedFolder(items: Iterable<OutlineItem>): string {
 
 /** Folders carry their page's id in older exports, its title in newer ones, and the id's ends where titles repeat. */
 function folderNames({ id, name }: OutlineItem): string[] {
-  return [`${name} ${id.slice(0, 4)}-${id.slice(-4)}`, name.trim(), name.replace(/[. ]+$/, '')];
+  const names = [`${name} ${id.slice(0, 4)}-${id.slice(-4)}`, name.trim(), name.replace(/[. ]+$/, '')];
+  // A title of punctuation alone leaves a name that would stand for the page's own folder, or the one above.
+  return names.filter((folder) => !/^\.{0,2}$/.test(folder));
 }
 
-function findParents(items: Map<string, OutlineItem>): void {
-  const top = sharedFolder(items.values());
+function findParents(items: Map<string, OutlineItem>, top: string): void {
   const usedFolders = new Set([...items.values()].map(({ folder }) => folder));
   const owners = new Map<string, OutlineItem>();
   const claims = new Map<string, OutlineItem[]>();
@@ -76,6 +79,12 @@ function findParents(items: Map<string, OutlineItem>): void {
     }
     for (const path of own) if (!owners.has(path) || item.csv) owners.set(path, item);
   }
+  // A folder's name can have lost other punctuation than its page's.
+  const withFolder = new Set([...claims.values()].flat());
+  const looseOwners = groupBy(
+    [...items.values()].filter((item) => !withFolder.has(item)),
+    ({ folder, name }) => `${folder}/${titleKey(name)}`,
+  );
   const shared = new Map(
     [...claims].filter(([, siblings]) => siblings.length > 1).map(([path, siblings]) => [path, findOwners(siblings)]),
   );
@@ -84,7 +93,9 @@ function findParents(items: Map<string, OutlineItem>): void {
     if (folder === top || folder === '') return null;
     const [, name = posix.basename(folder), id] = /^(.*?) ?([0-9a-f]{32})$/.exec(posix.basename(folder)) ?? [];
     const named = id ? items.get(id) : undefined;
-    const owner = named?.folder === folderOf(folder) ? named : owners.get(folder);
+    const alike = (!id && looseOwners.get(`${folderOf(folder)}/${titleKey(name)}`)) || [];
+    const byName = owners.get(folder) ?? (alike.length === 1 ? alike[0] : undefined);
+    const owner = named?.folder === folderOf(folder) ? named : byName;
     if (owner) return owner.id;
     // A folder without a page, such as one of several teamspaces, becomes a page.
     const made = { id: id && !named ? id : `folder:${folder}`, name, folder: folderOf(folder), parentId: null };
@@ -101,7 +112,10 @@ export function readOutline(entries: readonly ZipEntry[]): Outline {
   if (items.size === 0) {
     throw new ArchiveError('This archive is not a Notion export: it holds no exported page or database.');
   }
-  findParents(items);
+  const top = sharedFolder(items.values());
+  // The sitemap lies above the pages, or beside those at the top.
+  for (const folder of new Set(['', folderOf(top), top])) attachments.delete(posix.join(folder, 'index.html'));
+  findParents(items, top);
   const ordered = [...items.values()].sort((a, b) => a.folder.length - b.folder.length);
   return { items: new Map(ordered.map((item) => [item.id, item])), attachments };
 }

@@ -90,7 +90,9 @@ export function buildDatabase(databaseId: string, table: Table, setting: Databas
     const targetId = named.map(([, id]) => setting.databaseOfRow.get(id)).find(Boolean);
     if (!targetId) {
       const isAddress = filled.length > 0 && filled.every(({ cell }) => /^https?:\S+$/.test(cell.text));
-      addColumn(name, isAddress ? typeColumn('url', [], setting) : absentRows(related));
+      const namesPages = named.some(([, id]) => setting.findPage(id));
+      const plainType = namesPages ? 'text' : isAddress && 'url';
+      addColumn(name, plainType ? typeColumn(plainType, [], setting) : absentRows(related));
       continue;
     }
     const isPresent = (id: string) => setting.databaseOfRow.get(id) === targetId;

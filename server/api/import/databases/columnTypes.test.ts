@@ -5,6 +5,7 @@ import { readRelatedRows } from './relationCells';
 
 const setting = {
   zone: zoneNamed('America/New_York'),
+  findPage: (href: string) => (href.endsWith('.md') ? 'https://here/page' : null),
   findFile: (href: string) => (href === 'Row/a.png' ? { name: 'a.png', url: 'https://here/a.png' } : null),
 };
 const cellOf = (text: string) => ({ text, folder: '' });
@@ -14,6 +15,10 @@ it.each<[string[], string, object?, unknown?]>([
   [['$1,200.50', '$3.00'], 'number', { format: 'dollar', precision: 2 }, 1200.5],
   [['12%', '5%'], 'number', { format: 'percent' }, 12],
   [['007', '12'], 'text'],
+  [['007', '007', '008', '007'], 'text'],
+  [['03/04/2025', '03/04/2025'], 'text'],
+  [['May 5, 2025', 'May 5, 2025', 'May 5, 2025', 'Soon'], 'text'],
+  [[`See A (../A%20${'f'.repeat(32)}.md) too`], 'text', {}, [{ plain_text: 'See A (https://here/page) too' }]],
   [['12345678901234567890'], 'text'],
   [['$1', '€2'], 'text'],
   [['Yes', 'No'], 'checkbox', {}, true],

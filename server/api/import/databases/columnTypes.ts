@@ -1,9 +1,8 @@
 /** The type of a column: the one that the export names if all values fit it, else the first that they all fit. */
 import { isBareDay } from '../../../../src/database/engine/dates/calendar';
 import { toRichText } from '../../../../src/database/engine/values/text';
-import { isSafeLink } from '../../../../src/shared/blockBuilders';
+import { cellText, isSafeLink } from '../../../../src/shared/blockBuilders';
 import type { JsonRecord, KnownPropertyType, PropertyValue, Zone } from '../../../../src/shared/databaseTypes';
-import { cellText } from '../../../../src/shared/markdownBlocks';
 import { findDayOrder, readDate } from './readDates';
 import type { Cell } from './table';
 
@@ -17,6 +16,8 @@ export interface ColumnSetting {
   zone: Zone;
   /** The stored form of the archive's file that a link names. */
   findFile(href: string, folder: string): { name: string; url: string } | null;
+  /** The whole address here of the export's page that a link names. */
+  findPage(href: string): string | null;
 }
 
 /** Gets the cells that are not empty, and gives null when one of them does not fit. */
@@ -27,13 +28,20 @@ const matching =
   (cells, _setting, isNamed) =>
     isNamed || cells.every(({ text }) => pattern.test(text)) ? { type, config: {}, read: ({ text }) => text } : null;
 
-function withAddresses({ text, links = [] }: Cell): string {
+/** A text value has no links, but the addresses in it are shown as such. A CSV writes them behind their words. */
+function withAddresses({ text, links }: Cell, { findPage }: ColumnSetting): string {
+  if (!links) return text.replace(/(?<= \()\S*[0-9a-f]{32}\S*(?=\))/g, (href) => findPage(href) ?? href);
   return links
+    .map((link) => ({ text: link.text, href: findPage(link.href) ?? link.href }))
     .filter(({ href }) => isSafeLink(href))
     .reduce((shown, link) => shown.replace(link.text, () => cellText([link])), text);
 }
 
-const TEXT: TypedColumn = { type: 'text', config: {}, read: (cell) => toRichText(withAddresses(cell)) };
+const textColumn = (setting: ColumnSetting): TypedColumn => ({
+  type: 'text',
+  config: {},
+  read: (cell) => toRichText(withAddresses(cell, setting)),
+});
 
 const checkbox: Reader = (cells) =>
   cells.every(({ text }) => text === 'Yes' || text === 'No')
@@ -99,6 +107,9 @@ function looksLikeChoices(names: readonly string[]): boolean {
   return distinct.size <= MAX_OPTIONS && names.length >= distinct.size * 1.5 && [...distinct].every(isShort);
 }
 
+/** Codes, numbers and dates that could not be read as such are no choices, however often they come again. */
+const isFigure = ({ text }: Cell) => /^(?=.*\d)[\d\p{P}\p{S}\s]+$|\b\d{1,2}[,.]? .*\b\d{4}\b/u.test(text);
+
 const choices =
   (type: 'select' | 'status' | 'multi_select'): Reader =>
   (cells, _setting, isNamed) => {
@@ -109,6 +120,7 @@ const choices =
     const hasSeveral = cells.some((cell) => namesOf(cell).length > 1 || cell.text.includes(', '));
     const isMarked = cells.every(({ options }) => options);
     if (!isNamed && (hasSeveral !== isMany || !(isMarked || looksLikeChoices(names)))) return null;
+    if (!isNamed && !isMarked && cells.filter(isFigure).length > cells.length / 2) return null;
     if (!isMany && cells.some((cell) => namesOf(cell).length > 1)) return null;
 
     const colors = new Map(
@@ -152,7 +164,7 @@ const email = matching('email', /^[^\s@,]+@[^\s@,]+\.[^\s@,]+$/);
 
 const NAMED_TYPES = new Map<string | undefined, Reader>(
   Object.entries({
-    text: () => TEXT,
+    text: () => null,
     number,
     checkbox,
     date,
@@ -175,10 +187,10 @@ const GUESSES = [checkbox, number, date, files, url, email, people, choices('sel
 
 export function typeColumn(namedType: string | undefined, cells: readonly Cell[], setting: ColumnSetting): TypedColumn {
   const named = NAMED_TYPES.get(namedType);
-  if (named) return named(cells, setting, true) ?? TEXT;
+  if (named) return named(cells, setting, true) ?? textColumn(setting);
   for (const guess of cells.length > 0 ? GUESSES : []) {
     const column = guess(cells, setting, false);
     if (column) return column;
   }
-  return TEXT;
+  return textColumn(setting);
 }

@@ -1,8 +1,10 @@
 /** Which items of an export are databases, which only show another one, and whose rows are whose. */
+import { groupBy } from '../../../../src/shared/objects';
 import type { Outline, OutlineItem } from '../archive/outline';
 import { find, findAll, idOf, parsePage, textOf } from '../html/dom';
 import { readCollectionTable } from '../html/htmlTables';
 import { isHtml, readText } from '../pageFiles';
+import { csvSourceFinder } from './linkedCsv';
 import type { Table } from './table';
 
 /** A place where the export shows rows. */
@@ -55,13 +57,7 @@ function findViews({ items }: Outline): Map<string, View> {
   return views;
 }
 
-function groupChildren(items: Outline['items']): ExportPlan['childrenOf'] {
-  const childrenOf: ExportPlan['childrenOf'] = new Map();
-  for (const item of items.values()) {
-    if (!childrenOf.get(item.parentId)?.push(item)) childrenOf.set(item.parentId, [item]);
-  }
-  return childrenOf;
-}
+const groupChildren = (items: Outline['items']) => groupBy(items.values(), ({ parentId }) => parentId);
 
 /** Linked views repeat the rows of their database, and a row has only one: views that share a row are one database. */
 export function findDatabases(outline: Outline): ExportPlan {
@@ -80,6 +76,7 @@ export function findDatabases(outline: Outline): ExportPlan {
     .map((view) => ({ view, rowPages: rowPagesOf(view) }))
     .sort((a, b) => b.rowPages.length - a.rowPages.length || rowCount(b.view) - rowCount(a.view));
   for (const { view, rowPages } of ranked) for (const { id } of rowPages) databaseOfRow.set(id, view.item.id);
+  const findCsvSource = csvSourceFinder(ranked.flatMap(({ view, rowPages }) => (rowPages.length > 0 ? view.item : [])));
 
   for (const { view, rowPages } of ranked) {
     const rows = view.tables.flatMap((table) => table.rows);
@@ -87,13 +84,16 @@ export function findDatabases(outline: Outline): ExportPlan {
       // A page that was exported without its database stays the page that it is.
       if (row.id && items.has(row.id) && !databaseOfRow.has(row.id)) row.id = `row:${row.id}`;
     }
-    const shared = rowPages.length > 0 ? undefined : rows.map(({ id }) => databaseOfRow.get(id ?? '')).find(Boolean);
+    const findSource = () =>
+      rows.map(({ id }) => databaseOfRow.get(id ?? '')).find(Boolean) ?? findCsvSource(view.item);
+    const shared = rowPages.length > 0 ? undefined : findSource();
+    const isInline = view.isInline || (!view.item.page && view.item.parentId !== null);
     const databaseId = shared ?? view.item.id;
     databaseOfView.set(view.item.id, databaseId);
     databases.set(databaseId, [...(databases.get(databaseId) ?? []), ...view.tables]);
     for (const { id } of rows) if (id && !databaseOfRow.has(id)) databaseOfRow.set(id, databaseId);
     // An inline view of another database becomes a block of its page, and no page of its own.
-    if (shared && view.isInline && !childrenOf.has(view.item.id)) items.delete(view.item.id);
+    if (shared && isInline && !childrenOf.has(view.item.id)) items.delete(view.item.id);
   }
   return { ...outline, childrenOf: groupChildren(items), databases, databaseOfView, databaseOfRow };
 }

@@ -1,24 +1,41 @@
-import type { TableRow } from './table';
+import { groupBy } from '../../../../src/shared/objects';
+import { hasRelativeDay, possibleExportDays, writeOutDays } from './relativeDays';
+import { comparableText, type TableRow } from './table';
 
-const squeeze = (text: string | undefined) => text?.replace(/\s+/g, ' ').trim() ?? '';
+/** What a page without a title is called, in the language of the person who exported it. */
+const DEFAULT_TITLE =
+  /^(?:Untitled|Unbenannt|Ohne Titel|Sans titre|Sin título|Sem título|Senza titolo|Naamloos|Без названия|無題|无标题|未命名|제목 없음)$/;
 
-/** The columns that a CSV and the pages write alike; links, for one, are written from different folders. */
+const titleOf = ({ title }: TableRow) => title.replace(/\s+/g, ' ').trim().replace(DEFAULT_TITLE, '');
+
+/** A page's heading has the title's marks, and only its first line. */
+const lettersOf = ({ title }: TableRow) => title.replace(/\n.*/s, '').replace(/[*`~\s]/g, '');
+
+/** The columns that a CSV and the pages write alike; files, for one, are named from different folders. */
 function comparableColumns(lines: readonly TableRow[], pages: readonly TableRow[]): string[] {
   const names = new Set(pages.flatMap(({ cells }) => [...cells.keys()]));
   return [...names].filter((name) => {
-    const known = new Set(lines.map(({ cells }) => squeeze(cells.get(name)?.text)));
-    const texts = pages.map(({ cells }) => squeeze(cells.get(name)?.text)).filter((text) => text !== '');
+    const known = new Set(lines.map(({ cells }) => comparableText(cells.get(name))));
+    const texts = pages.map(({ cells }) => comparableText(cells.get(name))).filter((text) => text !== '');
     return texts.filter((text) => known.has(text)).length > texts.length / 2;
   });
 }
 
-function groupBy(rows: Iterable<TableRow>, keyOf: (row: TableRow) => string): Map<string, TableRow[]> {
-  const groups = new Map<string, TableRow[]>();
-  for (const row of rows) {
-    const key = keyOf(row);
-    if (!groups.get(key)?.push(row)) groups.set(key, [row]);
+type RowKey = (row: TableRow) => string;
+
+/** The day of the export is the one on which most of the titles with a relative day meet their other row. */
+function withDaysWrittenOut(rows: readonly TableRow[], valuesOf: RowKey): RowKey | null {
+  const relative = rows.filter(({ title }) => hasRelativeDay(title));
+  const written = rows.filter(({ title }) => !hasRelativeDay(title));
+  const keyOn = (day: number) => (row: TableRow) => `${writeOutDays(titleOf(row), day)}\n${valuesOf(row)}`;
+  const known = new Set(written.map(keyOn(0)));
+  let best: { key: RowKey | null; count: number } = { key: null, count: 0 };
+  for (const day of relative.length > 0 ? possibleExportDays(written.map(titleOf)) : []) {
+    const key = keyOn(day);
+    const count = relative.filter((row) => known.has(key(row))).length;
+    if (count > best.count) best = { key, count };
   }
-  return groups;
+  return best.key;
 }
 
 /**
@@ -27,12 +44,11 @@ function groupBy(rows: Iterable<TableRow>, keyOf: (row: TableRow) => string): Ma
  */
 export function matchRows(lines: readonly TableRow[], pages: readonly TableRow[]): Map<TableRow, TableRow> {
   const columns = comparableColumns(lines, pages);
-  const titleOf = ({ title }: TableRow) => squeeze(title).replace(/^Untitled$/, '');
-  const valuesOf = ({ cells }: TableRow) => columns.map((name) => squeeze(cells.get(name)?.text)).join('\n');
+  const valuesOf = ({ cells }: TableRow) => columns.map((name) => comparableText(cells.get(name))).join('\n');
   const matched = new Map<TableRow, TableRow>();
   const [openLines, openPages] = [new Set(lines), new Set(pages)];
 
-  const pair = (keyOf: (row: TableRow) => string, isCertain = (_lines: TableRow[], _pages: TableRow[]) => true) => {
+  const pair = (keyOf: RowKey, isCertain = (_lines: TableRow[], _pages: TableRow[]) => true) => {
     const pagesByKey = groupBy(openPages, keyOf);
     for (const [key, sameLines] of groupBy(openLines, keyOf)) {
       const samePages = pagesByKey.get(key) ?? [];
@@ -46,9 +62,15 @@ export function matchRows(lines: readonly TableRow[], pages: readonly TableRow[]
       });
     }
   };
-  pair((row) => `${titleOf(row)}\n${valuesOf(row)}`);
-  pair(titleOf);
-  // A title that is a date is written relative to today in one of the two, and a blank one in the exporter's language.
+  const isOneEach = (sameLines: TableRow[], samePages: TableRow[]) => sameLines.length === 1 && samePages.length === 1;
+
+  for (const title of [titleOf, lettersOf]) pair((row) => `${title(row)}\n${valuesOf(row)}`);
+  const dated = withDaysWrittenOut([...openLines, ...openPages], valuesOf);
+  if (dated) pair(dated);
+  // Of rows with one title whose values differ between the two, a single value can tell which is which.
+  for (const name of columns) pair((row) => `${titleOf(row)}\n${comparableText(row.cells.get(name))}`, isOneEach);
+  for (const title of [titleOf, lettersOf]) pair(title);
+  // Other languages have their own words for days and for a blank title.
   const isLoose = ({ title }: TableRow) => title === '' || title.includes('@');
   pair(
     valuesOf,

@@ -25,6 +25,13 @@ export interface Table {
   rows: TableRow[];
 }
 
+/** A value as it is the same in every file: links to pages are written from different folders, so their ids count. */
+export function comparableText(cell: Cell | undefined): string {
+  const text = cell?.links?.map(({ href }) => href).join() ?? cell?.text ?? '';
+  const ids = text.match(/[0-9a-f]{32}(?=\.(?:md|csv|html)|\?)/g);
+  return ids?.join() ?? cell?.text.replace(/\s+/g, ' ').trim() ?? '';
+}
+
 /** Names as they are, but none empty and none twice. */
 export function distinctNames(names: readonly string[]): string[] {
   const taken = new Set<string>();

@@ -41,9 +41,27 @@ it.each<[string, string, object[]]>([
     'nested lists',
     '<ol><li>a<ul class="to-do-list"><li><div class="checkbox checkbox-on"></div> <span>b</span></li></ul></li></ol>',
     [
-      { type: 'numbered-list', ...words('a') },
-      { type: 'to_do', properties: { indent: 1, checked: true }, ...words('b') },
+      {
+        type: 'numbered-list',
+        children: [{ text: 'a' }, { type: 'to_do', properties: { checked: true }, ...words('b') }],
+      },
     ],
+  ],
+  [
+    'a to-do in a toggle',
+    '<details><summary>a</summary><ul><li><div class="checkbox checkbox-on"></div> b</li></ul><p id="1">c</p></details>',
+    [{ type: 'toggle', content: '<ul><li>☑ b</li></ul><div>c</div>' }],
+  ],
+  [
+    'a picture in a paragraph',
+    '<p id="1">a<a href="x"><img src="https://a.org/b.png"/></a></p>',
+    [words('a'), { type: 'image' }],
+  ],
+  ['text outside the body', '<p id="1">a</p></div></article><span><div>b</div></span>', [words('a'), words('b')]],
+  [
+    'a link to a page in a table',
+    `<table><tr><td><a href="P%20${exportId(1)}.html">a</a></td></tr></table>`,
+    [{ rows: [['a']] }, { children: [{ text: 'a', page_id: exportId(1) }] }],
   ],
   [
     'a toggle',

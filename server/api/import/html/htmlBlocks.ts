@@ -1,18 +1,19 @@
 /** The body of an exported HTML page as blocks. Only words, marks and checked addresses are taken from it. */
 import {
   calloutBlocks,
+  cellText,
   codeBlock,
   headingType,
   isSafeLink,
+  listItemBlocks,
   type Marks,
   newBlock,
   quoteBlocks,
   spansText,
-  tableBlock,
+  tableBlocks,
   textBlock,
   tidySpans,
 } from '../../../../src/shared/blockBuilders';
-import { cellText } from '../../../../src/shared/markdownBlocks';
 import type { EditorBlock, JsonRecord, RichTextSpan } from '../../../../src/shared/records';
 import type { PageLinks } from '../pageLinks';
 import {
@@ -63,19 +64,27 @@ function marksOf(element: Element, links: PageLinks, outer: Marks): Marks {
   return TAG_MARKS.get(element.tagName) ?? {};
 }
 
+const isPicture = (element: Element) => element.tagName === 'img' && !hasClass(element, 'icon');
+
 function readSpans(nodes: readonly HtmlNode[], links: PageLinks, marks: Marks = {}): RichTextSpan[] {
   return nodes.flatMap((node) => {
     if (!isElement(node) || node.tagName === 'br') return [{ ...marks, text: textOf(node) }];
     if (WORDLESS_TAGS.has(node.tagName)) return [];
     if (hasClass(node, 'katex')) return [{ ...marks, code: true, text: textOf(node) }];
-    return readSpans(node.childNodes, links, { ...marks, ...marksOf(node, links, marks) });
+    if (isPicture(node))
+      return [{ ...marks, ...links.inline(attribute(node, 'src')), text: links.nameOf(attribute(node, 'src')) }];
+    if (hasClass(node, 'checkbox')) return [{ ...marks, text: hasClass(node, 'checkbox-on') ? '☑' : '☐' }];
+    const spans = readSpans(node.childNodes, links, { ...marks, ...marksOf(node, links, marks) });
+    return node.tagName === 'p' || node.tagName === 'li' ? [...spans, { text: '\n' }] : spans;
   });
 }
 
-const isBlock = (node: HtmlNode): node is Element => isElement(node) && BLOCK_TAGS.has(node.tagName);
+/** Also a link or the like around a block. */
+const isBlock = (node: HtmlNode): node is Element =>
+  isElement(node) && (BLOCK_TAGS.has(node.tagName) || isPicture(node) || node.childNodes.some(isBlock));
 
 /** Words between the blocks become paragraphs. */
-export function readBlocks(nodes: readonly HtmlNode[], links: PageLinks, indent = 0): EditorBlock[] {
+export function readBlocks(nodes: readonly HtmlNode[], links: PageLinks): EditorBlock[] {
   const groups: EditorBlock[][] = [];
   let words: HtmlNode[] = [];
   const endText = () => {
@@ -84,9 +93,9 @@ export function readBlocks(nodes: readonly HtmlNode[], links: PageLinks, indent 
     words = [];
   };
   for (const node of nodes) {
-    if (isBlock(node) || (isElement(node) && node.tagName === 'img')) {
+    if (isBlock(node)) {
       endText();
-      groups.push(readBlock(node, links, indent));
+      groups.push(readBlock(node, links));
     } else {
       words.push(node);
     }
@@ -95,16 +104,17 @@ export function readBlocks(nodes: readonly HtmlNode[], links: PageLinks, indent 
   return groups.flat();
 }
 
-function readBlock(element: Element, links: PageLinks, indent: number): EditorBlock[] {
+function readBlock(element: Element, links: PageLinks): EditorBlock[] {
   const { tagName, childNodes } = element;
   switch (tagName) {
     case 'p':
       // The parser ends a paragraph at the first block inside it, and makes an empty one of its end tag.
       if (element.attrs.length === 0 && childNodes.length === 0) return [];
+      if (childNodes.some(isBlock)) return readBlocks(childNodes, links);
       return [textBlock('paragraph', readSpans(childNodes, links), appearanceOf(element))];
     case 'ul':
     case 'ol':
-      return childElements(element).flatMap((item) => readItem(item, element, links, indent));
+      return childElements(element).flatMap((item) => readItem(item, element, links));
     case 'blockquote':
       return quoteBlocks(readBlocks(childNodes, links), appearanceOf(element));
     case 'details':
@@ -114,7 +124,7 @@ function readBlock(element: Element, links: PageLinks, indent: number): EditorBl
     case 'hr':
       return [newBlock('divider')];
     case 'img':
-      return hasClass(element, 'icon') ? [] : readImage(element, '', links);
+      return readImage(element, '', links);
     case 'table':
       return readTable(element, links);
     case 'figure':
@@ -127,10 +137,10 @@ function readBlock(element: Element, links: PageLinks, indent: number): EditorBl
   if (hasClass(element, 'table_of_contents')) return [textBlock('table_of_contents', [], { entries: [] })];
   if (hasClass(element, 'column-list')) return readColumns(element, links);
   const database = hasClass(element, 'collection-content') && links.database(idOf(element));
-  return database ? [database] : readBlocks(childNodes, links, indent);
+  return database ? [database] : readBlocks(childNodes, links);
 }
 
-function readItem(item: Element, list: Element, links: PageLinks, indent: number): EditorBlock[] {
+function readItem(item: Element, list: Element, links: PageLinks): EditorBlock[] {
   const details = hasClass(list, 'toggle') && find(item, 'details');
   if (details) return readToggle(details, links, appearanceOf(list));
   const box = childElements(item).find((child) => hasClass(child, 'checkbox'));
@@ -138,11 +148,11 @@ function readItem(item: Element, list: Element, links: PageLinks, indent: number
   const firstBlock = nodes.findIndex(isBlock);
   const spans = readSpans(nodes.splice(0, firstBlock === -1 ? nodes.length : firstBlock), links);
   if (spans[0]) spans[0].text = spans[0].text.trimStart();
-  const properties = { ...(indent > 0 && { indent }), ...appearanceOf(list) };
+  const properties = appearanceOf(list);
   const block = box
     ? textBlock('to_do', spans, { ...properties, checked: hasClass(box, 'checkbox-on') })
     : textBlock(list.tagName === 'ol' ? 'numbered-list' : 'bulleted-list', spans, properties);
-  return [block, ...readBlocks(nodes, links, indent + 1)];
+  return listItemBlocks(block, readBlocks(nodes, links));
 }
 
 const HEADING_SIZES = ['1.875em', '1.5em', '1.25em'];
@@ -173,10 +183,8 @@ function readColumns(list: Element, links: PageLinks): EditorBlock[] {
 }
 
 function readTable(table: Element, links: PageLinks): EditorBlock[] {
-  const rows = findAll(table, 'tr').map((row) =>
-    childElements(row).map((cell) => cellText(readSpans(cell.childNodes, links))),
-  );
-  return [tableBlock(rows, find(table, 'thead') !== undefined)];
+  const rows = findAll(table, 'tr').map((row) => childElements(row).map((cell) => readSpans(cell.childNodes, links)));
+  return tableBlocks(rows, find(table, 'thead') !== undefined);
 }
 
 function readImage(image: Element, caption: string, links: PageLinks): EditorBlock[] {
@@ -188,10 +196,11 @@ function readImage(image: Element, caption: string, links: PageLinks): EditorBlo
 }
 
 function readCallout(callout: Element, links: PageLinks): EditorBlock[] {
-  const parts = childElements(callout);
-  const hasIcon = parts.length > 1;
-  const icon = (hasIcon && textOf(parts[0]).trim()) || '💡';
-  return calloutBlocks(readBlocks(parts.slice(hasIcon ? 1 : 0), links), { icon, ...appearanceOf(callout) });
+  const [first, second] = childElements(callout);
+  const isIcon = second && first && (hasClass(first, 'icon') || !/[\p{L}\p{N}]{2}/u.test(textOf(first)));
+  const icon = (isIcon && textOf(first).trim()) || '💡';
+  const content = callout.childNodes.filter((node) => !isIcon || node !== first);
+  return calloutBlocks(readBlocks(content, links), { icon, ...appearanceOf(callout) });
 }
 
 function readBookmark(link: Element): EditorBlock[] {
@@ -225,7 +234,7 @@ function readFigure(figure: Element, links: PageLinks): EditorBlock[] {
   if (hasClass(figure, 'callout')) return readCallout(figure, links);
   if (hasClass(figure, 'equation')) return [codeBlock(textOf(figure).trim(), 'latex')];
   const captionElement = childElements(figure).find(({ tagName }) => tagName === 'figcaption');
-  const caption = textOf(captionElement).trim();
+  const caption = cellText(readSpans(captionElement?.childNodes ?? [], links));
   const image = hasClass(figure, 'image') && find(figure, 'img');
   if (image) return readImage(image, caption, links);
 

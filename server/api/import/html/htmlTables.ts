@@ -1,5 +1,5 @@
 import { type Cell, distinctNames, type Table, type TableRow } from '../databases/table';
-import { attribute, childElements, type Element, find, findAll, idOf, textOf } from './dom';
+import { attribute, childElements, type Element, find, findAll, hasClass, idOf, textOf } from './dom';
 
 /** The types that the icons over the columns stand for, under the names that a row's page uses. */
 const ICON_TYPES = new Map(
@@ -32,8 +32,9 @@ const nameOf = (person: Element) =>
     .trim();
 
 function readCell(cell: Element, folder: string): Cell {
-  const box = find(cell, '.checkbox');
-  if (box) return { text: attribute(box, 'class').includes('checkbox-on') ? 'Yes' : 'No', folder };
+  // A rollup can list several.
+  const boxes = findAll(cell, '.checkbox').map((box) => (hasClass(box, 'checkbox-on') ? 'Yes' : 'No'));
+  if (boxes.length > 0) return { text: boxes.join(', '), folder };
   const options = [...findAll(cell, '.selected-value'), ...findAll(cell, '.status-value')].map((option) => ({
     name: textOf(option).trim(),
     color: /select-value-color-([a-z]+)/.exec(attribute(option, 'class'))?.[1] ?? 'default',
