@@ -102,14 +102,14 @@ async function benchBoardDrag(page: Page) {
     if (isUpsert) written += request.postDataJSON().length;
   });
   for (let run = 0; run < RUNS; run += 1) {
-    const box = await page.locator(LAYOUTS.board.content).first().boundingBox();
+    const box = await page.locator(`${LAYOUTS.board.content} [data-drag-handle]`).first().boundingBox();
     if (!box) throw new Error('The board has no card.');
-    await page.mouse.move(box.x + 20, box.y + 12);
+    await page.mouse.move(box.x + 10, box.y + 12);
     await page.mouse.down();
     starts.push(
-      await timed(page, 'pointermove', '[data-dnd-overlay] ul', () => page.mouse.move(box.x + 40, box.y + 20)),
+      await timed(page, 'pointermove', '[data-dnd-overlay] ul', () => page.mouse.move(box.x + 30, box.y + 20)),
     );
-    await page.mouse.move(box.x + 320, box.y + 250, { steps: 4 });
+    await page.mouse.move(box.x + 120, box.y + 250, { steps: 4 });
     const saved = page.waitForResponse(
       (reply) => reply.request().method() === 'POST' && reply.url().includes('/rest/v1/blocks'),
     );

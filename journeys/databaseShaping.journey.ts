@@ -51,7 +51,7 @@ test('two views keep their own filter and order', async ({ page, person }) => {
     await setValues(person, rowId, { Status: index === 1 ? 'oOpen' : 'oDone' });
   await page.goto(`/files/editor/${id}`);
   await button(page, 'Add a view').click();
-  await page.getByRole('radiogroup').getByText('Board', { exact: true }).click();
+  await page.getByRole('radio', { name: 'Board view', exact: true }).check();
   await button(page, 'Create view').click();
   await expect(page.getByRole('tab', { name: 'Board view' })).toHaveAttribute('aria-selected', 'true');
 

@@ -90,6 +90,7 @@ test('cards move between the columns of a board, and come back when that is canc
   await addView(page, 'Board');
   const column = (name: string) => page.getByRole('region', { name: `${name} column` });
   const card = (title: string) => page.getByRole('article', { name: title });
+  const handle = (title: string) => page.getByRole('button', { name: `Drag ${title}` });
   const expectCards = async (name: string, titles: string[]) => {
     await expect(column(name).getByRole('article')).toContainText(titles);
     await expect(page.locator(`[data-column-header][data-column-id="${name.toLowerCase()}"]`)).toHaveText(
@@ -98,7 +99,8 @@ test('cards move between the columns of a board, and come back when that is canc
   };
   const before = await storedRows();
 
-  await carry(page, card('Write'), () => pointOn(card('Ship'), 0.5, 0.9));
+  await carry(page, handle('Write'), () => pointOn(card('Ship'), 0.5, 0.9));
+  await expect(page.locator('[data-column-header][data-column-id="done"]')).toHaveText('Done3');
   await page.mouse.up();
   await expectCards('Done', ['Ship', 'Write', 'Rest']);
   await expectCards('Open', ['Test']);
@@ -106,27 +108,27 @@ test('cards move between the columns of a board, and come back when that is canc
   expect(await storedValue('Write', 'status')).toBe('done');
   for (const title of ['Test', 'Ship', 'Rest']) expect((await storedRows()).get(title)).toEqual(before.get(title));
 
-  await carry(page, card('Test'), () => pointOn(column('Doing')));
+  await carry(page, handle('Test'), () => pointOn(column('Doing')));
   await expect(column('Doing')).toContainText('Drop here');
   await page.keyboard.press('Escape');
   await page.mouse.up();
   await expectCards('Open', ['Test']);
 
   const allowWrites = await refuseWrites(page);
-  await carry(page, card('Test'), () => pointOn(card('Rest')));
+  await carry(page, handle('Test'), () => pointOn(card('Rest')));
   await page.mouse.up();
   await expect(page.getByText('Failed to reorder rows')).toBeVisible();
   await expectCards('Open', ['Test']);
   await allowWrites();
 
-  await page.getByRole('button', { name: 'Drag Test' }).focus();
+  await handle('Test').focus();
   await page.keyboard.press('Space');
   await expect(page.locator('[data-dnd-dragging]')).toBeAttached();
   await page.keyboard.press('ArrowRight');
   await expect(column('Doing')).toContainText('Drop here');
   await page.keyboard.press('Space');
   await expect.poll(() => storedValue('Test', 'status')).toBe('doing');
-  await expect(page.getByRole('button', { name: 'Drag Test' })).toBeFocused();
+  await expect(handle('Test')).toBeFocused();
 
   await page.getByRole('button', { name: 'Column actions for Doing' }).click();
   await page.getByRole('menuitem', { name: 'New page in Doing' }).click();
@@ -174,27 +176,28 @@ for (const [timezoneId, month, monthName] of [
       const dates = (start: number, end: number) => `${Number(month)}/${start}/2026 - ${Number(month)}/${end}/2026`;
       await expect(line).toContainText(dates(10, 10));
       const bar = page.getByRole('article', { name: 'Open timeline bar for Launch' });
-      // The bar is one day wide.
-      await carry(page, bar.getByText('Launch'), async () => {
-        const [label, middle, earlier] = [
-          await pointOn(bar.getByText('Launch')),
-          await pointOn(bar),
-          await pointOn(bar, -7.5),
-        ];
-        return { x: label.x + earlier.x - middle.x, y: label.y };
-      });
+      // The window is now 56 days wide, and the shortest bar takes a tenth of it.
+      await page.getByRole('button', { name: 'Today', exact: true }).click();
+      await expect.poll(() => bar.evaluate(({ style }) => style.left)).not.toBe('0%');
+      await carry(page, bar, () => pointOn(bar, 0.5 - 8 / 5.6));
       await page.mouse.up();
       await expect.poll(() => storedValue('Launch', 'due')).toEqual({ start: `2026-${month}-02` });
-      await carry(page, bar.locator('[data-drag-id^="resize-end"]'), () => pointOn(bar, 10));
+      await carry(page, bar.locator('[data-drag-id^="resize-end"]'), () => pointOn(bar, 9.5 / 5.6));
       await page.mouse.up();
       await expect
         .poll(() => storedValue('Launch', 'due'))
         .toEqual({ start: `2026-${month}-02`, end: `2026-${month}-11` });
 
-      await refuseWrites(page);
+      const allowAgain = await refuseWrites(page);
       await bar.press('Shift+ArrowRight');
       await expect(page.getByText('Failed to update scheduled dates')).toBeVisible();
       await expect(line).toContainText(dates(2, 11));
+      await allowAgain();
+
+      await page.getByRole('button', { name: 'New page', exact: true }).last().click();
+      await page.keyboard.type('Party');
+      await page.keyboard.press('Enter');
+      await expect(page.getByRole('article', { name: 'Open timeline bar for Party' })).toBeVisible();
     });
   });
 }
@@ -238,7 +241,6 @@ test('views are copied, renamed, ordered and deleted, and lists are edited in pl
   const { storedRows, storedValue, storedViews } = await openDatabase(page, person, { Write: {}, Test: {}, Ship: {} });
   const storedNames = async () => (await storedViews()).map(({ name }) => name);
   await page.getByRole('tab', { name: 'Table view' }).click({ button: 'right' });
-  await page.getByRole('menuitem', { name: 'Duplicate as' }).click();
   await page.getByRole('menuitem', { name: 'Duplicate Table as list view' }).click();
   await expect(page.getByLabel('Rename Table List view')).toBeFocused();
   await page.keyboard.type('Chores');

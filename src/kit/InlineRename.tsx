@@ -4,12 +4,14 @@ interface InlineRenameProps extends Omit<ComponentProps<'input'>, 'value' | 'def
   name: string;
   /** Gets the trimmed new name. Not called for an empty name or the old one. */
   onRename: (name: string) => void;
+  /** An empty name was given. */
+  onEmpty?: () => void;
   /** The field is done, saved or not. */
   onFinish: () => void;
 }
 
 /** A name being changed where it stands. Enter and leaving the field save it, Escape does not; each only once. */
-export function InlineRename({ name, onRename, onFinish, ...input }: InlineRenameProps) {
+export function InlineRename({ name, onRename, onEmpty, onFinish, ...input }: InlineRenameProps) {
   const [text, setText] = useState(name);
   const field = useRef<HTMLInputElement>(null);
   const isSettled = useRef(false);
@@ -24,6 +26,7 @@ export function InlineRename({ name, onRename, onFinish, ...input }: InlineRenam
     isSettled.current = true;
     const next = text.trim();
     if (isSaved && next && next !== name) onRename(next);
+    if (isSaved && !next) onEmpty?.();
     onFinish();
   };
 

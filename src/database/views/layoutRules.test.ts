@@ -9,7 +9,7 @@ import { buildCalendarDays, periodTitle, readCalendarSettings, stepPeriod } from
 import { chartFileName } from './chart/requestChartExport';
 import { readWidgets } from './dashboard/widgets';
 import { buildMarkers, clusterMarkers } from './map/mapMarkers';
-import { buildAxis, buildTicks, fittingScale } from './timeline/timelineAxis';
+import { buildRange, buildTicks, fittingScale, MIN_BAR_WIDTHS, placeSpan } from './timeline/timelineAxis';
 import { buildLines, createBarBuilder, planBarDrop, readTimelineSettings } from './timeline/timelineModel';
 
 const day = (text: string) => parseDay(text) ?? Number.NaN;
@@ -123,13 +123,18 @@ describe('a timeline', () => {
     expect(lines.map((line) => (line.kind === 'group' ? line.label : line.id))).toEqual(['No team', 'a', 'Design']);
   });
 
-  it.each([0, 14, 170, 600])('fits bars over %i days on the screen, with labels that do not touch', (length) => {
-    const range = { start: 20_000, end: 20_000 + length };
-    const scale = fittingScale(range);
-    const { dayWidth } = buildAxis(range, scale, null, 700);
-    const [first, second] = buildTicks({ start: range.start, end: range.end + 14 }, scale, dayWidth);
-    expect((length + 1) * dayWidth).toBeLessThanOrEqual(700);
-    expect(((second?.day ?? 0) - (first?.day ?? 0)) * dayWidth).toBeGreaterThanOrEqual(46);
+  it.each([
+    ['week', null, 'day', [0, 20, 100, 10], 'Jun 10|Jun 12|Jun 14|Jun 16|Jun 18|Jun 20'],
+    ['month', null, 'day', [0, 20, 100, 16], 'Jun 2025'],
+    ['day', '2025-06-17', 'day', [0, 14, 71, 6], 'Jun 10|Jun 12|Jun 14|Jun 17|Jun 19|Jun 21|Jun 24'],
+    ['month', '2025-06-10', 'week', [50, 16, 56, 16], 'Mar 2025|May 2025|Jul 2025|Sep 2025'],
+  ] as const)('lays out its bars and dates by %s around %s', (scale, focus, fitting, percents, labels) => {
+    const bars = createBarBuilder(readTimelineSettings({}, schema))(rows);
+    const range = buildRange(bars, scale, parseDay(focus)) ?? { start: 0, days: 0 };
+    const places = bars.flatMap((bar) => Object.values(placeSpan(bar, range, MIN_BAR_WIDTHS[scale])));
+    expect(places.map(Math.round)).toEqual(percents);
+    expect(buildTicks(range, scale).map(({ label }) => label)).toEqual(labels.split('|'));
+    expect(fittingScale(range)).toBe(fitting);
   });
 });
 

@@ -2,8 +2,8 @@ import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
+import { PageIcon } from '../../views/shared/PageIcon';
 import { SWITCH_LAYOUTS } from '../viewTabs/layoutCatalog';
-import { LayoutIcon } from '../viewTabs/ViewIcon';
 import tiles from '../viewTabs/viewTabs.module.css';
 import styles from './layout.module.css';
 
@@ -13,7 +13,7 @@ export function LayoutGrid() {
   const current = useStore(views, (state) => currentViewOf(state)?.view_type);
   return (
     <div className={cx('notion-layout-grid', tiles.layouts, styles.grid)}>
-      {SWITCH_LAYOUTS.map(({ type, name, description }) => (
+      {SWITCH_LAYOUTS.map(({ type, name, icon, description }) => (
         <button
           key={type}
           type="button"
@@ -22,7 +22,7 @@ export function LayoutGrid() {
           aria-pressed={type === current}
           onClick={() => void actions.switchLayout(type)}
         >
-          <LayoutIcon layout={type} size={18} />
+          <PageIcon icon={icon} />
           {name}
         </button>
       ))}

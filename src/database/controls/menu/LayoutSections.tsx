@@ -1,9 +1,9 @@
+import { LayoutTemplate } from 'lucide-react';
 import { useState } from 'react';
 import type { ViewRecord } from '../../session/stores/viewStore';
 import { LayoutGrid } from '../layout/LayoutGrid';
 import { LayoutSettings } from '../layout/LayoutSettings';
 import { hasLayoutSettings } from '../layout/layoutControls';
-import { LayoutIcon } from '../viewTabs/ViewIcon';
 import { ColorRules } from './ColorRules';
 import { Expander, MenuSection } from './MenuSection';
 
@@ -19,7 +19,7 @@ export function LayoutSections({ view }: { view: ViewRecord }) {
         </MenuSection>
       )}
       {hasLayoutSettings(layout) && layout !== 'form' && <ColorRules view={view} />}
-      <Expander icon={<LayoutIcon layout={layout} />} isExpanded={showsGrid} onToggle={() => setShowsGrid(!showsGrid)}>
+      <Expander icon={<LayoutTemplate />} isExpanded={showsGrid} onToggle={() => setShowsGrid(!showsGrid)}>
         Layout
       </Expander>
       {showsGrid && <LayoutGrid />}

@@ -3,8 +3,8 @@ import { PopoverItem } from '../../../kit';
 import type { ViewType } from '../../../shared/databaseTypes';
 import { useDatabaseSession } from '../../session/session';
 import type { ViewRecord } from '../../session/stores/viewStore';
+import { PageIcon } from '../../views/shared/PageIcon';
 import { SWITCH_LAYOUTS } from '../viewTabs/layoutCatalog';
-import { LayoutIcon } from '../viewTabs/ViewIcon';
 import { MenuSection } from './MenuSection';
 import styles from './menu.module.css';
 
@@ -29,8 +29,8 @@ export function ViewEntries({ view }: { view: ViewRecord }) {
       </PopoverItem>
       <MenuSection title="Duplicate as">
         <div className={styles.layouts}>
-          {SWITCH_LAYOUTS.filter(({ type }) => type !== view.view_type).map(({ type, name }) => (
-            <PopoverItem key={type} icon={<LayoutIcon layout={type} />} onClick={closeAnd(() => duplicateAs(type))}>
+          {SWITCH_LAYOUTS.filter(({ type }) => type !== view.view_type).map(({ type, name, icon }) => (
+            <PopoverItem key={type} icon={<PageIcon icon={icon} />} onClick={closeAnd(() => duplicateAs(type))}>
               {name}
             </PopoverItem>
           ))}

@@ -1,8 +1,8 @@
 import { useId } from 'react';
 import { cx } from '../../../kit';
 import type { ViewType } from '../../../shared/databaseTypes';
+import { PageIcon } from '../../views/shared/PageIcon';
 import type { LayoutChoice } from './layoutCatalog';
-import { LayoutIcon } from './ViewIcon';
 import styles from './viewTabs.module.css';
 
 interface LayoutChoicesProps {
@@ -15,7 +15,7 @@ export function LayoutChoices({ layouts, value, onChange }: LayoutChoicesProps) 
   const groupName = useId();
   return (
     <div className={styles.layouts} role="radiogroup" aria-label="View layout">
-      {layouts.map(({ type, name, description }) => (
+      {layouts.map(({ type, name, icon, description }) => (
         <label key={type} className={cx(styles.layout, type === value && 'active')} title={description}>
           <input
             type="radio"
@@ -24,7 +24,7 @@ export function LayoutChoices({ layouts, value, onChange }: LayoutChoicesProps) 
             checked={type === value}
             onChange={() => onChange(type)}
           />
-          <LayoutIcon layout={type} size={18} />
+          <PageIcon icon={icon} />
           {name}
         </label>
       ))}

@@ -1,20 +1,12 @@
-import { ArrowUpRight, Copy, CopyPlus, Link, Pencil, Settings2, Star, Trash2 } from 'lucide-react';
+import { ArrowUpRight, Copy, Link, Pencil, Settings2, Star, Trash2 } from 'lucide-react';
 import { useStore } from 'zustand';
 import type { ViewRecord } from '../../../data/databases/DatabaseViewService';
-import {
-  AnchoredMenu,
-  DropdownMenuItem,
-  DropdownMenuLabel,
-  DropdownMenuSeparator,
-  DropdownMenuSub,
-  DropdownMenuSubContent,
-  DropdownMenuSubTrigger,
-} from '../../../kit';
+import { AnchoredMenu, DropdownMenuItem, DropdownMenuLabel, DropdownMenuSeparator } from '../../../kit';
 import type { ViewType } from '../../../shared/databaseTypes';
 import { DATABASE_TOOLBAR_PANELS } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
+import { PageIcon } from '../../views/shared/PageIcon';
 import { DUPLICATE_AS_LAYOUTS } from './layoutCatalog';
-import { LayoutIcon } from './ViewIcon';
 import styles from './viewTabs.module.css';
 
 interface ViewActionMenuProps {
@@ -55,24 +47,18 @@ export function ViewActionMenu({ view, anchor, onClose }: ViewActionMenuProps) {
       >
         Duplicate
       </DropdownMenuItem>
-      <DropdownMenuSub>
-        <DropdownMenuSubTrigger className={styles.subTrigger}>
-          <CopyPlus aria-hidden />
-          Duplicate as
-        </DropdownMenuSubTrigger>
-        <DropdownMenuSubContent>
-          {DUPLICATE_AS_LAYOUTS.filter(({ type }) => type !== view.view_type).map((layout) => (
-            <DropdownMenuItem
-              key={layout.type}
-              icon={<LayoutIcon layout={layout.type} />}
-              aria-label={`Duplicate ${name} as ${layout.name.toLowerCase()} view`}
-              onClick={() => void duplicateAs(layout.type)}
-            >
-              {layout.name}
-            </DropdownMenuItem>
-          ))}
-        </DropdownMenuSubContent>
-      </DropdownMenuSub>
+      <DropdownMenuSeparator />
+      <DropdownMenuLabel>Duplicate as</DropdownMenuLabel>
+      {DUPLICATE_AS_LAYOUTS.filter(({ type }) => type !== view.view_type).map((layout) => (
+        <DropdownMenuItem
+          key={layout.type}
+          icon={<PageIcon icon={layout.icon} />}
+          aria-label={`Duplicate ${name} as ${layout.name.toLowerCase()} view`}
+          onClick={() => void duplicateAs(layout.type)}
+        >
+          {layout.name}
+        </DropdownMenuItem>
+      ))}
       <DropdownMenuItem
         icon={<Star />}
         disabled={view.is_default}

@@ -29,6 +29,7 @@ function RenameField({ view }: { view: ViewRecord }) {
         aria-label={`Rename ${view.name} view`}
         name={view.name}
         onRename={(name) => void viewList.rename(view.id, name)}
+        onEmpty={() => void viewList.rename(view.id, '')}
         onFinish={() => views.setState({ renamingViewId: null })}
       />
     </span>
@@ -57,11 +58,10 @@ export function ViewTabs() {
 
   const isDropdown = mode === 'dropdown';
   const current = all.find(({ id }) => id === currentViewId) ?? all[0];
-  // A view from the overflow list gets a tab for as long as it is open or being renamed.
-  const tabs = all.filter(
-    (view, index) => view.id === renamingViewId || (!isDropdown && (index < VIEW_TAB_LIMIT || view === current)),
-  );
+  // A view of the closed list gets a tab while it is renamed, or its field would be out of sight.
+  const tabs = all.filter((view, index) => view.id === renamingViewId || (!isDropdown && index < VIEW_TAB_LIMIT));
   const listed = isDropdown ? all : all.slice(VIEW_TAB_LIMIT);
+  const isCurrentListed = current !== undefined && listed.includes(current);
   const menuView = all.find(({ id }) => id === menu?.viewId);
 
   const shownId = renamingViewId ?? currentViewId;
@@ -88,7 +88,7 @@ export function ViewTabs() {
     <div className={cx('notion-db-view-controls', styles.controls)}>
       {tabs.length > 0 && (
         <div ref={strip} className={styles.strip} role="tablist" aria-label="Views" onKeyDown={moveBetweenTabs}>
-          {tabs.map((view) =>
+          {tabs.map((view, index) =>
             view.id === renamingViewId ? (
               <RenameField key={view.id} view={view} />
             ) : (
@@ -102,7 +102,7 @@ export function ViewTabs() {
                 aria-label={`${view.name} view`}
                 aria-selected={view === current}
                 aria-keyshortcuts="Shift+ArrowLeft Shift+ArrowRight"
-                tabIndex={view === current ? 0 : -1}
+                tabIndex={view === current || (isCurrentListed && index === 0) ? 0 : -1}
                 {...reorderProps(view.id)}
                 // A finger has no right click, so a press on the open tab opens its menu too.
                 onClick={(event) => {
@@ -122,10 +122,11 @@ export function ViewTabs() {
       {(isDropdown || listed.length > 0) && (
         <button
           type="button"
-          className={cx(styles.tab, isDropdown && styles.dropdown)}
+          className={cx(styles.tab, isDropdown && styles.dropdown, isCurrentListed && styles.holdsCurrent)}
+          title={isCurrentListed ? current.name : undefined}
           aria-label={isDropdown ? 'Select database view' : undefined}
           {...list.trigger}
-          onContextMenu={(event) => isDropdown && current && openMenu(event, current.id, event.currentTarget)}
+          onContextMenu={(event) => isCurrentListed && openMenu(event, current.id, event.currentTarget)}
         >
           {isDropdown && <ViewIcon view={current} />}
           <span className={styles.name}>{isDropdown ? (current?.name ?? 'Views') : 'More'}</span>
@@ -156,7 +157,8 @@ export function ViewTabs() {
               icon={<ViewIcon view={view} />}
               aria-current={view === current}
               {...reorderProps(view.id)}
-              onClick={() => {
+              onClick={(event) => {
+                if (view === current) return openMenu(event, view.id, list.trigger.ref.current);
                 actions.selectView(view.id);
                 list.close();
                 list.trigger.ref.current?.focus();

@@ -41,6 +41,9 @@ const CHARACTER_WIDTH = 7;
 const TOP = 24;
 const BOTTOM = 32;
 const MIN_BAR_SHARE = 0.08;
+const INK_ON_COLOR = '#ffffff';
+/** Where a line chart has its lowest and its highest value, as shares of its height. */
+const LINE_RANGE = [0.92, 0.14];
 
 /** The first color is the product's ink, which a dark theme turns light. */
 export const chartColor = (index: number, { text }: Pick<ChartTheme, 'text'>): string =>
@@ -67,14 +70,11 @@ function layOutSlots(series: readonly ChartSeriesEntry[], left: number, { width,
   return {
     slot,
     xOf,
-    /** The target for the pointer, the value above the mark and the label below it. */
-    frameOf({ label, value }: ChartSeriesEntry, index: number, valueY: number): Shape[] {
+    /** The target for the pointer, and the label below the mark. */
+    frameOf({ label }: ChartSeriesEntry, index: number): Shape[] {
       const x = xOf(index);
       const target = { x: x - slot / 2, y: 0, width: slot, height, rx: 4, fill: 'none', pointerEvents: 'all' };
       const shapes: Shape[] = [{ tag: 'rect', attributes: target }];
-      const text = formatChartValue(value);
-      if (text.length * CHARACTER_WIDTH + 4 <= slot)
-        shapes.push(textShape(text, x, valueY, theme.text, { fontWeight: 600 }));
       const room = every * slot;
       if (index % every === Math.floor(every / 2) && x + room / 2 <= width + 1) {
         shapes.push(
@@ -86,11 +86,17 @@ function layOutSlots(series: readonly ChartSeriesEntry[], left: number, { width,
   };
 }
 
+/** A mark's value, where there is room for it. */
+function valueText(value: number, x: number, y: number, room: number, fill: string): Shape[] {
+  const text = formatChartValue(value);
+  return text.length * CHARACTER_WIDTH + 4 <= room ? [textShape(text, x, y, fill, { fontWeight: 600 })] : [];
+}
+
 function valueScale(series: readonly ChartSeriesEntry[], height: number) {
   const values = series.map(({ value }) => value);
   const [low, high] = [Math.min(0, ...values), Math.max(0, ...values)];
-  // A value below zero has its number under it.
-  return scaleLinear([low, low === high ? 1 : high], [height - BOTTOM - (low < 0 ? 2 * TOP : 0), TOP]);
+  // Even the shortest bar below zero must end above the labels.
+  return scaleLinear([low, low === high ? 1 : high], [height - BOTTOM - (low < 0 ? TOP : 0), TOP]);
 }
 
 function drawBars(series: readonly ChartSeriesEntry[], canvas: Canvas): ChartDrawing {
@@ -102,19 +108,25 @@ function drawBars(series: readonly ChartSeriesEntry[], canvas: Canvas): ChartDra
   return {
     backdrop: [rule(0, canvas.width, zero, canvas.theme.grid)],
     marks: series.map((entry, index) => {
-      const height = entry.value === 0 ? 2 : Math.max(minHeight, Math.abs(y(entry.value) - zero));
+      const height = Math.max(minHeight, Math.abs(y(entry.value) - zero));
       const top = entry.value < 0 ? zero : zero - height;
       const fill = chartColor(index, canvas.theme);
       const bar = { x: xOf(index) - width / 2, y: top, width, height, rx: Math.min(3, width / 4), fill };
-      const frame = frameOf(entry, index, entry.value < 0 ? zero + height + 16 : top - 8);
-      return { entry, shapes: [...frame, { tag: 'rect', attributes: bar }] };
+      const ink = fill === canvas.theme.text ? canvas.theme.surface : INK_ON_COLOR;
+      const inside = valueText(entry.value, xOf(index), top + 16, width, ink);
+      const value = inside.length > 0 ? inside : valueText(entry.value, xOf(index), top - 8, slot, canvas.theme.text);
+      return { entry, shapes: [...frameOf(entry, index), { tag: 'rect', attributes: bar }, ...value] };
     }),
   };
 }
 
 function drawLine(series: readonly ChartSeriesEntry[], canvas: Canvas): ChartDrawing {
   const { theme } = canvas;
-  const y = valueScale(series, canvas.height).nice(4);
+  const values = series.map(({ value }) => value);
+  const y = scaleLinear(
+    [Math.min(0, ...values), Math.max(1, ...values)],
+    LINE_RANGE.map((share) => share * canvas.height),
+  );
   const isWhole = series.every(({ value }) => Number.isInteger(value));
   const ticks = y.ticks(4).filter((tick) => !isWhole || Number.isInteger(tick));
   const left = Math.max(...ticks.map((tick) => formatChartValue(tick).length)) * CHARACTER_WIDTH + 12;
@@ -135,7 +147,7 @@ function drawLine(series: readonly ChartSeriesEntry[], canvas: Canvas): ChartDra
     marks: series.map((entry, index) => {
       const fill = chartColor(index, theme);
       const point = { cx: xOf(index), cy: y(entry.value), r: 6, fill, stroke: theme.surface, strokeWidth: 2 };
-      const frame = frameOf(entry, index, point.cy - 12);
+      const frame = [...frameOf(entry, index), ...valueText(entry.value, point.cx, point.cy - 12, slot, theme.text)];
       return { entry, shapes: isDense ? frame : [...frame, { tag: 'circle', attributes: point }] };
     }),
   };

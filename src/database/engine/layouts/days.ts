@@ -18,10 +18,15 @@ export const dateOfDay = (day: Day, zone: Zone = 'local'): Date => new Date(from
 /** "YYYY-MM-DD" */
 export const dayKey = (day: Day): string => dayKeyOf(day * MS_PER_DAY);
 
-export function parseDay(text: unknown, zone: Zone = 'local'): Day | null {
+/** A day with the time on its clocks as the fraction. */
+function parseDayTime(text: unknown, zone: Zone): number | null {
   const instant = typeof text === 'string' && text !== '' ? readInstant(text, zone) : Number.NaN;
-  return Number.isNaN(instant) ? null : dayOf(instant, zone);
+  return Number.isNaN(instant) ? null : toWallTime(instant, zone) / MS_PER_DAY;
 }
+
+const wholeDay = (time: number | null): Day | null => (time === null ? null : Math.floor(time));
+
+export const parseDay = (text: unknown, zone: Zone = 'local'): Day | null => wholeDay(parseDayTime(text, zone));
 
 /** `month` counts from 0, `weekday` from Sunday. */
 export function partsOfDay(day: Day) {
@@ -51,20 +56,28 @@ export function formatDay(day: Day, style: keyof typeof FORMATS): string {
 export const zoneOfProperty = (property: SchemaProperty): Zone =>
   zoneOfConfig(normalizeDateConfig(property.property_config));
 
-/** Reads the day on which a row's date starts or ends; a date with only one of the two gives that one. */
-export function compileDayReader(
+/**
+ * Reads when a row's date starts or ends, as a day with the time as its fraction. A date with only one of the two gives
+ * that one.
+ */
+export function compileDayTimeReader(
   property: SchemaProperty | null | undefined,
   edge: 'start' | 'end' = 'start',
-): (row: DatabaseRow) => Day | null {
+): (row: DatabaseRow) => number | null {
   if (!property) return () => null;
   const read = compileAccessor(property);
   const zone = zoneOfProperty(property);
-  const parse = memoizeByText((text) => parseDay(text, zone));
+  const parse = memoizeByText((text) => parseDayTime(text, zone));
   return (row) => {
     const value = read(row);
     const text = isRecord(value) ? value[edge] || value.start || value.end : value;
     return typeof text === 'string' ? parse(text) : null;
   };
+}
+
+export function compileDayReader(property: SchemaProperty | null | undefined, edge: 'start' | 'end' = 'start') {
+  const read = compileDayTimeReader(property, edge);
+  return (row: DatabaseRow): Day | null => wholeDay(read(row));
 }
 
 /** A row's date moved so that it starts on another day. It keeps its length, its time of day and its form. */

@@ -1,13 +1,28 @@
 import type { RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
+import { type Day, dayKey, today } from '../../engine/layouts/days';
 import { getDefaultsFromFilter } from '../../engine/rows/rows';
+import { firstOfTypes } from '../../engine/values/propertyLists';
 import { getPropertyOptions } from '../../engine/values/values';
-import type { ViewRecord } from '../stores/viewStore';
+import { currentViewOf, type ViewRecord, type ViewState } from '../stores/viewStore';
+
+/** A calendar or a timeline shows only rows with a date. */
+function placeOnDay(schema: readonly SchemaProperty[], view: ViewRecord | undefined, day: Day): RowProperties {
+  if (view?.view_type !== 'calendar' && view?.view_type !== 'timeline') return {};
+  const chosenId = view.format[view.view_type === 'calendar' ? 'date_property' : 'start_date_property'];
+  const property = schema.find(({ property_id }) => property_id === chosenId) ?? firstOfTypes(schema, ['date']);
+  return property?.property_type === 'date' ? { [property.property_id]: { start: dayKey(day) } } : {};
+}
+
+/** The day of a row that is added by hand: in a calendar one of the period that is shown. */
+export const newRowDay = (state: ViewState): Day =>
+  (currentViewOf(state)?.view_type === 'calendar' ? state.calendarDay : null) ?? today();
 
 /** What a new row starts with. A template's values go between the two: over `defaults`, under `values`. */
 export function newRowValues(
   schema: readonly SchemaProperty[],
   view: ViewRecord | undefined,
   given: RowProperties = {},
+  day?: Day,
 ): { defaults: RowProperties; values: RowProperties } {
   const statuses = schema.flatMap((property) => {
     const [first] = property.property_type === 'status' ? getPropertyOptions(property) : [];
@@ -15,7 +30,7 @@ export function newRowValues(
   });
   // The filter's values keep the row in the view that it was added to.
   return {
-    defaults: Object.fromEntries(statuses),
+    defaults: { ...Object.fromEntries(statuses), ...(day !== undefined && placeOnDay(schema, view, day)) },
     values: { ...getDefaultsFromFilter(view?.query?.filter, schema), ...given },
   };
 }

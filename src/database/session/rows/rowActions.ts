@@ -18,7 +18,7 @@ import { type SchemaStore, titlePropertyOf } from '../stores/schemaStore';
 import type { SelectionStore } from '../stores/selectionStore';
 import { currentViewOf, type ViewStore } from '../stores/viewStore';
 import type { NewRows } from './newRows';
-import { newRowValues } from './newRowValues';
+import { newRowDay, newRowValues } from './newRowValues';
 
 interface RowService {
   duplicateRow(options: DuplicateRowOptions): Promise<DatabaseRow>;
@@ -105,7 +105,7 @@ export function createRowActions(context: RowActionContext): Actions {
       // A database that was just opened may not know yet which values a new row starts with.
       if (properties().length === 0) await context.loadedSchema();
       const id = generateUuid();
-      const starting = newRowValues(properties(), currentViewOf(views.getState()), given);
+      const starting = newRowValues(properties(), currentViewOf(views.getState()), given, newRowDay(views.getState()));
       const values = { ...starting.defaults, ...starting.values };
       const facts = { ...known(), rowId: id };
       const store = () => operations().addNewRow(databaseId, titleId(), values, facts);

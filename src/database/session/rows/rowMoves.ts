@@ -64,6 +64,7 @@ export function createRowMoves({
         const cellId = { rowId, propertyId: cell.propertyId };
         if (findUnsavedCell(cellId)?.state === 'failed') setUnsavedCell(rows, cellId, null);
         restore();
+        if (between) logger.error('Failed to move row between columns:', rowId);
         notify({ message: between ? 'Failed to reorder rows' : 'Failed to move the page', type: 'error' });
         return;
       }

@@ -2,7 +2,7 @@ import type { DatabaseRow } from '../../../shared/databaseTypes';
 import { moveItem } from '../../engine/values/options';
 
 /** The distance between neighbours after a move. */
-const ROW_POSITION_STEP = 10;
+export const ROW_POSITION_STEP = 10;
 
 const DRAG_PREFIX = 'database-table-row:';
 
@@ -32,6 +32,9 @@ export interface RowPositionUpdate {
   position: number;
 }
 
+export const renumberRowPositions = <Row extends object>(rows: readonly Row[]): Array<Row & { position: number }> =>
+  rows.map((row, index) => ({ ...row, position: (index + 1) * ROW_POSITION_STEP }));
+
 /** The places of all rows after one was dropped on another; nothing when that changes nothing. */
 export function computeRowReorder(
   rows: readonly Pick<DatabaseRow, 'id'>[],
@@ -41,7 +44,13 @@ export function computeRowReorder(
   const from = rows.findIndex((row) => row.id === draggedId);
   const to = rows.findIndex((row) => row.id === targetId);
   if (from < 0 || to < 0 || from === to) return [];
-  return moveItem([...rows], from, to).map(({ id }, index) => ({ id, position: (index + 1) * ROW_POSITION_STEP }));
+  return renumberRowPositions(
+    moveItem(
+      rows.map(({ id }) => ({ id })),
+      from,
+      to,
+    ),
+  );
 }
 
 /** The rows at their new places; those without a place come last, as they came. */

@@ -9,7 +9,7 @@ import type { SessionStores } from '../session';
 import { titlePropertyOf } from '../stores/schemaStore';
 import { currentViewOf } from '../stores/viewStore';
 import type { NewRows } from './newRows';
-import { newRowValues } from './newRowValues';
+import { newRowDay, newRowValues } from './newRowValues';
 
 interface TemplateContext extends SessionStores {
   databaseId: string;
@@ -28,7 +28,7 @@ export function createTemplateActions(context: TemplateContext): TemplateActions
   async function addFromTemplate(templateId: string, given?: RowProperties, isQuiet = false): Promise<DatabaseRow> {
     const { properties } = schema.getState();
     const row = await services.createRowFromTemplate(databaseId, templateId, {
-      ...newRowValues(properties, currentViewOf(views.getState()), given),
+      ...newRowValues(properties, currentViewOf(views.getState()), given, newRowDay(views.getState())),
       schema: properties,
       userId: context.userId(),
     });

@@ -3,15 +3,17 @@ import type { ReactNode } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import type { BoardColumnInfo } from '../../engine/layouts/board';
+import { useDatabaseSession } from '../../session/session';
 import cards from '../shared/cards.module.css';
 import type { DragStore } from '../shared/DragArea';
 import { useEditedRowId } from '../shared/RowTitle';
 import { useIndexesOf, VirtualList } from '../shared/VirtualList';
-import { BoardCard } from './BoardCard';
+import { BoardCard, BoardCardContent } from './BoardCard';
 import { columnColorStyle } from './BoardColumnHeader';
 import styles from './board.module.css';
-import type { BoardTarget } from './boardDrop';
+import { type BoardTarget, setRowGroupValue } from './boardDrop';
 import type { BoardSettings } from './boardSettings';
+import { useHoveringCard } from './useHoveringCard';
 
 const CARD_HEIGHTS = { titleOnly: 46, withBadges: 100 };
 const NO_ROWS: BoardColumnInfo['rows'] = [];
@@ -34,6 +36,13 @@ export function BoardColumn({ column, settings, drag, isDeferred, quickAdd, onOp
   const kept = useIndexesOf(rows, useEditedRowId(), draggedId);
   const isSource = draggedId !== null && rows.some((row) => row.id === draggedId);
   const gap = target?.gap ?? null;
+  const hovering = useHoveringCard(column, drag);
+  const guestRow = useDatabaseSession().rows.getRow(hovering > 0 ? (draggedId ?? '') : '');
+  const guest = guestRow && settings.group && (
+    <div className={cx(cards.card, styles.card, styles.guest)} inert>
+      <BoardCardContent row={setRowGroupValue(guestRow, settings.group.property_id, id)} settings={settings} />
+    </div>
+  );
   const sideOf = (index: number) => {
     if (index === gap) return 'before';
     return index === rows.length - 1 && gap === rows.length ? 'after' : undefined;
@@ -48,14 +57,20 @@ export function BoardColumn({ column, settings, drag, isDeferred, quickAdd, onOp
     >
       <div className={styles.cards}>
         {rows.length === 0 && <p className={styles.empty}>{target ? 'Drop here' : 'No pages'}</p>}
+        {(gap === null || rows.length === 0) && guest}
         <VirtualList
           items={isDeferred ? NO_ROWS : rows}
           itemHeight={settings.badges.length > 0 ? CARD_HEIGHTS.withBadges : CARD_HEIGHTS.titleOnly}
           kept={kept}
         >
           {(row, index) => (
-            <div className={styles.slot} data-drop={sideOf(index)}>
+            <div
+              className={cx(styles.slot, hovering < 0 && row.id === draggedId && styles.left)}
+              data-drop={sideOf(index)}
+            >
+              {sideOf(index) === 'before' && guest}
               <BoardCard row={row} settings={settings} drag={drag} />
+              {sideOf(index) === 'after' && guest}
             </div>
           )}
         </VirtualList>

@@ -24,6 +24,7 @@ import { useDatabaseSession } from '../../session/session';
 import type { DragStore } from '../shared/DragArea';
 import styles from './board.module.css';
 import type { BoardTarget } from './boardDrop';
+import { useHoveringCard } from './useHoveringCard';
 
 export const columnColorStyle = ({ color }: BoardColumnInfo): CSSProperties & { '--column-color'?: string } => ({
   '--column-color': getOptionTextColor(color) ?? undefined,
@@ -35,11 +36,13 @@ interface BoardColumnHeaderProps {
   isStatus: boolean;
   drag: DragStore<BoardTarget>;
   onOpenQuickAdd: () => void;
+  onHide: () => void;
 }
 
-export function BoardColumnHeader({ column, format, isStatus, drag, onOpenQuickAdd }: BoardColumnHeaderProps) {
+export function BoardColumnHeader({ column, format, isStatus, drag, onOpenQuickAdd, onHide }: BoardColumnHeaderProps) {
   const { actions } = useDatabaseSession();
   const isTarget = useStore(drag, (state) => state.target?.columnId === column.id);
+  const count = column.rows.length + useHoveringCard(column, drag);
   const opensQuickAdd = useRef(false);
   const name = column.name || 'column';
   const showEmpty = getBoardShowEmptyGroups(format);
@@ -53,7 +56,7 @@ export function BoardColumnHeader({ column, format, isStatus, drag, onOpenQuickA
       data-column-header
     >
       <h3>{column.color ? <OptionPill name={column.name} color={column.color} /> : column.name}</h3>
-      <span className={styles.count}>{column.rows.length.toLocaleString('en-US')}</span>
+      <span className={styles.count}>{count.toLocaleString('en-US')}</span>
       <DropdownMenu
         modal={false}
         onOpenChange={(isOpen) => {
@@ -81,7 +84,10 @@ export function BoardColumnHeader({ column, format, isStatus, drag, onOpenQuickA
           <DropdownMenuItem
             icon={<EyeOff />}
             aria-label={`Hide ${name} column`}
-            onClick={() => change({ hidden_board_columns: toggleItem(getHiddenBoardColumns(format), column.id) })}
+            onClick={() => {
+              onHide();
+              change({ hidden_board_columns: toggleItem(getHiddenBoardColumns(format), column.id) });
+            }}
           >
             Hide column
           </DropdownMenuItem>

@@ -1,3 +1,5 @@
+import type { DatabaseRow } from '../../../shared/databaseTypes';
+import { isRecord } from '../../../shared/objects';
 import { acceptsCards, type BoardColumnInfo, boardColumnIdToValue } from '../../engine/layouts/board';
 import type { RowMove } from '../../session/actions';
 
@@ -15,6 +17,13 @@ export function findCard(columns: Columns, rowId: string): { columnId: string; i
     if (index >= 0) return { columnId: id, index };
   }
   return null;
+}
+
+/** A row as it would be in another column. */
+export function setRowGroupValue(row: DatabaseRow, propertyId: string, columnId: string): DatabaseRow {
+  const [stored, id] = [row.properties[propertyId], boardColumnIdToValue(columnId)];
+  const value = id !== null && isRecord(stored) ? { ...stored, id } : id;
+  return { ...row, properties: { ...row.properties, [propertyId]: value } };
 }
 
 /** Where an arrow key takes a picked-up card. */

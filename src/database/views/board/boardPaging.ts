@@ -1,9 +1,13 @@
+import type { CSSProperties } from 'react';
+import { getBoardColumnFitCount } from '../../engine/layouts/board';
+
 export interface ScrollMetrics {
   canScrollLeft: boolean;
   canScrollRight: boolean;
   clientWidth: number;
   maxScrollLeft: number;
   scrollLeft: number;
+  scrollWidth: number;
 }
 
 export interface Swipe {
@@ -13,6 +17,8 @@ export interface Swipe {
   elapsedMs: number;
 }
 
+const COLUMN_MAX_WIDTH = 260;
+export const COLUMN_GAP = 12;
 const PAGE_TURN_SHARE = 0.18;
 /** Pixels per millisecond. */
 const PAGE_TURN_SPEED = 0.35;
@@ -21,12 +27,27 @@ const HORIZONTAL_RATIO = 1.15;
 
 const clamp = (value: number, max: number) => Math.max(0, Math.min(max, value));
 
+/** The values from which the style sheet sizes the columns. */
+export function boardGeometry(columnCount: number): CSSProperties & Record<`--board-${string}`, string | number> {
+  const count = Math.max(1, columnCount);
+  const fitCount = getBoardColumnFitCount(columnCount);
+  return {
+    '--board-column-count': count,
+    '--board-track-width': `${count * COLUMN_MAX_WIDTH + (count - 1) * COLUMN_GAP}px`,
+    '--board-column-max-width': `${COLUMN_MAX_WIDTH}px`,
+    '--board-column-fit-count': fitCount,
+    '--board-column-fit-gap-total': `${(fitCount - 1) * COLUMN_GAP}px`,
+    '--board-column-scroll-max-height': 'min(680px, calc(100vh - 260px))',
+  };
+}
+
 export function getScrollMetrics(wrapper: Pick<Element, 'clientWidth' | 'scrollWidth' | 'scrollLeft'>): ScrollMetrics {
   const { clientWidth } = wrapper;
-  const maxScrollLeft = Math.max(0, wrapper.scrollWidth - clientWidth);
+  const scrollWidth = Math.max(clientWidth, wrapper.scrollWidth);
+  const maxScrollLeft = scrollWidth - clientWidth;
   const scrollLeft = clamp(wrapper.scrollLeft, maxScrollLeft);
   const canScrollRight = maxScrollLeft - scrollLeft > 1;
-  return { canScrollLeft: scrollLeft > 1, canScrollRight, clientWidth, maxScrollLeft, scrollLeft };
+  return { canScrollLeft: scrollLeft > 1, canScrollRight, clientWidth, maxScrollLeft, scrollLeft, scrollWidth };
 }
 
 /** The offset of the page `step` pages away from the one nearest to `from`. */

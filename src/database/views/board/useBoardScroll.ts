@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { type RefObject, useEffect, useRef } from 'react';
 import type { DragStore } from '../shared/DragArea';
 import type { BoardTarget } from './boardDrop';
 import { getScrollMetrics, getSwipeSnapTarget, pageOffset, sidewaysDelta, swipeDirection } from './boardPaging';
@@ -6,6 +6,9 @@ import { getScrollMetrics, getSwipeSnapTarget, pageOffset, sidewaysDelta, swipeD
 const SNAP_MS = 260;
 /** One flick of a touchpad sends many wheel events; they turn one page. */
 const WHEEL_TURN_PAUSE_MS = 260;
+/** Both switch off the browser's own snapping, which would fight every step. */
+const SETTLING = 'notion-db-board-wrapper-settling';
+const TOUCH_DRAGGING = 'notion-db-board-wrapper-touch-dragging';
 
 /** Keeps the header strip and the edge shadows in step with the columns. */
 function followScrolling(frame: HTMLElement, strip: HTMLElement, wrapper: HTMLElement, signal: AbortSignal): void {
@@ -27,16 +30,21 @@ function followScrolling(frame: HTMLElement, strip: HTMLElement, wrapper: HTMLEl
 
 function createSnap(wrapper: HTMLElement) {
   let animation = 0;
-  const cancel = () => cancelAnimationFrame(animation);
+  const cancel = () => {
+    cancelAnimationFrame(animation);
+    wrapper.classList.remove(SETTLING);
+  };
   const to = (target: number) => {
     cancel();
     const from = wrapper.scrollLeft;
+    wrapper.classList.add(SETTLING);
     const startedAt = performance.now();
     const isInstant = matchMedia('(prefers-reduced-motion: reduce)').matches;
     const step = () => {
       const progress = isInstant ? 1 : Math.min(1, (performance.now() - startedAt) / SNAP_MS);
       wrapper.scrollLeft = from + (target - from) * (1 - (1 - progress) ** 3);
       if (progress < 1) animation = requestAnimationFrame(step);
+      else cancel();
     };
     step();
   };
@@ -66,14 +74,15 @@ function listenToWheel(frame: HTMLElement, wrapper: HTMLElement, snap: Snap | nu
 function listenToSwipes(
   frame: HTMLElement,
   wrapper: HTMLElement,
-  snap: Snap,
+  snap: Snap | null,
   isBusy: () => boolean,
   signal: AbortSignal,
 ) {
   let gesture: { x: number; y: number; time: number; scrollLeft: number; travel: number | null } | null = null;
   const onStart = ({ touches, timeStamp }: TouchEvent) => {
-    const touch = touches.length === 1 ? touches[0] : undefined;
-    snap.cancel();
+    const touch = touches.length === 1 && getScrollMetrics(wrapper).maxScrollLeft > 1 ? touches[0] : undefined;
+    snap?.cancel();
+    wrapper.classList.remove(TOUCH_DRAGGING);
     gesture = touch
       ? { x: touch.clientX, y: touch.clientY, time: timeStamp, scrollLeft: wrapper.scrollLeft, travel: null }
       : null;
@@ -87,40 +96,45 @@ function listenToSwipes(
     if (direction !== 'horizontal' || !gesture) return;
     if (event.cancelable) event.preventDefault();
     gesture.travel = travel;
+    wrapper.classList.add(TOUCH_DRAGGING);
     wrapper.scrollLeft = gesture.scrollLeft + travel;
   };
-  const onEnd = ({ timeStamp }: TouchEvent) => {
-    const { scrollLeft = 0, travel = null, time = timeStamp } = gesture ?? {};
+  const onEnd = (event: TouchEvent) => {
+    const ended = gesture;
     gesture = null;
-    const swipe = { startScrollLeft: scrollLeft, travel: travel ?? 0, elapsedMs: timeStamp - time };
-    snap.to(getSwipeSnapTarget(getScrollMetrics(wrapper), swipe));
+    if (!ended || ended.travel === null) return;
+    // A swipe must not end as a click on a card.
+    if (event.cancelable) event.preventDefault();
+    const swipe = { startScrollLeft: ended.scrollLeft, travel: ended.travel, elapsedMs: event.timeStamp - ended.time };
+    snap?.to(getSwipeSnapTarget(getScrollMetrics(wrapper), swipe));
+    wrapper.classList.remove(TOUCH_DRAGGING);
   };
   frame.addEventListener('touchstart', onStart, { capture: true, passive: true, signal });
   frame.addEventListener('touchmove', onMove, { capture: true, passive: false, signal });
-  frame.addEventListener('touchend', onEnd, { capture: true, passive: true, signal });
+  frame.addEventListener('touchend', onEnd, { capture: true, passive: false, signal });
   frame.addEventListener('touchcancel', onEnd, { capture: true, passive: true, signal });
 }
 
-/** Moves the board sideways. A paged board turns whole pages; otherwise a finger scrolls it natively. */
-export function useBoardScroll(isPaged: boolean, drag: DragStore<BoardTarget>) {
-  const refs = {
-    frame: useRef<HTMLDivElement>(null),
-    strip: useRef<HTMLElement>(null),
-    wrapper: useRef<HTMLElement>(null),
-  };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the refs never change
+/** Moves the board sideways under the wheel and under a finger. A paged board turns whole pages. */
+export function useBoardScroll(
+  wrapperRef: RefObject<HTMLElement | null>,
+  isPaged: boolean,
+  drag: DragStore<BoardTarget>,
+) {
+  const frameRef = useRef<HTMLDivElement>(null);
+  const stripRef = useRef<HTMLElement>(null);
   useEffect(() => {
-    const [frame, strip, wrapper] = [refs.frame.current, refs.strip.current, refs.wrapper.current];
+    const [frame, strip, wrapper] = [frameRef.current, stripRef.current, wrapperRef.current];
     if (!frame || !strip || !wrapper) return;
     const listening = new AbortController();
     const snap = isPaged ? createSnap(wrapper) : null;
     followScrolling(frame, strip, wrapper, listening.signal);
     listenToWheel(frame, wrapper, snap, listening.signal);
-    if (snap) listenToSwipes(frame, wrapper, snap, () => drag.getState().id !== null, listening.signal);
+    listenToSwipes(frame, wrapper, snap, () => drag.getState().id !== null, listening.signal);
     return () => {
       listening.abort();
       snap?.cancel();
     };
-  }, [isPaged, drag]);
-  return refs;
+  }, [wrapperRef, isPaged, drag]);
+  return { frame: frameRef, strip: stripRef };
 }

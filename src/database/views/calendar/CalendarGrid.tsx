@@ -7,6 +7,7 @@ import { compileDayReader, type Day, formatDay, moveDateToDay, partsOfDay, today
 import { useDatabaseSession } from '../../session/session';
 import cards from '../shared/cards.module.css';
 import { DragArea, DragHandle, type DragStore, useDragStore } from '../shared/DragArea';
+import { createDragSensors } from '../shared/dragSensors';
 import { NewOnDayButton } from '../shared/NewOnDayButton';
 import { PropertyLines } from '../shared/PropertyLines';
 import { RowCard } from '../shared/RowCard';
@@ -17,6 +18,7 @@ import styles from './calendar.module.css';
 import type { CalendarSettings } from './calendarDays';
 
 const VALUE_LIMIT = 40;
+const SENSORS = createDragSensors({ distance: 8, from: 'anywhere' });
 const NO_EVENTS: readonly DatabaseRow[] = [];
 
 interface EventProps {
@@ -43,7 +45,13 @@ const CalendarEvent = memo(function CalendarEvent({ drag, ...event }: EventProps
       data-drag-id={canMove ? row.id : undefined}
     >
       <RowTitle row={row} property={settings.title} className={styles.title} />
-      <PropertyLines row={row} properties={settings.previews} limit={VALUE_LIMIT} className={styles.previews} />
+      <PropertyLines
+        row={row}
+        properties={settings.previews}
+        limit={VALUE_LIMIT}
+        isUnformatted
+        className={styles.previews}
+      />
       {canMove && <DragHandle label={`Drag ${title}`} />}
     </RowCard>
   );
@@ -126,6 +134,7 @@ export function CalendarGrid({ days, currentDay, events, settings, onOpenDay }: 
   return (
     <DragArea
       store={drag}
+      sensors={SENSORS}
       targetAt={(_rowId, element) => {
         const cell = element?.closest<HTMLElement>('[data-day]');
         return cell ? Number(cell.dataset.day) : null;
@@ -151,7 +160,8 @@ export function CalendarGrid({ days, currentDay, events, settings, onOpenDay }: 
         );
       }}
     >
-      <section aria-label="Calendar dates" style={columns}>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls the days from here */}
+      <section aria-label="Calendar dates" tabIndex={0} style={columns}>
         <div className={styles.weekdays}>
           {days.slice(0, columnCount).map((day) => (
             <span key={day}>{formatDay(day, 'weekday')}</span>

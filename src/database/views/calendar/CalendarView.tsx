@@ -9,7 +9,7 @@ import { BarButton, ColorLegend, ViewBar } from '../shared/ViewBar';
 import { CalendarAgenda } from './CalendarAgenda';
 import { CalendarGrid } from './CalendarGrid';
 import styles from './calendar.module.css';
-import { buildCalendarDays, CALENDAR_MODES, groupByDay, periodTitle, readCalendarSettings } from './calendarDays';
+import { CALENDAR_MODES, groupByDay, periodTitle, readCalendarSettings } from './calendarDays';
 import { useCalendarNavigation } from './useCalendarNavigation';
 
 const MODE_LABELS = { month: 'Month', week: 'Week', agenda: 'Agenda' };
@@ -20,15 +20,26 @@ export function CalendarView({ view: { format }, properties }: DatabaseViewProps
   const rows = useDisplayedRows();
   const settings = useMemo(() => readCalendarSettings(format, properties), [format, properties]);
   const { mode } = settings;
-  const { currentDay, navigateCalendar } = useCalendarNavigation(settings);
-  const days = useMemo(() => buildCalendarDays(currentDay, settings), [currentDay, settings]);
+  const { currentDate, navigateCalendar, generateCalendarDays } = useCalendarNavigation(settings);
+  const days = useMemo(generateCalendarDays, [generateCalendarDays]);
   const events = useMemo(() => groupByDay(rows, settings.date), [rows, settings.date]);
   const [openDay, setOpenDay] = useState<Day | null>(null);
 
   return (
     <div className={styles.calendar}>
       <ViewBar
-        title={periodTitle(currentDay, settings)}
+        heading={
+          <div className={styles.period}>
+            <BarButton aria-label={`Previous ${mode}`} onClick={() => navigateCalendar('prev')}>
+              <ChevronLeft aria-hidden />
+            </BarButton>
+            <h3 aria-live="polite">{periodTitle(currentDate, settings)}</h3>
+            <BarButton onClick={() => navigateCalendar('today')}>Today</BarButton>
+            <BarButton aria-label={`Next ${mode}`} onClick={() => navigateCalendar('next')}>
+              <ChevronRight aria-hidden />
+            </BarButton>
+          </div>
+        }
         detail={!settings.date && 'Add a Date property to place pages on days.'}
       >
         <fieldset className={styles.modes} aria-label="Calendar view mode">
@@ -42,19 +53,12 @@ export function CalendarView({ view: { format }, properties }: DatabaseViewProps
             </BarButton>
           ))}
         </fieldset>
-        <BarButton aria-label={`Previous ${mode}`} onClick={() => navigateCalendar('prev')}>
-          <ChevronLeft aria-hidden />
-        </BarButton>
-        <BarButton onClick={() => navigateCalendar('today')}>Today</BarButton>
-        <BarButton aria-label={`Next ${mode}`} onClick={() => navigateCalendar('next')}>
-          <ChevronRight aria-hidden />
-        </BarButton>
       </ViewBar>
       <ColorLegend format={format} properties={properties} />
       {mode === 'agenda' ? (
         <CalendarAgenda days={days} events={events} settings={settings} />
       ) : (
-        <CalendarGrid days={days} currentDay={currentDay} events={events} settings={settings} onOpenDay={setOpenDay} />
+        <CalendarGrid days={days} currentDay={currentDate} events={events} settings={settings} onOpenDay={setOpenDay} />
       )}
       {mode !== 'agenda' && openDay !== null && (
         <RowPanel
@@ -62,6 +66,7 @@ export function CalendarView({ view: { format }, properties }: DatabaseViewProps
           label={`Agenda for ${formatDay(openDay, 'long')}`}
           heading={formatDay(openDay, 'long')}
           closeLabel="Close day agenda"
+          closeText="Close"
           emptyText="No events"
           rows={events.get(openDay) ?? []}
           titleProperty={settings.title}

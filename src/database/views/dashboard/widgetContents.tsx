@@ -5,7 +5,7 @@ import { OptionPill } from '../../cells/options/OptionPill';
 import { buildBoardColumns } from '../../engine/layouts/board';
 import { formatChartValue } from '../../engine/layouts/chartDrawing';
 import { buildChartSeries, readChartSettings } from '../../engine/layouts/charts';
-import { compileDayReader, type Day, formatDay } from '../../engine/layouts/days';
+import { compileDayReader, compileDayTimeReader, type Day, formatDay } from '../../engine/layouts/days';
 import { type DashboardWidget, getPreviewProperties } from '../../engine/layouts/viewFormats';
 import { computeColumnCalculation } from '../../engine/query/calculations';
 import { getBoardGroupProperties, getDateProperties } from '../../engine/values/propertyLists';
@@ -30,7 +30,7 @@ const byId = (properties: readonly SchemaProperty[], id: unknown) =>
 const dayText = (day: Day | null) => (day === null ? 'No date' : formatDay(day, 'short'));
 
 function earliest(rows: readonly DatabaseRow[], property: SchemaProperty | undefined, limit: number) {
-  const readDay = compileDayReader(property);
+  const readDay = compileDayTimeReader(property);
   return rows
     .map((row) => ({ row, day: readDay(row) }))
     .filter((entry): entry is { row: DatabaseRow; day: Day } => entry.day !== null)

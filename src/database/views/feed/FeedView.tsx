@@ -1,11 +1,14 @@
 import { memo, useMemo } from 'react';
+import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import type { DatabaseRow, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
-import { getRowDescriptionText } from '../../engine/layouts/cards';
+import { getRowDescriptionText, getRowIcon } from '../../engine/layouts/cards';
 import { getListShowDescription, getListShowIcon, getPreviewProperties } from '../../engine/layouts/viewFormats';
+import { useDatabaseSession } from '../../session/session';
 import type { DatabaseViewProps } from '../registry';
 import { AddPageButton } from '../shared/AddPageButton';
 import cards from '../shared/cards.module.css';
+import { PageIcon } from '../shared/PageIcon';
 import { RowCard } from '../shared/RowCard';
 import { RowTitle, useEditedRowId } from '../shared/RowTitle';
 import { previewTextOf, titleOf, viewTitleProperty } from '../shared/rowText';
@@ -30,17 +33,36 @@ interface FeedCardProps {
 }
 
 const FeedCard = memo(function FeedCard({ row, settings }: FeedCardProps) {
+  const { actions, edit, rows } = useDatabaseSession();
+  // A new page is named in place, and a name that could not be saved offers to be sent again.
+  const isEdited = useStore(edit, ({ cell }) => cell?.rowId === row.id);
+  const hasFailed = useStore(rows, ({ edits }) => edits.get(row.id)?.[settings.title.property_id]?.state === 'failed');
+  const title = titleOf(row, settings.title);
   const description = settings.showDescription && getRowDescriptionText(row);
   return (
-    <RowCard row={row} label={`${titleOf(row, settings.title)} feed card`} className={cx(cards.card, styles.card)}>
-      <RowTitle
-        row={row}
-        property={settings.title}
-        showIcon={settings.showIcon}
-        isEditable={false}
-        className={styles.title}
-      />
-      {description && <p className={styles.description}>{description}</p>}
+    <RowCard row={row} label={`${title} feed card`} tabIndex={-1} className={cx(cards.card, styles.card)}>
+      {isEdited || hasFailed ? (
+        <RowTitle
+          row={row}
+          property={settings.title}
+          showIcon={settings.showIcon}
+          isEditable={false}
+          className={styles.title}
+        />
+      ) : (
+        <button
+          type="button"
+          className={styles.main}
+          aria-label={`Open feed card for ${title}`}
+          onClick={(event) => actions.openRow(event, row)}
+        >
+          <span className={cx(cards.title, styles.title)}>
+            {settings.showIcon && <PageIcon icon={getRowIcon(row)} />}
+            <span className={cards.titleText}>{title}</span>
+          </span>
+          {description && <span className={styles.description}>{description}</span>}
+        </button>
+      )}
       {settings.previews.length > 0 && (
         <dl className={styles.values}>
           {settings.previews.map((property) => {

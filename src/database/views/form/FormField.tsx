@@ -80,7 +80,7 @@ export function FormField(props: FormFieldProps) {
   }
   const isChoice = type === 'select' || type === 'status';
   const isTitle = type === 'title';
-  if (!isChoice && !INPUT_TYPES[type]) return null;
+  if (!isChoice && !INPUT_TYPES[type]) return <p className={styles.label}>{name}</p>;
   return (
     <div className={styles.field}>
       <label className={styles.label} htmlFor={id}>

@@ -35,6 +35,8 @@ const SIZES = {
   medium: { width: 280, imageHeight: 160 },
   large: { width: 340, imageHeight: 220 },
 };
+/** Up to this width a screen shows one card in a line. */
+const NARROW_SCREEN = 768;
 const VALUE_LIMIT = 70;
 
 function readSettings(format: ViewFormat, schema: readonly SchemaProperty[]) {
@@ -57,8 +59,8 @@ interface CardProps {
 
 function CardContent({ row, settings }: CardProps) {
   const cover = getPropertyValue(row, settings.cover);
-  const icon = getPageIconDisplay(getRowIcon(row));
-  const emoji = icon?.type === 'emoji' ? icon.value : undefined;
+  const icon = getRowIcon(row);
+  const emoji = typeof icon === 'string' && getPageIconDisplay(icon)?.type === 'emoji' ? icon : undefined;
   const altText = getCoverAltText(cover, emoji);
   const description = settings.showDescription && getRowDescriptionText(row);
   return (
@@ -94,7 +96,8 @@ export function GalleryView({ view: { format }, properties }: DatabaseViewProps)
   const settings = useMemo(() => readSettings(format, properties), [format, properties]);
   const [frame, width] = useElementWidth();
   const drag = useDragStore<SortTarget>();
-  const columnCount = Math.max(1, Math.floor((width + GAP) / (settings.size.width + GAP)));
+  const fitCount = Math.max(1, Math.floor((width + GAP) / (settings.size.width + GAP)));
+  const columnCount = window.innerWidth <= NARROW_SCREEN ? 1 : fitCount;
   // The null after the last row is the button that adds one.
   const lines = useMemo(
     () => chunksOf([...rows, null], columnCount).map((items, index) => ({ id: String(index), items })),

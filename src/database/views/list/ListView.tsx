@@ -2,7 +2,7 @@ import { memo, useMemo } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import type { DatabaseRow, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
-import { getRowDescriptionText } from '../../engine/layouts/cards';
+import { getRowDescriptionText, getRowIcon } from '../../engine/layouts/cards';
 import {
   getListDensity,
   getListShowDescription,
@@ -14,6 +14,7 @@ import type { DatabaseViewProps } from '../registry';
 import { AddPageButton } from '../shared/AddPageButton';
 import cards from '../shared/cards.module.css';
 import { useDragStore } from '../shared/DragArea';
+import { PageIcon } from '../shared/PageIcon';
 import { PropertyLines } from '../shared/PropertyLines';
 import { RowTitle, useEditedRowId } from '../shared/RowTitle';
 import { titleOf, viewTitleProperty } from '../shared/rowText';
@@ -42,8 +43,11 @@ function LineContent({ row, settings }: LineProps) {
   return (
     <>
       <div className={styles.main}>
-        <RowTitle row={row} property={settings.title} showIcon={settings.showIcon} className={styles.title} />
-        {description && <p className={cards.description}>{description}</p>}
+        {settings.showIcon && <PageIcon icon={getRowIcon(row)} />}
+        <div className={styles.content}>
+          <RowTitle row={row} property={settings.title} showIcon={false} className={styles.title} />
+          {description && <p className={cards.description}>{description}</p>}
+        </div>{' '}
       </div>
       <PropertyLines isInline row={row} properties={settings.previews} limit={VALUE_LIMIT} className={styles.values} />
     </>

@@ -1,18 +1,12 @@
-import {
-  AutoScroller,
-  Cursor,
-  Draggable,
-  Feedback,
-  PointerActivationConstraints,
-  PreventSelection,
-} from '@dnd-kit/dom';
-import { DragDropProvider, DragOverlay, KeyboardSensor, PointerSensor, useInstance } from '@dnd-kit/react';
+import { AutoScroller, Cursor, Draggable, Feedback, PreventSelection, type Sensors } from '@dnd-kit/dom';
+import { DragDropProvider, DragOverlay, useInstance } from '@dnd-kit/react';
 import { dequal } from 'dequal';
 import { GripVertical } from 'lucide-react';
 import { type ReactNode, type SyntheticEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { createStore, type StoreApi, useStore } from 'zustand';
 import { VisuallyHidden } from '../../../kit';
 import styles from './cards.module.css';
+import { DRAG_HANDLE } from './dragSensors';
 
 export interface Point {
   x: number;
@@ -36,10 +30,9 @@ export function useDragStore<Target>(): DragStore<Target> {
   return useState(() => createStore<DragState<Target>>(() => IDLE))[0];
 }
 
-interface DragAreaProps<Target> {
+export interface DragAreaProps<Target> {
   store: DragStore<Target>;
-  /** Pixels that a mouse must move before a press becomes a drag. */
-  distance?: number;
+  sensors: Sensors;
   /** `origin` is where the press began. */
   onStart?: (id: string, origin: Point) => void;
   /** `element` is the element of this area under the pointer, if any. */
@@ -55,29 +48,7 @@ interface DragAreaProps<Target> {
 }
 
 const ITEM = '[data-drag-id]';
-const HANDLE = '[data-drag-handle]';
-const CONTROLS = `input, textarea, select, a[href], button:not(${HANDLE})`;
 const PLUGINS = [AutoScroller.configure({ threshold: 0.08 }), Cursor, Feedback, PreventSelection];
-
-const createSensors = (distance: number) => [
-  PointerSensor.configure({
-    activatorElements: (source) => [source.element],
-    activationConstraints: ({ pointerType }) => [
-      pointerType === 'touch'
-        ? new PointerActivationConstraints.Delay({ value: 180, tolerance: 8 })
-        : new PointerActivationConstraints.Distance({ value: distance }),
-    ],
-    preventActivation({ target, pointerType }, { element, handle }) {
-      if (!(target instanceof Element) || target.closest(CONTROLS)) return true;
-      // A finger on a card scrolls, unless the card has no visible handle.
-      const hasHandle = handle !== element && Boolean(handle?.checkVisibility());
-      return pointerType === 'touch' && hasHandle && !target.closest(HANDLE);
-    },
-  }),
-  KeyboardSensor.configure({
-    preventActivation: ({ target }) => !(target instanceof Element && target.matches(HANDLE)),
-  }),
-];
 
 /** One draggable stands for the item that was last hovered or focused, so that a thousand items cost no more than one. */
 function Items({ children }: { children: ReactNode }) {
@@ -86,7 +57,7 @@ function Items({ children }: { children: ReactNode }) {
     const item = target instanceof Element ? target.closest(ITEM) : null;
     if (!item || draggable.isDragSource) return;
     draggable.element = item;
-    draggable.handle = item.querySelector(HANDLE) ?? item;
+    draggable.handle = item.querySelector(DRAG_HANDLE) ?? item;
   };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the items inside are the controls
@@ -121,8 +92,7 @@ function DragFeedback<Target>({
 
 /** Lets the elements with `data-drag-id` inside be dragged by mouse, finger or keyboard. */
 export function DragArea<Target>(props: DragAreaProps<Target>) {
-  const { store, distance = 8, onStart, targetAt, targetAfterKey, onDrop, children } = props;
-  const [sensors] = useState(() => createSensors(distance));
+  const { store, sensors, onStart, targetAt, targetAfterKey, onDrop, children } = props;
   const area = useRef<HTMLDivElement>(null);
   const pointer = useRef<Point | null>(null);
 
@@ -145,7 +115,7 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
   /** The dropped item may be a new element in another column. */
   const focusHandle = (id: string) =>
     requestAnimationFrame(() =>
-      area.current?.querySelector<HTMLElement>(`[data-drag-id="${CSS.escape(id)}"] ${HANDLE}`)?.focus(),
+      area.current?.querySelector<HTMLElement>(`[data-drag-id="${CSS.escape(id)}"] ${DRAG_HANDLE}`)?.focus(),
     );
 
   return (

@@ -14,11 +14,13 @@ interface PropertyLinesProps {
   limit: number;
   /** Side by side instead of one under the other. */
   isInline?: boolean;
+  /** Numbers and dates as they are stored. */
+  isUnformatted?: boolean;
   className?: string;
 }
 
 /** The preview properties of a row, each editable in place. */
-export function PropertyLines({ row, properties, limit, isInline = false, className }: PropertyLinesProps) {
+export function PropertyLines({ row, properties, limit, isInline, isUnformatted, className }: PropertyLinesProps) {
   const edits = useStore(useDatabaseSession().rows, (state) => state.edits.get(row.id));
   if (properties.length === 0) return null;
   return (
@@ -35,7 +37,7 @@ export function PropertyLines({ row, properties, limit, isInline = false, classN
               <InlineValue
                 row={row}
                 property={property}
-                text={previewTextOf(row, property, limit)}
+                text={previewTextOf(row, property, limit, isUnformatted)}
                 placeholder="Empty"
                 renderCell={renderCell}
               />

@@ -35,13 +35,24 @@ interface RowPanelProps extends Pick<RowButtonProps, 'titleProperty' | 'colorPro
   label: string;
   heading: string;
   closeLabel: string;
+  /** In place of the cross. */
+  closeText?: string;
   emptyText: string;
   rows: readonly DatabaseRow[];
   onClose: () => void;
 }
 
 /** The rows behind a day or a bar, below the view. It comes into sight and takes the focus when it is mounted. */
-export function RowPanel({ label, heading, closeLabel, emptyText, rows, onClose, ...rowProps }: RowPanelProps) {
+export function RowPanel({
+  label,
+  heading,
+  closeLabel,
+  closeText,
+  emptyText,
+  rows,
+  onClose,
+  ...rowProps
+}: RowPanelProps) {
   const panel = useRef<HTMLElement>(null);
   const opener = useRef(document.activeElement);
   useEffect(() => {
@@ -63,7 +74,7 @@ export function RowPanel({ label, heading, closeLabel, emptyText, rows, onClose,
       <header>
         <h4>{heading}</h4>
         <BarButton title="Close" aria-label={closeLabel} onClick={close}>
-          <X aria-hidden />
+          {closeText ?? <X aria-hidden />}
         </BarButton>
       </header>
       <div className={styles.panelRows}>

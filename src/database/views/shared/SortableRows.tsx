@@ -7,6 +7,7 @@ import { useDatabaseSession } from '../../session/session';
 import { useCanReorderRows } from './canReorderRows';
 import styles from './cards.module.css';
 import { DragArea, DragHandle, type DragStore } from './DragArea';
+import { useRowDragSensors } from './dragSensors';
 import { RowCard } from './RowCard';
 
 /** The row whose place the dragged one takes, and on which side of it that is. */
@@ -30,6 +31,7 @@ interface SortableRowsProps {
 /** Lets the `SortableViewItem`s inside change places. */
 export function SortableRows({ store, rows, columnCount = 1, renderPreview, children }: SortableRowsProps) {
   const { actions } = useDatabaseSession();
+  const { sensors } = useRowDragSensors();
   const indexOf = (dragId: unknown) => rows.findIndex(({ id }) => id === parseTableRowDragId(dragId));
   const targetAtIndex = (dragId: string, index: number): SortTarget | null => {
     const row = rows[index];
@@ -38,6 +40,7 @@ export function SortableRows({ store, rows, columnCount = 1, renderPreview, chil
   return (
     <DragArea
       store={store}
+      sensors={sensors}
       targetAt={(id, element) => {
         const over = element?.closest('[data-drag-id]')?.getAttribute('data-drag-id');
         // In the gap between two cards the last target stays.

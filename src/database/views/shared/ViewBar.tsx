@@ -4,12 +4,20 @@ import type { SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
 import { getColorLegendEntries, getColorProperty } from '../../engine/layouts/cards';
 import styles from './viewBar.module.css';
 
+interface ViewBarProps {
+  title?: string;
+  /** In place of a title. */
+  heading?: ReactNode;
+  detail?: ReactNode;
+  children?: ReactNode;
+}
+
 /** The line above a layout: what it shows on the left, its controls on the right. */
-export function ViewBar({ title, detail, children }: { title?: string; detail?: ReactNode; children?: ReactNode }) {
+export function ViewBar({ title, heading, detail, children }: ViewBarProps) {
   return (
     <div className={styles.bar}>
       <div className={styles.heading}>
-        {title && <h3 aria-live="polite">{title}</h3>}
+        {title ? <h3>{title}</h3> : heading}
         {detail && <span>{detail}</span>}
       </div>
       <div className={styles.controls}>{children}</div>

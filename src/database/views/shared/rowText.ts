@@ -10,10 +10,16 @@ export const viewTitleProperty = (schema: readonly SchemaProperty[]): SchemaProp
   titlePropertyOf(schema) ?? TITLE_STUB;
 
 /** A value as one line of at most `limit` characters; empty when there is none. */
-export function previewTextOf(row: DatabaseRow, property: SchemaProperty, limit: number): string {
+export function previewTextOf(
+  row: DatabaseRow,
+  property: SchemaProperty,
+  limit: number,
+  isUnformatted = false,
+): string {
   const value = getPropertyValue(row, property);
   const type = property.property_type;
   if (type === 'checkbox') return value ? 'Checked' : 'Unchecked';
+  if (isUnformatted && (type === 'number' || type === 'date')) return formatPreviewValue(value, limit);
   const isAuthor = value && (type === 'created_by' || type === 'last_edited_by');
   return formatPreviewValue(isAuthor ? UserInfoService.nameOf(String(value)) : value, limit, property);
 }

@@ -4,24 +4,15 @@ import {
   type DragDropManager,
   type DragMoveEvent,
   Feedback,
-  PointerActivationConstraints,
   PreventSelection,
 } from '@dnd-kit/dom';
-import { DragDropProvider, KeyboardSensor, PointerSensor, useDraggable } from '@dnd-kit/react';
+import { DragDropProvider, useDraggable } from '@dnd-kit/react';
 import { type ReactNode, useRef } from 'react';
 import { VisuallyHidden } from '../../../kit';
 import { parseTableRowDragId, toTableRowDragId } from '../../session/rows/rowOrder';
 import { useDatabaseSession } from '../../session/session';
+import { useRowDragSensors } from '../shared/dragSensors';
 
-/** Pixels that the pointer must move before a press becomes a drag. */
-const DRAG_DISTANCE = 8;
-
-const SENSORS = [
-  PointerSensor.configure({
-    activationConstraints: () => [new PointerActivationConstraints.Distance({ value: DRAG_DISTANCE })],
-  }),
-  KeyboardSensor,
-];
 const PLUGINS = [AutoScroller, Cursor, Feedback, PreventSelection];
 
 const ROWS = 'tr[data-row-id]';
@@ -62,6 +53,7 @@ function neighborOf({ selector, source, target }: Drag, step: 1 | -1, table: Ele
  */
 export function TableDragArea({ children }: { children: ReactNode }) {
   const { selection, actions } = useDatabaseSession();
+  const { sensors } = useRowDragSensors();
   const area = useRef<HTMLDivElement>(null);
   const liveRegion = useRef<HTMLSpanElement>(null);
   const drag = useRef<Drag | null>(null);
@@ -95,7 +87,7 @@ export function TableDragArea({ children }: { children: ReactNode }) {
 
   return (
     <DragDropProvider
-      sensors={SENSORS}
+      sensors={sensors}
       plugins={PLUGINS}
       onDragStart={({ operation: { source } }) => {
         const rowId = parseTableRowDragId(source?.id);

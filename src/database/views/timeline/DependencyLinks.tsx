@@ -1,6 +1,5 @@
 import { useMemo } from 'react';
 import { cx } from '../../../kit';
-import type { Day } from '../../engine/layouts/days';
 import type { DependencyEdge } from '../../engine/layouts/timeline';
 import styles from './timeline.module.css';
 import type { Bar, TimelineLine } from './timelineModel';
@@ -24,10 +23,11 @@ interface DependencyLinksProps {
   /** Only the links of rendered lines are drawn. */
   shownIndexes: readonly number[];
   criticalIds: ReadonlySet<string>;
-  xOf: (day: Day) => number;
+  /** Where a bar begins and ends, in pixels. */
+  edgesOf: (bar: Bar) => { left: number; right: number };
 }
 
-export function DependencyLinks({ edges, lines, shownIndexes, criticalIds, xOf }: DependencyLinksProps) {
+export function DependencyLinks({ edges, lines, shownIndexes, criticalIds, edgesOf }: DependencyLinksProps) {
   const places = useMemo(() => {
     const found = new Map<string, { bar: Bar; y: number }>();
     let top = 0;
@@ -46,11 +46,15 @@ export function DependencyLinks({ edges, lines, shownIndexes, criticalIds, xOf }
         const [from, to] = [places.get(fromRowId), places.get(toRowId)];
         if (!from || !to) return null;
         const isCritical = criticalIds.has(fromRowId) && criticalIds.has(toRowId);
+        const [startX, endX] = [edgesOf(from.bar).right, edgesOf(to.bar).left];
         return (
+          // biome-ignore lint/a11y/noInteractiveElementToNoninteractiveRole: a path is not interactive
           <path
             key={`${fromRowId} ${toRowId}`}
+            role="img"
+            aria-label={label}
             className={cx(from.bar.end > to.bar.start && 'is-reversed', isCritical && 'is-critical')}
-            d={linkPath(xOf(from.bar.end + 1), from.y, xOf(to.bar.start) - 1, to.y)}
+            d={linkPath(startX, from.y, endX - 1, to.y)}
           >
             <title>{label}</title>
           </path>

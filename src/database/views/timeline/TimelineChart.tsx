@@ -1,33 +1,34 @@
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
 import { ChevronDown, ChevronRight } from 'lucide-react';
-import { type CSSProperties, type RefObject, useCallback, useEffect, useMemo, useRef } from 'react';
+import { type CSSProperties, useCallback, useEffect, useMemo, useRef } from 'react';
 import { useStore } from 'zustand';
-import { type Day, dateOfDay, today } from '../../engine/layouts/days';
+import { MS_PER_DAY, toWallTime } from '../../engine/dates/calendar';
+import { dateOfDay } from '../../engine/layouts/days';
 import { computeCriticalPath, type DependencyEdge } from '../../engine/layouts/timeline';
 import { toggleItem } from '../../engine/layouts/viewFormats';
 import { useDatabaseSession } from '../../session/session';
 import { DragArea, useDragStore } from '../shared/DragArea';
+import { createDragSensors } from '../shared/dragSensors';
 import { useEditedRowId } from '../shared/RowTitle';
+import { useElementWidth } from '../shared/useElementWidth';
 import { useIndexesOf } from '../shared/VirtualList';
 import { DependencyLinks } from './DependencyLinks';
 import { parseBarDragId, TimelineRow } from './TimelineRow';
 import styles from './timeline.module.css';
-import { buildAxis, buildTicks, openingDay } from './timelineAxis';
-import { type Bar, type BarDrag, buildLines, type DaySpan, planBarDrop, type TimelineSettings } from './timelineModel';
-import { useTimelineScroll } from './useTimelineScroll';
+import { buildTicks, dayAtPercent, MIN_BAR_WIDTHS, percentOf, placeSpan, type TimelineRange } from './timelineAxis';
+import { type Bar, type BarDrag, buildLines, planBarDrop, type TimelineSettings } from './timelineModel';
 
 const AXIS_HEIGHT = 30;
+/** In pixels. On a narrower screen the tracks scroll sideways. */
+const MIN_LANE_WIDTH = 480;
+const TRACK_INSET = 16;
+const SENSORS = createDragSensors({ distance: 3, from: 'anywhere' });
 
 interface TimelineChartProps {
   bars: readonly Bar[];
   edges: readonly DependencyEdge[];
-  range: DaySpan;
+  range: TimelineRange;
   settings: TimelineSettings;
-  width: number;
-  /** A new number scrolls back to the focus day. */
-  jumps: number;
-  /** Receives the day in the middle of what is visible. */
-  centerDay: RefObject<Day>;
 }
 
 function useCriticalPath(bars: readonly Bar[], edges: readonly DependencyEdge[], isOn: boolean): ReadonlySet<string> {
@@ -41,26 +42,17 @@ function useCriticalPath(bars: readonly Bar[], edges: readonly DependencyEdge[],
   }, [bars, edges, isOn]);
 }
 
-export function TimelineChart({ bars, edges, range, settings, width, jumps, centerDay }: TimelineChartProps) {
-  const { actions, paging } = useDatabaseSession();
-  const { scale, focusDay } = settings;
+export function TimelineChart({ bars, edges, range, settings }: TimelineChartProps) {
+  const { actions } = useDatabaseSession();
   const scroller = useRef<HTMLDivElement>(null);
-  const sideWidth = width < 640 ? 132 : Math.min(380, Math.round(width * 0.36));
-  const visibleWidth = width - sideWidth;
-  const axis = useMemo(() => buildAxis(range, scale, focusDay, visibleWidth), [range, scale, focusDay, visibleWidth]);
-  const { firstDay, dayWidth } = axis;
-  const visibleDays = visibleWidth / dayWidth;
-  const isLoading = useStore(paging, (state) => state.isLoadingRest);
-  const { leftDay, scrollToDay, onScroll } = useTimelineScroll(
-    scroller,
-    axis,
-    openingDay(range, focusDay, visibleDays, bars[0] ?? range),
-    `${scale} ${focusDay} ${jumps} ${isLoading}`,
-  );
-  const rightDay = Math.ceil(leftDay + visibleDays);
-  useEffect(() => {
-    centerDay.current = Math.round(leftDay + visibleDays / 2);
-  });
+  const [gauge, width] = useElementWidth();
+  const sideWidth = width < 640 ? 148 : Math.min(300, Math.round(width * 0.3));
+  const laneWidth = Math.max(MIN_LANE_WIDTH, width - sideWidth);
+  const minBarWidth = MIN_BAR_WIDTHS[settings.scale];
+  const trackLeft = sideWidth + TRACK_INSET;
+  // The latest bar may begin where the track ends, so there is room for one behind it.
+  const trackWidth = (laneWidth - 2 * TRACK_INSET) / (1 + minBarWidth / 100);
+  const xOf = (percent: number) => trackLeft + (percent * trackWidth) / 100;
 
   const lines = useMemo(() => buildLines(bars, settings), [bars, settings]);
   const criticalIds = useCriticalPath(bars, edges, settings.showCriticalPath);
@@ -73,7 +65,7 @@ export function TimelineChart({ bars, edges, range, settings, width, jumps, cent
     getItemKey: useCallback((index: number) => lines[index]?.id ?? index, [lines]),
     estimateSize: (index) => lines[index]?.height ?? 0,
     scrollMargin: AXIS_HEIGHT,
-    initialRect: { width, height: 600 },
+    initialRect: { width: 0, height: 600 },
     overscan: 2,
     rangeExtractor: (visible) =>
       [...new Set([...defaultRangeExtractor(visible), ...kept])].filter((index) => index >= 0).sort((a, b) => a - b),
@@ -91,53 +83,64 @@ export function TimelineChart({ bars, edges, range, settings, width, jumps, cent
     // The action has put the bars back and told the user.
     saving.catch(() => {});
   };
-  // The memoized rows call the newest handlers through this.
-  const handlers = useRef({ store, reveal: (_day: Day) => {} });
+  // The memoized rows call the newest function through this.
+  const save = useRef(store);
   useEffect(() => {
-    handlers.current = { store, reveal: (day) => scrollToDay(day - visibleDays / 8) };
+    save.current = store;
   });
 
-  /** Where the bar was grabbed, in pixels of the track, so that scrolling during the drag counts too. */
+  const percentAt = (clientX: number) => {
+    const { left = 0 } = scroller.current?.getBoundingClientRect() ?? {};
+    return ((clientX - left + (scroller.current?.scrollLeft ?? 0) - trackLeft) / trackWidth) * 100;
+  };
   const grabbedAt = useRef(0);
-  const trackX = (x: number) => x + (scroller.current?.scrollLeft ?? 0);
-  const xOf = (day: Day) => (day - firstDay) * dayWidth;
-  const ticks = buildTicks({ start: Math.max(firstDay, leftDay - 31), end: rightDay + 7 }, scale, dayWidth).filter(
-    ({ day }) => xOf(day) < axis.width,
-  );
-  const sizes: CSSProperties & { '--side-width': string } = { '--side-width': `${sideWidth}px` };
+  /** A moved bar keeps its distance to the pointer; a dragged edge goes to the day under it. */
+  const dragTo = (dragId: string, clientX: number): BarDrag | null => {
+    const { rowId, mode } = parseBarDragId(dragId);
+    const percent = percentAt(clientX);
+    if (mode === 'move') return { rowId, mode, days: Math.round(((percent - grabbedAt.current) * range.days) / 100) };
+    const edge = bars.find(({ row }) => row.id === rowId)?.[mode === 'resize-start' ? 'start' : 'end'];
+    return edge === undefined ? null : { rowId, mode, days: dayAtPercent(percent, range) - Math.floor(edge) };
+  };
+
+  const ticks = buildTicks(range, settings.scale);
+  const sizes: CSSProperties & Record<`--${string}`, string> = {
+    '--side-width': `${sideWidth}px`,
+    '--track-left': `${trackLeft}px`,
+    '--track-width': `${trackWidth}px`,
+  };
 
   return (
     <DragArea
       store={drag}
-      distance={3}
+      sensors={SENSORS}
       onStart={(_id, { x }) => {
-        grabbedAt.current = trackX(x);
+        grabbedAt.current = percentAt(x);
       }}
-      targetAt={(id, element, { x }) =>
-        element && { ...parseBarDragId(id), days: Math.round((trackX(x) - grabbedAt.current) / dayWidth) }
-      }
+      targetAt={(id, element, { x }) => element && dragTo(id, x)}
       describe={({ days }) => `${Math.abs(days)} days ${days < 0 ? 'earlier' : 'later'}`}
       onDrop={(_id, change) => store(change)}
     >
-      <div ref={scroller} className={styles.scroller} style={sizes} onScroll={onScroll}>
-        <div className={styles.canvas} style={{ width: sideWidth + axis.width }}>
+      <div ref={scroller} className={styles.scroller} style={sizes}>
+        <div ref={gauge} />
+        <div className={styles.canvas} style={{ width: sideWidth + laneWidth }}>
           <div className={styles.axis} style={{ height: AXIS_HEIGHT }}>
             <div className={styles.corner}>{settings.title.property_name}</div>
-            {ticks.map(({ day, label }) => (
-              <span key={day} className={styles.tick} style={{ left: sideWidth + xOf(day) }}>
+            {ticks.map(({ left, label }) => (
+              <span key={left} className={styles.tick} style={{ left: xOf(left) }}>
                 {label}
               </span>
             ))}
           </div>
           <div className={styles.body} style={{ height: virtualizer.getTotalSize() }}>
-            {ticks.map(({ day }) => (
-              <span key={day} className={styles.gridLine} style={{ left: sideWidth + xOf(day) }} />
+            {ticks.map(({ left }) => (
+              <span key={left} className={styles.gridLine} style={{ left: xOf(left) }} />
             ))}
             <span
               className={styles.today}
               role="img"
               aria-label="Today in timeline"
-              style={{ left: sideWidth + xOf(today() + 0.5) }}
+              style={{ left: xOf(percentOf(toWallTime(Date.now(), 'local') / MS_PER_DAY, range)) }}
             />
             {settings.showDependencies && (
               <DependencyLinks
@@ -145,48 +148,51 @@ export function TimelineChart({ bars, edges, range, settings, width, jumps, cent
                 lines={lines}
                 shownIndexes={items.map(({ index }) => index)}
                 criticalIds={criticalIds}
-                xOf={(day) => sideWidth + xOf(day)}
+                edgesOf={(bar) => {
+                  const place = placeSpan(bar, range, minBarWidth);
+                  return { left: xOf(place.left), right: xOf(place.left + place.width) };
+                }}
               />
             )}
-            {items.map(({ index, start }) => {
-              const line = lines[index];
-              if (!line) return null;
-              return (
-                <div key={line.id} className={styles.line} style={{ top: start - AXIS_HEIGHT, height: line.height }}>
-                  {line.kind === 'group' ? (
-                    <button
-                      type="button"
-                      className={styles.group}
-                      aria-expanded={!line.isCollapsed}
-                      onClick={() =>
-                        void actions.queueViewFormatUpdate({
-                          collapsed_timeline_groups: toggleItem(settings.collapsedGroups, line.key),
-                        })
-                      }
-                    >
-                      {line.isCollapsed ? (
-                        <ChevronRight size={14} aria-hidden />
-                      ) : (
-                        <ChevronDown size={14} aria-hidden />
-                      )}
-                      <span>{line.label}</span>
-                      <small>{line.count}</small>
-                    </button>
-                  ) : (
-                    <TimelineRow
-                      bar={line.bar}
-                      settings={settings}
-                      firstDay={firstDay}
-                      dayWidth={dayWidth}
-                      isCritical={criticalIds.has(line.id)}
-                      hiddenSide={line.bar.end < leftDay ? 'left' : line.bar.start >= rightDay ? 'right' : null}
-                      drag={drag}
-                      handlers={handlers}
-                    />
-                  )}
-                </div>
-              );
-            })}
+            {width > 0 &&
+              items.map(({ index, start }) => {
+                const line = lines[index];
+                if (!line) return null;
+                return (
+                  <div key={line.id} className={styles.line} style={{ top: start - AXIS_HEIGHT, height: line.height }}>
+                    {line.kind === 'group' ? (
+                      <button
+                        type="button"
+                        className={styles.group}
+                        aria-expanded={!line.isCollapsed}
+                        onClick={() =>
+                          void actions.queueViewFormatUpdate({
+                            collapsed_timeline_groups: toggleItem(settings.collapsedGroups, line.key),
+                          })
+                        }
+                      >
+                        {line.isCollapsed ? (
+                          <ChevronRight size={14} aria-hidden />
+                        ) : (
+                          <ChevronDown size={14} aria-hidden />
+                        )}
+                        <span>{line.label}</span>
+                        <small>{line.count}</small>
+                      </button>
+                    ) : (
+                      <TimelineRow
+                        bar={line.bar}
+                        settings={settings}
+                        range={range}
+                        trackWidth={trackWidth}
+                        isCritical={criticalIds.has(line.id)}
+                        drag={drag}
+                        save={save}
+                      />
+                    )}
+                  </div>
+                );
+              })}
           </div>
         </div>
       </div>

@@ -1,71 +1,55 @@
-import { type Day, formatDay, partsOfDay } from '../../engine/layouts/days';
+import { type Day, formatDay } from '../../engine/layouts/days';
 import type { TIMELINE_SCALES } from '../../engine/layouts/viewFormats';
 import type { DaySpan } from './timelineModel';
 
 export type TimelineScale = (typeof TIMELINE_SCALES)[number];
 
-/** The days that each scale shows at once. */
+/** The days that each scale shows around a focus date. */
 export const WINDOW_DAYS = { day: 14, week: 56, month: 180 };
-/** In pixels. Where a day would get less, the track scrolls sideways. */
-const MIN_DAY_WIDTHS = { day: 28, week: 3, month: 0.5 };
-/** Room beside the outermost bars, for their titles and for dragging them further. */
-const FIT_PADDING = 1.15;
+/** In percent of the track. */
+export const MIN_BAR_WIDTHS = { day: 6, week: 10, month: 16 };
+const MIN_BASELINE_WIDTH = 0.75;
+const TICK_COUNTS = { day: 7, week: 6, month: 4 };
 
-export interface Axis {
-  firstDay: Day;
-  dayWidth: number;
-  width: number;
+/** What the track spans. It is never shorter than a day. */
+export interface TimelineRange {
+  start: number;
+  days: number;
 }
 
-export function rangeOf(spans: readonly DaySpan[]): DaySpan | null {
-  const [first] = spans;
-  if (!first) return null;
-  const range = { start: first.start, end: first.end };
-  for (const { start, end } of spans) {
-    range.start = Math.min(range.start, start);
-    range.end = Math.max(range.end, end);
-  }
-  return range;
+/** A window around the focus day; without one, from the earliest start to the latest end. Null without bars. */
+export function buildRange(
+  spans: readonly DaySpan[],
+  scale: TimelineScale,
+  focusDay: Day | null,
+): TimelineRange | null {
+  if (spans.length === 0) return null;
+  if (focusDay !== null) return { start: focusDay - WINDOW_DAYS[scale] / 2, days: WINDOW_DAYS[scale] };
+  const start = spans.reduce((earliest, span) => Math.min(earliest, span.start), Number.POSITIVE_INFINITY);
+  const end = spans.reduce((latest, span) => Math.max(latest, span.end), start + 1);
+  return { start, days: end - start };
 }
 
-export function fittingScale({ start, end }: DaySpan): TimelineScale {
-  if (end - start <= 14) return 'day';
-  return end - start <= 180 ? 'week' : 'month';
+export function fittingScale({ days }: TimelineRange): TimelineScale {
+  if (days <= WINDOW_DAYS.day) return 'day';
+  return days <= WINDOW_DAYS.month ? 'week' : 'month';
 }
 
-/** Around a focus day a scale shows its own window; without one it shrinks if that shows every bar. */
-export function buildAxis(range: DaySpan, scale: TimelineScale, focusDay: Day | null, visibleWidth: number): Axis {
-  const rangeDays = focusDay === null ? (range.end - range.start + 1) * FIT_PADDING : 0;
-  const fitWidth = visibleWidth / Math.max(WINDOW_DAYS[scale], rangeDays);
-  const minWidth = MIN_DAY_WIDTHS[scale];
-  const dayWidth = fitWidth >= minWidth ? fitWidth : Math.max(minWidth, visibleWidth / WINDOW_DAYS[scale]);
-  const margin = Math.ceil(visibleWidth / dayWidth);
-  const firstDay = Math.min(range.start, focusDay ?? range.start) - margin;
-  const lastDay = Math.max(range.end, focusDay ?? range.end) + margin;
-  return { firstDay, dayWidth, width: (lastDay - firstDay + 1) * dayWidth };
+export const percentOf = (time: number, { start, days }: TimelineRange): number => ((time - start) / days) * 100;
+
+export const dayAtPercent = (percent: number, { start, days }: TimelineRange): Day =>
+  Math.floor(start + (days * percent) / 100);
+
+/** Where a bar or a baseline lies, in percent of the track. */
+export function placeSpan({ start, end }: DaySpan, range: TimelineRange, minWidth = MIN_BASELINE_WIDTH) {
+  return { left: percentOf(start, range), width: Math.max(minWidth, ((end - start) / range.days) * 100) };
 }
 
-/** The day at the left edge when a timeline opens: so that all bars show when they fit, else the top one. */
-export function openingDay(range: DaySpan, focusDay: Day | null, visibleDays: number, topBar: DaySpan): number {
-  if (focusDay !== null) return focusDay + 0.5 - visibleDays / 2;
-  const spareDays = visibleDays - (range.end - range.start + 1);
-  if (spareDays >= 0) return range.start - spareDays / 4;
-  return topBar.start - visibleDays / 10;
-}
-
-const MIN_TICK_GAP = 56;
-
-/** Labeled days: single days, Sundays or the firsts of months, thinned out until their labels fit. */
-export function buildTicks({ start, end }: DaySpan, scale: TimelineScale, dayWidth: number) {
-  const unitDays = { day: 1, week: 7, month: 28 }[scale];
-  const every = Math.ceil((MIN_TICK_GAP - (scale === 'day' ? 10 : 0)) / (unitDays * dayWidth));
-  const ticks: Array<{ day: Day; label: string }> = [];
-  for (let day = start; day <= end; day += 1) {
-    const { year, month, date, weekday } = partsOfDay(day);
-    const isUnitStart = scale === 'day' || (scale === 'week' ? weekday === 0 : date === 1);
-    const unit = scale === 'month' ? year * 12 + month : Math.floor(day / unitDays);
-    if (isUnitStart && unit % every === 0)
-      ticks.push({ day, label: formatDay(day, scale === 'month' ? 'shortMonth' : 'short') });
-  }
-  return ticks;
+/** Dates spread evenly over the track; of equal labels the first stays. */
+export function buildTicks(range: TimelineRange, scale: TimelineScale) {
+  const count = TICK_COUNTS[scale];
+  return Array.from({ length: count }, (_, index) => {
+    const left = (index * 100) / (count - 1);
+    return { left, label: formatDay(dayAtPercent(left, range), scale === 'month' ? 'shortMonth' : 'short') };
+  }).filter(({ label }, index, ticks) => label !== ticks[index - 1]?.label);
 }

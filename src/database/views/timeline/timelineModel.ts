@@ -2,7 +2,7 @@ import type { DatabaseRow, SchemaProperty, ViewFormat } from '../../../shared/da
 import { isRecord } from '../../../shared/objects';
 import { addCalendarDays } from '../../engine/dates/dates';
 import { getColorProperty, getRowDescriptionText } from '../../engine/layouts/cards';
-import { compileDayReader, type Day, dateOfDay, parseDay, zoneOfProperty } from '../../engine/layouts/days';
+import { compileDayTimeReader, dateOfDay, parseDay, zoneOfProperty } from '../../engine/layouts/days';
 import {
   buildTimelineDateUpdates,
   cascadeDependencyShift,
@@ -44,10 +44,10 @@ export function readTimelineSettings(format: ViewFormat, schema: readonly Schema
 
 export type TimelineSettings = ReturnType<typeof readTimelineSettings>;
 
-/** Both days belong to it. */
+/** In days, with the time of day as the fraction. */
 export interface DaySpan {
-  start: Day;
-  end: Day;
+  start: number;
+  end: number;
 }
 
 export interface Bar extends DaySpan {
@@ -56,8 +56,8 @@ export interface Bar extends DaySpan {
 }
 
 function compileSpanReader(startProperty?: SchemaProperty | null, endProperty?: SchemaProperty | null) {
-  const readStart = compileDayReader(startProperty);
-  const readEnd = compileDayReader(endProperty, 'end');
+  const readStart = compileDayTimeReader(startProperty);
+  const readEnd = compileDayTimeReader(endProperty, 'end');
   return (row: DatabaseRow): DaySpan | null => {
     const start = readStart(row);
     return start === null ? null : { start, end: Math.max(start, readEnd(row) ?? start) };
@@ -90,7 +90,7 @@ export type TimelineLine = { id: string; height: number } & (
 );
 
 /** In pixels; they must match the style sheet. */
-const HEIGHTS = { group: 32, title: 36, description: 18, previews: 22 };
+const HEIGHTS = { group: 32, titleAndDates: 50, description: 18, preview: 22 };
 const EMPTY_GROUP_KEY = '__empty__';
 
 /** The lines from top to bottom: the bars, under the headers of their groups. */
@@ -98,7 +98,7 @@ export function buildLines(
   bars: readonly Bar[],
   { group, collapsedGroups, previews }: TimelineSettings,
 ): TimelineLine[] {
-  const baseHeight = HEIGHTS.title + (previews.length > 0 ? HEIGHTS.previews : 0);
+  const baseHeight = HEIGHTS.titleAndDates + previews.length * HEIGHTS.preview;
   const toLine = (bar: Bar): TimelineLine => ({
     kind: 'bar',
     id: bar.row.id,
@@ -129,6 +129,7 @@ export const BAR_DRAG_MODES = ['move', 'resize-start', 'resize-end'] as const;
 export interface BarDrag {
   rowId: string;
   mode: (typeof BAR_DRAG_MODES)[number];
+  /** Whole days, so that the time of day stays. */
   days: number;
 }
 
@@ -159,7 +160,7 @@ export function planBarDrop(
     rows: bars.map(({ row }) => row),
     dependencyEdges: edges,
     rootRowId: drag.rowId,
-    dayOffset: settings.cascades ? end - bar.end : 0,
+    dayOffset: settings.cascades ? Math.round(end - bar.end) : 0,
     getDateValue: (row, edge) => dateOfDay(barsById.get(row.id)?.[edge] ?? 0, zone),
     addDays: (date, days) => addCalendarDays(date, days, zone),
   });
