@@ -178,7 +178,11 @@ test('a key and a model chosen in the settings reach the chat, and an answer is 
   await page.getByRole('slider', { name: 'Creativity' }).press('ArrowLeft');
   await page.getByRole('switch', { name: 'Read answers aloud' }).click();
   await page.getByRole('button', { name: 'Save Changes' }).click();
-  await expect(page.getByText('AI settings saved.')).toBeVisible();
+  const storedSettings = async () => {
+    const headers = { Authorization: `Bearer ${person.accessToken}`, 'Accept-Profile': 'talvo_mindra' };
+    return (await page.request.get('/rest/v1/user_settings', { headers })).json();
+  };
+  await expect.poll(storedSettings).toMatchObject([{ settings: { readAloud: true } }]);
 
   await page.goto('/ai-chat');
   await expect(page.getByPlaceholder('OpenAI • gpt-4o')).toBeVisible();
@@ -187,10 +191,7 @@ test('a key and a model chosen in the settings reach the chat, and an answer is 
   const asked = providers.requests.find(({ path }) => path.endsWith('/chat/completions'));
   expect(asked?.headers.authorization).toBe('Bearer a-long-test-key-1234');
   expect(JSON.parse(asked?.body ?? '')).toMatchObject({ model: 'gpt-4o', temperature: 0.6 });
-  const stored = await page.request.get('/rest/v1/user_settings', {
-    headers: { Authorization: `Bearer ${person.accessToken}`, 'Accept-Profile': 'talvo_mindra' },
-  });
-  expect(await stored.json()).toMatchObject([
+  expect(await storedSettings()).toMatchObject([
     { settings: { defaultModel: 'gpt-4o', selectedLLM: 'openai', quickTaskModel: 'gpt-5.5' } },
   ]);
 

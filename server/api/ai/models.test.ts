@@ -96,6 +96,13 @@ it('does not take a reply that is no stream for an empty answer', async () => {
   }
 });
 
+it('sends no half of an emoji where a long message was cut', async () => {
+  providers.mock.onMessage('Hello', { content: 'Hi' });
+  const cut = 'Hello 🌍'.slice(0, -1);
+  await readAnswer(await stream(anna, 'claude', { prompt: cut, messages: [{ role: 'user', content: cut }] }));
+  expect(providers.requests[0]?.body.match(/Hello [^"]*/g)).toEqual(['Hello \ufffd', 'Hello \ufffd']);
+});
+
 it("says where to add a key, and uses neither another user's nor the environment's", async () => {
   vi.stubEnv('OPENAI_API_KEY', 'from-the-environment');
   const { failure } = await readAnswer(await stream(ben, 'openai', { model: 'gpt-4o' }));

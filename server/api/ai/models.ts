@@ -2,6 +2,7 @@
 import type { GeneratedFile, ModelMessage } from 'ai';
 import { z } from 'zod';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
+import { storableText } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import type { Caller } from '../../database/database';
 import { ApiFailure } from '../frame';
@@ -74,7 +75,10 @@ async function resolveTarget(context: ServerContext, caller: Caller, request: Mo
   };
 }
 
-function toMessages({ history = [], prompt, images = [] }: ModelRequest): ModelMessage[] {
+function toMessages({ images = [], ...request }: ModelRequest): ModelMessage[] {
+  // A text that was cut to a length can end in half an emoji, for which providers refuse the whole request.
+  const prompt = storableText(request.prompt);
+  const history = (request.history ?? []).map(({ role, content }) => ({ role, content: storableText(content) }));
   const parts = [
     ...(prompt ? [{ type: 'text' as const, text: prompt }] : []),
     ...images.map((image) => ({ type: 'image' as const, image })),

@@ -12,7 +12,9 @@ import { useChatSettings } from './useChatSettings';
 export function AIChat() {
   usePageMetadata({ title: 'AI Chat' });
   const userId = useAuth().user?.id;
-  const list = useChat((state) => state.list);
+  const hasListFailed = useChat(({ list }) => list === 'failed');
+  // A message typed before a saved chat has opened would go into another chat. A new chat has nothing to wait for.
+  const isOpening = useChat(({ list, isNewChat }) => list === 'loading' && !isNewChat);
   const { isReady, modelOptions, mainSessionId } = useChatSettings();
   useChatAddress(mainSessionId);
 
@@ -26,7 +28,7 @@ export function AIChat() {
 
   return (
     <div className={styles.page}>
-      {list === 'failed' && userId && (
+      {hasListFailed && userId && (
         <p className={styles.failure} role="alert">
           Unable to load saved chats.
           <Button variant="outline" size="sm" onClick={() => loadConversations(userId)}>
@@ -34,7 +36,7 @@ export function AIChat() {
           </Button>
         </p>
       )}
-      {isReady && list !== 'loading' ? (
+      {isReady && !isOpening ? (
         <MainChat modelOptions={modelOptions} mainSessionId={mainSessionId} />
       ) : (
         <p className={styles.loading} role="status">

@@ -1,6 +1,7 @@
 import { ArrowUp, ImagePlus, Square, X } from 'lucide-react';
-import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
+import { type ChangeEvent, type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
 import { Button, isTouchFirst } from '../../kit';
+import type { ModelChoice } from '../models/savedModel';
 import styles from './Composer.module.css';
 import { sendChatMessage } from './chatActions';
 import { resolveChatModel } from './chatRequests';
@@ -11,12 +12,12 @@ import { useAttachImages } from './useAttachImages';
 import { useChatEnvironment } from './useChatEnvironment';
 import { VoiceButtons } from './VoiceButtons';
 
-const PLACEHOLDERS = {
-  none: 'Select a model to get started...',
-  image: 'Describe the image you want to generate...',
-  text: 'Type your message...',
-  video: 'Type your message...',
-};
+function placeholderFor(settings: ModelChoice): string {
+  if (!settings.defaultModel) return 'Select a model to get started...';
+  // Not by the model's kind: models that only read images count as image models too.
+  const makesImages = resolveChatModel(settings)?.provider === 'dalle' || settings.defaultModel.includes('gpt-image');
+  return makesImages ? 'Describe the image you want to generate...' : 'Type your message...';
+}
 
 /** On a touch screen the focus would open the keyboard over the answer. */
 function focusField(field: HTMLTextAreaElement | null): void {
@@ -63,6 +64,11 @@ function MessageField({ field, placeholder, onSend }: MessageFieldProps) {
 
   useEffect(() => focusField(field.current), [field]);
 
+  const handleInputChange = ({ target }: ChangeEvent<HTMLTextAreaElement>) => {
+    browsing.current = null;
+    chatStore.setState({ input: target.value });
+  };
+
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     if (event.nativeEvent.isComposing || event.shiftKey) return;
     if (event.key === 'Enter') {
@@ -72,7 +78,7 @@ function MessageField({ field, placeholder, onSend }: MessageFieldProps) {
     if ((event.key !== 'ArrowUp' && event.key !== 'ArrowDown') || event.ctrlKey || event.metaKey || event.altKey)
       return;
     const prompts = previousPrompts(selectCurrent(chatStore.getState())?.messages ?? []);
-    // Typing or sending has ended the browsing when the text is no longer the one it put there.
+    // Dictating or sending has ended the browsing when the text is no longer the one it put there.
     const position = browsing.current?.text === input ? browsing.current.position : null;
     const step = browsePrompts(event.key === 'ArrowUp' ? 'up' : 'down', prompts, position, event.currentTarget);
     if (!step) return;
@@ -90,7 +96,7 @@ function MessageField({ field, placeholder, onSend }: MessageFieldProps) {
         aria-label="Message"
         placeholder={placeholder}
         value={input}
-        onChange={(event) => chatStore.setState({ input: event.target.value })}
+        onChange={handleInputChange}
         onKeyDown={onKeyDown}
       />
     </div>
@@ -104,7 +110,7 @@ export function Composer() {
   const picker = useRef<HTMLInputElement>(null);
   const attach = useAttachImages();
   const field = useRef<HTMLTextAreaElement>(null);
-  const send = () => void sendChatMessage(environment);
+  const handleSendMessage = () => void sendChatMessage(environment);
   // The send and stop buttons replace each other when pressed, which would leave the focus nowhere.
   const thenFocusField = (action: () => void) => () => {
     action();
@@ -121,11 +127,7 @@ export function Composer() {
   return (
     <div className={styles.composer}>
       <Thumbnails />
-      <MessageField
-        field={field}
-        placeholder={PLACEHOLDERS[resolveChatModel(environment.settings)?.kind ?? 'none']}
-        onSend={send}
-      />
+      <MessageField field={field} placeholder={placeholderFor(environment.settings)} onSend={handleSendMessage} />
       <div className={styles.buttons}>
         <input
           ref={picker}
@@ -138,7 +140,12 @@ export function Composer() {
             target.value = '';
           }}
         />
-        <IconButton label="Attach image" Icon={ImagePlus} onClick={() => picker.current?.click()} />
+        <IconButton
+          label="Attach image"
+          Icon={ImagePlus}
+          disabled={activity !== null}
+          onClick={() => picker.current?.click()}
+        />
         <VoiceButtons />
         {activity && 'stop' in activity ? (
           // Its own key, so that a second press on "Send message" finds no focused button to stop the answer with.
@@ -160,7 +167,7 @@ export function Composer() {
             aria-label="Send message"
             title="Send message"
             disabled={isEmpty || activity !== null}
-            onClick={thenFocusField(send)}
+            onClick={thenFocusField(handleSendMessage)}
           >
             <ArrowUp aria-hidden />
           </Button>

@@ -7,7 +7,7 @@ import { copyTextToClipboard } from '../../platform/clipboard';
 import { logger } from '../../shared/logger';
 import { useIsSpeaking, useTextToSpeech } from '../speech/useTextToSpeech';
 import { rateAnswer, regenerateAnswer } from './chatActions';
-import { CHAT_PATH, chatSessionPath } from './chatPaths';
+import { CHAT_PATH, chatPathFrom } from './chatPaths';
 import type { ChatMessage } from './chatRecords';
 import { selectCurrent, useChat } from './chatStore';
 import { IconButton } from './IconButton';
@@ -45,7 +45,7 @@ function ConversationActions({ message, index }: { message: ChatMessage; index: 
 
   const regenerate = async () => {
     const id = await regenerateAnswer(environment, index);
-    if (id && currentPath().startsWith(CHAT_PATH)) navigateInApp(chatSessionPath(id));
+    if (id && currentPath().startsWith(CHAT_PATH)) navigateInApp(chatPathFrom(window.location.search, id));
   };
 
   return (

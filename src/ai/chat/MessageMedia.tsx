@@ -6,10 +6,19 @@ import { Button, cx, Progress } from '../../kit';
 import { logger } from '../../shared/logger';
 import styles from './MessageContent.module.css';
 
-export function ImagePlaceholder() {
+export function ImagePlaceholder({ aspectRatio = '1024/678' }: { aspectRatio?: string }) {
   return (
-    <span className={styles.placeholder} role="status">
+    <span className={styles.placeholder} style={{ aspectRatio }} role="status">
       Generating image…
+    </span>
+  );
+}
+
+/** Holds an image's place while it loads. A span, because Markdown puts its images into paragraphs. */
+function ConsistentImageContainer({ aspectRatio, children }: { aspectRatio: string; children: ReactNode }) {
+  return (
+    <span className={styles.imageBox} style={{ aspectRatio }}>
+      {children}
     </span>
   );
 }
@@ -47,10 +56,34 @@ function OnRequest({ what, source, children }: { what: 'image' | 'video'; source
   );
 }
 
+function BoxedImage({ source, alt }: { source: string; alt: string }) {
+  const [naturalRatio, setNaturalRatio] = useState<string | null>(null);
+  const [hasFailed, setFailed] = useState(false);
+  const measure = (image: HTMLImageElement | null) => {
+    if (image?.complete && image.naturalWidth) setNaturalRatio(`${image.naturalWidth}/${image.naturalHeight}`);
+  };
+  if (hasFailed) return <em>This image could not be loaded.</em>;
+  return (
+    <ConsistentImageContainer aspectRatio={naturalRatio ?? '16/9'}>
+      {!naturalRatio && <ImagePlaceholder />}
+      <img
+        // An image that the browser already holds is complete at once, and must not flash its placeholder.
+        ref={measure}
+        className={cx('generated-image', naturalRatio && styles.loaded)}
+        src={source}
+        alt={alt}
+        referrerPolicy="no-referrer"
+        onLoad={({ currentTarget }) => measure(currentTarget)}
+        onError={() => setFailed(true)}
+      />
+    </ConsistentImageContainer>
+  );
+}
+
 export function AdaptiveImage({ source, alt }: { source: string; alt: string }) {
   return (
     <OnRequest what="image" source={source}>
-      <img className={cx('generated-image', styles.media)} src={source} alt={alt} referrerPolicy="no-referrer" />
+      <BoxedImage key={source} source={source} alt={alt} />
     </OnRequest>
   );
 }
@@ -91,12 +124,8 @@ export function VideoProgress({ text }: { text: string }) {
     <div className={styles.placeholder} role="status">
       <span aria-hidden>🎬</span>
       {text || 'Generating video... This may take a few minutes.'}
-      {percent && (
-        <>
-          <Progress value={Number(percent)} aria-label="Video progress" />
-          {percent}% complete
-        </>
-      )}
+      <Progress value={percent ? Number(percent) : null} aria-label="Video progress" />
+      {percent && `${percent}% complete`}
     </div>
   );
 }

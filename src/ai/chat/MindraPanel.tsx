@@ -4,6 +4,7 @@ import { useEffect } from 'react';
 import { READ_ONCE } from '../../core/backend/queryOptions';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { Button, Checkbox, Popover, usePopover } from '../../kit';
+import { logger } from '../../shared/logger';
 import { mindraService } from '../mindras/mindraService';
 import { chatStore, useChat } from './chatStore';
 import styles from './MainChat.module.css';
@@ -26,7 +27,7 @@ export function MindraPanel({ isEnabled }: { isEnabled: boolean }) {
     getNextPageParam: ({ hasMore, nextOffset }) => (hasMore ? nextOffset : null),
     enabled: isOpen,
   });
-  const { data, hasNextPage } = query;
+  const { data, error, hasNextPage } = query;
   const mindras = [...new Map(data?.pages.flatMap((page) => page.mindras).map((item) => [item.id, item])).values()];
 
   // An old message can name a Mindra that has since been deleted, and that could never be unticked.
@@ -35,6 +36,10 @@ export function MindraPanel({ isEnabled }: { isEnabled: boolean }) {
     const known = selected.filter((id) => data.pages.some((page) => page.mindras.some((item) => item.id === id)));
     if (known.length < selected.length) select(known);
   }, [data, hasNextPage, selected]);
+
+  useEffect(() => {
+    if (error) logger.error('[AIChat] Could not load Mindras for AI chat:', error);
+  }, [error]);
 
   const loadMore = async () => {
     if ((await query.fetchNextPage()).isError) showNotification({ message: 'Could not load more Mindras. Try again.' });

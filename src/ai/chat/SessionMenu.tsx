@@ -11,7 +11,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '../../kit';
-import { chatSessionPath, newChatPath } from './chatPaths';
+import { chatPathFrom, newChatPath } from './chatPaths';
 import { useChat } from './chatStore';
 import styles from './MainChat.module.css';
 import { AiAvatar } from './MessageBubble';
@@ -63,7 +63,7 @@ export function SessionMenu({ mainSessionId }: { mainSessionId: string | null })
           <DropdownMenuSeparator />
           <DropdownMenuLabel>Switch session</DropdownMenuLabel>
           {sessions.map(({ session_id: id, title }) => (
-            <DropdownMenuItem key={id} onClick={() => navigate(chatSessionPath(id))}>
+            <DropdownMenuItem key={id} onClick={() => navigate(chatPathFrom(window.location.search, id))}>
               <span className={styles.ellipsis}>{title || 'Untitled Chat'}</span>
               <Mark text={id === currentId ? 'Current' : id === mainSessionId && 'Main'} />
             </DropdownMenuItem>

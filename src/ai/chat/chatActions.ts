@@ -118,14 +118,44 @@ function answerText(result: AnswerResult): string {
   return `${result.text}\n\nError: ${errorText(result.error, 'Unknown error')}`.trim();
 }
 
+/** Moves the composer's message into the conversation, and asks for its answer. */
+function startAnswer(target: ChatModel, images: readonly string[]) {
+  const state = chatStore.getState();
+  const { input, attachments } = state;
+  const current = selectCurrent(state);
+  const id = current?.session_id ?? generateUuid();
+  const isImageGeneration = target.kind === 'image';
+  const selectedMindraIds = isImageGeneration ? [] : [...state.selectedMindraIds];
+  const imageLines = attachments.map(({ name, dataUrl }) => imageMarkdown(name, dataUrl)).join('\n');
+  const text = [input, imageLines].filter(Boolean).join('\n\n');
+  const question = { id: generateUuid(), text, sender: 'user', selectedMindraIds };
+
+  const answerId = generateUuid();
+  const pending = (text: string) => {
+    const loadingImage = isImageGeneration && !text.includes('](data:image');
+    return { sessionId: id, message: { id: answerId, sender: 'ai', text, loadingImage } };
+  };
+  const options = { isImageGeneration, selectedMindraIds, messages: buildChatHistory(current?.messages ?? []) };
+  const request = requestAnswer(target, buildPrompt(input, images), options, (text) =>
+    chatStore.setState({ pendingAnswer: pending(text) }),
+  );
+
+  // Changed last, so that a failure above leaves the message in the composer.
+  if (!current) addConversation(id, 'New Chat', [], false);
+  appendMessage(id, question);
+  const activity = { kind: 'sending', stop: request.stop } as const;
+  chatStore.setState({ currentId: id, input: '', attachments: [], activity, pendingAnswer: pending('') });
+  return { id, answerId, request };
+}
+
 /** Sends what the composer holds. A refused message stays in the composer. Resolves to the answer, if one came. */
 export async function sendChatMessage(environment: ChatEnvironment): Promise<ChatMessage | null> {
   const { notify, settings } = environment;
-  const state = chatStore.getState();
-  const { input, attachments } = state;
-  if (state.activity || (!input.trim() && attachments.length === 0)) return null;
+  const { input, attachments, activity } = chatStore.getState();
+  if (activity || (!input.trim() && attachments.length === 0)) return null;
   const target = resolveChatModel(settings);
   if (!target) {
+    logger.error(`[AIChat] No provider found for model: ${settings.defaultModel}`);
     const message = 'Check the selected model, provider credentials, and attachments, then try again.';
     notify({ title: 'Message not sent', message });
     return null;
@@ -139,27 +169,15 @@ export async function sendChatMessage(environment: ChatEnvironment): Promise<Cha
     notify({ type: 'warning', message: 'Attached images are kept in the chat, but not sent to this model.' });
   }
 
-  const current = selectCurrent(state);
-  const id = current?.session_id ?? generateUuid();
-  const isImageGeneration = target.kind === 'image';
-  const selectedMindraIds = isImageGeneration ? [] : [...state.selectedMindraIds];
-  const imageLines = attachments.map(({ name, dataUrl }) => imageMarkdown(name, dataUrl)).join('\n');
-  if (!current) addConversation(id, 'New Chat', [], false);
-  const text = [input, imageLines].filter(Boolean).join('\n\n');
-  appendMessage(id, { id: generateUuid(), text, sender: 'user', selectedMindraIds });
-
-  const answerId = generateUuid();
-  const pending = (text: string) => {
-    const loadingImage = isImageGeneration && !text.includes('](data:image');
-    return { sessionId: id, message: { id: answerId, sender: 'ai', text, loadingImage } };
-  };
-  const options = { isImageGeneration, selectedMindraIds, messages: buildChatHistory(current?.messages ?? []) };
-  const request = requestAnswer(target, buildPrompt(input, images), options, (text) =>
-    chatStore.setState({ pendingAnswer: pending(text) }),
-  );
-  const activity = { kind: 'sending', stop: request.stop } as const;
-  chatStore.setState({ currentId: id, input: '', attachments: [], activity, pendingAnswer: pending('') });
-
+  let started: ReturnType<typeof startAnswer>;
+  try {
+    started = startAnswer(target, images);
+  } catch (error) {
+    logger.error('[AIChat] Error starting message stream:', error);
+    notify({ message: 'Failed to send message. Please try again.' });
+    return null;
+  }
+  const { id, answerId, request } = started;
   const result = await request.result;
   const answer = { id: answerId, sender: 'ai', text: answerText(result) };
   appendMessage(id, answer);

@@ -1,6 +1,14 @@
 export const CHAT_PATH = '/ai-chat';
 
-export const chatSessionPath = (sessionId: string): string => `${CHAT_PATH}?session=${encodeURIComponent(sessionId)}`;
+/** The chat's address without its request for a new chat. Keys that are not the chat's own stay. */
+export function chatPathFrom(search: string, sessionId: string | null): string {
+  const query = new URLSearchParams(search);
+  for (const key of ['newChat', 'ts', 'session']) query.delete(key);
+  if (sessionId) query.set('session', sessionId);
+  return [CHAT_PATH, query.toString()].filter(Boolean).join('?');
+}
+
+export const chatSessionPath = (sessionId: string): string => chatPathFrom('', sessionId);
 
 /** The time makes each such address a new one, so that it also works from the chat page itself. */
 export const newChatPath = (): string => `${CHAT_PATH}?newChat=true&ts=${Date.now()}`;

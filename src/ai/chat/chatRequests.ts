@@ -24,8 +24,7 @@ export function resolveChatModel({ selectedLLM, defaultModel: model }: ModelChoi
   return { provider, model, kind: isImageModel(provider, model) ? 'image' : 'text' };
 }
 
-export const readsImages = (model: string): boolean =>
-  /vision|gpt-[45]|claude-(?:3|haiku|sonnet|opus)|gemini/.test(model);
+export const readsImages = (model: string): boolean => /vision|gpt-4|claude-3|gemini/.test(model);
 
 export function buildPrompt(text: string, images: readonly string[]): Prompt {
   if (images.length === 0) return text;

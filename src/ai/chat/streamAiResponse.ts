@@ -12,6 +12,12 @@ export interface StreamOptions {
   messages?: ChatHistoryEntry[];
 }
 
+interface AiStreamRequest extends StreamOptions {
+  prompt: Prompt;
+  model: string;
+  provider: string;
+}
+
 export interface StreamCallbacks {
   onMessage?: (piece: string) => void;
   onError?: (error: unknown) => void;
@@ -102,8 +108,14 @@ export function streamAiResponse(
   const read = async () => {
     const provider = normalizeProvider(providerName) || providerName;
     const history = messages?.length ? messages : undefined;
-    const body = { prompt, model, provider, isImageGeneration, selectedMindraIds, messages: history };
-    const reply = await apiFetch(`/v1/ai/${provider}/stream`, { method: 'POST', body, signal });
+    const body: AiStreamRequest = { prompt, model, provider, isImageGeneration, selectedMindraIds, messages: history };
+    const reply = await apiFetch(`/v1/ai/${provider}/stream`, {
+      method: 'POST',
+      body,
+      signal,
+      isSessionOptional: true,
+      credentials: 'same-origin',
+    });
     if (!reply.ok) throw await errorOfReply(reply);
     let isComplete = false;
     for await (const payload of reply.body ? readPayloads(reply.body) : []) {

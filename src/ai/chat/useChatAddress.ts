@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { useNavigate, useSearchParams } from 'react-router';
-import { CHAT_PATH, chatSessionPath } from './chatPaths';
+import { chatPathFrom } from './chatPaths';
 import { chatStore, openConversation, selectCurrent, startNewChat, useChat } from './chatStore';
 
 /** Shows the conversation that the address asks for, and keeps the address on the conversation that is shown. */
@@ -17,7 +17,7 @@ export function useChatAddress(mainSessionId: string | null): void {
   useEffect(() => {
     if (!wantsNewChat) return;
     startNewChat();
-    void navigate(CHAT_PATH, { replace: true });
+    void navigate(chatPathFrom(window.location.search, null), { replace: true });
   }, [wantsNewChat, navigate]);
 
   useEffect(() => {
@@ -30,6 +30,6 @@ export function useChatAddress(mainSessionId: string | null): void {
     if (wantsNewChat || (askedId && (isAskedKnown || !storedId))) return;
     const mayOpenMain = isListed && !isNewChat && !chatStore.getState().currentId;
     const shownId = storedId ?? (mayOpenMain ? mainSessionId : null);
-    if (shownId) void navigate(chatSessionPath(shownId), { replace: true });
+    if (shownId) void navigate(chatPathFrom(window.location.search, shownId), { replace: true });
   }, [askedId, wantsNewChat, isAskedKnown, storedId, isListed, isNewChat, mainSessionId, navigate]);
 }

@@ -18,6 +18,7 @@ export function useChatSettings() {
   const offer = useModelOptions(CHAT_PROVIDERS);
 
   const onLoaded = useEffectEvent((isLoaded: boolean) => {
+    if (!isLoaded) logger.error('[AIChat] Error loading settings: the defaults are used.');
     setSettings((held) => ({ ...held, ...readDeviceChoice() }));
     setStored(isLoaded ? 'loaded' : 'failed');
   });
@@ -25,14 +26,17 @@ export function useChatSettings() {
     void loadSettings().then((isLoaded) => onLoaded(isLoaded));
   }, [loadSettings]);
 
+  const savedModel = settings.defaultModel;
   const fallback = stored === 'loaded' && !offer.loading ? pickFallbackModel(settings, offer) : null;
   useEffect(() => {
     if (!fallback) return;
     const choice = choiceOf(fallback);
-    logger.warn(`[AIChat] The selected model is not available. Switching to '${choice.defaultModel}'.`);
+    logger.warn(
+      `[AIChat] Selected model '${savedModel}' not found in available models. Switching to '${choice.defaultModel}'.`,
+    );
     saveDeviceChoice(choice);
     updateSettings(choice).catch((error: unknown) => logger.error('[AIChat] Error saving the model:', error));
-  }, [fallback, updateSettings]);
+  }, [fallback, savedModel, updateSettings]);
 
   const savedMainId = settings.mainChatSessionId;
   const mainSessionId = useChat(({ conversations }) =>

@@ -2,6 +2,7 @@ import { apiRequest } from '../../core/backend/apiRequest';
 import type { ModelOption } from '../../core/models';
 import { createSharedRequest } from '../../core/sharedRequest';
 import { errorText } from '../../shared/errorText';
+import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { withTimeout } from '../../shared/withTimeout';
 import { DEFAULT_GEMINI_MODELS, DEFAULT_XAI_MODELS, STATIC_MODEL_OPTIONS } from './builtInModels';
@@ -31,8 +32,15 @@ interface ModelList {
 async function fetchModelList(provider: ListedProvider): Promise<ModelList> {
   const fallback = FALLBACKS[provider] ?? [];
   try {
-    const request = apiRequest<unknown>(`/v1/ai/models/${provider}`, { query: { force: true } });
-    const models = readModelList(provider, await withTimeout(request, LOAD_TIMEOUT_MS, 'The list took too long.'));
+    const request = apiRequest<unknown>(`/v1/ai/models/${provider}`, {
+      query: { force: true },
+      isSessionOptional: true,
+      credentials: 'same-origin',
+    });
+    const reply = await withTimeout(request, LOAD_TIMEOUT_MS, 'The list took too long.');
+    const { warning } = asRecord(reply);
+    if (warning) logger.warn('[Frontend Models]', warning);
+    const models = readModelList(provider, reply);
     return { models: models.length > 0 ? models : fallback, failure: null };
   } catch (error) {
     logger.error('[Frontend Models]', `Error fetching ${MODEL_PROVIDERS[provider].name} models:`, error);
@@ -58,7 +66,7 @@ export interface ModelOffer {
 }
 
 /** The models of some providers, in their order, as copies. Never rejects. */
-export async function getModelOffer(providers: readonly string[], { force = false } = {}): Promise<ModelOffer> {
+export async function fetchAllModels(providers: readonly string[], { force = false } = {}): Promise<ModelOffer> {
   const lists = await Promise.all(
     providers.map(async (provider) => ({ provider, ...(await getModelOptions(provider, force)) })),
   );

@@ -47,17 +47,30 @@ const DESCRIBE: Record<ListedProvider, Describe> = {
 
 export const isListedProvider = (name: string): name is ListedProvider => Object.hasOwn(DESCRIBE, name);
 
-function readEntry(entry: unknown): Entry {
+/** The other providers' lists must stand under `models`. */
+const SENDS_BARE_LIST: readonly ListedProvider[] = ['openai', 'openai-codex', 'gemini', 'openrouter', 'groq'];
+
+function readEntry(provider: ListedProvider, entry: unknown): Entry {
   const { id, value, name, label, type } = asRecord(typeof entry === 'string' ? { id: entry } : entry);
-  const modelId = nonEmptyText(id) ?? nonEmptyText(value) ?? nonEmptyText(name) ?? '';
-  return { value: modelId, name: nonEmptyText(name) ?? nonEmptyText(label) ?? modelId, type: nonEmptyText(type) };
+  const [ids, names] =
+    provider === 'gemini'
+      ? [
+          [value, id],
+          [label, name],
+        ]
+      : [
+          [id, value],
+          [name, label],
+        ];
+  const modelId = [...ids, name].map(nonEmptyText).find(Boolean) ?? '';
+  return { value: modelId, name: names.map(nonEmptyText).find(Boolean) ?? modelId, type: nonEmptyText(type) };
 }
 
 /** The options in a reply, without entries that lack an id or repeat one. */
 export function readModelList(provider: ListedProvider, reply: unknown): ModelOption[] {
-  const list = Array.isArray(reply) ? reply : asRecord(reply).models;
+  const list = Array.isArray(reply) && SENDS_BARE_LIST.includes(provider) ? reply : asRecord(reply).models;
   const options = new Map<string, ModelOption>();
-  for (const entry of Array.isArray(list) ? list.map(readEntry) : []) {
+  for (const entry of Array.isArray(list) ? list.map((entry) => readEntry(provider, entry)) : []) {
     if (!entry.value || options.has(entry.value)) continue;
     const { label, type } = DESCRIBE[provider](entry);
     options.set(entry.value, modelOption(provider, entry.value, label, type));

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { apiRequest } from '../../core/backend/apiRequest';
 import { modelOption } from './builtInModels';
-import { clearModelOptionsCache, getModelOffer } from './modelCatalog';
+import { clearModelOptionsCache, fetchAllModels } from './modelCatalog';
 import { readModelList } from './modelEntries';
 import { getProviderForModel, isImageModel, isVideoModel } from './modelKinds';
 import { buildPickerOptions, filterPickerOptions, findSelectedModel } from './pickerOptions';
@@ -57,16 +57,16 @@ it.each([
 
 it('asks once for callers that come together, hands out copies, and asks again when forced', async () => {
   request.mockResolvedValue({ models: ['claude-x'] });
-  const [first, second] = await Promise.all([getModelOffer(['claude', 'dalle']), getModelOffer(['claude'])]);
+  const [first, second] = await Promise.all([fetchAllModels(['claude', 'dalle']), fetchAllModels(['claude'])]);
   Object.assign(first.models[0] ?? {}, { label: 'Changed' });
   expect([second.models[0]?.label, first.models.length, request.mock.calls.length]).toEqual(['X', 4, 1]);
-  await getModelOffer(['claude'], { force: true });
+  await fetchAllModels(['claude'], { force: true });
   expect(request).toHaveBeenCalledTimes(2);
 });
 
 it('tells a list that failed from one that is empty, and offers built-in models for both', async () => {
   request.mockRejectedValueOnce(new Error('Down')).mockResolvedValue({ models: [] });
-  const { models, failures } = await getModelOffer(['xai', 'openai', 'groq']);
+  const { models, failures } = await fetchAllModels(['xai', 'openai', 'groq']);
   expect(failures).toEqual([{ provider: 'xai', message: 'Down' }]);
   expect(models.map(({ provider }) => provider)).toEqual([...Array(2).fill('xai'), ...Array(8).fill('openai')]);
 });

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { CREDENTIALS_CHANGED_EVENT, getModelOffer, type ModelOffer } from './modelCatalog';
+import { CREDENTIALS_CHANGED_EVENT, fetchAllModels, type ModelOffer } from './modelCatalog';
 
 export interface ModelOptionsState extends ModelOffer {
   loading: boolean;
@@ -16,7 +16,7 @@ export function useModelOptions(providers: readonly string[]): ModelOptionsState
     async (force: boolean) => {
       const thisLoad = ++latestLoad.current;
       setState((previous) => ({ ...previous, loading: true }));
-      const offer = await getModelOffer(providers, { force });
+      const offer = await fetchAllModels(providers, { force });
       if (thisLoad === latestLoad.current) setState({ ...offer, loading: false });
     },
     [providers],

@@ -2,7 +2,6 @@ import { Sparkles } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { isOwnerOrAdminRole } from '../../core/auth/roles';
 import { useAuth } from '../../core/auth/useAuth';
-import { useNotification } from '../../core/notices/NotificationProvider';
 import { useSettings } from '../../core/settings/SettingsProvider';
 import { Slider, Switch, Text } from '../../kit';
 import {
@@ -51,7 +50,6 @@ function ListFailures({ offer, diagnostics }: { offer: ModelOptionsState; diagno
 
 function DefaultsForm({ diagnostics }: { diagnostics: ReactNode }) {
   const { settings, updateSettings } = useSettings();
-  const { showNotification } = useNotification();
   const offer = useModelOptions(AI_SETTINGS_PROVIDERS);
   const [edits, setEdits] = useState<Edits>({});
   const [error, setError] = useState<string | null>(null);
@@ -65,7 +63,6 @@ function DefaultsForm({ diagnostics }: { diagnostics: ReactNode }) {
     try {
       await updateSettings(edits);
       setEdits((now) => (now === edits ? {} : now));
-      showNotification({ type: 'success', message: 'AI settings saved.' });
     } catch (failure) {
       setError(`Failed to save settings: ${errorText(failure, 'Unknown error')}`);
     }

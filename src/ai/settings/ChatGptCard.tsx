@@ -1,9 +1,11 @@
 import { Check, ExternalLink, ShieldCheck } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { type MouseEvent, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { openExternalUrl } from '../../core/links/openLink';
-import { cx, Input, Text } from '../../kit';
+import { toSafeHttpUrl } from '../../core/links/safeUrl';
+import { buttonVariants, cx, Input, Text } from '../../kit';
 import { SettingsActionButton, SettingsActions, SettingsInfoCard } from '../../kit/SettingsPanel';
+import { errorText } from '../../shared/errorText';
 import styles from './AISettings.module.css';
 import type { CodexDeviceLogin, CredentialOption, ProviderCredential } from './credentialApi';
 import { createDeviceSignIn } from './deviceSignIn';
@@ -17,19 +19,37 @@ interface ChatGptCardProps {
   isRemoving: boolean;
   onRemove: () => void;
   /** The device sign-in keeps calling the first one that it was given. */
-  onConnected: (notice: string) => void;
+  onConnected: (notice: string, stored?: ProviderCredential) => Promise<void>;
 }
 
-function DeviceCode({ login, onCancel }: { login: CodexDeviceLogin; onCancel: () => void }) {
+interface DeviceCodeProps {
+  login: CodexDeviceLogin;
+  onStatus: (status: string) => void;
+  onCancel: () => void;
+}
+
+function DeviceCode({ login, onStatus, onCancel }: DeviceCodeProps) {
+  const address = toSafeHttpUrl(login.verificationUrl);
+
+  const open = async (event: MouseEvent) => {
+    event.preventDefault();
+    try {
+      if (!address) throw new Error('The server gave no web address.');
+      await openExternalUrl(address);
+    } catch (error) {
+      onStatus(`Could not open verification page: ${errorText(error, 'Unknown error')}`);
+    }
+  };
+
   return (
     <div className={styles.deviceCode}>
       Your ChatGPT sign-in code
       <output aria-label="ChatGPT sign-in code">{login.userCode}</output>
       <SettingsActions>
-        <SettingsActionButton tone="primary" role="link" onClick={() => openExternalUrl(login.verificationUrl)}>
+        <a className={buttonVariants({ size: 'sm' })} href={address || '#'} rel="noopener noreferrer" onClick={open}>
           Open verification page
           <ExternalLink aria-hidden />
-        </SettingsActionButton>
+        </a>
         <SettingsActionButton onClick={onCancel}>Cancel sign-in</SettingsActionButton>
       </SettingsActions>
     </div>
@@ -40,10 +60,8 @@ export function ChatGptCard({ option, credential, unavailable, isRemoving, onRem
   const [device] = useState(() => createDeviceSignIn(() => onConnected('ChatGPT connection saved.')));
   useEffect(() => device.close, [device]);
   const { login, connecting, status } = useStore(device.store);
-  const browser = useBrowserSignIn(
-    (text) => device.store.setState({ status: text }),
-    () => onConnected('OpenAI Codex OAuth credential saved.'),
-  );
+  const setStatus = (text: string | null) => device.store.setState({ status: text });
+  const browser = useBrowserSignIn(setStatus, (stored) => onConnected('OpenAI Codex OAuth credential saved.', stored));
   const [callbackUrl, setCallbackUrl] = useState('');
   const isBusy = isRemoving || connecting || login !== null || browser.isBusy;
   const cannotStart = isBusy || Boolean(unavailable);
@@ -69,7 +87,7 @@ export function ChatGptCard({ option, credential, unavailable, isRemoving, onRem
       </SettingsInfoCard>
       {unavailable && <Text type="warning">{unavailable}</Text>}
       {status && <p role="status">{status}</p>}
-      {login && <DeviceCode login={login} onCancel={device.cancel} />}
+      {login && <DeviceCode login={login} onStatus={setStatus} onCancel={device.cancel} />}
       <details className={styles.fallback}>
         <summary>Browser sign-in compatibility fallback</summary>
         <p>

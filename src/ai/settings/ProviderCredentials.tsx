@@ -5,11 +5,13 @@ import { useNotification } from '../../core/notices/NotificationProvider';
 import { Input, Text } from '../../kit';
 import { SettingsActionButton } from '../../kit/SettingsPanel';
 import { errorText } from '../../shared/errorText';
+import { logger } from '../../shared/logger';
 import { announceCredentialChange } from '../models/modelCatalog';
 import styles from './AISettings.module.css';
 import { ChatGptCard } from './ChatGptCard';
 import {
   CHATGPT,
+  type CredentialList,
   type CredentialOption,
   deleteProviderCredential,
   loadProviderCredentials,
@@ -20,10 +22,18 @@ import {
 
 const queryKey = ['providerCredentials'];
 
+interface CredentialChange {
+  provider: string;
+  /** What the server now holds; null when it was removed. Left out, the list is loaded again. */
+  stored?: ProviderCredential | null;
+  title: string;
+  message: string;
+}
+
 interface CardProps {
   option: CredentialOption;
   credential: ProviderCredential | undefined;
-  onChanged: (provider: string, title: string, message: string) => Promise<void>;
+  onChanged: (change: CredentialChange) => Promise<void>;
 }
 
 /** Saving and removing one provider's credential. Each resolves to whether it worked. */
@@ -31,13 +41,19 @@ function useCredentialChanges({ option, onChanged }: CardProps) {
   const { showNotification } = useNotification();
   const [busy, setBusy] = useState<'save' | 'remove' | null>(null);
 
-  async function change(verb: 'save' | 'remove', request: Promise<unknown>, title: string, outcome: string) {
+  async function change(
+    verb: 'save' | 'remove',
+    request: Promise<ProviderCredential | null>,
+    title: string,
+    outcome: string,
+  ) {
     setBusy(verb);
     try {
-      await request;
-      await onChanged(option.id, title, `${option.label} credential ${outcome}.`);
+      const stored = await request;
+      await onChanged({ provider: option.id, stored, title, message: `${option.label} credential ${outcome}.` });
       return true;
     } catch (error) {
+      logger.error(`Failed to ${verb} API key:`, error);
       const message = `Failed to ${verb} ${option.label}: ${errorText(error, 'Unknown error')}`;
       showNotification({ title: 'Error', message });
       return false;
@@ -49,7 +65,13 @@ function useCredentialChanges({ option, onChanged }: CardProps) {
   return {
     busy,
     save: (key: string) => change('save', saveProviderCredential(option, key), 'Saved', 'updated'),
-    remove: () => change('remove', deleteProviderCredential(option.id), 'Removed', 'removed'),
+    remove: () =>
+      change(
+        'remove',
+        deleteProviderCredential(option.id).then(() => null),
+        'Removed',
+        'removed',
+      ),
   };
 }
 
@@ -106,7 +128,7 @@ function SignInCard({ unavailable, ...props }: CardProps & { unavailable: string
       unavailable={unavailable}
       isRemoving={busy !== null}
       onRemove={remove}
-      onConnected={(notice) => props.onChanged(CHATGPT, 'Connected', notice)}
+      onConnected={(message, stored) => props.onChanged({ provider: CHATGPT, stored, title: 'Connected', message })}
     />
   );
 }
@@ -114,15 +136,23 @@ function SignInCard({ unavailable, ...props }: CardProps & { unavailable: string
 export function ProviderCredentials() {
   const { showNotification } = useNotification();
   const queries = useQueryClient();
-  const { data, error, isPending } = useQuery({ ...READ_ONCE, queryKey, queryFn: loadProviderCredentials });
+  const { data, error, isFetching } = useQuery({ ...READ_ONCE, queryKey, queryFn: loadProviderCredentials });
 
   useEffect(() => {
     if (error) showNotification({ title: 'Could not load provider credentials', message: errorText(error, '') });
   }, [error, showNotification]);
 
   const onChanged = useCallback<CardProps['onChanged']>(
-    async (provider, title, message) => {
-      await queries.invalidateQueries({ queryKey });
+    async ({ provider, stored, title, message }) => {
+      const list = queries.getQueryData<CredentialList>(queryKey);
+      if (list && stored !== undefined) {
+        const others = list.credentials?.filter((other) => other.provider !== provider) ?? [];
+        queries.setQueryData(queryKey, { ...list, credentials: stored ? [...others, stored] : others });
+      } else {
+        // A load that is still running may have been answered before this change.
+        await queries.cancelQueries({ queryKey });
+        await queries.refetchQueries({ queryKey });
+      }
       announceCredentialChange(provider);
       showNotification({ type: 'success', title, message });
     },
@@ -131,7 +161,7 @@ export function ProviderCredentials() {
 
   return (
     <div className={styles.cards}>
-      {isPending && <Text type="secondary">Loading saved provider credentials...</Text>}
+      {isFetching && <Text type="secondary">Loading saved provider credentials...</Text>}
       {PROVIDER_CREDENTIAL_OPTIONS.map((option) => {
         const credential = data?.credentials?.findLast(
           ({ provider, configured }) => provider === option.id && configured,

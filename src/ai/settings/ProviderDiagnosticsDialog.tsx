@@ -1,4 +1,4 @@
-import { ChevronLeft, ChevronRight } from 'lucide-react';
+import { Activity, ChevronLeft, ChevronRight, CircleCheck, ShieldCheck, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import {
   Button,
@@ -70,12 +70,12 @@ function ProviderAuditLogs() {
               </tr>
             </thead>
             <tbody>
-              {data.rows.length === 0 && (
+              {data.rows?.length === 0 && (
                 <tr>
                   <td colSpan={COLUMNS.length}>No logs found.</td>
                 </tr>
               )}
-              {data.rows.map(({ id, time, provider, model, status, latency, tokens, cost }) => (
+              {data.rows?.map(({ id, time, provider, model, status, latency, tokens, cost }) => (
                 <tr key={id}>
                   <td>{time}</td>
                   <td className={styles.provider}>{provider}</td>
@@ -108,24 +108,29 @@ function ProviderAuditLogs() {
 }
 
 function VerificationRow({ provider, name }: { provider: string; name: string }) {
-  const { mutate, data, error, isPending } = useVerifyProvider();
+  const { mutate, isPending } = useVerifyProvider();
+  // The mutation forgets its result when it runs again, but the row shows the last one until the next has come.
+  const [{ data, error }, setResult] = useState<{ data?: { latency_ms: number }; error?: Error }>({});
+  const verify = () => mutate(provider, { onSettled: (data, error) => setResult(error ? { error } : { data }) });
   return (
     <section className={styles.card} aria-label={name}>
       <div className={styles.cardTitle}>
         <h4>{name}</h4>
         {data && <span className={cx(styles.badge, styles.success)}>Verified</span>}
         {error && <span className={cx(styles.badge, styles.error)}>Failed</span>}
-        <CompatButton size="sm" loading={isPending} onClick={() => mutate(provider)}>
+        <CompatButton size="sm" variant={data ? 'outline' : 'primary'} loading={isPending} onClick={verify}>
           {isPending ? 'Verifying...' : data ? 'Re-verify' : 'Verify'}
         </CompatButton>
       </div>
       {data && (
-        <Text type="success" role="status">
+        <Text type="success" role="status" className={styles.marked}>
+          <CircleCheck aria-hidden />
           Configuration valid. Latency: {data.latency_ms}ms
         </Text>
       )}
       {error && (
-        <Text type="danger" role="alert">
+        <Text type="danger" role="alert" className={styles.marked}>
+          <TriangleAlert aria-hidden />
           {errorText(error, 'Failed to verify provider')}
         </Text>
       )}
@@ -137,7 +142,12 @@ function ProviderVerification() {
   return (
     <SettingsSection
       className={styles.tab}
-      title="Provider Verification"
+      title={
+        <span className={styles.marked}>
+          <ShieldCheck aria-hidden />
+          Provider Verification
+        </span>
+      }
       description="Verify connectivity and configuration for your AI providers."
     >
       <div className={styles.cards}>
@@ -154,7 +164,10 @@ export function ProviderDiagnosticsDialog(props: { open: boolean; onOpenChange: 
     <Dialog open={props.open} onOpenChange={(open) => props.onOpenChange(open)}>
       <DialogContent size="xl" className={styles.dialog}>
         <DialogHeader>
-          <DialogTitle>AI Provider Settings & Observability</DialogTitle>
+          <DialogTitle className={styles.marked}>
+            <Activity aria-hidden />
+            AI Provider Settings & Observability
+          </DialogTitle>
           <DialogDescription>Monitor health and audit logs for configured AI providers.</DialogDescription>
         </DialogHeader>
         <Tabs defaultValue="logs" className={styles.tabs}>

@@ -1,4 +1,6 @@
-import { type ApiRequestOptions, apiRequest } from '../../core/backend/apiRequest';
+import { ApiError, type ApiFetchOptions, apiFetch } from '../../core/backend/apiRequest';
+import { asRecord, nonEmptyText } from '../../shared/json';
+import { logger } from '../../shared/logger';
 
 export interface ProviderCredential {
   provider: string;
@@ -32,14 +34,28 @@ export const PROVIDER_CREDENTIAL_OPTIONS: readonly CredentialOption[] = [
   { id: 'elevenlabs', label: 'ElevenLabs API Key', description: 'Advanced text-to-speech voices.' },
 ];
 
-function providerCredentialFetch<Reply>(path: string, fallbackMessage: string, options: ApiRequestOptions = {}) {
-  return apiRequest<Reply>(`/v1/ai/provider-credentials${path}`, {
+async function raiseProviderCredentialError(reply: Response, fallback: string, context: string): Promise<never> {
+  const { status } = reply;
+  const body = asRecord(await reply.json().catch(() => null));
+  const said = body.message || body.error || fallback;
+  const message = typeof said === 'string' ? said : JSON.stringify(said);
+  const { details = null } = body;
+  const code = nonEmptyText(body.code) ?? nonEmptyText(asRecord(details).code);
+  logger.error('[ProviderCredentials] request failed', { context, status, code, message, details });
+  throw new ApiError(message, status, code, body);
+}
+
+async function providerCredentialFetch<Reply>(
+  path: string,
+  { fallback, context, ...options }: ApiFetchOptions & { fallback: string; context: string },
+): Promise<Reply> {
+  const reply = await apiFetch(`/v1/ai/provider-credentials${path}`, {
+    credentials: 'same-origin',
     noSessionMessage: 'Authentication required',
     retryAfterRefresh: true,
-    errorKeys: ['message', 'error'],
-    fallbackMessage,
     ...options,
   });
+  return reply.ok ? reply.json() : raiseProviderCredentialError(reply, fallback, context);
 }
 
 export interface CredentialList {
@@ -49,29 +65,43 @@ export interface CredentialList {
 }
 
 export const loadProviderCredentials = () =>
-  providerCredentialFetch<CredentialList>('', 'Failed to load provider credentials');
+  providerCredentialFetch<CredentialList>('', { fallback: 'Failed to load provider credentials', context: 'Load' });
 
 export const saveProviderCredential = ({ id, label }: CredentialOption, credential: string) =>
-  providerCredentialFetch<ProviderCredential>(`/${id}`, 'Failed to save provider credential', {
+  providerCredentialFetch<ProviderCredential>(`/${id}`, {
     method: 'PUT',
     body: { authType: 'api_key', credential, metadata: { label, source: 'settings' } },
+    fallback: 'Failed to save provider credential',
+    context: 'Save',
   });
 
 export const deleteProviderCredential = (provider: string) =>
-  providerCredentialFetch<unknown>(`/${provider}`, 'Failed to delete provider credential', { method: 'DELETE' });
-
-const signInRequest = <Reply>(path: string, fallbackMessage: string, body: object) =>
-  providerCredentialFetch<Reply>(`/${CHATGPT}/oauth/${path}`, fallbackMessage, { method: 'POST', body });
+  providerCredentialFetch<unknown>(`/${provider}`, {
+    method: 'DELETE',
+    fallback: 'Failed to delete provider credential',
+    context: 'Delete',
+  });
 
 export const startCodexOAuth = () =>
-  signInRequest<{ authorizationUrl: string; redirectMode: string; redirectUri?: string }>(
-    'start',
-    'Failed to start OpenAI Codex OAuth',
-    {},
+  providerCredentialFetch<{ authorizationUrl: string; redirectMode: string; redirectUri?: string }>(
+    `/${CHATGPT}/oauth/start`,
+    {
+      method: 'POST',
+      body: {},
+      // The reply sets the cookie that binds the sign-in to this browser.
+      credentials: 'include',
+      fallback: 'Failed to start OpenAI Codex OAuth',
+      context: 'OpenAI Codex OAuth start',
+    },
   );
 
 export const completeCodexOAuth = (body: { callbackUrl: string; redirectUri: string }) =>
-  signInRequest<ProviderCredential>('complete', 'Failed to complete OpenAI Codex OAuth', body);
+  providerCredentialFetch<ProviderCredential>(`/${CHATGPT}/oauth/complete`, {
+    method: 'POST',
+    body,
+    fallback: 'Failed to complete OpenAI Codex OAuth',
+    context: 'OpenAI Codex OAuth complete',
+  });
 
 export interface CodexDeviceLogin {
   loginId: string;
@@ -88,4 +118,9 @@ interface DeviceReplies {
 }
 
 export const codexDeviceSignInRequest = <Step extends keyof DeviceReplies>(step: Step, loginId?: string) =>
-  signInRequest<DeviceReplies[Step]>(`device/${step}`, 'ChatGPT sign-in failed. Please try again.', { loginId });
+  providerCredentialFetch<DeviceReplies[Step]>(`/${CHATGPT}/oauth/device/${step}`, {
+    method: 'POST',
+    body: { loginId },
+    fallback: 'ChatGPT sign-in failed. Please try again.',
+    context: `OpenAI Codex device ${step}`,
+  });

@@ -43,9 +43,14 @@ interface LogQuery {
 
 async function fetchProviderLogs({ provider, ...query }: LogQuery) {
   const path = provider ? `/v1/ai/providers/${provider}/logs` : '/v1/ai/logs';
-  const options = { query, errorKeys: ['message', 'error'], fallbackMessage: 'Failed to fetch provider logs' };
-  const { logs, pagination } = asRecord(await apiRequest<unknown>(path, options));
-  return { rows: Array.isArray(logs) ? logs.map(toLogRow) : [], pages: firstNumber(asRecord(pagination).pages, 1) };
+  const reply = await apiRequest<unknown>(path, {
+    query,
+    credentials: 'same-origin',
+    errorKeys: ['message', 'error'],
+    fallbackMessage: 'Failed to fetch provider logs',
+  });
+  const { logs, pagination } = asRecord(reply);
+  return { rows: Array.isArray(logs) ? logs.map(toLogRow) : null, pages: firstNumber(asRecord(pagination).pages, 1) };
 }
 
 export const useProviderLogs = (query: LogQuery) =>
@@ -58,6 +63,7 @@ export const useProviderLogs = (query: LogQuery) =>
 const verifyProvider = (provider: string) =>
   apiRequest<{ latency_ms: number }>(`/v1/ai/providers/${provider}/verify`, {
     method: 'POST',
+    credentials: 'same-origin',
     errorKeys: ['error'],
     fallbackMessage: 'Failed to verify provider',
   });

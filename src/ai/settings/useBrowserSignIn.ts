@@ -3,29 +3,30 @@ import { toSafeHttpUrl } from '../../core/links/safeUrl';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { errorText } from '../../shared/errorText';
 import { asRecord } from '../../shared/json';
-import { completeCodexOAuth, startCodexOAuth } from './credentialApi';
+import { completeCodexOAuth, type ProviderCredential, startCodexOAuth } from './credentialApi';
 
 export const DEFAULT_REDIRECT_URI = 'http://localhost:1455/auth/callback';
 const COMPLETE_MESSAGE = 'talvomindra:openai-codex-oauth:complete';
 
 /** ChatGPT sign-in in a popup, finished by a message from it or by pasting the address where it landed. */
-export function useBrowserSignIn(setStatus: (status: string | null) => void, onConnected: () => void) {
+export function useBrowserSignIn(
+  setStatus: (status: string | null) => void,
+  onConnected: (stored?: ProviderCredential) => Promise<void>,
+) {
   const { showNotification } = useNotification();
   const [isBusy, setBusy] = useState(false);
   const [redirectUri, setRedirectUri] = useState(DEFAULT_REDIRECT_URI);
   const [awaited, setAwaited] = useState<{ popup: Window; origin: string } | null>(null);
 
-  const finish = () => {
+  const onMessage = useEffectEvent(async ({ data, source, origin }: MessageEvent) => {
+    if (asRecord(data).type !== COMPLETE_MESSAGE || source !== awaited?.popup || origin !== awaited.origin) return;
     setAwaited(null);
+    setStatus('OpenAI connected. Refreshing credentials...');
+    await onConnected();
     setStatus(null);
-    onConnected();
-  };
-
-  const onMessage = useEffectEvent(({ data, source, origin }: MessageEvent) => {
-    if (asRecord(data).type === COMPLETE_MESSAGE && source === awaited?.popup && origin === awaited.origin) finish();
   });
   useEffect(() => {
-    const listener = (event: MessageEvent) => onMessage(event);
+    const listener = (event: MessageEvent) => void onMessage(event);
     window.addEventListener('message', listener);
     return () => window.removeEventListener('message', listener);
   }, []);
@@ -63,8 +64,10 @@ export function useBrowserSignIn(setStatus: (status: string | null) => void, onC
 
     complete: (callbackUrl: string) =>
       attempt(async () => {
-        await completeCodexOAuth({ callbackUrl, redirectUri });
-        finish();
+        const stored = await completeCodexOAuth({ callbackUrl, redirectUri });
+        setAwaited(null);
+        setStatus(null);
+        await onConnected(stored);
       }),
   };
 }

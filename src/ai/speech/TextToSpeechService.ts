@@ -9,54 +9,72 @@ export interface Voice {
 
 interface Playback {
   messageId: string;
-  /** Also while its speech is still being made. */
-  isPlaying: boolean;
-}
-
-/** The server makes the request, since only it holds the user's key. */
-function convertWithElevenLabs(text: string, voice: Voice, signal: AbortSignal): Promise<Blob> {
-  return apiRequest<Blob>('/v1/ai/speech', { method: 'POST', body: { text, ...voice }, as: 'blob', signal });
+  /** A message can be paused while its speech is still being made. */
+  isPaused: boolean;
 }
 
 /** One player for the whole app, which knows the message that it holds. */
 export class TextToSpeechService {
   readonly playback = createStore<Playback | null>(() => null);
-  #player: HTMLAudioElement | null = null;
+  readonly #player = new Audio();
   #conversion = new AbortController();
 
-  /** Pauses or resumes this message, or starts it in place of another. Rejects when it cannot be played. */
-  async toggle(messageId: string, text: string, voice: Voice): Promise<void> {
-    const current = this.playback.getState();
-    const isSame = current?.messageId === messageId;
-    if (!isSame) this.stop();
+  constructor() {
+    const player = this.#player;
+    player.onended = player.onerror = () => this.stop();
+    // Media keys and headphones also pause and resume it.
+    player.onpause = player.onplay = () => player.src && this.#markPaused(player.paused);
+  }
+
+  #markPaused(isPaused: boolean): void {
+    this.playback.setState((playback) => playback && { ...playback, isPaused }, true);
+  }
+
+  isPausedPlayback(): boolean {
+    return this.playback.getState()?.isPaused ?? false;
+  }
+
+  /** Loads a message in place of the last one. The server makes the request, since only it holds the user's key. */
+  async convertWithElevenLabs(messageId: string, text: string, voice: Voice): Promise<void> {
+    this.stop();
     const { signal } = this.#conversion;
-    this.playback.setState({ messageId, isPlaying: !(isSame && current.isPlaying) }, true);
+    this.playback.setState({ messageId, isPaused: false }, true);
     try {
-      if (!isSame) {
-        const speech = await convertWithElevenLabs(text, voice, signal);
-        if (signal.aborted) return;
-        this.#player = new Audio(URL.createObjectURL(speech));
-        this.#player.onended = () => this.stop();
-      }
-      if (this.playback.getState()?.isPlaying) await this.#player?.play();
-      else this.#player?.pause();
+      const body = { text, ...voice };
+      const speech = await apiRequest<Blob>('/v1/ai/speech', { method: 'POST', body, as: 'blob', signal });
+      if (!signal.aborted) this.#player.src = URL.createObjectURL(speech);
     } catch (error) {
-      // Pausing or stopping rejects a start that was still under way.
-      if (signal.aborted || (error instanceof Error && error.name === 'AbortError')) return;
-      this.stop();
-      throw error;
+      if (!signal.aborted) throw error;
     }
+  }
+
+  /** Does nothing while the speech is still being made, or when the user has paused it meanwhile. */
+  async play(): Promise<void> {
+    if (!this.#player.src || this.isPausedPlayback()) return;
+    await this.#player.play().catch((error: unknown) => {
+      // Pausing or stopping rejects a start that was still under way.
+      if (!(error instanceof Error && error.name === 'AbortError')) throw error;
+    });
+  }
+
+  pause(): void {
+    this.#markPaused(true);
+    this.#player.pause();
+  }
+
+  resume(): Promise<void> {
+    this.#markPaused(false);
+    return this.play();
   }
 
   stop(): void {
     this.#conversion.abort();
     this.#conversion = new AbortController();
-    if (this.#player) {
-      this.#player.pause();
-      URL.revokeObjectURL(this.#player.src);
-      this.#player = null;
-    }
     this.playback.setState(null, true);
+    if (!this.#player.src) return;
+    URL.revokeObjectURL(this.#player.src);
+    this.#player.removeAttribute('src');
+    this.#player.load();
   }
 }
 

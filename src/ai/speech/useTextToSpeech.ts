@@ -7,27 +7,44 @@ import type { ChatMessage } from '../chat/chatRecords';
 import { replaceInlineImages } from '../chat/inlineImages';
 import { textToSpeech } from './TextToSpeechService';
 
+const CONVERSION_FAILED = 'Failed to convert text to speech. Please check your settings.';
+const PLAYBACK_FAILED = 'Failed to play audio. Please check your ElevenLabs API key in settings.';
 const OPEN_SETTINGS = { label: 'AI Settings', onClick: () => navigateInApp('/settings?tab=ai') };
 
 export const useIsSpeaking = (messageId: string): boolean =>
-  useStore(textToSpeech.playback, (playback) => playback?.messageId === messageId && playback.isPlaying);
+  useStore(textToSpeech.playback, (playback) => playback?.messageId === messageId && !playback.isPaused);
 
 /** Plays, pauses or resumes a message in the user's voice settings. */
 export function useTextToSpeech(): (message: ChatMessage) => Promise<void> {
   const { readAloud, selectedVoice: voiceId, conversationSettings } = useSettings().settings;
   const { showNotification } = useNotification();
-  return async ({ id, text }) => {
-    if (!readAloud) {
-      showNotification({ type: 'info', message: 'Turn on "Read answers aloud" to hear this.', action: OPEN_SETTINGS });
-      return;
-    }
+
+  async function convertText({ id, text }: ChatMessage): Promise<void> {
     const { stability, similarity } = conversationSettings;
     try {
-      await textToSpeech.toggle(id, replaceInlineImages(text), { voiceId, stability, similarity });
+      await textToSpeech.convertWithElevenLabs(id, replaceInlineImages(text), { voiceId, stability, similarity });
+      await textToSpeech.play();
     } catch (error) {
       logger.error('[AIChat] TTS Error:', error);
-      const message = 'Failed to convert text to speech. Please check your settings.';
-      showNotification({ message, action: OPEN_SETTINGS });
+      textToSpeech.stop();
+      showNotification({ message: CONVERSION_FAILED, action: OPEN_SETTINGS });
     }
+  }
+
+  async function pauseOrResume(): Promise<void> {
+    try {
+      if (textToSpeech.isPausedPlayback()) await textToSpeech.resume();
+      else textToSpeech.pause();
+    } catch (error) {
+      logger.error('[MainChat] Playback error:', error);
+      textToSpeech.stop();
+      showNotification({ title: 'Error', message: PLAYBACK_FAILED });
+    }
+  }
+
+  return async (message) => {
+    if (textToSpeech.playback.getState()?.messageId === message.id) return pauseOrResume();
+    if (readAloud) return convertText(message);
+    showNotification({ type: 'info', message: 'Turn on "Read answers aloud" to hear this.', action: OPEN_SETTINGS });
   };
 }

@@ -29,6 +29,8 @@ export interface ApiFetchOptions {
   headers?: Record<string, string>;
   /** What the user reads when nobody is signed in. */
   noSessionMessage?: string;
+  /** Sends the request without a token when nobody is signed in, and leaves the decision to the server. */
+  isSessionOptional?: boolean;
   /** Answers a 401 once with a refreshed session and a repeat. */
   retryAfterRefresh?: boolean;
   cache?: RequestCache;
@@ -58,6 +60,7 @@ export async function apiFetch(path: string, options: ApiFetchOptions = {}): Pro
     query = {},
     headers,
     noSessionMessage = 'User not authenticated',
+    isSessionOptional,
     retryAfterRefresh,
     onUploadProgress,
     ...rest
@@ -67,11 +70,11 @@ export async function apiFetch(path: string, options: ApiFetchOptions = {}): Pro
     if (value !== null && value !== undefined) url.searchParams.set(key, String(value));
   }
   const isRaw = body instanceof FormData || body instanceof Blob;
-  const send = async (session: AuthSession) => {
+  const send = async (session: AuthSession | null) => {
     const request = {
       ...rest,
       headers: {
-        Authorization: `Bearer ${session.access_token}`,
+        ...(session && { Authorization: `Bearer ${session.access_token}` }),
         ...(!isRaw && { 'Content-Type': 'application/json' }),
         ...headers,
       },
@@ -81,6 +84,7 @@ export async function apiFetch(path: string, options: ApiFetchOptions = {}): Pro
     return fetch(url, { credentials: 'include', ...request });
   };
 
+  if (isSessionOptional) return send((await BackendClient.auth.getSession({ refreshIfNeeded: true })).data.session);
   const session = await findSession(noSessionMessage, { refreshIfNeeded: true });
   const response = await send(session);
   if (response.status !== 401 || !retryAfterRefresh) return response;

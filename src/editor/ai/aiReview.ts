@@ -41,6 +41,13 @@ export class AiReview {
     return this.#request.signal;
   }
 
+  /** The user can delete the block while the panel is open. */
+  #findTarget({ targetBlockId }: Review) {
+    const place = findBlockPlace(this.editor.blocks, targetBlockId);
+    if (!place) this.editor.notify('error', 'The block that this result belongs to is no longer in the page.');
+    return place;
+  }
+
   start(operation: PageAiOperation, targetBlockId: string): void {
     this.#show({ operation, targetBlockId, prompt: '', status: 'prompting' });
     if (operation !== 'ask_ai') void this.run();
@@ -52,7 +59,7 @@ export class AiReview {
 
   async run(): Promise<void> {
     const review = this.store.getState();
-    if (!review) return;
+    if (!review || !this.#findTarget(review)) return;
     const { operation, targetBlockId } = review;
     const asked = { operation, targetBlockId, prompt: review.prompt.trim() };
     const signal = this.#show({ ...asked, status: 'loading' });
@@ -80,11 +87,8 @@ export class AiReview {
     const { editor } = this;
     const review = this.store.getState();
     if (review?.status !== 'ready' || !editor.mayEdit()) return;
-    const place = findBlockPlace(editor.blocks, review.targetBlockId);
-    if (!place) {
-      editor.notify('error', 'The block that this result belongs to is no longer in the page.');
-      return;
-    }
+    const place = this.#findTarget(review);
+    if (!place) return;
     const blocks = review.blocks.map((block) => sanitizePastedBlock(block, place.container !== null));
     const [first] = blocks;
     if (!first) return;

@@ -1,4 +1,5 @@
 import { FolderOpen, type LucideIcon, Mic, MonitorUp, Sparkles } from 'lucide-react';
+import { newChatPath } from '../../ai';
 import { openAudioRecorder, useImportDialog } from '../../capture';
 import { navigateInApp } from '../../core/links/openLink';
 import { Button } from '../../kit/Button';
@@ -41,7 +42,7 @@ export function QuickCapture() {
           Icon={Sparkles}
           title="New AI chat"
           text="Work with your memories"
-          run={() => navigateInApp(`/ai-chat?newChat=true&ts=${Date.now()}`)}
+          run={() => navigateInApp(newChatPath())}
         />
         <Tool Icon={FolderOpen} title="Browse files" text="Import existing material" run={openImportDialog} />
       </fieldset>

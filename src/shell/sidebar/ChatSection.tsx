@@ -1,4 +1,4 @@
-import { useQuery } from '@tanstack/react-query';
+import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { ArrowUpRight, Plus, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
@@ -13,6 +13,7 @@ import {
 import { useAuth } from '../../core/auth/useAuth';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { errorText } from '../../shared/errorText';
+import { logger } from '../../shared/logger';
 import { closeSidebarOnPhone } from '../frame/frameStore';
 import styles from './ChatSection.module.css';
 import { Section, SectionAction } from './Section';
@@ -23,8 +24,10 @@ function Chats({ go }: { go: (path: string) => void }) {
   const { showNotification } = useNotification();
   const { pathname, search } = useLocation();
   const [query, setQuery] = useState('');
-  const { data, isError, refetch } = useQuery({
-    queryKey: ['sidebarChats', userId],
+  const queries = useQueryClient();
+  const queryKey = ['sidebarChats', userId];
+  const { data, error, isError, refetch } = useQuery({
+    queryKey,
     queryFn: () => listChatSessions(userId, { messages: false }),
     retry: false,
   });
@@ -35,9 +38,13 @@ function Chats({ go }: { go: (path: string) => void }) {
     return () => window.removeEventListener(CHAT_SESSIONS_UPDATED_EVENT, reload);
   }, [refetch]);
 
+  useEffect(() => {
+    if (error) logger.error('Error fetching chat sessions:', error);
+  }, [error]);
+
   const remove = (id: string) =>
     deleteChatSession(id).then(
-      () => refetch(),
+      () => queries.setQueryData<typeof data>(queryKey, (chats) => chats?.filter((chat) => chat.session_id !== id)),
       (error: unknown) => showNotification({ message: errorText(error, 'Could not delete the chat.') }),
     );
 
