@@ -6,13 +6,19 @@ import { wholeNumber } from '../pages/pages';
 import { parseBody } from '../parseBody';
 
 const SUMMARY = 'id, user_id, session_id, title, created_at, updated_at';
+const SMALL_CHAT_BYTES = 64 * 1024;
+
+/** Messages hold their images, so fifty whole chats can be hundreds of megabytes. By the query's `messages`. */
+const LIGHTER_LISTS = new Map([
+  ['false', SUMMARY],
+  ['small', `${SUMMARY}, case when pg_column_size(messages) <= ${SMALL_CHAT_BYTES} then messages end as messages`],
+]);
 
 export function chatSessions(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
 
   api.get('/v1/chat-sessions', async (c) => {
-    // Messages hold their images, so a list of titles is much lighter without them.
-    const columns = c.req.query('messages') === 'false' ? SUMMARY : `${SUMMARY}, messages`;
+    const columns = LIGHTER_LISTS.get(c.req.query('messages') ?? '') ?? `${SUMMARY}, messages`;
     const sessions = await context.database.asUser(c.get('caller'), (sql) =>
       sql.query(`select ${columns} from talvo_mindra.chat_sessions order by updated_at desc, id limit $1 offset $2`, [
         wholeNumber(c.req.query('limit'), 50, 1, 500),
@@ -31,7 +37,7 @@ export function chatSessions(context: ServerContext): Hono<ApiEnv> {
          from talvo_mindra.chat_sessions chat, jsonb_array_elements(chat.messages) with ordinality entry (message, place)
          where chat.session_id = $1
            and coalesce(nullif(message ->> 'id', ''), chat.session_id || '-' || (entry.place - 1)) = $2
-           and coalesce(message ->> 'sender', message ->> 'role') in ('ai', 'assistant')
+           and lower(trim(coalesce(message ->> 'sender', message ->> 'role'))) in ('ai', 'assistant')
          limit 1 for update of chat`,
         [c.req.param('sessionId'), c.req.param('messageId')],
       );

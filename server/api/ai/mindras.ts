@@ -20,7 +20,13 @@ const COLUMNS = `id, name, description, instructions, scopes, is_default as "isD
       'chunkCount', chunk_count, 'retrievalMode', retrieval_mode) order by uploaded_at, file.id), '[]')
     from talvo_mindra.mindra_files file where file.mindra_id = mindras.id) as files`;
 
-const text = (min: number, max: number) => z.string().trim().min(min).max(max).transform(storableText);
+const text = (min: number, max: number) =>
+  z
+    .string()
+    .trim()
+    .min(min, 'it must not be blank.')
+    .max(max, `it may have at most ${max} characters.`)
+    .transform(storableText);
 
 const mindraFields = z
   .object({
@@ -125,7 +131,13 @@ export function mindras(context: ServerContext): Hono<ApiEnv> {
     await withUpload(c, context, MAX_UPLOAD_BYTES, async (upload) => {
       const files = upload.files.filter(({ field }) => field === 'files');
       if (files.length === 0) throw new ApiFailure(400, 'Choose one or more files to upload.', 'no_files');
-      for (const file of files) await addMindraFile(context, caller, id, file);
+      try {
+        for (const file of files) await addMindraFile(context, caller, id, file);
+      } catch (error) {
+        // A Mindra that was deleted meanwhile is reported as missing, not as forbidden.
+        await read(caller, id);
+        throw error;
+      }
     });
     return c.json({ mindra: await read(caller, id) });
   });

@@ -1,7 +1,7 @@
-import { memo, useEffect, useLayoutEffect, useRef } from 'react';
-import { cx } from '../../kit';
+import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { Button, cx, Spinner } from '../../kit';
 import type { ChatMessage } from './chatRecords';
-import { selectCurrent, useChat } from './chatStore';
+import { loadMessages, selectCurrent, useChat } from './chatStore';
 import { MessageBubble } from './MessageBubble';
 import styles from './Messages.module.css';
 
@@ -47,12 +47,30 @@ const EarlierMessages = memo(({ messages, count }: { messages: readonly ChatMess
   messages.slice(0, count).map((message, index) => <MessageBubble key={message.id} message={message} index={index} />),
 );
 
+function MessageLoader({ sessionId }: { sessionId: string }) {
+  const [hasFailed, setFailed] = useState(false);
+  useEffect(() => {
+    if (!hasFailed) void loadMessages(sessionId).then((isLoaded) => setFailed(!isLoaded));
+  }, [sessionId, hasFailed]);
+
+  if (!hasFailed) return <Spinner role="status" aria-label="Loading messages" />;
+  return (
+    <div className={styles.intro} role="alert">
+      <p>Unable to load this chat.</p>
+      <Button variant="link" onClick={() => setFailed(false)}>
+        Retry
+      </Button>
+    </div>
+  );
+}
+
 export function MessageList() {
   const messages = useChat((state) => selectCurrent(state)?.messages ?? NO_MESSAGES);
   const pending = useChat(({ pendingAnswer, currentId }) =>
     pendingAnswer?.sessionId === currentId ? pendingAnswer.message : null,
   );
   const currentId = useChat((state) => state.currentId);
+  const lacksMessages = useChat((state) => selectCurrent(state)?.lacksMessages);
   const scroller = useStickToBottom(`${currentId} ${messages.findLast(({ sender }) => sender === 'user')?.id}`);
 
   // The last bubble is the same element while it grows and once it is complete, so it is not parsed again at the end.
@@ -73,6 +91,8 @@ export function MessageList() {
         <EarlierMessages messages={messages} count={earlierCount} />
         {last ? (
           <MessageBubble key={last.id} message={last} index={earlierCount} isPending={last === pending} />
+        ) : lacksMessages && currentId ? (
+          <MessageLoader key={currentId} sessionId={currentId} />
         ) : (
           <div className={styles.intro}>
             <h2>

@@ -147,6 +147,23 @@ describe('a conversation', () => {
     expect(findConversation('old')?.title).toBe('Ideas');
   });
 
+  it('sends into a large chat only once its messages have loaded', async () => {
+    const large = { session_id: 'large', title: 'Pictures', messages: [], lacksMessages: true };
+    vi.mocked(service.listChatSessions).mockResolvedValue([large]);
+    vi.mocked(service.readChatMessages)
+      .mockRejectedValueOnce(new Error('Offline'))
+      .mockResolvedValue([{ id: 'q', sender: 'user', text: 'q', selectedMindraIds: ['m'] }]);
+    await loadConversations('me');
+    openConversation('large');
+    await send('one');
+    expect([chatStore.getState().input, stored.size, notify.mock.calls.length]).toEqual(['one', 0, 1]);
+
+    await Promise.all([send('one'), sendChatMessage(environment)]);
+    expect(stored.get('large')).toEqual(['q', 'one', 're one']);
+    const asked = vi.mocked(apiFetch).mock.calls.findLast(([, options]) => Object(options?.body).prompt === 'one');
+    expect(asked?.[1]?.body).toMatchObject({ messages: [{ content: 'q' }], selectedMindraIds: ['m'] });
+  });
+
   it('has the browser ask before the window closes, until the question is stored', async () => {
     const asks = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
     expect(asks()).toBe(false);

@@ -16,7 +16,14 @@ import {
   titlePrompt,
 } from './chatRequests';
 import { rateChatMessage, renameChatSession, saveChatSession } from './chatSessionService';
-import { addConversation, chatStore, findConversation, selectCurrent, updateConversation } from './chatStore';
+import {
+  addConversation,
+  chatStore,
+  findConversation,
+  loadMessages,
+  selectCurrent,
+  updateConversation,
+} from './chatStore';
 import { findInlineImages, imageMarkdown, replaceInlineImages } from './inlineImages';
 import { type Prompt, type StreamOptions, streamAiResponse } from './streamAiResponse';
 
@@ -28,6 +35,7 @@ export interface ChatEnvironment {
 
 /** How often a growing answer is rendered. */
 const RENDER_INTERVAL_MS = 50;
+const NOT_SENT = 'Failed to send message. Please try again.';
 const UNCHANGED = 'Your original conversation is unchanged.';
 
 type AnswerResult = { text: string } & ({ end: 'complete' | 'stopped' } | { end: 'failed'; error: unknown });
@@ -151,6 +159,13 @@ function startAnswer(target: ChatModel, images: readonly string[]) {
 /** Sends what the composer holds. A refused message stays in the composer. Resolves to the answer, if one came. */
 export async function sendChatMessage(environment: ChatEnvironment): Promise<ChatMessage | null> {
   const { notify, settings } = environment;
+  const shown = selectCurrent(chatStore.getState());
+  if (shown?.lacksMessages) {
+    // The model needs the conversation so far.
+    const isLoaded = await loadMessages(shown.session_id);
+    if (!isLoaded) notify({ message: NOT_SENT });
+    if (!isLoaded || chatStore.getState().currentId !== shown.session_id) return null;
+  }
   const { input, attachments, activity } = chatStore.getState();
   if (activity || (!input.trim() && attachments.length === 0)) return null;
   const target = resolveChatModel(settings);
@@ -174,7 +189,7 @@ export async function sendChatMessage(environment: ChatEnvironment): Promise<Cha
     started = startAnswer(target, images);
   } catch (error) {
     logger.error('[AIChat] Error starting message stream:', error);
-    notify({ message: 'Failed to send message. Please try again.' });
+    notify({ message: NOT_SENT });
     return null;
   }
   const { id, answerId, request } = started;

@@ -19,6 +19,8 @@ export interface ChatSession {
   session_id: string;
   title: string;
   messages: ChatMessage[];
+  /** The list that it came from left its messages out. */
+  lacksMessages?: boolean;
   created_at?: string;
   updated_at?: string;
 }
@@ -48,6 +50,7 @@ export function readChatSession(stored: unknown): ChatSession {
     session_id: id,
     title: textOf(row.title) ?? '',
     messages: messages.map((message, index) => readMessage(message, `${id}-${index}`)),
+    lacksMessages: !row.messages,
     created_at: textOf(row.created_at),
     updated_at: textOf(row.updated_at),
   };

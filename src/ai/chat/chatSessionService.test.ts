@@ -1,10 +1,13 @@
+import { randomBytes } from 'node:crypto';
 import { expect, it, vi } from 'vitest';
 import { signInToTestServer } from '../../data/testing/signedIn';
 
-it('keeps the messages and ratings of every window that writes in one chat', async () => {
+it('keeps the messages and ratings of every window that writes in one chat, and lists a large one without them', async () => {
   const { server, user } = await signInToTestServer();
   try {
-    const { listChatSessions, rateChatMessage, saveChatSession } = await import('./chatSessionService');
+    const { listChatSessions, rateChatMessage, readChatMessages, saveChatSession } = await import(
+      './chatSessionService'
+    );
     vi.stubGlobal('window', Object.assign(new EventTarget(), { location: new URL(server.address) }));
     const save = (...texts: string[]) =>
       saveChatSession(
@@ -20,7 +23,13 @@ it('keeps the messages and ratings of every window that writes in one chat', asy
 
     expect(joined.map(({ text }) => text).toSorted()).toEqual(['first', 'late', 'left', 'right']);
     expect([joined[0]?.feedback, joined.at(-1)?.text]).toEqual(['like', 'late']);
-    expect(await listChatSessions(user.id)).toMatchObject([{ messages: joined }]);
+    const listSmall = () => listChatSessions(user.id, { messages: 'small' });
+    expect(await listSmall()).toMatchObject([{ messages: joined, lacksMessages: false }]);
+
+    const large = await save(randomBytes(100_000).toString('base64'));
+    expect(await listSmall()).toMatchObject([{ messages: [], lacksMessages: true }]);
+    expect(await readChatMessages('chat')).toEqual(large);
+    expect(await listChatSessions(user.id)).toMatchObject([{ messages: large }]);
   } finally {
     vi.unstubAllGlobals();
     await server.close();

@@ -24,14 +24,21 @@ function notifyChatSessionsUpdated(): void {
   window.dispatchEvent(new Event(CHAT_SESSIONS_UPDATED_EVENT));
 }
 
-/** The user's chats, newest first. A list of titles asks without `messages`, which can hold megabytes of images. */
+interface ListOptions {
+  limit?: number;
+  offset?: number;
+  /** Messages can hold megabytes of images: false leaves them out, and "small" those of large chats. */
+  messages?: false | 'small';
+}
+
+/** The user's chats, newest first. */
 export async function listChatSessions(
   userId: string | undefined,
-  { limit = CHAT_PAGE_SIZE, offset = 0, messages = true } = {},
+  { limit = CHAT_PAGE_SIZE, offset = 0, messages }: ListOptions = {},
 ): Promise<ChatSession[]> {
   if (!userId) return [];
   const reply = await apiRequest<unknown>('/v1/chat-sessions', {
-    query: { limit, offset, messages: messages && undefined },
+    query: { limit, offset, messages },
     credentials: 'same-origin',
     noSessionMessage: 'Sign in again to load your chats.',
     fallbackMessage: 'Could not load your chats. Try again.',
@@ -40,6 +47,18 @@ export async function listChatSessions(
   return reply.map(readChatSession);
 }
 
+async function readStoredChat(sessionId: string) {
+  const { data, error } = await table()
+    .select('session_id,messages,updated_at')
+    .eq('session_id', sessionId)
+    .maybeSingle();
+  if (error) throw error;
+  return data;
+}
+
+export const readChatMessages = async (sessionId: string): Promise<ChatMessage[]> =>
+  readChatSession(await readStoredChat(sessionId)).messages;
+
 /** Null when another window has written between the read and the write. */
 async function addToStoredChat(
   userId: string,
@@ -47,9 +66,7 @@ async function addToStoredChat(
   title: string,
   ownMessages: readonly ChatMessage[],
 ): Promise<ChatMessage[] | null> {
-  const found = await table().select('session_id,messages,updated_at').eq('session_id', sessionId).maybeSingle();
-  if (found.error) throw found.error;
-  const stored = found.data;
+  const stored = await readStoredChat(sessionId);
   const messages = joinMessages(readChatSession(stored).messages, ownMessages);
   const row = {
     title: storableText(title),

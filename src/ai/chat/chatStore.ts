@@ -3,9 +3,10 @@ import { createStore } from 'zustand/vanilla';
 import { registerAccountCache } from '../../core/accountCaches';
 import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { logger } from '../../shared/logger';
+import { runSerially } from '../../shared/runSerially';
 import type { ChatAttachment } from './attachments';
-import type { ChatMessage, ChatSession } from './chatRecords';
-import { CHAT_PAGE_SIZE, listChatSessions, onChatSessionDeleted } from './chatSessionService';
+import { type ChatMessage, type ChatSession, joinMessages } from './chatRecords';
+import { CHAT_PAGE_SIZE, listChatSessions, onChatSessionDeleted, readChatMessages } from './chatSessionService';
 
 export interface Conversation extends ChatSession {
   /** The server has a row for it. A new chat gets one with its first answer. */
@@ -84,7 +85,7 @@ export async function loadConversations(userId: string): Promise<void> {
   const thisLoad = ++latestLoad;
   const before = new Set(chatStore.getState().conversations);
   try {
-    const sessions = await listChatSessions(userId);
+    const sessions = await listChatSessions(userId, { messages: 'small' });
     if (thisLoad !== latestLoad) return;
     // The reply may be older than what changed here while it was on its way.
     const newer = chatStore.getState().conversations.filter((entry) => entry.hasUnsavedMessages || !before.has(entry));
@@ -104,6 +105,23 @@ export function openConversation(id: string): void {
   if (!conversation) return;
   const selectedMindraIds = conversation.messages.findLast(({ sender }) => sender === 'user')?.selectedMindraIds ?? [];
   chatStore.setState({ currentId: id, isNewChat: false, selectedMindraIds });
+}
+
+/** Loads the messages of a large chat, which the list comes without. Resolves to whether the chat has them now. */
+export function loadMessages(id: string): Promise<boolean> {
+  return runSerially(`chat:${id}`, async () => {
+    if (!findConversation(id)?.lacksMessages) return true;
+    try {
+      const stored = await readChatMessages(id);
+      updateConversation(id, ({ messages }) => ({ messages: joinMessages(stored, messages), lacksMessages: false }));
+      // Its Mindras are known only now.
+      if (chatStore.getState().currentId === id) openConversation(id);
+      return true;
+    } catch (error) {
+      logger.error('[AIChat] Error loading chat messages:', error);
+      return false;
+    }
+  });
 }
 
 export const startNewChat = (): void => chatStore.setState({ currentId: null, isNewChat: true, selectedMindraIds: [] });

@@ -44,9 +44,15 @@ export interface PageAiOperationRequest {
 }
 
 async function readPageAiErrorMessage(reply: Response): Promise<string> {
-  const text = reply.clone().text();
-  const { error, message } = asRecord(await reply.json().catch(() => null));
-  const said = nonEmptyText(error) ?? nonEmptyText(message) ?? (await text).trim();
+  const [body, text] = await Promise.all([
+    reply
+      .clone()
+      .json()
+      .catch(() => null),
+    reply.text(),
+  ]);
+  const { error, message } = asRecord(body);
+  const said = nonEmptyText(error) ?? nonEmptyText(message) ?? text.trim();
   return said || `TalvoDocs AI request failed with status ${reply.status}`;
 }
 

@@ -1,6 +1,6 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
-import { ArrowUpRight, Plus, Trash2 } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { ArrowUpRight, Plus, Trash2, X } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import {
   CHAT_PATH,
@@ -24,6 +24,7 @@ function Chats({ go }: { go: (path: string) => void }) {
   const { showNotification } = useNotification();
   const { pathname, search } = useLocation();
   const [query, setQuery] = useState('');
+  const searchField = useRef<HTMLInputElement>(null);
   const queries = useQueryClient();
   const queryKey = ['sidebarChats', userId];
   const { data, error, isError, refetch } = useQuery({
@@ -48,17 +49,29 @@ function Chats({ go }: { go: (path: string) => void }) {
       (error: unknown) => showNotification({ message: errorText(error, 'Could not delete the chat.') }),
     );
 
+  const clearSearch = () => {
+    setQuery('');
+    searchField.current?.focus();
+  };
+
   const chats = data ?? [];
   return (
     <>
-      <input
-        type="search"
-        className={styles.search}
-        aria-label="Search chats"
-        placeholder="Search chats..."
-        value={query}
-        onChange={({ target }) => setQuery(target.value)}
-      />
+      <div className={styles.search}>
+        <input
+          ref={searchField}
+          type="search"
+          aria-label="Search chats"
+          placeholder="Search chats..."
+          value={query}
+          onChange={({ target }) => setQuery(target.value)}
+        />
+        {query && (
+          <SectionAction label="Clear search" onClick={clearSearch}>
+            <X aria-hidden />
+          </SectionAction>
+        )}
+      </div>
       {isError && (
         <p className={styles.note} role="alert">
           Unable to load chats.{' '}
