@@ -7,6 +7,9 @@ export const durableStart = [
   ...PGlite.defaultStartParams.filter((parameter) => parameter !== '-F'),
   '-c',
   'wal_sync_method=fsync',
+  // The system caches the files anyway, and filling a larger buffer with fresh memory costs more than reading them.
+  '-c',
+  'shared_buffers=16MB',
 ];
 
 interface OpenFile {

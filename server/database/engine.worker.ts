@@ -19,14 +19,22 @@ native._PostgresMainLoopOnce = () => {
   }
 };
 
+/** Replies come in small pieces. They are gathered in the same memory each time, as fresh memory is slow. */
+const scratch = Buffer.alloc(2 ** 21);
+
 parentPort?.on('message', async (request: Uint8Array) => {
   if (request[0] === TERMINATE) {
     await engine.close();
     process.exit(0);
   }
-  const pieces: Buffer[] = [];
-  await engine.execProtocolRawStream(request, { onRawData: (data) => pieces.push(Buffer.from(data)) });
-  const reply = new Uint8Array(pieces.reduce((size, piece) => size + piece.length, 0));
-  pieces.reduce((offset, piece) => offset + piece.copy(reply, offset), 0);
+  let gathered = scratch;
+  let size = 0;
+  const onRawData = (data: Uint8Array) => {
+    if (size + data.length > gathered.length) gathered = Buffer.concat([gathered], 2 * (size + data.length));
+    gathered.set(data, size);
+    size += data.length;
+  };
+  await engine.execProtocolRawStream(request, { onRawData });
+  const reply = new Uint8Array(gathered.subarray(0, size));
   parentPort?.postMessage(reply, [reply.buffer]);
 });

@@ -14,9 +14,23 @@ import { wholeNumber } from '../pages/pages';
 import { searchWorkspace } from '../search/searchWorkspace';
 import { computeContext, withLimitsAsErrors, withQueriedValues } from './computedRows';
 import { listProperties } from './databaseSchemas';
+import { type FirstPage, FirstPageFinder } from './firstPage';
 import { orderedRowIds } from './rowOrder';
-import { compileRowFilter, parseRowQuery, ResultCache, readCursor, unneededKeys, writeCursor } from './rowQuery';
+import {
+  type Cursor,
+  compileRowFilter,
+  parseRowQuery,
+  queriedFields,
+  ResultCache,
+  readCursor,
+  writeCursor,
+} from './rowQuery';
 import { createRowStore } from './rowStore';
+
+/** Whoever asks for more rows at once goes on to read them all. */
+const MAX_FIRST_PAGE = 500;
+/** The other requests of a screen that is opening come first. */
+const CACHE_AFTER_MS = 500;
 
 interface RowPage {
   rows: Array<DatabaseRow | Omit<PageRecord, 'content'>>;
@@ -56,23 +70,51 @@ export function databaseQuery(context: ServerContext): Hono<ApiEnv> {
   ): Promise<RowPage> {
     const { schema, access } = await database.asUser(caller, (sql) => readDatabase(sql, databaseId));
     const query = parseRowQuery(body, context.now());
-    const stored = await store.rowsOf(caller, databaseId, unneededKeys(query, { schema, access }));
+    const queried = { schema, access, userId: caller.userId };
     const computing = computeContext(database, caller, slices, query.time);
-    const rows = await withQueriedValues(stored, query, schema, computing);
-    const matching = (candidates: DatabaseRow[]) =>
-      slices.filter(candidates, () => compileRowFilter(query, { schema, access, userId: caller.userId }));
-
     const { time: _now, ...stable } = query;
     const cacheKey = { databaseId, userId: caller.userId, ...stable };
     const cursor = readCursor(body.cursor);
+
+    const toRowPage = async (page: DatabaseRow[], next: Omit<Cursor, 'last'> | null, totalCount: number) => ({
+      rows: [...(await withComputedValues(page, schema, schema, withLimitsAsErrors(computing)))],
+      pageInfo: {
+        hasMore: next !== null,
+        endCursor: next && writeCursor({ ...next, last: page.at(-1)?.id ?? '' }),
+        totalCount,
+        limit,
+      },
+    });
+    const toFirstRowPage = ({ rows, otherIds }: FirstPage) => {
+      const rowIds = rows.map(({ id }) => id).concat(otherIds);
+      const result = results.keep({ query: cacheKey, rowIds, unorderedFrom: rows.length });
+      return toRowPage(rows, otherIds.length > 0 ? { result, read: rows.length } : null, rowIds.length);
+    };
+
+    const isFirstPage = !cursor && limit <= MAX_FIRST_PAGE && query.groups.length === 0;
+    const finder = isFirstPage ? new FirstPageFinder(query, queried, limit, slices) : null;
+    // The first page of a database that is not in memory does not wait until all of it is.
+    const fields = finder && !store.has(caller, databaseId) && queriedFields(query, queried);
+    if (finder && fields) {
+      const first = await finder.onDisk({ database, caller, databaseId }, fields);
+      cacheRowsSoon(caller, databaseId);
+      return toFirstRowPage(first);
+    }
+    const rows = await withQueriedValues(await store.rowsOf(caller, databaseId), query, schema, computing);
+    if (finder) return toFirstRowPage(await finder.inMemory(rows.inOrder));
+
+    const matching = (candidates: DatabaseRow[]) => slices.filter(candidates, () => compileRowFilter(query, queried));
+    const cached = cursor && results.find(cursor.result, cacheKey);
     let result = cursor?.result ?? '';
     let place = cursor?.read ?? 0;
-    let order = cursor && results.find(cursor.result, cacheKey);
-    if (!order) {
-      order = await orderedRowIds(await matching(rows.inOrder), query, schema, slices);
+    let order = cached?.rowIds ?? [];
+    if (!cached || cached.unorderedFrom !== undefined) {
+      const unordered = cached && new Set(order.slice(cached.unorderedFrom));
+      const rest = await matching(unordered ? rows.inOrder.filter(({ id }) => unordered.has(id)) : rows.inOrder);
+      order = order.slice(0, cached?.unorderedFrom).concat(await orderedRowIds(rest, query, schema, slices));
       result = results.keep({ query: cacheKey, rowIds: order });
       // A result that is not cached, as in another process, continues after the row that the client got last.
-      if (cursor) place = order.indexOf(cursor.last) + 1 || place;
+      if (cursor && !cached) place = order.indexOf(cursor.last) + 1 || place;
     }
 
     // Rows that went away or no longer match since the result was cached are left out.
@@ -80,20 +122,17 @@ export function databaseQuery(context: ServerContext): Hono<ApiEnv> {
     for (let next = place; next < order.length && found.length <= limit; next += limit + 1) {
       found.push(...(await matching(order.slice(next, next + limit + 1).flatMap((id) => rows.find(id) ?? []))));
     }
-    const page = found.slice(0, limit);
     const following = found[limit];
-    const hasMore = following !== undefined;
-    if (following) place = order.indexOf(following.id, place);
-    const last = page.at(-1)?.id ?? '';
-    return {
-      rows: [...(await withComputedValues(await stored.complete(page), schema, schema, withLimitsAsErrors(computing)))],
-      pageInfo: {
-        hasMore,
-        endCursor: hasMore ? writeCursor({ result, read: place, last }) : null,
-        totalCount: order.length,
-        limit,
-      },
-    };
+    const next = following ? { result, read: order.indexOf(following.id, place) } : null;
+    return toRowPage(found.slice(0, limit), next, order.length);
+  }
+
+  function cacheRowsSoon(caller: Caller, databaseId: string): void {
+    const cacheRows = () =>
+      store
+        .rowsOf(caller, databaseId)
+        .catch((error) => context.log.warn('The rows of a database were not cached', { reason: String(error) }));
+    setTimeout(cacheRows, CACHE_AFTER_MS).unref();
   }
 
   return api;

@@ -6,6 +6,7 @@ import { ROW_SLICE } from './rowSlices';
 let server: TestServer;
 let ada: TestUser;
 let clock = 0;
+let large: string | undefined;
 
 beforeAll(async () => {
   server = await startTestServer({ now: () => new Date(Date.now() + clock) });
@@ -37,17 +38,48 @@ const countRows = async (id: string) =>
   (await ada.client.from('blocks').select('id', { count: 'exact', head: true }).or(`id.eq.${id},database_id.eq.${id}`))
     .count;
 
-test('the first query reads every slice and gives whole rows; the next one finds values that the first left out', async () => {
-  const databaseId = await createDatabase(ROW_SLICE + 10);
-  const query = (fields: object) => ada.send('POST', '/v1/database-query', { databaseId, limit: 2, ...fields });
-  expect(await query({ sorts: [{ property_id: 'p1', direction: 'asc' }] })).toMatchObject({
-    rows: [{ properties: { p2: 'note 1' } }, { properties: { p1: 2, p2: 'note 2' } }],
-    pageInfo: { totalCount: ROW_SLICE + 10 },
-  });
-  expect(await query({ filters: [{ property: 'p2', condition: 'equals', value: 'note 77' }] })).toMatchObject({
-    rows: [{ properties: { p1: 77 } }],
-  });
-}, 60_000);
+interface Reply {
+  rows: { id: string; properties: Record<string, unknown> }[];
+  pageInfo: { totalCount: number; endCursor: string | null };
+}
+const query = (databaseId: string, fields: object) =>
+  ada.send<Reply>('POST', '/v1/database-query', { databaseId, limit: 3, ...fields });
+const by = (property_id: string, direction = 'asc') => ({ property_id, direction });
+
+test.each<[string, object]>([
+  ['no sort', {}],
+  ['a value that one row stores under its name', { sorts: [by('p1')] }],
+  ['the order in which rows come, reversed', { sorts: [by('p1', 'desc')] }],
+  ['a first sort that ties all rows', { sorts: [by('created_time'), by('p2', 'desc')] }],
+  [
+    'a filter on another value',
+    { filters: [{ property: 'p2', condition: 'contains', value: '77' }], sorts: [by('p1')] },
+  ],
+  ['no match', { filters: [{ property: 'p2', condition: 'equals', value: 'none' }] }],
+])(
+  'the first page from the disk is the first page from memory: %s',
+  async (_, fields) => {
+    large ??= await createDatabase(ROW_SLICE + 10);
+    // A change of who may see the rows empties the cache.
+    const database_access = { access_level: 'workspace', changed: Math.random() };
+    await ada.client.from('blocks').update({ properties: { database_access } }).eq('id', large);
+    const cold = await query(large, fields);
+    // A search for what all rows hold loads them.
+    const warm = await query(large, { ...fields, search: 'note' });
+    expect([cold.rows, cold.pageInfo.totalCount]).toEqual([warm.rows, warm.pageInfo.totalCount]);
+  },
+  60_000,
+);
+
+test('after a first page from the disk no row comes twice or never, though rows move meanwhile', async () => {
+  const databaseId = await createDatabase(6);
+  const sorts = [by('p1')];
+  const first = await query(databaseId, { sorts });
+  expect(first.rows.map(({ properties }) => properties.p2)).toEqual(['note 1', 'note 2', 'note 3']);
+  await ada.send('PUT', `/v1/pages/${first.rows[2]?.id}`, { properties: { p1: 99, p2: 'note 3' } });
+  const rest = await query(databaseId, { sorts, limit: 10, cursor: first.pageInfo.endCursor });
+  expect(rest.rows.map(({ properties }) => properties.p2)).toEqual(['note 4', 'note 5', 'note 6']);
+});
 
 test.each<[string, (id: string) => PromiseLike<unknown>]>([
   ['the page API', (id) => ada.send('DELETE', `/v1/pages/${id}?permanent=true`)],

@@ -19,7 +19,7 @@ export async function orderedRowIds(
   // One thread for each account, so that nobody takes them all.
   return runSerially(`row order of ${slices.userId}`, async () => {
     const lines = await slices.map(rows, () => {
-      const omitted = new Set(unneededKeys(order, { schema, access: null }));
+      const omitted = new Set(unneededKeys(order, schema));
       return (row) => {
         const needed = Object.entries(row.properties ?? {}).filter(([key]) => !omitted.has(key));
         return JSON.stringify({ ...row, properties: Object.fromEntries(needed) });

@@ -2,13 +2,18 @@ import { isDeepStrictEqual } from 'node:util';
 import { zoneNamed } from '../../../src/database/engine/dates/calendar';
 import { compileFilter } from '../../../src/database/engine/query/filter';
 import { groupRows } from '../../../src/database/engine/query/group';
-import { sortRows } from '../../../src/database/engine/query/sort';
+import { compileFirstSort, sortRows } from '../../../src/database/engine/query/sort';
 import { isRowVisibleToUser, normalizeDatabaseAccessConfig } from '../../../src/database/engine/rows/access';
+import { SYSTEM_PROPERTY_TYPES } from '../../../src/database/engine/rows/rows';
 import { isComputedProperty } from '../../../src/database/engine/values/values';
 import type { DatabaseRow, GroupEntry, SchemaProperty, TimeContext } from '../../../src/shared/databaseTypes';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { JsonRecord } from '../../../src/shared/records';
 import { compileRowSearch } from './rowSearch';
+import type { QueriedFields } from './rowSlices';
+
+/** Picking more values than this out of a row is no faster than reading all of it. */
+const MAX_QUERIED_FIELDS = 12;
 
 type RowTest = (row: DatabaseRow) => boolean;
 
@@ -64,16 +69,39 @@ function compileAccess(access: unknown, schema: SchemaProperty[], userId: string
   return (row) => isRowVisibleToUser({ row, userId, config });
 }
 
-/** The keys of stored properties that cannot change the result of a query, so that they need not be loaded for it. */
-export function unneededKeys(query: RowQuery, { schema, access }: Omit<QueriedDatabase, 'userId'>): string[] {
-  // Filters have several stored forms, but each names its property by the id.
-  const mentions = JSON.stringify([query.filters, query.sorts, query.groups, access]);
-  const needed = schema.filter(({ property_id }) => mentions.includes(JSON.stringify(property_id)));
-  if (query.search !== '' || needed.some(isComputedProperty)) return [];
+/** Filters and sorts have several stored forms, but each names its property by the id. */
+function namedIn(stored: unknown, schema: SchemaProperty[]): SchemaProperty[] {
+  const text = JSON.stringify(stored ?? null);
+  return schema.filter(({ property_id }) => text.includes(JSON.stringify(property_id)));
+}
+
+/** The keys of stored properties that cannot change the order of rows. */
+export function unneededKeys({ sorts, groups }: RowQuery, schema: SchemaProperty[]): string[] {
+  const needed = namedIn([sorts, groups], schema);
+  if (needed.some(isComputedProperty)) return [];
   // Older rows store a value under its property's name, in any letter case.
   const names = needed.flatMap(({ property_id, property_name, name = '' }) => [property_id, property_name, name]);
   const kept = new Set(names.map((name) => name.toLowerCase()));
   return schema.map(({ property_id }) => property_id).filter((key) => !kept.has(key.toLowerCase()));
+}
+
+/** The stored fields that the filter and the first sort read; null when a query needs whole rows. */
+export function queriedFields(query: RowQuery, { schema, access }: QueriedDatabase): QueriedFields | null {
+  if (query.search !== '' || namedIn([query.filters, query.sorts], schema).some(isComputedProperty)) return null;
+  const sort = compileFirstSort(query.sorts, schema, query.time);
+  const read = namedIn([query.filters, sort?.property.property_id], schema);
+  if (read.length > MAX_QUERIED_FIELDS) return null;
+  const config = normalizeDatabaseAccessConfig(access, schema);
+  const stored = read.filter(({ property_type }) => !SYSTEM_PROPERTY_TYPES.has(property_type));
+  const person = config.person_property_access_enabled ? config.person_property_id : null;
+  const needsHistory = stored.length < read.length || config.access_level === 'private';
+  return {
+    propertyIds: [...stored.map(({ property_id }) => property_id), ...(person ? [person] : [])],
+    columns: [
+      ...(sort ? [] : (['position', 'created_at'] as const)),
+      ...(needsHistory ? (['created_at', 'updated_at', 'created_by', 'last_edited_by'] as const) : []),
+    ],
+  };
 }
 
 /** Rows in the order in which a view shows them. */
@@ -108,6 +136,8 @@ interface CachedResult {
   /** The user, database and query that the result belongs to. */
   query: unknown;
   rowIds: string[];
+  /** From here on the ids are in no order yet: that waits until somebody asks for a second page. */
+  unorderedFrom?: number;
 }
 
 const MAX_RESULTS = 50;
@@ -133,8 +163,8 @@ export class ResultCache {
     return id;
   }
 
-  find(id: string, query: unknown): string[] | null {
+  find(id: string, query: unknown): CachedResult | null {
     const result = this.#results.get(id);
-    return result && isDeepStrictEqual(result.query, query) ? result.rowIds : null;
+    return result && isDeepStrictEqual(result.query, query) ? result : null;
   }
 }

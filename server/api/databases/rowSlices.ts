@@ -2,17 +2,20 @@ import { setImmediate as yieldToOthers } from 'node:timers/promises';
 import { excerptOfStoredContent } from '../../../src/database/engine/layouts/cards';
 import { chunksOf } from '../../../src/shared/chunks';
 import type { DatabaseRow } from '../../../src/shared/databaseTypes';
-import { type Caller, type Database, preferIndexScans } from '../../database/database';
+import { type Caller, type Database, preferIndexScans, type Sql } from '../../database/database';
 
 /** Rows that one transaction reads: a save waits for one slice at most. */
-export const ROW_SLICE = 2500;
+export const ROW_SLICE = 2000;
 
 /** Columns cost more than the text in them when a hundred thousand rows are read, so each row travels as one. */
 const SEPARATOR = '\x1f';
 const PACKED_ROW = `concat_ws(chr(31), id, updated_at, created_at, coalesce(nullif(parent_id, database_id), ''),
   parent_id is null, coalesce(position::text, ''), coalesce(created_by::text, ''), coalesce(last_edited_by::text, ''),
-  properties - $2::text[], replace(coalesce(left(content, 1200), ''), chr(31), ' '), coalesce(teamspace_id, ''))`;
-const listedRows = (condition: string) => `select ${PACKED_ROW} as packed from talvo_mindra.blocks
+  properties, replace(coalesce(left(content, 1200), ''), chr(31), ' '), coalesce(teamspace_id, ''))`;
+const listedRows = (
+  condition: string,
+  columns = `${PACKED_ROW} as packed`,
+) => `select ${columns} from talvo_mindra.blocks
   where ${condition} and type = 'database_row' and not in_trash and not archived
     and coalesce(properties #>> '{metadata,is_template}', '') <> 'true'`;
 
@@ -52,30 +55,88 @@ function unpackRow(databaseId: string, packed: string): DatabaseRow {
   return row;
 }
 
-/** Whose rows of which database are read, and which keys of their properties are left out. */
+/** Whose rows of which database are read. */
 export interface RowSource {
   database: Database;
   caller: Caller;
   databaseId: string;
-  omittedKeys: readonly string[];
 }
 
-/** All rows, a slice at a time. A row that is saved meanwhile comes again in its newer form. */
-export async function readAllRows(source: RowSource, onSlice: (rows: DatabaseRow[]) => void): Promise<void> {
-  const statement = `${listedRows('database_id = $1 and (updated_at, id) > ($3::timestamptz, $4)')}
-    order by updated_at, id limit ${ROW_SLICE}`;
-  let previous: { packed: string }[] = [];
-  const unpackPrevious = () => onSlice(previous.map(({ packed }) => unpackRow(source.databaseId, packed)));
-  do {
-    const [id = '', updatedAt = '-infinity'] = previous.at(-1)?.packed.split(SEPARATOR, 2) ?? [];
-    [previous] = await source.database.asUser(source.caller, async (sql) => {
-      await preferIndexScans(sql);
-      const slice = sql.query<{ packed: string }>(statement, [source.databaseId, source.omittedKeys, updatedAt, id]);
-      // This thread unpacks one slice while the database reads the next.
-      return Promise.all([slice, yieldToOthers().then(unpackPrevious)]);
+/** Where a slice ended: the time and id of its last row. */
+type SliceEnd = [updatedAt: string, id: string];
+
+const nextSlice = (columns?: string) =>
+  `${listedRows('database_id = $1 and (updated_at, id) > ($2::timestamptz, $3)', columns)}
+   order by updated_at, id limit ${ROW_SLICE}`;
+
+type OnSlice = (rows: DatabaseRow[]) => void | Promise<void>;
+
+/** Reads slice after slice, each in a transaction. A row that is saved meanwhile comes again in its newer form. */
+async function readSlices(
+  { database, caller }: RowSource,
+  read: (sql: Sql, after: SliceEnd) => Promise<{ end: SliceEnd | null; unpack: () => DatabaseRow[] }>,
+  onSlice: OnSlice,
+): Promise<void> {
+  let after: SliceEnd | null = ['-infinity', ''];
+  let passPreviousOn: () => ReturnType<OnSlice> = () => {};
+  while (after) {
+    const start: SliceEnd = after;
+    let markAsked = () => {};
+    const asked = new Promise<void>((resolve) => {
+      markAsked = resolve;
     });
-  } while (previous.length === ROW_SLICE);
-  unpackPrevious();
+    const reading = database.asUser(caller, async (sql) => {
+      await preferIndexScans(sql);
+      markAsked();
+      return read(sql, start);
+    });
+    // This thread works on one slice while the database reads the next.
+    const [slice] = await Promise.all([reading, asked.then(() => yieldToOthers()).then(passPreviousOn)]);
+    after = slice.end;
+    passPreviousOn = () => onSlice(slice.unpack());
+  }
+  await passPreviousOn();
+}
+
+/** All rows, a slice at a time. */
+export function readAllRows(source: RowSource, onSlice: OnSlice): Promise<void> {
+  const read = async (sql: Sql, after: SliceEnd) => {
+    const rows = await sql.query<{ packed: string }>(nextSlice(), [source.databaseId, ...after]);
+    const [id, updatedAt] = rows[ROW_SLICE - 1]?.packed.split(SEPARATOR, 2) ?? [];
+    const end: SliceEnd | null = id && updatedAt ? [updatedAt, id] : null;
+    return { end, unpack: () => rows.map(({ packed }) => unpackRow(source.databaseId, packed)) };
+  };
+  return readSlices(source, read, onSlice);
+}
+
+/** What a query reads of each row, besides its id. */
+export interface QueriedFields {
+  propertyIds: string[];
+  columns: ('position' | 'created_at' | 'updated_at' | 'created_by' | 'last_edited_by')[];
+}
+
+/** Like `readAllRows`, in a fraction of the time: the rows have little more than these fields. */
+export function scanRows(source: RowSource, { propertyIds, columns }: QueriedFields, onSlice: OnSlice): Promise<void> {
+  const values = propertyIds.map(
+    (_, index) => `$${4 + 2 * index}::text || (properties -> $${5 + 2 * index}::text)::text`,
+  );
+  const labels = propertyIds.flatMap((id, index) => [`${index === 0 ? '{' : ','}${JSON.stringify(id)}:`, id]);
+  // A row without one of the values may be an older one, which stores it under a name: it comes with all it has.
+  const properties = values.length === 0 ? `'{}'` : `coalesce(${values.join(' || ')} || '}', properties::text)`;
+  const fields = ['id', ...columns].map((column) => `',"${column}":' || to_json(${column})::text`);
+  const statement = `select max(updated_at) as last_time, (array_agg(id))[${ROW_SLICE}] as last_id, 
+      '[' || string_agg(json, ',') || ']' as rows
+    from (${nextSlice(`id, updated_at, concat('{"properties":', ${properties}, ${fields.join(', ')}, '}') as json`)}) slice`;
+  const read = async (sql: Sql, after: SliceEnd) => {
+    const [slice] = await sql.query<{ last_time: string; last_id: string | null; rows: string | null }>(statement, [
+      source.databaseId,
+      ...after,
+      ...labels,
+    ]);
+    const end: SliceEnd | null = slice?.last_id ? [slice.last_time, slice.last_id] : null;
+    return { end, unpack: (): DatabaseRow[] => JSON.parse(slice?.rows ?? '[]') };
+  };
+  return readSlices(source, read, onSlice);
 }
 
 /** Those of these rows that the database still lists. */
@@ -86,12 +147,24 @@ export async function readRows(source: RowSource, ids: string[]): Promise<Map<st
     const found = await source.database.asUser(source.caller, async (sql) => {
       await preferIndexScans(sql);
       return sql.query<{ packed: string }>(
-        `select packed from unnest($3::text[]) wanted (row_id)
+        `select packed from unnest($2::text[]) wanted (row_id)
          cross join lateral (${listedRows('id = row_id and database_id is not distinct from $1')} offset 0) found`,
-        [source.databaseId, source.omittedKeys, slice],
+        [source.databaseId, slice],
       );
     });
     for (const row of found.map(({ packed }) => unpackRow(source.databaseId, packed))) rows.set(row.id, row);
   }
   return rows;
+}
+
+/** Merges sorted lists into one; other requests are served in between. */
+export async function mergeInSlices<Item>(lists: Item[][], compare: (one: Item, other: Item) => number) {
+  const waiting = [...lists];
+  while (waiting.length > 1) {
+    const [one = [], other = []] = waiting.splice(0, 2);
+    // The built-in sort finds the two runs and only merges them.
+    waiting.push(one.concat(other).sort(compare));
+    await yieldToOthers();
+  }
+  return waiting[0] ?? [];
 }

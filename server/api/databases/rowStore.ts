@@ -3,13 +3,11 @@ import type { DatabaseRow } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
 import type { ServerContext } from '../../context';
 import type { Caller, RowChange } from '../../database/database';
-import { ROW_SLICE, type RowSource, readAllRows, readRows } from './rowSlices';
+import { mergeInSlices, type RowSource, readAllRows, readRows } from './rowSlices';
 
 /** Rows of all cached databases together; those that were queried longest ago are evicted first. */
 const MAX_ROWS = 150_000;
 const MAX_DATABASES = 2000;
-/** How long after a first query the omitted values of a large database are loaded: its first page comes first. */
-const COMPLETE_AFTER_MS = 1000;
 
 export interface StoredRows {
   /** In the order that they have without a sort. */
@@ -18,15 +16,10 @@ export interface StoredRows {
 }
 
 export interface RowStore {
-  /**
-   * The current rows of a database that the caller may read. Not inside a transaction: it runs several. The properties
-   * under `unneededKeys` may be missing; `complete` gives some rows with all of theirs.
-   */
-  rowsOf(
-    caller: Caller,
-    databaseId: string,
-    unneededKeys?: readonly string[],
-  ): Promise<StoredRows & { complete(rows: DatabaseRow[]): Promise<DatabaseRow[]> }>;
+  /** The current rows of a database that the caller may read. Not inside a transaction: it runs several. */
+  rowsOf(caller: Caller, databaseId: string): Promise<StoredRows>;
+  /** Whether `rowsOf` would answer from memory. */
+  has(caller: Caller, databaseId: string): boolean;
 }
 
 /** One user's rows of one database. */
@@ -34,6 +27,7 @@ class CachedRows {
   readonly byId = new Map<string, DatabaseRow>();
   /** Rows that were written since they were read. */
   readonly changed = new Set<string>();
+  isLoaded = false;
   #inOrder: DatabaseRow[] = [];
   #updating: Promise<void> | undefined;
 
@@ -47,11 +41,15 @@ class CachedRows {
   }
 
   async #load(): Promise<void> {
-    // Sorted slices leave the last sort little more than merging.
+    const slices: DatabaseRow[][] = [];
     await readAllRows(this.source, (rows) => {
-      for (const row of rows.sort(compareUnsorted)) this.byId.set(row.id, row);
+      for (const row of rows) this.byId.set(row.id, row);
+      slices.push(rows.sort(compareUnsorted));
     });
-    this.#inOrder = [...this.byId.values()].sort(compareUnsorted);
+    const all = await mergeInSlices(slices, compareUnsorted);
+    // A row that was saved meanwhile came twice.
+    this.#inOrder = all.length === this.byId.size ? all : all.filter((row) => this.byId.get(row.id) === row);
+    this.isLoaded = true;
   }
 
   async #refresh(): Promise<void> {
@@ -74,8 +72,8 @@ const accessSettings = (block: RowChange['record']) => {
  * Caches the rows of recently queried databases, for each user what the database itself let that user read. Every
  * committed change marks its row, whichever process made it; marked rows are read again before the next answer.
  */
-export function createRowStore({ database, log }: ServerContext): RowStore {
-  /** By database; the ones queried last stand at the end. A user has a second entry while the complete rows load. */
+export function createRowStore({ database }: ServerContext): RowStore {
+  /** By database; the ones queried last stand at the end. */
   const cache = new Map<string, Set<CachedRows>>();
 
   database.onGap(() => cache.clear());
@@ -94,62 +92,30 @@ export function createRowStore({ database, log }: ServerContext): RowStore {
 
   const evict = (entry: CachedRows) => cache.get(entry.source.databaseId)?.delete(entry);
 
-  function entryFor(source: RowSource): CachedRows {
-    const entries = cache.get(source.databaseId) ?? new Set();
-    cache.delete(source.databaseId);
-    cache.set(source.databaseId, entries);
-    const own = [...entries].filter((entry) => entry.source.caller.userId === source.caller.userId);
-    const entry =
-      own.find((cached) => cached.source.omittedKeys.every((key) => source.omittedKeys.includes(key))) ??
-      new CachedRows(own.length > 0 ? { ...source, omittedKeys: [] } : source);
-    entries.add(entry);
-    return entry;
-  }
-
-  async function update(entry: CachedRows): Promise<StoredRows> {
-    const rows = await entry.update().catch((error) => {
-      evict(entry);
-      throw error;
-    });
-    evictOldest(cache);
-    return rows;
-  }
-
-  /** Replaces rows with omitted values by complete ones, which serve any later query. */
-  function completeLater(partial: CachedRows): void {
-    const complete = () => {
-      if (!cache.get(partial.source.databaseId)?.has(partial)) return;
-      update(entryFor({ ...partial.source, omittedKeys: [] })).then(
-        () => evict(partial),
-        (error) => log.warn('The rows of a database were not cached', { reason: String(error) }),
-      );
-    };
-    setTimeout(complete, partial.byId.size > ROW_SLICE ? COMPLETE_AFTER_MS : 0).unref();
-  }
+  const findEntry = ({ userId }: Caller, databaseId: string) =>
+    [...(cache.get(databaseId) ?? [])].find(({ source }) => source.caller.userId === userId);
 
   return {
-    async rowsOf(caller, databaseId, unneededKeys = []) {
+    has: (caller, databaseId) => findEntry(caller, databaseId)?.isLoaded ?? false,
+
+    async rowsOf(caller, databaseId) {
       await database.catchUp();
-      const entry = entryFor({ database, caller, databaseId, omittedKeys: unneededKeys });
-      const rows = await update(entry);
-      if (entry.source.omittedKeys.length === 0) return { ...rows, complete: async (page) => page };
-      completeLater(entry);
-      return {
-        ...rows,
-        async complete(page) {
-          const whole = await readRows(
-            { ...entry.source, omittedKeys: [] },
-            page.map(({ id }) => id),
-          );
-          return page.flatMap(({ id }) => whole.get(id) ?? []);
-        },
-      };
+      const entry = findEntry(caller, databaseId) ?? new CachedRows({ database, caller, databaseId });
+      const entries = cache.get(databaseId) ?? new Set();
+      cache.delete(databaseId);
+      cache.set(databaseId, entries.add(entry));
+      const rows = await entry.update().catch((error) => {
+        evict(entry);
+        throw error;
+      });
+      evictOldest(cache);
+      return rows;
     },
   };
 }
 
 /** Placed rows first, in their places; then the others in the order in which they were made. */
-function compareUnsorted(one: DatabaseRow, other: DatabaseRow): number {
+export function compareUnsorted(one: DatabaseRow, other: DatabaseRow): number {
   const place = one.position ?? Number.MAX_VALUE;
   const otherPlace = other.position ?? Number.MAX_VALUE;
   if (place !== otherPlace) return place - otherPlace;

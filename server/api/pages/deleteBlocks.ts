@@ -10,13 +10,15 @@ const RESUME_MS = 5 * 60_000;
 /** Some of the blocks directly below these. */
 async function findChildren(sql: Sql, parents: string[], except: string[]): Promise<string[]> {
   await preferIndexScans(sql);
-  const below = (column: string) =>
-    `(select id from talvo_mindra.blocks where ${column} = any($1::text[]) and id <> all($2::text[]) limit ${DELETE_SLICE})`;
+  const below = (column: string) => `(select id, row_number() over () as place from talvo_mindra.blocks
+    where ${column} = any($1::text[]) and id <> all($2::text[]) limit ${DELETE_SLICE})`;
+  // Both indexes are used up evenly: one that is left for last would walk all deleted rows in a single statement.
   const rows = await sql.query<{ id: string }>(
-    `${below('parent_id')} union all ${below('database_id')} limit ${DELETE_SLICE}`,
+    `select id from (${below('parent_id')} union all ${below('database_id')}) found group by id
+     order by min(place) limit ${DELETE_SLICE}`,
     [parents, except],
   );
-  return [...new Set(rows.map(({ id }) => id))];
+  return rows.map(({ id }) => id);
 }
 
 /**

@@ -151,6 +151,24 @@ export function compileOrderedAccessor(property: SchemaProperty): (row: Database
   return property.property_type === 'checkbox' ? (row) => read(row) === true : read;
 }
 
+/** A view's stored sorts, each with the reader of its key; those of unknown properties are left out. */
+function compileSorts(sorts: unknown, schema: readonly SchemaProperty[], context?: TimeContext) {
+  return (Array.isArray(sorts) ? sorts.filter(isRecord) : []).flatMap((sort) => {
+    const id = sort.property_id || sort.property;
+    const property = schema.find((candidate) => candidate.property_id === id);
+    if (!property) return [];
+    const read = compileOrderedAccessor(property);
+    const toKey = compileSortKey(property, context);
+    return { property, descending: isDescending(sort.direction), keyOf: (row: DatabaseRow) => toKey(read(row)) };
+  });
+}
+
+/** The sort that decides first; null when a view has none. */
+export function compileFirstSort(sorts: unknown, schema: readonly SchemaProperty[], context?: TimeContext) {
+  const [first] = compileSorts(sorts, schema, context);
+  return first ? { ...first, compare: (a: SortKey, b: SortKey) => compareSortKeys(a, b, first.descending) } : null;
+}
+
 /** The rows in the order of a view's stored sorts, the first being the primary one; equal rows keep their order. */
 export function sortRows<Row extends DatabaseRow>(
   rows: Row[],
@@ -158,20 +176,14 @@ export function sortRows<Row extends DatabaseRow>(
   schema: readonly SchemaProperty[],
   context?: TimeContext,
 ): Row[] {
-  const columns = (Array.isArray(sorts) ? sorts.filter(isRecord) : []).flatMap((sort) => {
-    const id = sort.property_id || sort.property;
-    const property = schema.find((candidate) => candidate.property_id === id);
-    return property ? { property, descending: isDescending(sort.direction) } : [];
-  });
+  const columns = compileSorts(sorts, schema, context);
   if (columns.length === 0) return rows;
 
   const order = orderByKeys(
-    columns.map(({ property, descending }) => {
-      const read = compileOrderedAccessor(property);
-      const toKey = compileSortKey(property, context);
-      const keyOf = (row: Row) => toKey(read(row));
-      return { keys: isNumeric(property) ? readNumbers(rows, keyOf) : rows.map(keyOf), descending };
-    }),
+    columns.map(({ property, descending, keyOf }) => ({
+      keys: isNumeric(property) ? readNumbers(rows, keyOf) : rows.map(keyOf),
+      descending,
+    })),
   );
   const sorted: Row[] = [];
   for (const place of order) {
