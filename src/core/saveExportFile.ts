@@ -2,6 +2,7 @@ import { desktopShell } from '../platform/desktop';
 import { mobileShell } from '../platform/mobile';
 import { isDesktopShell, isMobileShell } from '../platform/shells';
 import type { FileExportPayload } from '../platform/types';
+import { fileNameLetters } from './fileNames';
 
 /** What the shells take: they hold the whole file as text. */
 export const MAX_NATIVE_EXPORT_BYTES = 50 * 1024 * 1024;
@@ -11,8 +12,11 @@ export interface ExportSaveResult {
   fileName: string;
 }
 
-const ATTACHMENT_NAME = /^[a-z0-9][a-z0-9._-]{0,179}$/i;
-const EXPORT_NAME = /^[a-z0-9][a-z0-9._-]{0,179}\.(?:md|html|pdf|csv|svg|png|zip)$/i;
+function isValidName(fileName: string, isAttachment: boolean): boolean {
+  const letters = fileNameLetters();
+  const extension = isAttachment ? '' : '\\.(?:md|html|pdf|csv|svg|png|zip)';
+  return new RegExp(`^[${letters}][${letters}._-]{0,179}${extension}$`, 'iu').test(fileName);
+}
 
 /** Saves a page export or the picture of a chart. */
 export function saveExport(file: Blob, fileName: string): Promise<ExportSaveResult> {
@@ -26,7 +30,7 @@ export function saveAttachment(file: Blob, fileName: string): Promise<ExportSave
 
 /** Saves a file where the user wants it; the message of a failure is meant for the user. */
 export async function saveExportFile(file: Blob, fileName: string, isAttachment = false): Promise<ExportSaveResult> {
-  if (!(isAttachment ? ATTACHMENT_NAME : EXPORT_NAME).test(fileName)) {
+  if (!isValidName(fileName, isAttachment)) {
     throw new Error('The export filename is invalid. Rename the page and try again.');
   }
   if (file.size === 0) throw new Error('The export was empty. Please try again.');

@@ -1,12 +1,7 @@
 import { apiRequest } from '../../core/backend/apiRequest';
+import { toDownloadName } from '../../core/fileNames';
 import { toSafeHttpUrl } from '../../core/links/safeUrl';
 import { type ExportSaveResult, saveAttachment } from '../../core/saveExportFile';
-
-/** A name that every file system and both native shells accept. */
-export function toDownloadName(name: string, fallback: string): string {
-  const safe = name.replace(/[^\w.-]+/g, '-').replace(/^[^a-z0-9]+/i, '');
-  return safe.slice(0, 180) || fallback;
-}
 
 /** Saves an attached file on this device. The message of a failure is meant for the user. */
 export async function downloadAttachment(address: string, name: string): Promise<ExportSaveResult> {

@@ -1,6 +1,6 @@
 import { Download, Music } from 'lucide-react';
+import { toDownloadName } from '../../core/fileNames';
 import { saveAttachment } from '../../core/saveExportFile';
-import { toDownloadName } from '../../data/blocks/downloadAttachment';
 import { signStoredMedia } from '../../data/blocks/mediaStorage';
 import { Button, cx } from '../../kit';
 import { asRecord } from '../../shared/json';
@@ -14,6 +14,7 @@ import { type MediaAccess, useMediaAccess } from './useMediaAccess';
 import { usePlayback } from './usePlayback';
 
 const DEFAULT_NAME = 'audio.webm';
+const START_TIMEOUT_MS = 15_000;
 const DOWNLOAD_TIMEOUT_MS = 30_000;
 const DOWNLOAD_SIGNED_SECONDS = 300;
 const REFRESHING = 'Refreshing audio access...';
@@ -53,7 +54,7 @@ export function AudioBlock(props: BlockSlotProps) {
   const { duration, recordingTime } = asRecord(data.metadata);
   const fileName = data.fileName || DEFAULT_NAME;
   const access = useMediaAccess(data);
-  const { ref, events, ...playback } = usePlayback<HTMLAudioElement>(access, duration);
+  const { ref, events, ...playback } = usePlayback<HTMLAudioElement>(access, duration, START_TIMEOUT_MS);
   const [saving, download] = useDownload(() => downloadAudio(access, fileName));
 
   if (!access.source) {

@@ -1,6 +1,5 @@
 // @vitest-environment happy-dom
 import { describe, expect, it } from 'vitest';
-import { toDownloadName } from '../../data/blocks/downloadAttachment';
 import { getImageFileExtension, MAX_EDITOR_IMAGE_BYTES, uploadEditorImage } from '../../data/blocks/imageStorage';
 import { formatFileSize } from '../../shared/fileSize';
 import type { EditorBlock } from '../../shared/records';
@@ -68,7 +67,6 @@ it('names and measures attachments', () => {
   expect(getFileBlockName(block({ url }))).toBe('report.pdf');
   expect(getFileTypeLabel(block({ mimeType: 'image/svg+xml' }), 'Attached file')).toBe('SVG');
   expect([1536, 10_800, 2 * 1024 ** 4, -1].map(formatFileSize)).toEqual(['1.5 KB', '11 KB', '2048 GB', '']);
-  expect(toDownloadName('../My Report (final).pdf', 'attachment')).toBe('My-Report-final-.pdf');
 });
 
 it.each([

@@ -6,12 +6,15 @@ import type { MediaAccess } from './useMediaAccess';
 
 export type PlaybackFailure = 'load' | 'decode' | 'format' | 'start';
 
-const START_TIMEOUT_MS = 15_000;
 const ABORTED = 1;
 const FAILURE_BY_CODE: Readonly<Record<number, PlaybackFailure>> = { 3: 'decode', 4: 'format' };
 
 /** The state and the commands of one audio or video element. Spread `events` on it and give it `ref`. */
-export function usePlayback<Media extends HTMLMediaElement>(access: MediaAccess, storedDuration: unknown) {
+export function usePlayback<Media extends HTMLMediaElement>(
+  access: MediaAccess,
+  storedDuration: unknown,
+  startTimeoutMs?: number,
+) {
   const ref = useRef<Media>(null);
   const [isPlaying, setPlaying] = useState(false);
   const [isStarting, setStarting] = useState(false);
@@ -31,6 +34,10 @@ export function usePlayback<Media extends HTMLMediaElement>(access: MediaAccess,
   type MediaEvent = SyntheticEvent<Media>;
   const events = {
     onPlay: () => setPlaying(true),
+    // An address that has played may expire again, and is then renewed again.
+    onPlaying: () => {
+      hasRenewedAfterError.current = false;
+    },
     onPause: () => setPlaying(false),
     onEmptied: () => setPlaying(false),
     onTimeUpdate: ({ currentTarget }: MediaEvent) => currentTarget.readyState > 0 && setTime(currentTarget.currentTime),
@@ -54,15 +61,15 @@ export function usePlayback<Media extends HTMLMediaElement>(access: MediaAccess,
 
   async function toggle(): Promise<void> {
     const media = ref.current;
-    if (!media || isStarting) return;
+    if (!media) return;
     if (!media.paused) return media.pause();
     setStarting(true);
     setFailure(null);
     try {
-      await withTimeout(media.play(), START_TIMEOUT_MS, 'Playback timed out');
+      await (startTimeoutMs ? withTimeout(media.play(), startTimeoutMs, 'Audio playback timed out') : media.play());
     } catch (error) {
       const name = error instanceof Error ? error.name : '';
-      logger.error('Error playing media', name);
+      logger.error(`Error playing ${media.localName}`, name);
       media.pause();
       // An abort means that the element was paused or reloaded meanwhile.
       if (name !== 'AbortError') setFailure((shown) => shown ?? (name === 'NotSupportedError' ? 'format' : 'start'));

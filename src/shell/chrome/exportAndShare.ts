@@ -18,7 +18,7 @@ import {
 /** Saves a page as a file. A failure is shown as a notice and rethrown, for a dialog that shows it too. */
 export async function handleExport(page: PageRecord, formatId = 'md', options: PageExportOptions = {}): Promise<void> {
   try {
-    const format = findExportFormat(formatId, page.type);
+    const format = findExportFormat(formatId === 'markdown' ? 'md' : formatId, page.type);
     if (!format) throw new Error(`Export format "${formatId}" is not available for this page.`);
     // The server writes the export, so it must have what was typed a moment ago.
     await finishPageSave(page.id);
@@ -31,7 +31,7 @@ export async function handleExport(page: PageRecord, formatId = 'md', options: P
     if (status !== 'cancelled')
       notify(status === 'saved' ? 'Export saved' : `Download started: ${fileName}`, 'success');
   } catch (error) {
-    logger.error('[handleExport] Failed to export page:', error);
+    logger.error('[ProtectedRoutes.handleExport] Failed to export page:', error);
     notify(getExportErrorMessage(error));
     throw error;
   }
@@ -49,7 +49,7 @@ export async function handleShare(page: PageRecord): Promise<void> {
     }
   } catch (error) {
     if (error instanceof Error && error.name === 'AbortError') return;
-    logger.error('[handleShare] Failed to share page:', error);
+    logger.error('[ProtectedRoutes.handleShare] Failed to share page:', error);
     notify('Failed to share page link.');
   }
 }

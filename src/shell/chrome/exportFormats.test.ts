@@ -3,7 +3,8 @@ import { buildExportFileName, EXPORT_FAILED, findExportFormat, getExportErrorMes
 
 it.each([
   ['  Trip: Day 1!', false, 'trip-day-1.pdf'],
-  ['🌲 / ?', false, 'untitled.pdf'],
+  ['Trip 旅行', false, 'trip-旅行.pdf'],
+  ['🌲 ⚠️ / ?', false, 'untitled.pdf'],
   ['../Plan', true, 'plan-export.zip'],
   ['a'.repeat(200), false, `${'a'.repeat(160)}.pdf`],
 ])('names the export of "%s"', (title, includeChildren, name) => {

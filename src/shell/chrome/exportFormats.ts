@@ -1,3 +1,5 @@
+import { replaceUnsafeCharacters, truncateToBytes } from '../../core/fileNames';
+
 export interface PageExportFormat {
   id: 'md' | 'html' | 'pdf' | 'csv';
   label: string;
@@ -34,8 +36,8 @@ export function getExportErrorMessage(error: unknown): string {
 }
 
 export function buildExportFileName(title: string, extension = 'md', { includeChildren }: PageExportOptions = {}) {
-  const words = title.replace(/[^\w-]+/g, '-').replace(/^-+|-+$/g, '');
-  const base = (words.toLowerCase() || 'untitled').slice(0, 160);
+  const words = replaceUnsafeCharacters(title, '_').replace(/^-+|-+$/g, '');
+  const base = truncateToBytes(words.toLowerCase() || 'untitled', 160);
   return includeChildren ? `${base}-export.zip` : `${base}.${extension}`;
 }
 

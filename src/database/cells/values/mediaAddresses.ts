@@ -1,5 +1,6 @@
+import { toDownloadName } from '../../../core/fileNames';
 import { saveAttachment } from '../../../core/saveExportFile';
-import { getSignedMediaUrl, toSafeStorageFileName } from '../../../data/blocks/mediaStorage';
+import { getSignedMediaUrl } from '../../../data/blocks/mediaStorage';
 import { isDesktopShell, isMobileShell } from '../../../platform/shells';
 import type { MediaItem } from '../../../shared/databaseTypes';
 
@@ -7,7 +8,7 @@ import type { MediaItem } from '../../../shared/databaseTypes';
 export async function downloadMedia({ download_url, name }: MediaItem): Promise<void> {
   if (!download_url) return;
   const address = await getSignedMediaUrl(download_url);
-  const fileName = toSafeStorageFileName(name).replace(/^[^a-z0-9]+/i, '') || 'file';
+  const fileName = toDownloadName(name, 'file');
   if (isDesktopShell() || isMobileShell()) {
     const reply = await fetch(address);
     if (!reply.ok) throw new Error('This file could not be loaded.');
