@@ -2,6 +2,7 @@ import { normalizeBlockType } from '../../../src/shared/blockContent';
 import { codeMarkupToText } from '../../../src/shared/codeText';
 import { asRecord, isPlainRecord, nonEmptyText } from '../../../src/shared/json';
 import type { EditorBlock, JsonRecord, RichTextSpan } from '../../../src/shared/records';
+import { runsToText } from '../../../src/shared/textRuns';
 import { extractTitleFromProperty } from '../../../src/shared/titles';
 
 export interface Run {
@@ -143,7 +144,9 @@ function partsOf(block: EditorBlock, links: Links, depth: number): Part[] {
     case 'database_embed': {
       const id = nonEmptyText(block.database_id) ?? nonEmptyText(properties._databaseReferenced) ?? block.id;
       const rows = links.table(id);
-      return rows ? [{ kind: 'table', rows }] : [];
+      if (rows) return [{ kind: 'table', rows }];
+      // A view of a database that lives elsewhere. Its rows belong to that database's own export.
+      return id === block.id ? [] : [{ kind: 'text', runs: [{ text: 'Linked database', href: links.page(id) }] }];
     }
     case 'table_of_contents':
       return [];
@@ -162,7 +165,8 @@ function fileParts(block: EditorBlock, properties: JsonRecord, links: Links): Pa
   const name =
     nonEmptyText(block.name) ?? nonEmptyText(block.fileName) ?? nonEmptyText(properties.sourceName) ?? address;
   const href = links.file(address);
-  const description = nonEmptyText(block.description);
+  const caption = runsToText(block.children);
+  const description = nonEmptyText(block.description) ?? nonEmptyText(properties.description) ?? caption;
   return [{ kind: 'text', runs: [{ text: name, href }, ...(description ? [{ text: `: ${description}` }] : [])] }];
 }
 

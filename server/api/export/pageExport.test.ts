@@ -130,6 +130,18 @@ function readableCharacters(pdf: Buffer): string {
   return characters;
 }
 
+it('keeps the words around the text: the description, captions of players and linked databases', async () => {
+  const content = JSON.stringify([
+    block('video', 'The last rehearsal', { url: 'https://example.com/a.mp4', fileName: 'a.mp4' }),
+    block('database_embed', '', { database_id: 'elsewhere' }),
+  ]);
+  const page = await send('POST', '/v1/pages', { title: 'Play', content, properties: { description: 'In May' } });
+  const markdown = (await exportPage(page.id, 'format=md')).toString();
+  expect(markdown).toContain('# Play\n\n*In May*\n');
+  expect(markdown).toContain('[a.mp4](https://example.com/a.mp4): The last rehearsal');
+  expect(markdown).toMatch(/\[Linked database\]\(.*\/files\/editor\/elsewhere\)/);
+});
+
 it('writes a PDF with letters beyond the Latin ones, pictures and long tables', async () => {
   const picture = { ...block('image', 'A dot'), url: pictureAddress };
   const table = {

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { posix } from 'node:path';
 import { Hono } from 'hono';
 import { buildCsvExport, buildExportTable } from '../../../src/database/engine/transfer/exportTable';
+import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { BlockRecord } from '../../../src/shared/records';
 import { fileOf, findObject } from '../../backend/storage/objects';
 import type { ServerContext } from '../../context';
@@ -127,7 +128,7 @@ class Exporter {
       },
       table: (id) => (pages.isDatabase(id) ? pages.tableOf(id) : null),
     };
-    const parts = [...this.#propertyParts(page), ...toParts(pages.blocksOf(page), links)];
+    const parts = [...descriptionParts(page), ...this.#propertyParts(page), ...toParts(pages.blocksOf(page), links)];
     if (page.type === 'database') parts.push({ kind: 'table', rows: pages.tableOf(page.id) });
 
     const pictures = new Map<string, { name: string; content: Buffer }>();
@@ -173,6 +174,11 @@ class Exporter {
     this.#files.set(address, file);
     return file;
   }
+}
+
+function descriptionParts({ properties }: BlockRecord): Part[] {
+  const text = nonEmptyText(asRecord(properties).description);
+  return text ? [{ kind: 'text', runs: [{ text, italic: true }] }] : [];
 }
 
 /** A title as a name that every file system takes. */
