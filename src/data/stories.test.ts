@@ -144,6 +144,7 @@ it('lets two people talk about a row that belongs to nobody', async () => {
   await vi.waitFor(() => expect(seen).toMatchObject([{ replies: [{ content: 'Yes', author: { full_name: 'Ben' } }] }]));
   expect(await CommentService.getCommentCount(cell)).toBe(2);
   expect(Object.keys(await CommentService.getPageComments(rowId))).toEqual([cell]);
+  expect(await CommentService.countOpenThreads([rowId, 'another'])).toEqual({ [cell]: 1 });
 
   expect(await CommentService.resolveComment(mine.id)).toMatchObject({ resolved_by: signedIn.user.id });
   await vi.waitFor(() => expect(seen).toMatchObject([{ is_resolved: true }]));

@@ -1,6 +1,7 @@
 import { apiFetch, readApiError } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import type { BackendResult } from '../../core/backend/types';
+import { createSharedRequest } from '../../core/sharedRequest';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import { requireUserId } from '../currentUser';
@@ -115,6 +116,22 @@ async function getPageComments(pageId: string): Promise<PageComments> {
   }
 }
 
+/** Views of one database ask at the same moment, and share the request. */
+const openThreadCounts = createSharedRequest({
+  lifetime: 0,
+  async load(pageIds: readonly string[]): Promise<Record<string, number>> {
+    const { data, error } = await comments()
+      .select('block_id')
+      .in('page_id', [...pageIds])
+      .is('parent_comment_id', null)
+      .eq('is_resolved', false);
+    if (error) throw error;
+    const counts: Record<string, number> = {};
+    for (const { block_id } of data ?? []) counts[block_id] = (counts[block_id] ?? 0) + 1;
+    return counts;
+  },
+});
+
 async function write<Result>(
   doing: string,
   done: string,
@@ -221,6 +238,8 @@ function subscribeToComments(
 export const CommentService = {
   getBlockComments,
   getPageComments,
+  /** The unresolved top-level comments of several pages, counted by what they are about, in one request. */
+  countOpenThreads: openThreadCounts.get,
   buildCommentTree,
   createComment,
   updateComment,

@@ -105,7 +105,7 @@ export function createSession(
     start() {
       const refreshMs = isDesktopShell() ? REFRESH_MS.desktop : REFRESH_MS.elsewhere;
       const { edit, selection, comments } = stores;
-      const cellComments = watchCellComments({ ...context, getPageComments: services.getPageComments });
+      const cellComments = watchCellComments({ ...context, countOpenThreads: services.countOpenThreads });
       stops = [
         retainRowsOnClose(databaseId, { rows, newRows }),
         listenToRowSync({

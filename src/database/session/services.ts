@@ -22,7 +22,7 @@ export const databaseServices = {
   createRowBatch,
   refreshSettings: refreshDatabaseSettings,
   databaseExists,
-  getPageComments: CommentService.getPageComments,
+  countOpenThreads: CommentService.countOpenThreads,
 };
 
 export type DatabaseServices = typeof databaseServices;

@@ -1,16 +1,13 @@
-import type { PageComments } from '../../../data/comments/CommentService';
 import { logger } from '../../../shared/logger';
 import { getVisiblePropertyIds } from '../../engine/layouts/visibility';
-import { buildCellCommentBlockId, countUnresolvedBlockComments } from '../../engine/rows/cellState';
-import { runConcurrently } from '../runConcurrently';
+import { buildCellCommentBlockId } from '../../engine/rows/cellState';
 import type { CommentStore } from '../stores/commentStore';
 import type { DisplayStore } from '../stores/displayStore';
 import type { SchemaStore } from '../stores/schemaStore';
 import { currentViewOf, type ViewStore } from '../stores/viewStore';
 
-/** Each row is a request of its own. */
 const COMMENT_COUNT_ROW_LIMIT = 25;
-/** Delayed so that the requests do not compete with loading the rows. */
+/** Delayed so that the request does not compete with loading the rows. */
 const DELAY_MS = 400;
 /** The rows are refreshed as often as every 5 seconds, which would be too many requests. */
 const RECOUNT_MS = 25_000;
@@ -22,34 +19,34 @@ export function watchCellComments({
   schema,
   views,
   comments,
-  getPageComments,
+  countOpenThreads,
 }: {
   databaseId: string;
   display: DisplayStore;
   schema: SchemaStore;
   views: ViewStore;
   comments: CommentStore;
-  getPageComments: (pageId: string) => Promise<PageComments>;
+  countOpenThreads: (rowIds: readonly string[]) => Promise<Record<string, number>>;
 }): { stop: () => void; recount: () => void } {
   let latestKey = '';
   let countedAt = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   async function load(requestKey: string, rowIds: readonly string[], propertyIds: readonly string[]): Promise<void> {
-    const counts: Record<string, number> = {};
-    await runConcurrently(rowIds, async (rowId) => {
-      if (requestKey !== latestKey) return;
-      try {
-        const found = await getPageComments(rowId);
-        for (const propertyId of propertyIds) {
-          const blockId = buildCellCommentBlockId({ databaseId, rowId, propertyId });
-          counts[blockId] = countUnresolvedBlockComments(found[blockId]);
-        }
-      } catch (error) {
-        logger.warn('[NotionDatabase] Failed to load database cell comment counts:', error);
-      }
-    });
+    let found: Record<string, number>;
+    try {
+      found = await countOpenThreads(rowIds);
+    } catch (error) {
+      return logger.warn('[NotionDatabase] Failed to load database cell comment counts:', error);
+    }
     if (requestKey !== latestKey) return;
+    const counts: Record<string, number> = {};
+    for (const rowId of rowIds) {
+      for (const propertyId of propertyIds) {
+        const blockId = buildCellCommentBlockId({ databaseId, rowId, propertyId });
+        counts[blockId] = found[blockId] ?? 0;
+      }
+    }
     const before = comments.getState().counts;
     if (Object.entries(counts).some(([id, count]) => (before?.[id] ?? 0) !== count)) {
       comments.setState({ counts: { ...before, ...counts } });

@@ -84,7 +84,7 @@ export class FakeServer {
     const services = {
       ...databaseServices,
       databaseExists: async () => true,
-      getPageComments: async () => ({}),
+      countOpenThreads: async () => ({}),
       views: {
         ...databaseServices.views,
         getDatabaseViews: () => this.answer(() => this.views),

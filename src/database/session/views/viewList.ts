@@ -1,6 +1,7 @@
 import { dequal } from 'dequal';
 import { registerAccountCache } from '../../../core/accountCaches';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
+import { createSharedRequest } from '../../../core/sharedRequest';
 import type { ViewPatch, ViewRecord } from '../../../data/databases/DatabaseViewService';
 import type { SchemaProperty, ViewType } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
@@ -53,6 +54,13 @@ export interface ViewList {
 /** The views that a database last showed, so that they appear at once when it is opened again. */
 const lastShown = new Map<string, { views: readonly ViewRecord[]; currentViewId: string | null }>();
 registerAccountCache(() => lastShown.clear());
+
+/** A page can show one database several times, and each of them finds it without a view. Only one creates it. */
+const firstViews = createSharedRequest({
+  lifetime: 0,
+  keyOf: (databaseId) => databaseId,
+  load: (_databaseId: string, create: () => Promise<ViewRecord[]>) => create(),
+});
 
 export const lastShownViews = (databaseId: string) => lastShown.get(databaseId);
 
@@ -164,7 +172,7 @@ export function createViewList({
         if (!exists) throw new Error('Database is not available');
         let loaded = answer;
         if (isSuperseded() || selection !== selections) return;
-        if (loaded.length === 0) loaded = await createFirst();
+        if (loaded.length === 0) loaded = await firstViews.get(databaseId, createFirst);
         if (isSuperseded() || selection !== selections) return;
         const currentViewId = resolveActiveViewId(loaded, requestedId ?? store.getState().currentViewId);
         const next = patches.applyPending(sortViewsByOrder(loaded));
