@@ -10,8 +10,9 @@ import {
   useState,
 } from 'react';
 import { cx } from './cx';
-import { Floating, Portal } from './Floating';
+import { Portal } from './Floating';
 import { containPresses, focusNeighbor, isTouchFirst, leavesByTab, tabStopsOf } from './keys';
+import { FloatingPanel } from './Panel';
 import type { PlacementOptions } from './placePopover';
 import styles from './popup.module.css';
 import { type Anchor, anchorElement } from './useAnchoredPlacement';
@@ -134,13 +135,11 @@ export function Popover({
   return (
     <>
       {backdrop && <Backdrop label={backdrop} onClick={onClose} />}
-      <Floating
+      <FloatingPanel
         ref={surface}
         anchor={anchor}
         placement={placement}
-        role="dialog"
-        aria-label={label}
-        tabIndex={-1}
+        label={label}
         className={cx(styles.surface, styles.popover, className)}
         style={{ width }}
         onPlaced={takeFocus}
@@ -153,7 +152,7 @@ export function Popover({
         onKeyDown={onKeyDown}
       >
         {children}
-      </Floating>
+      </FloatingPanel>
     </>
   );
 }

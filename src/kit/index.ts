@@ -14,6 +14,7 @@ export * from './Input';
 export * from './keys';
 export * from './LoadingSpinner';
 export * from './NativeSelect';
+export * from './Panel';
 export * from './Popover';
 export * from './Progress';
 export * from './placePopover';

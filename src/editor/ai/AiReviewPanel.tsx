@@ -3,7 +3,7 @@ import { type KeyboardEvent, type SyntheticEvent, use, useEffect, useRef, useSta
 import { useStore } from 'zustand';
 import { normalizeProvider } from '../../ai';
 import { SettingsContext } from '../../core/settings/SettingsProvider';
-import { Button, containPresses, cx, Floating, Spinner, Textarea } from '../../kit';
+import { Button, containPresses, cx, FloatingPanel, Spinner, Textarea } from '../../kit';
 import { asRecord } from '../../shared/json';
 import { AI_OPERATION_LABELS } from '../../shared/pageAiOperations';
 import { extractTitle } from '../../shared/titles';
@@ -78,15 +78,13 @@ function OpenReview({ ai, review }: { ai: AiReview; review: Review }) {
 
   const subtitles = { loading: 'Generating', error: 'Could not generate', prompting: null, ready: null };
   return (
-    <Floating
+    <FloatingPanel
       {...CONTAINED}
       ref={panel}
       anchor={() => document.querySelector(`[data-block-id="${CSS.escape(targetBlockId)}"]`)}
       placement={PLACEMENT}
       className={cx('talvodocs-ai-review', styles.panel)}
-      role="dialog"
-      aria-label="TalvoDocs AI review"
-      tabIndex={-1}
+      label="TalvoDocs AI review"
       onPlaced={() => setPlaced(true)}
       onKeyDown={onKeyDown}
     >
@@ -133,7 +131,7 @@ function OpenReview({ ai, review }: { ai: AiReview; review: Review }) {
           </>
         )}
       </footer>
-    </Floating>
+    </FloatingPanel>
   );
 }
 

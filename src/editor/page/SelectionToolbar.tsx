@@ -1,7 +1,7 @@
 import { ArrowDown, ArrowUp, Copy, CopyPlus, Palette, Trash2, X } from 'lucide-react';
-import { type ReactNode, use, useRef, useState } from 'react';
+import { type ReactNode, use } from 'react';
 import { AnchoredMenu } from '../../kit/AnchoredMenu';
-import { useOutsidePress } from '../../kit/useOutsidePress';
+import { Popover, usePopover } from '../../kit/Popover';
 import { BlockMenuItem } from '../blocks/BlockMenuItem';
 import { PAGE_HEX } from '../blocks/blockLook';
 import { BLOCK_COLORS, getSelectionColorState, resolveColorTokenHex } from '../colors/colors';
@@ -25,9 +25,7 @@ export function SelectionToolbar(props: SelectionToolbarProps) {
 function OpenSelectionToolbar({ count, menuPosition, onCloseMenu }: SelectionToolbarProps & { count: number }) {
   const { editor, operations } = useEditor();
   const { readOnly, isDarkMode, pageBackground } = use(PageLookContext);
-  const [isColorOpen, setColorOpen] = useState(false);
-  const color = useRef<HTMLDivElement>(null);
-  useOutsidePress(color, () => setColorOpen(false), isColorOpen);
+  const colorPicker = usePopover();
 
   const countText = `${count} block${count === 1 ? '' : 's'} selected`;
   const { selectedIds } = editor.store.get().selection;
@@ -58,35 +56,27 @@ function OpenSelectionToolbar({ count, menuPosition, onCloseMenu }: SelectionToo
           <span className="block-selection-toolbar-count" role="status">
             {countText}
           </span>
-          <div ref={color} className="block-selection-toolbar-color">
-            <button
-              type="button"
-              aria-label="Color selected blocks"
-              aria-expanded={isColorOpen}
-              disabled={readOnly}
-              onClick={() => setColorOpen((open) => !open)}
-            >
-              <Palette aria-hidden size={16} />
-              Color{isMixed && ' · Mixed'}
-            </button>
-            {isColorOpen && (
-              <div className="block-selection-colors" role="dialog" aria-label="Selected block colors">
-                {colors.map(({ label, role, key, state }) => (
-                  <div key={key}>
-                    {state.mixed && <p>{label} · Mixed</p>}
-                    <EditorColorPanel
-                      label={label}
-                      role={role}
-                      value={state.value}
-                      backgroundHex={backgroundHex}
-                      disabled={readOnly}
-                      onChange={(value) => operations.colorSelection(key, value)}
-                    />
-                  </div>
-                ))}
-              </div>
-            )}
-          </div>
+          <button type="button" aria-label="Color selected blocks" disabled={readOnly} {...colorPicker.trigger}>
+            <Palette aria-hidden size={16} />
+            Color{isMixed && ' · Mixed'}
+          </button>
+          {colorPicker.isOpen && (
+            <Popover className="block-selection-colors" label="Selected block colors" {...colorPicker.popover}>
+              {colors.map(({ label, role, key, state }) => (
+                <div key={key}>
+                  {state.mixed && <p>{label} · Mixed</p>}
+                  <EditorColorPanel
+                    label={label}
+                    role={role}
+                    value={state.value}
+                    backgroundHex={backgroundHex}
+                    disabled={readOnly}
+                    onChange={(value) => operations.colorSelection(key, value)}
+                  />
+                </div>
+              ))}
+            </Popover>
+          )}
           {actions.map(([short, long, icon, work]) => (
             <button key={short} type="button" aria-label={long} title={long} onClick={work}>
               {icon}

@@ -10,7 +10,7 @@ const SELECTION_THRESHOLD = 6;
 
 const EDITABLE = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
 const INTERACTIVE =
-  'input, textarea, select, button, a, .editor-menu, .block-selection-toolbar, .slash-command-menu, .mention-popup';
+  'input, textarea, select, button, a, .editor-menu, .block-selection-toolbar, .block-selection-colors, .slash-command-menu, .mention-popup';
 
 const isInside = (target: EventTarget | null, selector: string) => {
   const element = target instanceof Element ? target : target instanceof Node ? target.parentElement : null;

@@ -1,7 +1,7 @@
 import { Maximize2, X } from 'lucide-react';
-import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
+import { Panel } from '../../kit/Panel';
 import type { PageRecord } from '../../shared/records';
 import { NotionPage } from '../page/NotionPage';
 import type { SharedPageProps } from './NotionWorkspace';
@@ -20,40 +20,10 @@ interface RowPeekProps {
   onClose: () => void;
 }
 
-/** Keeps the focus out of what a panel covers. Menus and dialogs that it opens stand beside the application. */
-function useFocusInside(panel: RefObject<HTMLElement | null>, isCovering: boolean): void {
-  useEffect(() => {
-    const application = panel.current?.closest('body > *');
-    if (!isCovering || !application) return;
-    const restoreFocus = ({ target }: Event) => {
-      if (target instanceof Node && !panel.current?.contains(target)) panel.current?.focus({ preventScroll: true });
-    };
-    application.addEventListener('focusin', restoreFocus);
-    return () => application.removeEventListener('focusin', restoreFocus);
-  }, [panel, isCovering]);
-}
-
 /** A database row as a page beside the page that it was opened from, or in front of it. */
 export function RowPeek({ peek, title, editorProps, onOpenAsPage, onClose }: RowPeekProps) {
   const isCentered = peek.mode === 'center_peek';
   const { context, state, retry } = useOpenPage(peek.rowId);
-  const panel = useRef<HTMLElement>(null);
-  useFocusInside(panel, isCentered);
-  useEffect(() => {
-    const opener = document.activeElement;
-    panel.current?.focus({ preventScroll: true });
-    return () => {
-      if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
-    };
-  }, []);
-
-  const onKeyDown = (event: KeyboardEvent) => {
-    // What was opened inside the page closes first; in a text, Escape leaves the text.
-    const { target } = event;
-    const isOwn = target instanceof HTMLElement && panel.current?.contains(target) && !isField(target);
-    if (event.key === 'Escape' && isOwn && !event.defaultPrevented) onClose();
-  };
-
   return (
     <div className={cx('database-row-peek-shell', `database-row-peek-shell-${peek.mode}`, styles.shell)}>
       <button
@@ -63,19 +33,16 @@ export function RowPeek({ peek, title, editorProps, onOpenAsPage, onClose }: Row
         aria-label="Close database row peek"
         onClick={onClose}
       />
-      <section
-        ref={panel}
+      <Panel
         className={cx(
           'database-row-peek',
           `database-row-peek-${peek.mode}`,
           styles.panel,
           isCentered ? styles.center : styles.side,
         )}
-        role="dialog"
-        aria-modal={isCentered || undefined}
-        aria-label={isCentered ? 'Database row center peek' : 'Database row side peek'}
-        tabIndex={-1}
-        onKeyDown={onKeyDown}
+        modal={isCentered}
+        label={isCentered ? 'Database row center peek' : 'Database row side peek'}
+        onClose={onClose}
       >
         <div className={styles.toolbar}>
           <Button variant="ghost" size="sm" aria-label="Close row peek" onClick={onClose}>
@@ -107,9 +74,7 @@ export function RowPeek({ peek, title, editorProps, onOpenAsPage, onClose }: Row
             </div>
           )}
         </div>
-      </section>
+      </Panel>
     </div>
   );
 }
-
-const isField = (target: HTMLElement): boolean => target.isContentEditable || target.matches('input, textarea, select');

@@ -118,11 +118,9 @@ function PageItems({ page, onMove, onShowVersions, onExportWithOptions }: PageIt
       <DropdownMenuItem onClick={() => openDuplicate(page.id)}>
         <Copy aria-hidden /> Duplicate
       </DropdownMenuItem>
-      {page.type !== 'database_row' && (
-        <DropdownMenuItem onClick={onMove}>
-          <CornerUpRight aria-hidden /> Move to
-        </DropdownMenuItem>
-      )}
+      <DropdownMenuItem disabled={page.type === 'database_row'} onClick={onMove}>
+        <CornerUpRight aria-hidden /> Move to
+      </DropdownMenuItem>
       <DropdownMenuItem onClick={() => changePageProperties(page, { is_locked: !isLocked })}>
         {isLocked ? <LockOpen aria-hidden /> : <Lock aria-hidden />} {isLocked ? 'Unlock page' : 'Lock page'}
       </DropdownMenuItem>
@@ -187,7 +185,7 @@ export function PageMenu({ page }: { page: PageRecord }) {
           />
         </DropdownMenuContent>
       </DropdownMenu>
-      <MovePageDialog pageId={opened === 'move' ? page.id : null} rootName="Workspace root" onClose={close} />
+      <MovePageDialog pageId={opened === 'move' ? page.id : null} opener="pageMenu" onClose={close} />
       <PageExportDialog
         isOpen={opened === 'export'}
         onClose={close}

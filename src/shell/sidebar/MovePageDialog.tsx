@@ -1,5 +1,5 @@
 import { Check, Database, FileText, House, type LucideIcon, Users } from 'lucide-react';
-import { useDeferredValue, useMemo, useState } from 'react';
+import { type Ref, useDeferredValue, useMemo, useRef, useState } from 'react';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../kit/Dialog';
@@ -22,13 +22,30 @@ const SYMBOLS: Readonly<Record<MoveDestination['kind'], LucideIcon>> = {
 };
 const KINDS = { root: 'Top-level page list', teamspace: 'Teamspace', database: 'Database', page: 'Page' };
 
+type MoveOpener = 'sidebar' | 'pageMenu';
+
+const TEXTS: Readonly<Record<MoveOpener, { rootName: string; placeholder: string; nothingFound: string }>> = {
+  sidebar: {
+    rootName: 'No Parent (Private Root)',
+    placeholder: 'Search destinations...',
+    nothingFound: 'No destinations found.',
+  },
+  pageMenu: {
+    rootName: 'Workspace root',
+    placeholder: 'Search destinations',
+    nothingFound: 'No destinations match that search.',
+  },
+};
+
 interface DestinationsProps {
   page: PageRecord;
-  rootName: string;
+  opener: MoveOpener;
+  searchField: Ref<HTMLInputElement>;
   onMoved: () => void;
 }
 
-function Destinations({ page, rootName, onMoved }: DestinationsProps) {
+function Destinations({ page, opener, searchField, onMoved }: DestinationsProps) {
+  const { rootName, placeholder, nothingFound } = TEXTS[opener];
   const pages = usePages();
   const teamspaces = useTeamspaces();
   const [search, setSearch] = useState('');
@@ -39,7 +56,7 @@ function Destinations({ page, rootName, onMoved }: DestinationsProps) {
     [page, rootName, pages, teamspaces],
   );
   const sought = useDeferredValue(search);
-  const found = useMemo(() => findDestinations(all, sought), [all, sought]);
+  const found = useMemo(() => findDestinations(all, sought, opener === 'pageMenu'), [all, sought, opener]);
 
   const move = async (destination: MoveDestination) => {
     setMoving(true);
@@ -58,15 +75,15 @@ function Destinations({ page, rootName, onMoved }: DestinationsProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys belong to the field and the buttons inside
     <div className={styles.picker} onKeyDown={(event) => stepFocus(event, 'input, [data-destination]:not(:disabled)')}>
       <Input
-        autoFocus
-        placeholder="Search destinations..."
+        ref={searchField}
+        placeholder={placeholder}
         aria-label="Search move destinations"
         value={search}
         onChange={(event) => setSearch(event.target.value)}
       />
       <div className={styles.list} data-scrolls>
         <div>
-          {found.length === 0 && <p className={styles.none}>No destinations found.</p>}
+          {found.length === 0 && <p className={styles.none}>{nothingFound}</p>}
           <LazyRows rows={found}>
             {(destination) => {
               const Icon = SYMBOLS[destination.kind];
@@ -104,22 +121,25 @@ function Destinations({ page, rootName, onMoved }: DestinationsProps) {
 interface MovePageDialogProps {
   /** The page to move; the dialog is closed without one. */
   pageId: string | null;
-  rootName?: string;
+  opener?: MoveOpener;
   onClose: () => void;
 }
 
 /** Sends a page to another place of the workspace. */
-export function MovePageDialog({ pageId, rootName = 'No Parent (Private Root)', onClose }: MovePageDialogProps) {
+export function MovePageDialog({ pageId, opener = 'sidebar', onClose }: MovePageDialogProps) {
   const page = usePage(pageId);
+  const searchField = useRef<HTMLInputElement>(null);
+  const title = page?.title || 'Untitled';
   return (
     <Dialog open={page !== null} onOpenChange={(open) => !open && onClose()}>
       {page && (
-        <DialogContent>
+        <DialogContent initialFocus={searchField}>
           <DialogHeader>
-            <DialogTitle>Move "{page.title || 'Untitled'}" to...</DialogTitle>
-            <DialogDescription>Choose a parent page or send this page back to the top level.</DialogDescription>
+            <DialogTitle>{opener === 'sidebar' ? `Move "${title}" to...` : 'Move page'}</DialogTitle>
+            {opener === 'pageMenu' && <strong>{title}</strong>}
+            <DialogDescription>Choose a parent page or send this page back to the workspace root.</DialogDescription>
           </DialogHeader>
-          <Destinations page={page} rootName={rootName} onMoved={onClose} />
+          <Destinations page={page} opener={opener} searchField={searchField} onMoved={onClose} />
           <DialogFooter>
             <Button variant="outline" onClick={onClose}>
               Cancel

@@ -49,7 +49,14 @@ export function listMoveDestinations(page: PageRecord, rootName: string, workspa
   return destinations;
 }
 
-export function findDestinations(destinations: readonly MoveDestination[], search: string): readonly MoveDestination[] {
+/** With `byKind`, "database" finds every database too. */
+export function findDestinations(
+  destinations: readonly MoveDestination[],
+  search: string,
+  byKind = false,
+): readonly MoveDestination[] {
   const sought = search.trim().toLowerCase();
-  return sought ? destinations.filter(({ title }) => title.toLowerCase().includes(sought)) : destinations;
+  return destinations.filter(
+    ({ title, kind }) => title.toLowerCase().includes(sought) || (byKind && kind.includes(sought)),
+  );
 }
