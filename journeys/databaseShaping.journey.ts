@@ -126,7 +126,7 @@ test('rows are related, rolled up and calculated with, and looking at them write
   await panel.getByRole('button', { name: /^Properties/ }).click();
   await expect(panel).toContainText(/Parts\s*Row 1\s*Count\s*1\s*Total\s*7\.5/);
 
-  await button(page, 'Add property').click();
+  await button(page, 'Add database row property').click();
   await page.getByLabel('Property name', { exact: true }).fill('Large');
   await page.getByLabel('Property type', { exact: true }).click();
   await page.getByRole('option', { name: 'Formula' }).click();

@@ -43,7 +43,7 @@ test('a row beside its table: every change shows in both, and is stored', async 
   const peek = page.getByRole('dialog', { name: 'Database row side peek' });
   const line = page.getByRole('row').filter({ hasText: 'beans' });
 
-  await peek.getByRole('button', { name: 'Priority property' }).click();
+  await peek.getByRole('button', { name: 'Priority property', exact: true }).click();
   await page.getByRole('option', { name: 'High' }).click();
   await expect(line).toContainText('High');
   await peek.getByRole('button', { name: 'Edit Hours' }).click();
@@ -96,7 +96,10 @@ test('a date on a row page reminds as long as it says so', async ({ page, person
   await expect.poll(reminders).toBe(0);
   await expect.poll(async () => (await person.api<PageRecord>(`/v1/pages/${rowIds[0]}`)).properties.due).toBeTruthy();
 
-  await page.getByRole('button', { name: 'Due', exact: true }).click();
-  await page.getByRole('menuitem', { name: 'Delete Due property' }).click();
+  await page.getByRole('button', { name: 'Rename Due property' }).click();
+  await page.keyboard.type('Deadline');
+  await page.getByRole('button', { name: 'Save property name' }).click();
+  await expect(page.getByRole('button', { name: 'Rename Deadline property' })).toBeFocused();
+  await page.getByRole('button', { name: 'Delete Deadline property' }).click();
   await expect.poll(async () => (await person.api<PageRecord>(`/v1/pages/${rowIds[0]}`)).properties.due).toBeFalsy();
 });

@@ -49,19 +49,24 @@ export function NewPropertyForm({ onCreate, onCancel }: NewPropertyFormProps) {
 
   return (
     <form className={styles.form} aria-label="Add database row property form" onSubmit={create}>
-      <Input
-        aria-label="Property name"
-        placeholder="Property name"
-        autoFocus
-        value={name}
-        onChange={(event) => setName(event.target.value)}
-        onKeyDown={(event) => {
-          if (event.key !== 'Escape') return;
-          event.stopPropagation();
-          onCancel();
-        }}
-      />
-      <Select aria-label="Property type" options={TYPES} value={type} onValueChange={setType} />
+      <div className={styles.field}>
+        Property name
+        <Input
+          aria-label="Property name"
+          autoFocus
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+          onKeyDown={(event) => {
+            if (event.key !== 'Escape') return;
+            event.stopPropagation();
+            onCancel();
+          }}
+        />
+      </div>
+      <div className={styles.field}>
+        Type
+        <Select aria-label="Property type" options={TYPES} value={type} onValueChange={setType} />
+      </div>
       <Button type="submit" size="sm" disabled={isSaving || name.trim() === ''}>
         Create property
       </Button>

@@ -94,7 +94,7 @@ export default function PagePropertiesPanel({
         onClose={() => setAdding(false)}
         onAddProperty={(type) => {
           setAdding(false);
-          void actions.add(type);
+          void actions.addPanelProperty(type);
         }}
       />
       <dl className="page-properties-list">
@@ -117,15 +117,15 @@ export default function PagePropertiesPanel({
               <Item
                 key={property.property_id}
                 property={property}
-                onDelete={isLocked ? undefined : () => actions.remove(property)}
+                onDelete={isLocked ? undefined : () => actions.deletePanelProperty(property)}
               >
                 <div inert={isLocked}>
                   <PanelValue
                     property={property}
                     value={page.metadata[property.property_id]}
                     ownerId={page.id}
-                    onSave={(value) => actions.setValue(property, value)}
-                    onConfigure={(config) => actions.configure(property, config)}
+                    onSave={(value) => actions.updatePanelPropertyValue(property, value)}
+                    onConfigure={(config) => actions.updatePanelPropertyConfig(property, config)}
                   />
                 </div>
               </Item>

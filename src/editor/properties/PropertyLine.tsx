@@ -1,10 +1,10 @@
-import { Pencil, Trash2 } from 'lucide-react';
-import { type ComponentProps, useState } from 'react';
+import { Check, Pencil, Trash2 } from 'lucide-react';
+import { type ComponentProps, useRef, useState } from 'react';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { EditableCell } from '../../database/cells';
 import { PropertyTypeIcon } from '../../database/controls';
+import { Button, type ButtonProps } from '../../kit/Button';
 import { cx } from '../../kit/cx';
-import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../kit/DropdownMenu';
 import type { DatabaseRow, SchemaProperty } from '../../shared/databaseTypes';
 import { errorText } from '../../shared/errorText';
 import styles from './RowProperties.module.css';
@@ -43,6 +43,7 @@ export function PropertyLine({
 }: PropertyLineProps) {
   const { showNotification } = useNotification();
   const [isRenaming, setRenaming] = useState(false);
+  const renameButton = useRef<HTMLButtonElement>(null);
   const name = property.property_name || property.property_id;
 
   const attempt = async (work: () => Promise<void>, failure: string) => {
@@ -61,33 +62,17 @@ export function PropertyLine({
             name={name}
             onDone={(next) => {
               setRenaming(false);
+              if (document.activeElement?.closest(`.${styles.rename}`)) renameButton.current?.focus();
               if (next && next !== name) {
                 void attempt(() => renameRowProperty(databaseId, property, next), 'The property could not be renamed.');
               }
             }}
           />
         ) : (
-          <DropdownMenu>
-            <DropdownMenuTrigger
-              className={styles.name}
-              title={name}
-              disabled={isLocked || property.row_local_fallback}
-            >
-              <PropertyTypeIcon type={property.property_type} />
-              <span>{name}</span>
-            </DropdownMenuTrigger>
-            <DropdownMenuContent>
-              <DropdownMenuItem aria-label={`Rename ${name} property`} onClick={() => setRenaming(true)}>
-                <Pencil aria-hidden /> Rename
-              </DropdownMenuItem>
-              <DropdownMenuItem
-                aria-label={`Delete ${name} property`}
-                onClick={() => attempt(onDelete, 'The property could not be deleted.')}
-              >
-                <Trash2 aria-hidden /> Delete property
-              </DropdownMenuItem>
-            </DropdownMenuContent>
-          </DropdownMenu>
+          <>
+            <PropertyTypeIcon type={property.property_type} />
+            {name}
+          </>
         )}
       </dt>
       <dd
@@ -113,30 +98,61 @@ export function PropertyLine({
           onOpenCellComments={onOpenComments}
         />
       </dd>
+      {!isLocked && !property.row_local_fallback && (
+        <dd className={cx('database-row-property-actions', styles.actions)}>
+          <Action ref={renameButton} label={`Rename ${name} property`} onClick={() => setRenaming(true)}>
+            <Pencil aria-hidden />
+          </Action>
+          <Action
+            label={`Delete ${name} property`}
+            onClick={() => attempt(onDelete, 'The property could not be deleted.')}
+          >
+            <Trash2 aria-hidden />
+          </Action>
+        </dd>
+      )}
     </div>
   );
 }
 
 function RenameField({ name, onDone }: { name: string; onDone: (name: string | null) => void }) {
   const [text, setText] = useState(name);
+  const isDone = useRef(false);
+  // Moving the focus away afterwards must not finish a second time.
+  const finish = (next: string | null) => {
+    if (isDone.current) return;
+    isDone.current = true;
+    onDone(next);
+  };
   return (
-    <input
+    <form
       className={styles.rename}
-      aria-label="Rename property"
-      // biome-ignore lint/a11y/noAutofocus: it takes the place of the name that is to be changed
-      autoFocus
-      value={text}
-      onFocus={(event) => event.target.select()}
-      onChange={(event) => setText(event.target.value)}
-      onBlur={() => onDone(text.trim())}
-      onKeyDown={(event) => {
-        if (event.nativeEvent.isComposing) return;
-        if (event.key === 'Enter') event.currentTarget.blur();
-        else if (event.key === 'Escape') {
-          event.stopPropagation();
-          onDone(null);
-        }
+      onSubmit={(event) => {
+        event.preventDefault();
+        finish(text.trim());
       }}
-    />
+      onBlur={({ currentTarget, relatedTarget }) => !currentTarget.contains(relatedTarget) && finish(text.trim())}
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+        event.stopPropagation();
+        finish(null);
+      }}
+    >
+      <input
+        aria-label="Rename property"
+        // biome-ignore lint/a11y/noAutofocus: it takes the place of the name that is to be changed
+        autoFocus
+        value={text}
+        onFocus={(event) => event.target.select()}
+        onChange={(event) => setText(event.target.value)}
+      />
+      <Action type="submit" label="Save property name">
+        <Check aria-hidden />
+      </Action>
+    </form>
   );
+}
+
+function Action({ label, ...props }: ButtonProps & { label: string }) {
+  return <Button variant="ghost" size="icon" className={styles.action} aria-label={label} title={label} {...props} />;
 }

@@ -90,17 +90,11 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
   const countOf = ({ property_id: propertyId }: SchemaProperty) =>
     counts[buildCellCommentBlockId({ databaseId, rowId: page.id, propertyId })] ?? 0;
 
-  const startAdding = () => {
-    setAdding(true);
-    if (!isOpen) onTogglePropertiesPanel?.(true);
-  };
   const addButton = !isLocked && (
-    <button type="button" className={styles.add} onClick={startAdding}>
+    <button type="button" className={styles.add} aria-label="Add database row property" onClick={() => setAdding(true)}>
       <Plus aria-hidden /> Add property
     </button>
   );
-  // A page without properties looks like any other; the first one can be added from beside its description.
-  if (schema && properties.length === 0 && !isAdding) return <div className={styles.none}>{addButton}</div>;
 
   return (
     <section
@@ -116,7 +110,7 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
       >
         <ChevronRight aria-hidden />
         Properties
-        {!isOpen && properties.length > 0 && <span className={styles.count}>{properties.length}</span>}
+        {properties.length > 0 && <span className={styles.count}>{properties.length}</span>}
       </button>
       {isOpen && (
         <div id={contentId}>

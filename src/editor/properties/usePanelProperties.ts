@@ -47,13 +47,13 @@ export function usePanelProperties({ page, userId, showMetadata }: PageChrome) {
     properties: listPanelProperties(page.metadata, schema ?? []),
     isLoading: databaseId !== null && schema === null,
 
-    setValue: ({ property_id }: SchemaProperty, value: PropertyValue) =>
+    updatePanelPropertyValue: ({ property_id }: SchemaProperty, value: PropertyValue) =>
       write({ [property_id]: value ?? null }, notUpdated),
 
-    remove: ({ property_id }: SchemaProperty) =>
+    deletePanelProperty: ({ property_id }: SchemaProperty) =>
       write(withoutProperty(metadata(), property_id), () => 'Failed to delete property.'),
 
-    configure: (property: SchemaProperty, config: JsonRecord) =>
+    updatePanelPropertyConfig: (property: SchemaProperty, config: JsonRecord) =>
       databaseId && isOfDatabase(property)
         ? configureRowProperty(databaseId, property, config)
         : write(
@@ -65,7 +65,7 @@ export function usePanelProperties({ page, userId, showMetadata }: PageChrome) {
             notUpdated,
           ),
 
-    async add(type: PropertyType): Promise<void> {
+    async addPanelProperty(type: PropertyType): Promise<void> {
       if (!databaseId) {
         await write(
           withNewProperty(metadata(), type),

@@ -68,7 +68,7 @@ export function PageTop({ chrome }: PageTopProps) {
       <PageHeader
         chrome={chrome}
         onTitleChange={onTitleChange}
-        showDescriptionControl={page.type !== 'database'}
+        showDescriptionControl={page.type === 'database_row' ? chrome.description !== '' : page.type !== 'database'}
         aboveTitle={<PageIconButtons chrome={chrome} onAddCover={cover ? undefined : addCover} />}
       >
         <BacklinksPanel pageId={page.id} variant="pageHeader" onNavigate={(id) => navigateInApp(buildPagePath(id))} />
