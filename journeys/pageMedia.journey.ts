@@ -73,6 +73,10 @@ test('a pasted image, an attached file and an image dropped on a callout are the
       { type: 'file', url: address('media'), name: 'Ticket (1).pdf' },
     ]);
 
+  // Above the blocks too: the browser would otherwise leave the page to show the file.
+  await bringImage(page.getByLabel('Page title'), 'drop');
+  await expect.poll(async () => (await stored()).at(-1)?.type).toBe('image');
+
   await page.reload();
   await expect(page.getByRole('img', { name: 'The van' })).toHaveJSProperty('naturalWidth', 400);
   await expect(page.locator('[data-callout-media] img')).toHaveJSProperty('naturalWidth', 400);

@@ -1,6 +1,7 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import { READ_ONCE } from '../core/backend/queryOptions';
+import { logged } from '../data/logged';
 import { TemplateService } from '../data/templates/TemplateService';
 import { logger } from '../shared/logger';
 import { type TemplateCardData, toTemplateCard } from './templateCards';
@@ -16,7 +17,8 @@ export function useTemplateCards(databaseId: string | undefined, onDefaultChange
   const client = useQueryClient();
   const query = useQuery({
     queryKey,
-    queryFn: async () => (await TemplateService.getTemplates(databaseId)).map(toTemplateCard),
+    queryFn: async () =>
+      (await logged('Failed to fetch templates:', () => TemplateService.getTemplates(databaseId))).map(toTemplateCard),
     ...READ_ONCE,
   });
   const [running, setRunning] = useState<RunningAction | null>(null);

@@ -68,13 +68,16 @@ async function requestSignedStorageUrl(
   { bucketName, filePath }: StoredMediaLocation,
   expiresIn: number,
 ): Promise<string> {
+  const failure = (status?: number) => `Secure image request failed with status ${status ?? 'unknown'}.`;
   const reply = await apiRequest<{ data?: unknown }>(`/platform/storage/${encodeURIComponent(bucketName)}/signed-url`, {
     method: 'POST',
     body: { filePath, path: filePath, expiresIn },
-    noSessionMessage: 'Your session has expired. Sign in again to load this file.',
+    noSessionMessage: 'Your session has expired. Sign in again to load this image.',
+    errorKeys: [],
+    fallbackMessage: failure,
   });
   const signedUrl = isPlainRecord(reply.data) ? reply.data.signedUrl : null;
-  if (typeof signedUrl !== 'string' || !signedUrl) throw new Error('This file could not be opened securely.');
+  if (typeof signedUrl !== 'string' || !signedUrl) throw new Error(failure());
   return signedUrl;
 }
 
@@ -84,7 +87,7 @@ export async function signStoredMedia(location: StoredMediaLocation, seconds = S
     .from(location.bucketName)
     .createSignedUrl(location.filePath, seconds);
   if (data?.signedUrl) return data.signedUrl;
-  logger.warn('Failed to create a signed media address:', error);
+  logger.warn('Failed to create signed image URL:', error);
   return requestSignedStorageUrl(location, seconds);
 }
 

@@ -17,7 +17,7 @@ export function useMediaAddress(stored: string | null, attempt = 0): MediaAddres
     getSignedMediaUrl(stored, { fresh: attempt > 0 }).then(
       (address) => show({ state: 'ready', address }),
       (error: unknown) => {
-        logger.warn('Could not sign a media address:', error);
+        logger.warn('Exception while preparing image display resource:', error);
         show({ state: 'failed' });
       },
     );

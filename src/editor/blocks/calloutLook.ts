@@ -26,7 +26,7 @@ const EMOJI_PAINTS: Readonly<Record<string, CalloutPaint>> = {
 export const CALLOUT_EMOJIS = Object.keys(EMOJI_PAINTS);
 
 /** Named colors of imported callouts. */
-const COLOR_PAINTS: Readonly<Record<string, CalloutPaint>> = {
+const CALLOUT_COLORS: Readonly<Record<string, CalloutPaint>> = {
   gray: paint('rgba(240, 239, 237, 1)', 'rgba(42, 28, 0, 0.08)'),
   brown: paint('rgba(245, 237, 233, 1)', 'rgba(139, 46, 0, 0.14)'),
   orange: paint('rgba(251, 235, 222, 1)', 'rgba(224, 101, 1, 0.16)'),
@@ -55,7 +55,7 @@ export function getCalloutPaint(block: EditorBlock): CalloutPaint {
   if (background) return paint(background);
   const { color, backgroundColor } = asRecord(block.properties);
   const name = String(color || backgroundColor || '');
-  if (Object.hasOwn(COLOR_PAINTS, name)) return COLOR_PAINTS[name] ?? UNKNOWN_PAINT;
+  if (Object.hasOwn(CALLOUT_COLORS, name)) return CALLOUT_COLORS[name] ?? UNKNOWN_PAINT;
   const emoji = getCalloutEmoji(block);
   return Object.hasOwn(EMOJI_PAINTS, emoji) ? (EMOJI_PAINTS[emoji] ?? UNKNOWN_PAINT) : UNKNOWN_PAINT;
 }

@@ -92,23 +92,21 @@ function ImageLink({ onChoose }: { onChoose: (address: string) => void }) {
 }
 
 export default function CoverPicker({ userId, hasCover, onChoose, onClose }: CoverPickerProps) {
-  const choose = (cover: PageCover | null) => {
+  const applyCoverChoice = (cover: PageCover | null) => {
     onClose();
     onChoose(cover);
   };
-  const chooseImage = (value: string) => choose({ type: 'image', value });
-  const images = useUserImages(
-    COVER_IMAGES,
-    userId,
-    chooseImage,
-    'The image could not be uploaded. Check your connection and try again.',
-  );
+  const chooseImage = (value: string) => applyCoverChoice({ type: 'image', value });
+  const images = useUserImages(COVER_IMAGES, userId, chooseImage, {
+    logLine: 'Error uploading cover image:',
+    message: 'The image could not be uploaded. Check your connection and try again.',
+  });
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogContent size="lg" isolated closeLabel="Close cover picker">
         <DialogTitle>{hasCover ? 'Change cover' : 'Add cover'}</DialogTitle>
         <Card title="Colors">
-          <Colors onChoose={(value) => choose({ type: 'color', value })} />
+          <Colors onChoose={(value) => applyCoverChoice({ type: 'color', value })} />
         </Card>
         <Card title="Gallery">
           {images.addresses.length === 0 && <p>{images.isListing ? 'Loading...' : 'No saved covers'}</p>}
@@ -125,7 +123,9 @@ export default function CoverPicker({ userId, hasCover, onChoose, onClose }: Cov
         </Card>
         <Card title="Recommended">
           <OpenverseImages
-            onChoose={(image) => choose({ ...buildCoverAttribution(image), type: 'image', value: image.imageUrl })}
+            onChoose={(image) =>
+              applyCoverChoice({ ...buildCoverAttribution(image), type: 'image', value: image.imageUrl })
+            }
           />
         </Card>
         <Card title="Upload">
@@ -145,7 +145,7 @@ export default function CoverPicker({ userId, hasCover, onChoose, onClose }: Cov
         </Card>
         {hasCover && (
           <DialogFooter>
-            <Button variant="outline" onClick={() => choose(null)}>
+            <Button variant="outline" onClick={() => applyCoverChoice(null)}>
               Remove cover
             </Button>
           </DialogFooter>

@@ -1,5 +1,4 @@
 import { X } from 'lucide-react';
-import { useState } from 'react';
 import { ICON_IMAGES } from '../../data/blocks/userImages';
 import {
   type Anchor,
@@ -22,38 +21,56 @@ const QUICK_ICONS = [
   '🎨 🎵 🎬 📸 📹 🎮 🔧 ⚙️ 🔍 📚 💰 💳 🏠 🏢 🚗 ✈️ 🌍 🌟 💎 🎁',
 ].flatMap((line) => line.split(' '));
 
+/** What the picker keeps from one opening to the next. */
+export interface IconPickerDraft {
+  tab: string;
+  file?: File;
+}
+
 interface IconPickerProps {
   anchor: Anchor;
   userId: string;
   hasIcon: boolean;
+  draft: IconPickerDraft;
+  onDraftChange: (draft: IconPickerDraft) => void;
   /** An emoji or an image's address; null removes the icon. */
   onChoose: (icon: string | null) => void;
   onClose: () => void;
 }
 
-export default function IconPicker({ anchor, userId, hasIcon, onChoose, onClose }: IconPickerProps) {
+export default function IconPicker({
+  anchor,
+  userId,
+  hasIcon,
+  draft,
+  onDraftChange,
+  onChoose,
+  onClose,
+}: IconPickerProps) {
   const choose = (icon: string | null) => {
     onClose();
     onChoose(icon);
   };
-  const [file, setFile] = useState<File>();
-  const images = useUserImages(ICON_IMAGES, userId, choose, 'Failed to upload icon');
+  const { tab, file } = draft;
+  const images = useUserImages(ICON_IMAGES, userId, choose, {
+    logLine: 'Icon upload failed:',
+    message: 'Failed to upload icon',
+  });
   return (
     <Popover label="Page icon" anchor={anchor} className={cx('icon-picker-menu', styles.iconPicker)} onClose={onClose}>
-      <Tabs defaultValue="emoji">
+      <Tabs value={tab} onValueChange={(next) => onDraftChange({ ...draft, tab: String(next) })}>
         <div className={styles.top}>
           <TabsList>
             {['Emoji', 'Upload', 'Gallery'].map((name) => (
-              <TabsTab key={name} className="icon-picker-tab" value={name.toLowerCase()}>
+              <TabsTab
+                key={name}
+                className={cx('icon-picker-tab', tab === name.toLowerCase() && 'active')}
+                value={name.toLowerCase()}
+              >
                 {name}
               </TabsTab>
             ))}
           </TabsList>
-          {hasIcon && (
-            <Button variant="ghost" size="sm" onClick={() => choose(null)}>
-              Remove icon
-            </Button>
-          )}
           <Button variant="ghost" size="sm" aria-label="Close icon picker" onClick={onClose}>
             <X aria-hidden />
           </Button>
@@ -70,7 +87,11 @@ export default function IconPicker({ anchor, userId, hasIcon, onChoose, onClose 
           </div>
         </TabsPanel>
         <TabsPanel value="upload" className={styles.section}>
-          <FileButton accept="image/*" disabled={images.isUploading} onFile={setFile}>
+          <FileButton
+            accept="image/*"
+            disabled={images.isUploading}
+            onFile={(next) => onDraftChange({ ...draft, file: next })}
+          >
             <span className={styles.fileName}>{file?.name ?? 'Choose an image'}</span>
           </FileButton>
           {file && (
@@ -101,6 +122,13 @@ export default function IconPicker({ anchor, userId, hasIcon, onChoose, onClose 
           </div>
         </TabsPanel>
       </Tabs>
+      {hasIcon && (
+        <footer className={styles.footer}>
+          <Button variant="ghost" size="sm" onClick={() => choose(null)}>
+            Remove icon
+          </Button>
+        </footer>
+      )}
     </Popover>
   );
 }

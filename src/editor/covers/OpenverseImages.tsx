@@ -13,9 +13,9 @@ export function OpenverseImages({ onChoose }: { onChoose: (image: OpenverseImage
   const { data, isFetching, isError, refetch } = useQuery({
     queryKey: ['openverse', query],
     queryFn: () =>
-      logged('Error loading Openverse cover images:', () =>
-        query ? searchOpenverseImages(query) : getOpenverseRecommendations(),
-      ),
+      query
+        ? logged('Error searching Openverse cover images:', () => searchOpenverseImages(query))
+        : logged('Error loading recommended Openverse cover images:', () => getOpenverseRecommendations()),
     staleTime: Number.POSITIVE_INFINITY,
     retry: false,
     networkMode: 'always',

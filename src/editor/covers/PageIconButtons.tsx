@@ -3,6 +3,7 @@ import { lazy, Suspense, useRef, useState } from 'react';
 import { cx } from '../../kit/cx';
 import type { PageChrome } from '../page/notionPageProps';
 import { PageIconView } from '../workspace/PageIconView';
+import type { IconPickerDraft } from './IconPicker';
 import styles from './PageIconButtons.module.css';
 
 const IconPicker = lazy(() => import('./IconPicker'));
@@ -16,6 +17,7 @@ interface PageIconButtonsProps {
 /** Above the title: the page's icon, and the buttons that add an icon or a cover. */
 export function PageIconButtons({ chrome: { icon, isLocked, userId, changeIcon }, onAddCover }: PageIconButtonsProps) {
   const [isPicking, setPicking] = useState(false);
+  const [draft, setDraft] = useState<IconPickerDraft>({ tab: 'emoji' });
   // One button for both states, so that the focus stays on it when an icon is chosen or removed.
   const button = useRef<HTMLButtonElement>(null);
   return (
@@ -55,6 +57,8 @@ export function PageIconButtons({ chrome: { icon, isLocked, userId, changeIcon }
             anchor={button}
             userId={userId}
             hasIcon={icon !== null}
+            draft={draft}
+            onDraftChange={setDraft}
             onChoose={changeIcon}
             onClose={() => setPicking(false)}
           />

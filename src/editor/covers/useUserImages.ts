@@ -10,16 +10,16 @@ export function useUserImages(
   folder: Parameters<typeof listUserImages>[0],
   userId: string,
   onUploaded: (address: string) => void,
-  failure: string,
+  { logLine, message }: { logLine: string; message: string },
 ) {
   const { data, isPending } = useQuery({
     queryKey: ['user-images', folder.bucket, userId],
     queryFn: () => logged('Error listing uploaded images:', () => listUserImages(folder, userId)),
     ...READ_ONCE,
   });
-  const upload = useUpload(
-    async (file) => onUploaded(await uploadUserImage(folder, userId, file)),
-    (error) => getImageErrorMessage(error, failure),
-  );
+  const upload = useUpload(async (file) => onUploaded(await uploadUserImage(folder, userId, file)), {
+    logLine,
+    describe: (error) => getImageErrorMessage(error, message),
+  });
   return { addresses: data ?? [], isListing: isPending, ...upload };
 }

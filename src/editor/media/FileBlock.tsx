@@ -82,7 +82,11 @@ function EmptyFile({ data, onChange }: BlockSlotProps) {
       const { url, name, mimeType, size } = await uploadEditorFile(file);
       onChange({ url, name, properties: { ...data.properties, sourceName: name, mimeType, size, source: 'upload' } });
     },
-    (failure) => getFileErrorMessage(failure, 'Could not upload this file. Check your connection and try again.'),
+    {
+      logLine: 'File attachment upload failed:',
+      describe: (failure) =>
+        getFileErrorMessage(failure, 'Could not upload this file. Check your connection and try again.'),
+    },
   );
   return (
     <DropZone onFile={upload} error={error}>

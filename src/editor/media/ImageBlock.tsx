@@ -89,7 +89,10 @@ function EmptyImage({ data, onChange }: BlockSlotProps) {
       const { url } = await uploadEditorImage(file);
       onChange({ url, properties: (await withAspectRatio(data, file)).properties });
     },
-    (failure) => getImageErrorMessage(failure, 'Image upload failed. Check your connection and try again.'),
+    {
+      logLine: 'Error uploading image:',
+      describe: (failure) => getImageErrorMessage(failure, 'Image upload failed. Check your connection and try again.'),
+    },
   );
   const commit = (text: string) => text.trim() && onChange({ url: text.trim() });
   const commitAndGoOn = (text: string) => {

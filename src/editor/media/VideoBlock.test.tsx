@@ -36,4 +36,9 @@ it.each([
   expect(screen.queryByRole('button', { name: 'Retry video' }) !== null).toBe(canRetry);
   expect(signed).toBe(2);
   expect(onChange).not.toHaveBeenCalled();
+
+  // Once it has played, the next expiry is renewed too.
+  fireEvent.playing(container.querySelector('video') ?? container);
+  await failAt('https://files.test/2');
+  expect(signed).toBe(3);
 });

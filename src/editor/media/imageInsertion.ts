@@ -17,6 +17,7 @@ const WAYS = {
     running: (count: number) => (count === 1 ? 'Pasting image...' : `Pasting ${count} images...`),
     done: (count: number) => `${subject(count)} pasted`,
     verb: 'Pasted',
+    logLine: 'Clipboard image paste failed:',
     failure: 'Could not paste the image. Check your connection and try again.',
   },
   drop: {
@@ -24,6 +25,7 @@ const WAYS = {
     running: (count: number) => (count === 1 ? 'Adding image...' : `Adding ${count} images...`),
     done: (count: number) => `${subject(count)} added`,
     verb: 'Added',
+    logLine: 'External image drop failed:',
     failure: 'Could not add the image. Check your connection and try again.',
   },
   dropOnCallout: {
@@ -31,6 +33,7 @@ const WAYS = {
     running: (count: number) => (count === 1 ? 'Adding image to callout...' : `Adding ${count} images to callout...`),
     done: (count: number) => `${subject(count)} added to callout`,
     verb: 'Added',
+    logLine: 'External image drop failed:',
     failure: 'Could not add the image. Check your connection and try again.',
   },
 };
@@ -64,7 +67,7 @@ export async function insertImageFiles(
     try {
       images.push(await withAspectRatio(way.toBlock(file, (await uploadEditorImage(file)).url), file));
     } catch (error) {
-      logger.error('Image upload failed:', error);
+      logger.error(way.logLine, error);
       failures.push(getImageErrorMessage(error, way.failure));
     }
   }

@@ -1,12 +1,8 @@
 import { useEditor } from '../page/EditorContext';
-import { useUpload } from './useUpload';
+import { type UploadFailure, useUpload } from './useUpload';
 
 /** An upload that fills an empty block. The filled block takes the focus, unless the user went on elsewhere. */
-export function useBlockUpload(
-  blockId: string,
-  send: (file: File) => Promise<void>,
-  describeFailure: (error: unknown) => string,
-) {
+export function useBlockUpload(blockId: string, send: (file: File) => Promise<void>, failure: UploadFailure) {
   const { editor } = useEditor();
   return useUpload(async (file) => {
     await send(file);
@@ -14,5 +10,5 @@ export function useBlockUpload(
     if (focused === document.body || document.getElementById(`block-${blockId}`)?.contains(focused)) {
       editor.focusBlock(blockId);
     }
-  }, describeFailure);
+  }, failure);
 }

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { resolveStoredMediaLocation, type StoredMediaLocation, signStoredMedia } from '../../data/blocks/mediaStorage';
+import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { EditorBlock } from '../../shared/records';
 import { withTimeout } from '../../shared/withTimeout';
@@ -10,8 +11,10 @@ const CHECK_EVERY_MS = 30 * 60_000;
 const RENEW_AFTER_MS = 23 * 60 * 60_000;
 
 /** Where a player's file is stored; null for a file on another site. */
-export function mediaLocationOf({ url, filePath }: EditorBlock): StoredMediaLocation | null {
-  return resolveStoredMediaLocation(url) ?? (filePath ? { bucketName: 'recordings', filePath } : null);
+export function mediaLocationOf({ url, filePath, metadata }: EditorBlock): StoredMediaLocation | null {
+  // An address that is not private plays as it is, even if the block also names a path.
+  const isOpen = URL.canParse(url ?? '') && !asRecord(metadata).isPrivate;
+  return resolveStoredMediaLocation(url) ?? (filePath && !isOpen ? { bucketName: 'recordings', filePath } : null);
 }
 
 export interface MediaAccess {
@@ -41,10 +44,10 @@ export function useMediaAccess(block: EditorBlock): MediaAccess {
       signedAt.current = Date.now();
       setState('ready');
     } catch (error) {
-      logger.error('Error refreshing media access', error instanceof Error && error.name);
+      logger.error(`Error refreshing ${block.type} access`, error instanceof Error && error.name);
       setState('failed');
     }
-  }, [location]);
+  }, [location, block.type]);
 
   useEffect(() => {
     void renew();

@@ -2,8 +2,14 @@ import { useState } from 'react';
 import { useBeforeUnloadGuard } from '../../data/autosave/useAutosaveQueue';
 import { logger } from '../../shared/logger';
 
+export interface UploadFailure {
+  logLine: string;
+  /** The sentence for the user. */
+  describe: (error: unknown) => string;
+}
+
 /** One upload at a time, with the sentence to show when it has failed. */
-export function useUpload(send: (file: File) => Promise<void>, describeFailure: (error: unknown) => string) {
+export function useUpload(send: (file: File) => Promise<void>, { logLine, describe }: UploadFailure) {
   const [isUploading, setUploading] = useState(false);
   const [error, setError] = useState<string | null>(null);
   useBeforeUnloadGuard(isUploading);
@@ -14,8 +20,8 @@ export function useUpload(send: (file: File) => Promise<void>, describeFailure: 
     try {
       await send(file);
     } catch (failure) {
-      logger.error('Upload failed:', failure);
-      setError(describeFailure(failure));
+      logger.error(logLine, failure);
+      setError(describe(failure));
     }
     setUploading(false);
   }

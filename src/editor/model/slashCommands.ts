@@ -116,8 +116,8 @@ export function filterSlashCommands(items: readonly SlashCommandItem[], query: u
   const matches = items.filter(({ name, command, description }) =>
     [name, command[0] ?? '', description].some((text) => text.toLowerCase().includes(wanted)),
   );
-  // "/embed" and Enter must give the embed, not the image, whose description has that word too.
-  const isNamed = ({ name }: SlashCommandItem) => Number(name.toLowerCase() === wanted);
+  // "/emb" and Enter must give the embed, not the image, whose description has that word too.
+  const isNamed = ({ name }: SlashCommandItem) => Number(name.toLowerCase().startsWith(wanted));
   return matches.sort((a, b) => isNamed(b) - isNamed(a));
 }
 

@@ -1,7 +1,6 @@
 import { type KeyboardEvent, type PointerEvent, use, useRef } from 'react';
 import { cx } from '../../kit/cx';
 import { AiReviewPanel } from '../ai/AiReviewPanel';
-import { useImageTransfers } from '../media/useImageTransfers';
 import { findBlock } from '../model/blockTree';
 import { CaretNavigationContext } from '../text/editing';
 import { BlockList } from './BlockList';
@@ -25,7 +24,6 @@ function Blocks() {
   const navigate = use(CaretNavigationContext);
   const list = useRef<HTMLDivElement>(null);
   const { handlers, menuPosition, closeMenu } = useBlockSelection(list);
-  const imageTransfers = useImageTransfers();
   useHistoryKeys(list);
   const mode = useEditorState('selection', ({ selection: { isDragging, isSelecting } }) =>
     cx(isDragging && 'block-selection-active', isSelecting && 'is-selecting-blocks'),
@@ -53,7 +51,7 @@ function Blocks() {
   };
 
   return (
-    <div className="page-content-wrapper" {...handlers} {...imageTransfers}>
+    <div className="page-content-wrapper" {...handlers}>
       <PageMenus />
       <AiReviewPanel />
       <div className={cx('page-content', mode)}>

@@ -34,6 +34,7 @@ import {
   readPageAppearance,
   resolveColorTokenHex,
 } from '../colors/colors';
+import { createImageTransfers } from '../media/imageTransfers';
 import { createBlockOfType } from '../model/blocks';
 import { isBlankPage } from '../model/pageBlocks';
 import { BlockEditingContext, CaretNavigationContext } from '../text/editing';
@@ -136,7 +137,8 @@ function OpenNotionPage(props: OpenNotionPageProps) {
         if (announcer.current) announcer.current.textContent = message;
       },
     };
-    return { page: opened, context, lockGuard: createLockGuard(() => opened.editor.mayEdit()) };
+    const lockGuard = createLockGuard(() => opened.editor.mayEdit());
+    return { page: opened, context, lockGuard, imageTransfers: createImageTransfers(context) };
   });
   const { editor, saving, operations, navigate } = open.page;
 
@@ -324,6 +326,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
             backgroundKey && 'has-page-background',
           )}
           style={style}
+          {...(page.type !== 'database' && open.imageTransfers)}
           {...(isLocked && open.lockGuard)}
         >
           {slots.renderTop?.(chrome)}

@@ -4,7 +4,7 @@ import type { SlashCommandItem } from '../model/slashCommands';
 import { availableCommands, commandActionOf } from './availableCommands';
 import type { MentionItem } from './blockOperations';
 import { useEditor, useEditorState } from './EditorContext';
-import { SlashMenu } from './SlashMenu';
+import { SlashCommandMenu } from './SlashCommandMenu';
 
 /** The two menus that open while text is typed: "/" for blocks and "@" for mentions. */
 export function PageMenus() {
@@ -42,7 +42,7 @@ function OpenSlashMenu() {
 
   const place = findBlockPlace(editor.blocks, blockId);
   return (
-    <SlashMenu
+    <SlashCommandMenu
       items={availableCommands(slots(), place?.container !== null)}
       query={query}
       position={position}

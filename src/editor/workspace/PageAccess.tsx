@@ -51,6 +51,28 @@ function AccountButtons({
   );
 }
 
+interface AccountChooserDialogProps {
+  /** The dialog is closed without any. */
+  accounts: readonly AccountEntry[];
+  isSwitchingAccount: boolean;
+  onChooseAccount: (account: AccountEntry) => void;
+  onClose: () => void;
+}
+
+function AccountChooserDialog({ accounts, isSwitchingAccount, onChooseAccount, onClose }: AccountChooserDialogProps) {
+  return (
+    <Dialog open={accounts.length > 0} onOpenChange={(isOpen) => !isOpen && onClose()}>
+      <DialogContent>
+        <DialogTitle>Choose an account</DialogTitle>
+        <DialogDescription>
+          More than one saved account can open this page. Pick the account you want to use.
+        </DialogDescription>
+        <AccountButtons accounts={accounts} verb="Use" disabled={isSwitchingAccount} onChoose={onChooseAccount} />
+      </DialogContent>
+    </Dialog>
+  );
+}
+
 /** Looks for a saved account that can open a page which the current one cannot. */
 export function PageAccess({ pageId }: { pageId: string }) {
   const { user, getRememberedAccounts, switchToAccount, reauthenticateAccount } = useAuth();
@@ -121,15 +143,12 @@ export function PageAccess({ pageId }: { pageId: string }) {
       >
         <AccountButtons accounts={others} verb="Try" disabled={isSwitching} onChoose={choose} />
       </WorkspaceMessage>
-      <Dialog open={choices.length > 0} onOpenChange={(isOpen) => !isOpen && setChoices([])}>
-        <DialogContent>
-          <DialogTitle>Choose an account</DialogTitle>
-          <DialogDescription>
-            More than one saved account can open this page. Pick the account you want to use.
-          </DialogDescription>
-          <AccountButtons accounts={choices} verb="Use" disabled={isSwitching} onChoose={choose} />
-        </DialogContent>
-      </Dialog>
+      <AccountChooserDialog
+        accounts={choices}
+        isSwitchingAccount={isSwitching}
+        onChooseAccount={choose}
+        onClose={() => setChoices([])}
+      />
     </>
   );
 }

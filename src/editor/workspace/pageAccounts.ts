@@ -5,23 +5,23 @@ import { logger } from '../../shared/logger';
 import { getMappedAccountForPage } from './pageAccountMap';
 
 /** Lives only while the accounts are asked: a token is neither shown nor kept. */
-interface Candidate extends AccountEntry {
+interface PageAccountCandidate extends AccountEntry {
   accessToken: string;
 }
 
-export type PageAccess =
+export type PageAccessResult =
   | { status: 'none' | 'active' }
   | { status: 'switch'; account: AccountEntry }
   | { status: 'choose'; accounts: AccountEntry[] };
 
 /** The accounts of this device: the one that opened the page last, then the signed-in one, then the others. */
-async function listPageAccountCandidates(pageId: string): Promise<Candidate[]> {
+async function listPageAccountCandidates(pageId: string): Promise<PageAccountCandidate[]> {
   const { auth } = BackendClient;
   const [current, remembered] = await Promise.all([
     auth.getSession(),
     auth.getRememberedAccounts({ includeTokens: true, refreshTokens: true }),
   ]);
-  const candidates = new Map<string, Candidate>();
+  const candidates = new Map<string, PageAccountCandidate>();
   const add = (accountId: string | null, user: AccountEntry['user'], accessToken = '', isCurrent = false) => {
     if (!accountId || !accessToken || candidates.has(accountId)) return;
     candidates.set(accountId, { accountId, user, accessToken, isCurrent });
@@ -32,12 +32,12 @@ async function listPageAccountCandidates(pageId: string): Promise<Candidate[]> {
     add(entry.accountId || getAccountId(entry), entry.user, entry.token?.access_token);
   }
   const mapped = getMappedAccountForPage(pageId);
-  const rank = ({ accountId, isCurrent }: Candidate) => (accountId === mapped ? 0 : isCurrent ? 1 : 2);
+  const rank = ({ accountId, isCurrent }: PageAccountCandidate) => (accountId === mapped ? 0 : isCurrent ? 1 : 2);
   return [...candidates.values()].sort((a, b) => rank(a) - rank(b));
 }
 
 /** Which of this device's accounts can open a page. One that cannot be asked counts as one that cannot. */
-export async function resolvePageAccountAccess(pageId: string): Promise<PageAccess> {
+export async function resolvePageAccountAccess(pageId: string): Promise<PageAccessResult> {
   const candidates = await listPageAccountCandidates(pageId);
   const answers = await Promise.all(
     candidates.map(({ accessToken }) =>

@@ -7,7 +7,7 @@ import { logger } from '../../shared/logger';
 import { EmptyState } from './EmptyState';
 import styles from './ResourcePage.module.css';
 
-interface Resource {
+interface ResourceRecord {
   id: string;
   name: string;
   /** The address of an MP4 video. */
@@ -15,13 +15,13 @@ interface Resource {
 }
 
 /** One stored resource; null when there is none with this id. */
-async function fetchResource(id: string): Promise<Resource | null> {
-  const { data, error } = await BackendClient.from<Resource>('resources').select('*').eq('id', id).single();
+async function fetchResourceRecord(id: string): Promise<ResourceRecord | null> {
+  const { data, error } = await BackendClient.from<ResourceRecord>('resources').select('*').eq('id', id).single();
   if (error && error.code !== 'PGRST116') throw error;
   return error ? null : data;
 }
 
-function MediaPlayer({ resource }: { resource: Resource }) {
+function ResourceMediaPlayer({ resource }: { resource: ResourceRecord }) {
   const [duration, setDuration] = useState(0);
   return (
     <section className={styles.player}>
@@ -39,12 +39,12 @@ function MediaPlayer({ resource }: { resource: Resource }) {
 /** Shows one resource with its video. */
 export function ResourcePage() {
   const { id = '' } = useParams();
-  const [resource, setResource] = useState<Resource | null>(null);
+  const [resource, setResource] = useState<ResourceRecord | null>(null);
   usePageMetadata({ title: resource?.name });
 
   useEffect(() => {
     let isCurrent = true;
-    fetchResource(id).then(
+    fetchResourceRecord(id).then(
       (found) => isCurrent && setResource(found),
       (error: unknown) => logger.error('Error loading resource:', error),
     );
@@ -63,7 +63,7 @@ export function ResourcePage() {
           <TabsTab value="transcript-only">Transcript Only</TabsTab>
         </TabsList>
       </Tabs>
-      <MediaPlayer resource={resource} />
+      <ResourceMediaPlayer resource={resource} />
     </div>
   );
 }

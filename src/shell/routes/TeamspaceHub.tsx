@@ -47,8 +47,8 @@ export function TeamspaceHub({ teamspace }: { teamspace: Teamspace }) {
   const create = () => createPageAt({ teamspaceId });
 
   return (
-    <div className={styles.hub}>
-      <header className={styles.header}>
+    <div className={cx('teamspace-hub-container', styles.hub)}>
+      <header className={cx('teamspace-hub-header', styles.header)}>
         <span className={styles.badge} aria-hidden>
           {icon || 'T'}
         </span>
@@ -58,7 +58,7 @@ export function TeamspaceHub({ teamspace }: { teamspace: Teamspace }) {
         </div>
         <Button onClick={create}>New Page in {name}</Button>
       </header>
-      <dl className={styles.counts}>
+      <dl className={cx('teamspace-hub-stats', styles.counts)}>
         {counts.map(([label, count]) => (
           <div key={label}>
             <dt>{label}</dt>
@@ -66,13 +66,13 @@ export function TeamspaceHub({ teamspace }: { teamspace: Teamspace }) {
           </div>
         ))}
       </dl>
-      <section aria-labelledby="teamspace-pages">
+      <section className="teamspace-hub-content" aria-labelledby="teamspace-pages">
         <div className={styles.heading}>
           <h2 id="teamspace-pages">Pages & Resources</h2>
           <span>{items.length} items</span>
         </div>
         {items.length > 0 ? (
-          <ul className={styles.grid}>
+          <ul className={cx('teamspace-hub-grid', styles.grid)}>
             {items.map(({ id }) => (
               <PageCard key={id} pageId={id} />
             ))}

@@ -6,7 +6,7 @@ import { CommandIcon } from '../blocks/commandIcons';
 import { filterSlashCommands, type SlashCommandItem } from '../model/slashCommands';
 import type { PopupPosition } from './editorStore';
 
-interface SlashMenuProps {
+interface SlashCommandMenuProps {
   items: readonly SlashCommandItem[];
   query: string;
   position: PopupPosition;
@@ -19,7 +19,7 @@ interface SlashMenuProps {
 const PLACE = { gap: 4, maxHeight: 380 };
 
 /** The menu of blocks that "/" opens; typing goes on in the text and filters it. */
-export function SlashMenu({ items, query, position, onSelect, onClose, registerChoice }: SlashMenuProps) {
+export function SlashCommandMenu({ items, query, position, onSelect, onClose, registerChoice }: SlashCommandMenuProps) {
   const matches = filterSlashCommands(items, query);
   const [highlight, setHighlight] = useState({ of: '', index: 0 });
   // Another query starts at its first match again.

@@ -1,0 +1,80 @@
+import type { ClipboardEvent, DragEvent, SyntheticEvent } from 'react';
+import { findBlock } from '../model/blockTree';
+import { IMAGE_BLOCK_DRAG_TYPE } from '../model/clipboard';
+import type { EditorContextValue } from '../page/EditorContext';
+import { insertImageFiles, placeImages } from './imageInsertion';
+import { collectImageFiles, createImageBlockFromUrl, getDroppedWebUrl, isTextWithPicture } from './images';
+
+/** Values of properties take files by themselves. */
+const PROPERTY_AREAS = '[data-block-type^="database"], .database-row-properties-panel, .page-properties-panel';
+
+function consume(event: SyntheticEvent): void {
+  event.preventDefault();
+  event.stopPropagation();
+}
+
+/** The handlers by which images are pasted or dropped into the page, or dragged into a callout. */
+export function createImageTransfers({ editor, operations }: EditorContextValue) {
+  /** The element of an event that is the page's to handle. Events of dialogs arrive here too, through React. */
+  const ownTarget = ({ target, currentTarget }: SyntheticEvent): Element | null => {
+    const element = target instanceof Element && currentTarget.contains(target) ? target : null;
+    return element?.closest(PROPERTY_AREAS) ? null : element;
+  };
+  const blockAt = (element: Element | null) => {
+    const id = element?.closest<HTMLElement>('[data-block-id]')?.dataset.blockId;
+    return id ? findBlock(editor.blocks, id) : null;
+  };
+  /** A callout takes files, image blocks and addresses; the rest of the page takes files. */
+  const acceptsDrop = (event: DragEvent): boolean => {
+    const target = ownTarget(event);
+    if (!target || target.closest('[data-drop-zone]')) return false;
+    const { types } = event.dataTransfer;
+    const isImageBlock = types.includes(IMAGE_BLOCK_DRAG_TYPE);
+    if (blockAt(target)?.type !== 'callout') return types.includes('Files') && !isImageBlock;
+    return isImageBlock || types.includes('Files') || types.includes('text/uri-list');
+  };
+
+  return {
+    onPasteCapture(event: ClipboardEvent) {
+      const files = collectImageFiles(event.clipboardData);
+      const target = ownTarget(event);
+      if (!target || files.length === 0 || isTextWithPicture(event.clipboardData)) return;
+      consume(event);
+      void insertImageFiles(editor, files, blockAt(target)?.id ?? editor.store.get().activeId, 'paste');
+    },
+
+    onDragStartCapture(event: DragEvent) {
+      const block = blockAt(ownTarget(event));
+      if (!block || !(event.target instanceof HTMLImageElement)) return;
+      event.dataTransfer.effectAllowed = 'move';
+      // An image of a callout is marked too, or dropping it would upload it again as a file.
+      event.dataTransfer.setData(IMAGE_BLOCK_DRAG_TYPE, block.id);
+    },
+
+    onDragOverCapture(event: DragEvent) {
+      if (!acceptsDrop(event)) return;
+      consume(event);
+      event.dataTransfer.dropEffect = event.dataTransfer.types.includes(IMAGE_BLOCK_DRAG_TYPE) ? 'move' : 'copy';
+    },
+
+    onDropCapture(event: DragEvent) {
+      if (!acceptsDrop(event)) return;
+      consume(event);
+      const block = blockAt(ownTarget(event));
+      const calloutId = block?.type === 'callout' ? block.id : null;
+      const imageId = event.dataTransfer.getData(IMAGE_BLOCK_DRAG_TYPE);
+      const files = collectImageFiles(event.dataTransfer);
+      const address = getDroppedWebUrl(event.dataTransfer);
+      if (calloutId && imageId) operations.moveImageIntoCallout(imageId, calloutId);
+      else if (files.length > 0)
+        void insertImageFiles(editor, files, block?.id ?? null, calloutId ? 'dropOnCallout' : 'drop');
+      else if (calloutId && address) {
+        placeImages(editor, [createImageBlockFromUrl(address)], calloutId);
+        editor.focusBlock(calloutId, 'end');
+        editor.notify('success', 'Image added to callout');
+      } else if (event.dataTransfer.types.includes('Files')) {
+        editor.notify('info', 'Only images can be dropped here. Type /file to attach another kind of file.');
+      } else editor.notify('error', 'Only HTTP or HTTPS image links can be dropped here.');
+    },
+  };
+}
