@@ -5,6 +5,7 @@ import { storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import type { Sql } from '../../database/database';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
+import { withFormulasFollowing } from './formulaNames';
 import {
   changeRelationLinks,
   deleteRelationProperty,
@@ -135,18 +136,20 @@ async function createProperty(sql: Sql, body: JsonRecord) {
 }
 
 async function updateProperty(sql: Sql, databaseId: string, propertyId: string, body: JsonRecord) {
-  const [schema] = await sql.query<StoredProperty>(
-    `update talvo_mindra.database_schemas set
+  const [schema] = await withFormulasFollowing(sql, databaseId, () =>
+    sql.query<StoredProperty>(
+      `update talvo_mindra.database_schemas set
        property_name = coalesce($3, property_name), property_type = coalesce($4, property_type),
        property_config = coalesce($5::jsonb, property_config), updated_at = now()
      where database_id = $1 and property_id = $2 returning ${PROPERTY_COLUMNS}`,
-    [
-      databaseId,
-      propertyId,
-      nonEmptyText(body.property_name),
-      nonEmptyText(body.property_type),
-      body.property_config === undefined ? null : storedJson(asRecord(body.property_config)),
-    ],
+      [
+        databaseId,
+        propertyId,
+        nonEmptyText(body.property_name),
+        nonEmptyText(body.property_type),
+        body.property_config === undefined ? null : storedJson(asRecord(body.property_config)),
+      ],
+    ),
   );
   if (!schema) throw new ApiFailure(404, 'This property does not exist.', 'not_found');
   return { schema, related_database_ids: await syncRelationProperty(sql, schema) };
@@ -155,8 +158,9 @@ async function updateProperty(sql: Sql, databaseId: string, propertyId: string, 
 /** Stores a whole schema as given; properties that it does not name stay as they are. */
 async function storeProperties(sql: Sql, databaseId: string, properties: JsonRecord[]): Promise<string[]> {
   await requireDatabase(sql, databaseId);
-  const stored = await sql.query<StoredProperty>(
-    `insert into talvo_mindra.database_schemas (${PROPERTY_COLUMNS})
+  const stored = await withFormulasFollowing(sql, databaseId, () =>
+    sql.query<StoredProperty>(
+      `insert into talvo_mindra.database_schemas (${PROPERTY_COLUMNS})
      select distinct on (property_id) $1, property_id, coalesce(property_name, 'Property'), coalesce(property_type, 'text'),
        coalesce(property_config, '{}'), coalesce(property_position, 0)
      from jsonb_to_recordset($2::jsonb) as given
@@ -166,7 +170,8 @@ async function storeProperties(sql: Sql, databaseId: string, properties: JsonRec
        property_name = excluded.property_name, property_type = excluded.property_type,
        property_config = excluded.property_config, property_position = excluded.property_position, updated_at = now()
      returning ${PROPERTY_COLUMNS}`,
-    [databaseId, storedJson(properties)],
+      [databaseId, storedJson(properties)],
+    ),
   );
   const related = new Set<string>();
   for (const property of stored.filter((entry) => entry.property_type === 'relation')) {

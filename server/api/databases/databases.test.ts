@@ -168,6 +168,43 @@ describe('properties', () => {
     expect(await linked(reverseId)).toEqual([{ from: project, to: task }]);
   });
 
+  it('are followed by the formulas that name them when they get another name, also from the other side', async () => {
+    const { schema } = await createRelation({ two_way: true, synced_property_name: 'Tasks' });
+    const formulas = [
+      [tasks, 'length(Project)'],
+      [projects, 'count("Tasks")'],
+    ];
+    for (const [database_id, expression] of formulas) {
+      const formula = { property_id: 'size', property_type: 'formula', property_config: { expression } };
+      await send('POST', '/database-schema/', { database_id, ...formula });
+    }
+    await send('PUT', `/database-schema/${tasks}/${schema.property_id}`, {
+      property_name: 'Part of',
+      property_config: { ...schema.property_config, synced_property_name: 'Steps' },
+    });
+    const expressionIn = async (database: string) =>
+      (await send('GET', `/database-schema/${database}`)).schemas.at(-1)?.property_config.expression;
+    expect(await expressionIn(tasks)).toBe('length(prop("Part of"))');
+    expect(await expressionIn(projects)).toBe('count("Steps")');
+  });
+
+  it('of a relation pass their links from a row to its template, and on to the rows made from that', async () => {
+    const { property_id } = (await createRelation({ two_way: true })).schema;
+    const [[task], [project]] = [await createRows(tasks, 1), await createRows(projects, 1)];
+    const pairs = [{ from_page_id: task, to_page_id: project }];
+    await send('POST', '/database-schema/relations/links', { property_id, action: 'add', pairs });
+    const template = await send('POST', `/v1/templates/${task}/create-template`);
+    await send('POST', `/v1/templates/${template.id}/instantiate`, { parentId: tasks });
+    await send('POST', '/v1/database-rows', { databaseId: tasks, rows: [{}, {}], templateId: template.id });
+    const linkCounts = async (databaseId: string) => {
+      type Rows = { rows: Array<{ computed: Record<string, { value: unknown[] }> }> };
+      const { rows } = await anna.send<Rows>('POST', '/v1/database-query', { scope: 'database', databaseId });
+      return rows.flatMap(({ computed }) => Object.values(computed).map(({ value }) => value.length));
+    };
+    expect(await linkCounts(tasks)).toEqual([1, 1, 1, 1]);
+    expect(await linkCounts(projects)).toEqual([4]);
+  });
+
   it('of a relation become two-way later, one-way again, and can point elsewhere', async () => {
     const { schema } = await createRelation({});
     const [task] = await createRows(tasks, 1);

@@ -6,6 +6,7 @@ import { storedJson } from '../../../src/shared/storableJson';
 import { extractTitleFromProperties } from '../../../src/shared/titles';
 import type { Sql } from '../../database/database';
 import { ApiFailure } from '../frame';
+import { withFormulasFollowing } from './formulaNames';
 
 export interface StoredProperty {
   database_id: string;
@@ -205,11 +206,13 @@ async function renameReverse(sql: Sql, property: StoredProperty, relation: Relat
   if (name === reverse.property_name && reverse.property_config.synced_property_name === property.property_name) {
     return false;
   }
-  await sql.query(
-    `update talvo_mindra.database_schemas set property_name = $3,
+  await withFormulasFollowing(sql, reverse.database_id, () =>
+    sql.query(
+      `update talvo_mindra.database_schemas set property_name = $3,
        property_config = property_config || jsonb_build_object('synced_property_name', $4::text), updated_at = now()
      where database_id = $1 and property_id = $2`,
-    [reverse.database_id, reverse.property_id, name, property.property_name],
+      [reverse.database_id, reverse.property_id, name, property.property_name],
+    ),
   );
   return true;
 }
@@ -285,6 +288,25 @@ export async function changeRelationLinks(
        from jsonb_to_recordset($1::jsonb) as pair (relation_id text, from_page_id text, to_page_id text)
      on conflict (relation_id, from_page_id, to_page_id) do nothing`,
     [links],
+  );
+}
+
+/** Links new rows to what a row of their database is linked to. Its sub-items stay its own. */
+export async function copyRelationLinks(sql: Sql, sourceId: string, rowIds: readonly string[]): Promise<void> {
+  await sql.query(
+    `insert into talvo_mindra.relation_links (relation_id, from_page_id, to_page_id)
+     select link.relation_id, copy.id, link.to_page_id
+     from talvo_mindra.relation_links link
+     join talvo_mindra.relations relation on relation.id = link.relation_id
+     join talvo_mindra.database_schemas property
+       on property.database_id = relation.from_database_id and property.property_id = relation.from_property_id
+     join talvo_mindra.blocks target on target.id = link.to_page_id
+     join talvo_mindra.blocks copy on copy.id = any($2::text[]) and copy.database_id = relation.from_database_id
+     where link.from_page_id = $1 and property.property_config ->> 'sub_item_role' is distinct from 'children'
+       and not target.in_trash and target.properties #>> '{metadata,is_template}' is distinct from 'true'
+     order by link.created_time
+     on conflict (relation_id, from_page_id, to_page_id) do nothing`,
+    [sourceId, rowIds],
   );
 }
 

@@ -12,6 +12,7 @@ import { copyInlineDatabases } from '../pages/pageCopies';
 import { readTemplateSource } from '../pages/templates';
 import { readSchema } from './computedRows';
 import { requireDatabase } from './databaseSchemas';
+import { copyRelationLinks } from './relationProperties';
 import { highestUniqueIds, withoutUniqueIds } from './uniqueIds';
 
 const MAX_ROWS = 1000;
@@ -64,5 +65,7 @@ export async function createRows(
   if (template?.blocks.some(({ type }) => type === 'database')) {
     for (const { id, renamed } of records) await copyInlineDatabases(sql, renamed, id);
   }
-  return records.map(({ id }) => id);
+  const ids = records.map(({ id }) => id);
+  if (template?.linksOf) await copyRelationLinks(sql, template.linksOf, ids);
+  return ids;
 }

@@ -7,6 +7,7 @@ import { storedJson } from '../../../src/shared/storableJson';
 import { extractTitleFromProperties, UNTITLED } from '../../../src/shared/titles';
 import type { ServerContext } from '../../context';
 import type { Sql } from '../../database/database';
+import { copyRelationLinks } from '../databases/relationProperties';
 import { withoutUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { PAGE_COLUMNS, toPage } from './blockRecords';
@@ -152,6 +153,8 @@ interface TemplateSource {
   blocks: EditorBlock[];
   /** The database whose properties and views a copy of it gets. */
   setupOf?: string;
+  /** The row whose relations a copy of it gets. */
+  linksOf?: string;
 }
 
 export async function readTemplateSource(sql: Sql, id: string): Promise<TemplateSource> {
@@ -167,6 +170,7 @@ export async function readTemplateSource(sql: Sql, id: string): Promise<Template
     properties: copiedProperties(page.properties),
     blocks: await readBlocks(sql, page),
     ...(page.type === 'database' ? { setupOf: id } : {}),
+    ...(page.type === 'database_row' ? { linksOf: id } : {}),
   };
 }
 
@@ -188,6 +192,7 @@ async function createFromTemplate(sql: Sql, source: TemplateSource, parentId: st
   );
   if (!page) throw new Error('The page was not stored.');
   if (source.setupOf) await copyDatabaseSetup(sql, source.setupOf, page.id);
+  if (source.linksOf) await copyRelationLinks(sql, source.linksOf, [page.id]);
   await copyInlineDatabases(sql, renamed, page.id);
   return page;
 }
@@ -219,6 +224,7 @@ async function applyTemplate(sql: Sql, source: TemplateSource, page: BlockRecord
       storedJson([...kept, ...withNewIds(source.blocks, renamed)]),
     ],
   );
+  if (source.linksOf) await copyRelationLinks(sql, source.linksOf, [page.id]);
   await copyInlineDatabases(sql, renamed, page.id);
   return applied ?? page;
 }

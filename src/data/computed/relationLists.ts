@@ -1,7 +1,7 @@
 import { BackendClient } from '../../core/backend/BackendClient';
 import type { RowQuery } from '../../core/backend/types';
 import { ExpiringCache } from '../../core/expiringCache';
-import { isPlainRecord } from '../../shared/json';
+import { asRecord, isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { JsonRecord } from '../../shared/records';
 import { runsToText } from '../../shared/textRuns';
@@ -177,6 +177,9 @@ function readRowsByColumn(
 /** The batch size of a search whose matches are filtered further on the client. */
 const SEARCH_CHUNK = 200;
 
+/** A template is stored as a row of its database, but is not one of its pages. */
+const isTemplate = ({ properties }: StoredRow) => asRecord(asRecord(properties).metadata).is_template === true;
+
 async function readPage(
   read: Reader,
   list: string,
@@ -189,7 +192,10 @@ async function readPage(
   for (let count = limit + 1; ; count = SEARCH_CHUNK) {
     const rows = await read(after, count);
     found.push(
-      ...rows.filter(({ row }) => isWanted(row) && (!search || containsText(extractPageTitle(row.properties), search))),
+      ...rows.filter(
+        ({ row }) =>
+          !isTemplate(row) && isWanted(row) && (!search || containsText(extractPageTitle(row.properties), search)),
+      ),
     );
     after = rows.at(-1)?.place ?? null;
     if (found.length > limit || rows.length < count) break;

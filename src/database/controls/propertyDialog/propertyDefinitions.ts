@@ -3,6 +3,7 @@ import type { JsonRecord, PropertyType, SchemaProperty, SelectOption } from '../
 import { asRecord } from '../../../shared/json';
 import { lookupTable } from '../../../shared/objects';
 import { normalizeDateConfig } from '../../engine/dates/dates';
+import { quoteName } from '../../engine/formula/rename';
 import { normalizeButtonConfig } from '../../engine/rows/buttons';
 import { normalizeUniqueIdConfig } from '../../engine/rows/rows';
 import { normalizeNumberConfig } from '../../engine/values/format';
@@ -73,7 +74,7 @@ export function getFormulaPropertyChips(properties: readonly SchemaProperty[], e
       id,
       label,
       type,
-      snippet: `"${label.replace(/["\\]/g, '\\$&')}"`,
+      snippet: quoteName(label),
     }));
 }
 

@@ -74,9 +74,13 @@ function nestedFormula(property: SchemaProperty, compileText: (text: string) => 
   };
 }
 
+/** Finds the property that a name or id in a formula stands for. */
+export const propertyFinder = (schema: readonly SchemaProperty[]) =>
+  referenceTo(byNameAndId(schema, (property) => property));
+
 /** The relations and rollups that a formula may read, directly or through other formulas. */
 export function findLinkedInputs(expression: string, schema: readonly SchemaProperty[]): SchemaProperty[] {
-  const find = referenceTo(byNameAndId(schema, (property) => property));
+  const find = propertyFinder(schema);
   const named = (text: string): SchemaProperty[] => {
     try {
       return readFormula(text, find).flatMap(({ value }) => find(String(value)) ?? []);
@@ -166,7 +170,7 @@ export function evaluateExpression(expression: string, context: Operands, time: 
 const MAX_NAME_WORDS = 12;
 
 /** The tokens of a formula; words that together are the name of a property, such as Due Date, become one. */
-function readFormula(expression: string, reference: (name: string) => unknown): FormulaToken[] {
+export function readFormula(expression: string, reference: (name: string) => unknown): FormulaToken[] {
   const tokens = tokenize(expression);
   const joined: FormulaToken[] = [];
   for (let first = 0; first < tokens.length; first += 1) {
@@ -237,7 +241,7 @@ type Binary = Extract<FormulaNode, { type: 'BinaryExpression' }>;
 function compileBinary<Scope>(node: Binary, environment: Environment<Scope>): Run<Scope> {
   const { operator, at } = node;
   const { time } = environment;
-  if (ORDERS[operator]) return compileComparison(node, environment);
+  if (isComparison(operator)) return compileComparison(node, environment);
   const left = compileOperandOf(node.left, environment);
   const right = compileOperandOf(node.right, environment);
   switch (operator) {
@@ -298,6 +302,8 @@ function subtract(left: FormulaValue, right: FormulaValue, time: TimeContext, at
   return finite(toNumber(left, at) - toNumber(right, at), at);
 }
 
+export const isComparison = (operator: string): boolean => ORDERS[operator] !== undefined;
+
 const ORDERS = lookupTable<string, (order: number) => boolean>({
   '=': (order) => order === 0,
   '!=': (order) => order !== 0,
@@ -329,7 +335,7 @@ interface Side<Scope> {
   property?: Run<Scope>;
 }
 
-const isQuoted = (node: FormulaNode): boolean => node.type === 'Literal' && typeof node.value === 'string';
+export const isQuoted = (node: FormulaNode): boolean => node.type === 'Literal' && typeof node.value === 'string';
 
 /** Quoted text stays text, whatever it names, unless it is compared with something that no text can equal. */
 function compileSide<Scope>(node: FormulaNode, environment: Environment<Scope>): Side<Scope> {
@@ -344,7 +350,7 @@ function sides<Scope>(left: Side<Scope>, right: Side<Scope>, scope: Scope): [For
   return [a, b];
 }
 
-function isNonText(value: FormulaValue): boolean {
+export function isNonText(value: FormulaValue): boolean {
   return typeof value === 'number' || typeof value === 'boolean' || value instanceof Date;
 }
 
