@@ -1,4 +1,5 @@
 import Papa from 'papaparse';
+import { unescapeFormula } from '../../../../src/database/engine/transfer/spreadsheetText';
 import { titleKey } from '../archive/titleKey';
 import { type Cell, distinctNames, type Table } from './table';
 
@@ -17,7 +18,10 @@ function findTitleColumn(lines: readonly string[][], width: number, pageNames: r
 
 /** An exported CSV. Unlike a CSV merge it refuses nothing: all that is there is kept. */
 export function readCsvTable(text: string, folder: string, pageNames: readonly string[]): CsvTable {
-  const { data, errors } = Papa.parse<string[]>(text.replace(/\r?\n$/, ''), { delimiter: ',' });
+  const { data, errors } = Papa.parse<string[]>(text.replace(/\r?\n$/, ''), {
+    delimiter: ',',
+    transform: unescapeFormula,
+  });
   const [heads = [], ...lines] = data;
   const width = lines.reduce((widest, fields) => Math.max(widest, fields.length), heads.length);
   const titleAt = findTitleColumn(lines, width, pageNames);

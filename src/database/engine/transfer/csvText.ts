@@ -1,4 +1,5 @@
 import Papa from 'papaparse';
+import { unescapeFormula } from './spreadsheetText';
 
 /** One data line of a file, keyed by header. */
 export type CsvRecord = Record<string, string>;
@@ -17,7 +18,7 @@ const SAMPLE_LINES = 20;
 
 /** Parses a CSV file whose first line holds the headers. Empty lines are skipped; of two equal headers the later wins. */
 export function parseCsvText(text: string): CsvContent {
-  const { data, errors } = Papa.parse<string[]>(text, { delimiter: detectDelimiter(text) });
+  const { data, errors } = Papa.parse<string[]>(text, { delimiter: detectDelimiter(text), transform: unescapeFormula });
   const [error] = errors;
   if (error) {
     const line = lineNumberOf(data, error.row ?? 0);

@@ -2,6 +2,7 @@ import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../../shared
 import { isRecord } from '../../../shared/objects';
 import { extractTextFromRichText } from '../values/text';
 import { compileAccessor, formatPlaceValue, formatUniqueIdValue } from '../values/values';
+import { escapeFormula } from './spreadsheetText';
 
 export const DATABASE_EXPORT_FORMATS = { CSV: 'csv', MARKDOWN: 'markdown', PDF: 'pdf' } as const;
 
@@ -48,7 +49,7 @@ function toCsvField(text: string): string {
 
 export function buildCsvExport(rows: readonly DatabaseRow[], properties: readonly SchemaProperty[]): string {
   return buildExportTable(rows, properties)
-    .map((fields) => fields.map(toCsvField).join(','))
+    .map((fields) => fields.map(escapeFormula).map(toCsvField).join(','))
     .join('\r\n');
 }
 

@@ -71,9 +71,26 @@ describe('a CSV round trip', () => {
     });
   });
 
+  it.each([
+    ['=HYPERLINK(A1)', "'=HYPERLINK(A1)"],
+    ['+1 555 0100', "'+1 555 0100"],
+    ['-2+cmd', "'-2+cmd"],
+    ['@home', "'@home"],
+    ["'=kept", "''=kept"],
+    ["'tis", "'tis"],
+  ])('gives a spreadsheet no formula to run in %s, and keeps negative numbers', (text, field) => {
+    const columns = [property('=Note', 'text'), property('Size', 'number')];
+    const properties = { '=Note': text, Size: -1.5 };
+    const file = buildCsvExport([{ id: 'row', properties }], columns);
+    expect(file).toBe(`'=Note,Size\r\n${field},-1.5`);
+    const [read = {}] = importCsv(file, columns);
+    expect(columns.map((column) => getPropertyValue({ id: 'row', properties: read }, column))).toEqual([text, -1.5]);
+  });
+
   it('is read alike by another parser', () => {
     const csv = buildCsvExport(rows, schema);
-    expect(Papa.parse<string[]>(csv).data.map(([name]) => name)).toEqual(['Name', ...texts]);
+    const escaped = texts.map((text) => text.replace(/^=/, "'="));
+    expect(Papa.parse<string[]>(csv).data.map(([name]) => name)).toEqual(['Name', ...escaped]);
     expect(parseCsvText(Papa.unparse(texts.map((text) => ({ Name: text })))).records.map(({ Name }) => Name)).toEqual(
       texts,
     );
