@@ -1,5 +1,6 @@
 import { RotateCw } from 'lucide-react';
 import { FormulaEngine } from '../../../data/computed/FormulaEngine';
+import { logged } from '../../../data/logged';
 import { cx } from '../../../kit';
 import type { ComputedValue, DatabaseRow, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
 import { compileFormulaValue, toPlainValue } from '../../engine/computed/computeValues';
@@ -69,7 +70,9 @@ function ComputedFormulaCell({ row, property, schema, expectsComputedValues }: C
     isExpected: expectsComputedValues,
     load: async () => ({
       value: toPlainValue(
-        await FormulaEngine.computeFormula(row.id, property.property_id, expression, { useCache: false, row }),
+        await logged('Error loading formula value:', () =>
+          FormulaEngine.computeFormula(row.id, property.property_id, expression, { useCache: false, row }),
+        ),
       ),
     }),
     refreshMs: /now|today/i.test(expression) ? FORMULA_REFRESH_DELAY_MS : undefined,
@@ -93,7 +96,8 @@ function ComputedFormulaCell({ row, property, schema, expectsComputedValues }: C
 
 /** Without an expression the cell shows what is stored, such as an imported result. */
 export function FormulaCell(props: CellProps) {
-  if (isComputedProperty(props.property)) return <ComputedFormulaCell {...props} />;
+  const hasFormulaInputs = isComputedProperty(props.property);
+  if (hasFormulaInputs) return <ComputedFormulaCell {...props} />;
   return (
     <span className={styles.cell}>
       <FormulaText value={getRawPropertyValue(props.row, props.property)} />

@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react';
-import { lazy, Suspense, useState } from 'react';
+import { lazy, Suspense, use, useRef, useState, useSyncExternalStore } from 'react';
 import { useNotification } from '../../../core/notices/NotificationProvider';
 import { RelationEngine } from '../../../data/computed/RelationEngine';
 import { relatedRowSource } from '../../../data/computed/relatedRowSource';
@@ -10,10 +10,13 @@ import { isRecord } from '../../../shared/objects';
 import { withComputedValues } from '../../engine/computed/computeValues';
 import { normalizeRelationConfig } from '../../engine/values/relations';
 import { getComputedValue, getRawPropertyValue } from '../../engine/values/values';
+import { DatabaseSessionContext } from '../../session/session';
 import type { CellProps } from '../cellContext';
 import { FailedCell, PendingCell } from './CellStates';
 import styles from './computed.module.css';
 import { RelationTags } from './RelationTags';
+import { DEFAULT_RELATION_SORT, useSortedRelations } from './relationSort';
+import { useClippedCount } from './useClippedCount';
 import { isNewRow, useComputedValue } from './useComputedValue';
 
 const RelationLinkDialog = lazy(() => import('./RelationLinkDialog'));
@@ -21,7 +24,7 @@ const RelationLinkDialog = lazy(() => import('./RelationLinkDialog'));
 const RELATION_PAGE_SIZE = 20;
 
 /** The entries of a relation's value. An import stores them as texts or as records of several shapes. */
-function readRelatedRows(value: PropertyValue): RelatedRowRef[] {
+function normalizeImportedRelations(value: PropertyValue): RelatedRowRef[] {
   return (Array.isArray(value) ? value : []).map((entry: unknown, index) => {
     const record = isRecord(entry) ? entry : { title: entry };
     return {
@@ -35,34 +38,56 @@ function readRelatedRows(value: PropertyValue): RelatedRowRef[] {
 interface RelatedListProps {
   related: readonly RelatedRowRef[];
   config: RelationConfig;
+  /** How many more tags "Load more" shows. */
+  pageSize: number;
   isBusy?: boolean;
   onRemove?: (rowId: string) => void;
 }
 
-function RelatedList({ related, config, ...tags }: RelatedListProps) {
-  const [count, setCount] = useState(RELATION_PAGE_SIZE);
-  if (config.display_mode === 'count') return <span className={styles.text}>{related.length} related pages</span>;
-  const shown = related.slice(0, Math.min(count, config.relation_limit));
-  const isAtLimit = shown.length === config.relation_limit;
+function RelatedList({ related, config, pageSize, ...tags }: RelatedListProps) {
+  const [count, setCount] = useState(pageSize);
+  const box = useRef<HTMLSpanElement>(null);
+  const isCount = config.display_mode === 'count';
+  const shown = isCount ? [] : related.slice(0, Math.min(count, config.relation_limit));
+  const clipped = useClippedCount(box, shown.map(({ id }) => id).join());
+  if (isCount) return <span className={styles.text}>{related.length} related pages</span>;
+  if (related.length === 0) return <span className={cx(styles.text, styles.none)}>No relations</span>;
+  const unseen = related.length - shown.length + Math.min(clipped, shown.length - 1);
+  const canLoadMore = shown.length < Math.min(related.length, config.relation_limit);
   return (
-    <span className={styles.tags}>
-      <RelationTags related={shown} {...tags} />
-      {related.length > shown.length &&
-        (isAtLimit ? (
-          <span className={styles.muted}>+{related.length - shown.length} more</span>
-        ) : (
-          <button type="button" className={styles.more} onClick={() => setCount(count + RELATION_PAGE_SIZE)}>
-            Load more
-          </button>
-        ))}
+    <span className={styles.related}>
+      <span ref={box} className={styles.tags}>
+        <RelationTags related={shown} {...tags} />
+      </span>
+      {unseen > 0 && (
+        <span className={styles.unseen} title={related.map(({ name }) => name).join('\n')}>
+          +{unseen}
+          <span className={styles.word}> more</span>
+        </span>
+      )}
+      {canLoadMore && clipped === 0 && (
+        <button type="button" className={styles.more} onClick={() => setCount(count + pageSize)}>
+          Load more
+        </button>
+      )}
     </span>
   );
+}
+
+const subscribeToNothing = () => () => {};
+
+/** Links are not saved through the database's actions, so the cell has to respect a locked page itself. */
+function useIsLocked(): boolean {
+  const host = use(DatabaseSessionContext)?.host;
+  return useSyncExternalStore(host?.subscribe ?? subscribeToNothing, () => host?.getState().isLocked === true);
 }
 
 function LinkedRelationCell({ row, property, label, expectsComputedValues }: CellProps) {
   const { showNotification } = useNotification();
   const [isBusy, setBusy] = useState(false);
   const [isLinking, setLinking] = useState(false);
+  const [sort, setSort] = useState(DEFAULT_RELATION_SORT);
+  const readOnly = useIsLocked();
   const propertyId = property.property_id;
   const config = normalizeRelationConfig(property.property_config);
   const { result, refresh } = useComputedValue({
@@ -75,6 +100,8 @@ function LinkedRelationCell({ row, property, label, expectsComputedValues }: Cel
       return getComputedValue(loaded, property) ?? { value: [] };
     },
   });
+
+  const related = useSortedRelations(row.id, propertyId, normalizeImportedRelations(result?.value), sort);
 
   const unlink = async (targetId: string) => {
     setBusy(true);
@@ -93,27 +120,40 @@ function LinkedRelationCell({ row, property, label, expectsComputedValues }: Cel
       <FailedCell text="Error loading relations" retryLabel="Retry loading" message={result.error} onRetry={refresh} />
     );
   }
-  const related = readRelatedRows(result.value);
   const isBlank = related.length === 0 && config.display_mode !== 'count';
   return (
     <span className={styles.cell}>
-      {!isBlank && <RelatedList related={related} config={config} isBusy={isBusy} onRemove={unlink} />}
-      <button
-        type="button"
-        className={cx(styles.add, isBlank ? styles.addFirst : styles.action)}
-        title="Add relation"
-        aria-label={`Add relation: ${label}${isBlank ? ', No relations' : ''}`}
-        aria-haspopup="dialog"
-        data-quiet={isBlank ? '' : undefined}
-        onClick={() => setLinking(true)}
-      >
-        <Plus aria-hidden />
-        {isBlank && 'Add relation'}
-      </button>
+      <RelatedList
+        related={related}
+        config={config}
+        pageSize={RELATION_PAGE_SIZE}
+        isBusy={isBusy}
+        onRemove={readOnly ? undefined : unlink}
+      />
+      {!readOnly && (
+        <button
+          type="button"
+          className={cx(styles.add, isBlank ? styles.addFirst : styles.action)}
+          title="Add relation"
+          aria-label={`Add relation: ${label}`}
+          aria-haspopup="dialog"
+          disabled={isBusy}
+          onClick={() => setLinking(true)}
+        >
+          <Plus aria-hidden />
+          {isBlank && 'Add relation'}
+        </button>
+      )}
       {isLinking && (
         <Suspense>
-          <RelationLinkDialog rowId={row.id} propertyId={propertyId} onClose={() => setLinking(false)}>
-            <RelationTags related={related.slice(0, config.relation_limit)} isBusy={isBusy} onRemove={unlink} />
+          <RelationLinkDialog
+            rowId={row.id}
+            propertyId={propertyId}
+            sort={sort}
+            onSortChange={setSort}
+            onClose={() => setLinking(false)}
+          >
+            <RelationTags related={related} isBusy={isBusy} onRemove={unlink} />
           </RelationLinkDialog>
         </Suspense>
       )}
@@ -125,14 +165,11 @@ function LinkedRelationCell({ row, property, label, expectsComputedValues }: Cel
 export function RelationCell(props: CellProps) {
   const { row, property } = props;
   if (property.property_config.imported_static !== true) return <LinkedRelationCell {...props} />;
-  const related = readRelatedRows(getRawPropertyValue(row, property));
+  const related = normalizeImportedRelations(getRawPropertyValue(row, property));
+  const config = normalizeRelationConfig(property.property_config);
   return (
     <span className={styles.cell}>
-      {related.length === 0 ? (
-        <span data-quiet>No relations</span>
-      ) : (
-        <RelatedList related={related} config={normalizeRelationConfig(property.property_config)} />
-      )}
+      <RelatedList related={related} config={config} pageSize={config.relation_limit} />
     </span>
   );
 }

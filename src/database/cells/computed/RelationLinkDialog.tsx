@@ -6,24 +6,18 @@ import { Button, Dialog, DialogContent, DialogTitle, focusNeighbor, Input, Nativ
 import { errorText } from '../../../shared/errorText';
 import { formatDateForDisplay } from '../../engine/values/format';
 import styles from './linkDialog.module.css';
+import { orderOfSort, RELATION_SORT_OPTIONS } from './relationSort';
 
 const PAGE_SIZE = 20;
 const RELATION_SEARCH_DELAY_MS = 200;
 const RELATION_QUICK_ADD_COUNT = 10;
 
-const RELATION_SORT_OPTIONS = (
-  [
-    ['Newest first', 'created_time', 'desc'],
-    ['Oldest first', 'created_time', 'asc'],
-    ['Recently edited', 'last_edited_time', 'desc'],
-    ['Title A-Z', 'title', 'asc'],
-    ['Title Z-A', 'title', 'desc'],
-  ] as const
-).map(([label, sortBy, sortOrder]) => ({ label, value: `${sortBy}-${sortOrder}`, order: { sortBy, sortOrder } }));
-
 interface RelationLinkDialogProps {
   rowId: string;
   propertyId: string;
+  /** Also orders the linked rows. */
+  sort: string;
+  onSortChange: (sort: string) => void;
   onClose: () => void;
   /** The rows that are linked already. */
   children: ReactNode;
@@ -59,18 +53,23 @@ function EndOfList({ onReach }: { onReach: () => unknown }) {
 }
 
 /** Finds rows of the related database and links them. */
-export default function RelationLinkDialog({ rowId, propertyId, onClose, children }: RelationLinkDialogProps) {
+export default function RelationLinkDialog({
+  rowId,
+  propertyId,
+  sort,
+  onSortChange,
+  onClose,
+  children,
+}: RelationLinkDialogProps) {
   const [text, setText] = useState('');
   const [search, setSearch] = useState('');
-  const [sort, setSort] = useState('created_time-desc');
   const searchField = useRef<HTMLInputElement>(null);
   useEffect(() => {
     const timer = setTimeout(() => setSearch(text.trim()), RELATION_SEARCH_DELAY_MS);
     return () => clearTimeout(timer);
   }, [text]);
 
-  const order = RELATION_SORT_OPTIONS.find(({ value }) => value === sort)?.order;
-  const list = useAvailablePages(rowId, propertyId, { search, ...order });
+  const list = useAvailablePages(rowId, propertyId, { search, ...orderOfSort(sort) });
   const pages = list.data?.pages.flatMap(({ results }) => results) ?? [];
   const isSearching = text.trim() !== search || list.isPending || list.isPlaceholderData;
   const link = useMutation({
@@ -94,7 +93,12 @@ export default function RelationLinkDialog({ rowId, propertyId, onClose, childre
       <DialogContent isolated initialFocus={searchField} className={styles.dialog}>
         <header className={styles.head}>
           <DialogTitle>Link to page</DialogTitle>
-          <NativeSelect aria-label="Sort pages" options={RELATION_SORT_OPTIONS} value={sort} onValueChange={setSort} />
+          <NativeSelect
+            aria-label="Sort pages"
+            options={RELATION_SORT_OPTIONS}
+            value={sort}
+            onValueChange={onSortChange}
+          />
         </header>
         <div className={styles.linked}>{children}</div>
         <search className={styles.finder} onKeyDown={onKeyDown}>

@@ -35,11 +35,13 @@ function computeRollup(row: DatabaseRow, { property_id, property_config: stored 
 function RollupSources({ row, property, onClose }: Pick<CellProps, 'row' | 'property'> & { onClose: () => void }) {
   const { data, error } = useQuery({
     queryKey: ['rollup-sources', row.id, property.property_id],
-    queryFn: () => computeRollup(row, property),
+    // An imported value has no rows behind it.
+    queryFn: async () =>
+      property.property_config.imported_static === true ? [] : ((await computeRollup(row, property)).rawValues ?? []),
     retry: false,
     gcTime: 0,
   });
-  const sources = buildRollupSources(data?.rawValues ?? []);
+  const sources = buildRollupSources(data ?? []);
   return (
     <>
       <header className={styles.sourcesHead}>
@@ -67,6 +69,27 @@ function RollupSources({ row, property, onClose }: Pick<CellProps, 'row' | 'prop
   );
 }
 
+function RollupDetails({ row, property }: Pick<CellProps, 'row' | 'property'>) {
+  const details = usePopover();
+  return (
+    <>
+      <ToolButton label="Open rollup drilldown" className={styles.action} {...details.trigger}>
+        <List />
+      </ToolButton>
+      {details.isOpen && (
+        <Popover
+          label="Rollup source pages"
+          width={280}
+          placement={{ align: 'end', maxHeight: 320 }}
+          {...details.popover}
+        >
+          <RollupSources row={row} property={property} onClose={details.close} />
+        </Popover>
+      )}
+    </>
+  );
+}
+
 function ComputedRollupCell({
   row,
   property,
@@ -74,7 +97,6 @@ function ComputedRollupCell({
   functionId,
 }: CellProps & { functionId: RollupFunctionId }) {
   const config = property.property_config;
-  const details = usePopover();
   const { result, isLoading, computedAt, tookMs, refresh } = useComputedValue({
     rowId: row.id,
     known:
@@ -108,19 +130,7 @@ function ComputedRollupCell({
       <ToolButton label="Refresh rollup" className={styles.action} disabled={isLoading} onClick={refresh}>
         <RotateCw />
       </ToolButton>
-      <ToolButton label="Open rollup drilldown" className={styles.action} {...details.trigger}>
-        <List />
-      </ToolButton>
-      {details.isOpen && (
-        <Popover
-          label="Rollup source pages"
-          width={280}
-          placement={{ align: 'end', maxHeight: 320 }}
-          {...details.popover}
-        >
-          <RollupSources row={row} property={property} onClose={details.close} />
-        </Popover>
-      )}
+      <RollupDetails row={row} property={property} />
     </span>
   );
 }
@@ -129,11 +139,13 @@ function ComputedRollupCell({
 export function RollupCell(props: CellProps) {
   const config = props.property.property_config;
   if (config.imported_static === true) {
+    const functionId = String(config.function || 'show_original');
     return (
       <span className={styles.cell}>
-        <span className={styles.text}>
-          {renderRollupValue(getRawPropertyValue(props.row, props.property), config.function)}
+        <span className={styles.text} title={`${rollupFunctionLabel(functionId)}\nRelated pages: 0`}>
+          {renderRollupValue(getRawPropertyValue(props.row, props.property), functionId)}
         </span>
+        <RollupDetails row={props.row} property={props.property} />
       </span>
     );
   }

@@ -1,12 +1,16 @@
-import type { PropertyValue, RollupFunctionId } from '../../../shared/databaseTypes';
+import type { PropertyValue } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { formatFormulaValue, formatRollupValue } from '../../engine/computed/display';
 import { ROLLUP_FUNCTIONS } from '../../engine/values/propertyTypes';
 
 const MAX_ITEMS = 3;
 
-export const rollupFunctionLabel = (id: RollupFunctionId): string =>
-  id === 'count_unique_values' ? 'Count unique' : (ROLLUP_FUNCTIONS[id]?.name ?? id);
+const ROLLUP_FUNCTION_LABELS = new Map([
+  ...Object.entries(ROLLUP_FUNCTIONS).map(([id, entry]) => [id, entry?.name] as const),
+  ['count_unique_values', 'Count unique'],
+]);
+
+export const rollupFunctionLabel = (id: string): string => ROLLUP_FUNCTION_LABELS.get(id) ?? id;
 
 /** A rollup's value for its cell; a long list is cut short. */
 export function renderRollupValue(value: PropertyValue, functionId: unknown): string {

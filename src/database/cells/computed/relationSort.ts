@@ -1,0 +1,46 @@
+import { useEffect, useState } from 'react';
+import { RelationEngine } from '../../../data/computed/RelationEngine';
+import { MAX_RELATED_PAGES } from '../../../data/computed/relatedRowSource';
+import type { RelatedRowRef } from '../../../shared/databaseTypes';
+import { logger } from '../../../shared/logger';
+
+export const RELATION_SORT_OPTIONS = (
+  [
+    ['Newest first', 'created_time', 'desc'],
+    ['Oldest first', 'created_time', 'asc'],
+    ['Recently edited', 'last_edited_time', 'desc'],
+    ['Title A-Z', 'title', 'asc'],
+    ['Title Z-A', 'title', 'desc'],
+  ] as const
+).map(([label, sortBy, sortOrder]) => ({ label, value: `${sortBy}-${sortOrder}`, order: { sortBy, sortOrder } }));
+
+/** The order in which links come with their row. */
+export const DEFAULT_RELATION_SORT = 'created_time-desc';
+
+export const orderOfSort = (sort: string) => RELATION_SORT_OPTIONS.find(({ value }) => value === sort)?.order;
+
+/** A row's links in the chosen order. They come without their times, so another order is asked of the server. */
+export function useSortedRelations(
+  rowId: string,
+  propertyId: string,
+  related: readonly RelatedRowRef[],
+  sort: string,
+): readonly RelatedRowRef[] {
+  const [places, setPlaces] = useState<ReadonlyMap<string, number>>();
+  const links = sort === DEFAULT_RELATION_SORT ? '' : JSON.stringify(related);
+  useEffect(() => {
+    if (!links) return;
+    let isCurrent = true;
+    const options = { ...orderOfSort(sort), limit: MAX_RELATED_PAGES, useCache: false };
+    RelationEngine.getRelatedPages(rowId, propertyId, options).then(
+      ({ results }) => isCurrent && setPlaces(new Map(results.map(({ id }, place) => [id, place]))),
+      (error: unknown) => logger.error('Error sorting related pages:', error),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [rowId, propertyId, sort, links]);
+  if (!links || !places) return related;
+  const placeOf = ({ id }: RelatedRowRef) => places.get(id) ?? places.size;
+  return related.toSorted((one, other) => placeOf(one) - placeOf(other));
+}
