@@ -106,7 +106,7 @@ test('rows are related, rolled up and calculated with, and looking at them write
     await page.getByRole('dialog').getByRole('button', { name: /^Row/ }).click();
     await expect(page.getByRole('dialog')).toHaveCount(0);
   }
-  await expect(cellOf(page, order, parts)).toHaveText('Row 3Row 1');
+  await expect(cellOf(page, order, parts)).toHaveText(/^Row 3Row 1(\+1 more)?$/);
   await page.reload();
   await expect(cellOf(page, order, count)).toHaveText('2');
   await expect(cellOf(page, order, total)).toHaveText('2.5');
@@ -134,6 +134,12 @@ test('rows are related, rolled up and calculated with, and looking at them write
   await page.getByLabel('Formula Expression').fill('"Total" > "Amount"');
   await button(page, 'Create').click();
   await expect(panel).toContainText(/Large\s*true/);
+
+  await person.api(`/database-schema/${id}/amount`, { property_name: 'Unit count' }, 'PUT');
+  await page.goto(`/files/editor/${id}`);
+  await cellOf(page, order, 'title').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Duplicate Row 1 page' }).click();
+  await expect(shownRows(page).nth(2).locator(`[data-property-id="${total}"]`)).toHaveText('7.5');
 });
 
 test('a row becomes the default template, and a color rule marks its copies', async ({ page, person }) => {

@@ -451,6 +451,7 @@ export type RowSyncEvent =
       /** The row's revision on the server; missing while the change is not stored yet. */
       updatedAt?: string;
     }
+  | { type: 'row-trashed'; databaseId: string; rowId: string }
   | { type: 'schema-property-added'; databaseId: string; property: SchemaProperty }
   | { type: 'schema-property-renamed'; databaseId: string; propertyId: string; propertyName: string }
   | { type: 'schema-property-updated'; databaseId: string; propertyId: string; config: JsonRecord }

@@ -127,8 +127,6 @@ export interface TransferActions {
 }
 
 export interface TemplateActions {
-  /** A row that ignores the default template. */
-  addEmptyRow(): Promise<DatabaseRow | undefined>;
   applyRowTemplate(templateId: string): Promise<void>;
   /** Loads the templates unless they are loaded; also the retry after a failure. */
   loadRowTemplates(): Promise<void>;

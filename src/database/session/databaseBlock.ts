@@ -13,13 +13,14 @@ export function databaseIdOf({ id, properties }: HostState['data']): string {
 
 const propertiesOf = ({ data, saved }: HostState): JsonRecord => ({ ...asRecord(data.properties), ...saved });
 
+const richTextToTrimmedText = (value: unknown): string => extractTextFromRichText(value).trim();
+
 const DEFAULT_DATABASE_NAME = 'New table';
 
 export const databaseNameOf = (host: HostState): string =>
-  extractTextFromRichText(propertiesOf(host).title).trim() || DEFAULT_DATABASE_NAME;
+  richTextToTrimmedText(propertiesOf(host).title) || DEFAULT_DATABASE_NAME;
 
-export const databaseDescriptionOf = (host: HostState): string =>
-  extractTextFromRichText(propertiesOf(host).description).trim();
+export const databaseDescriptionOf = (host: HostState): string => richTextToTrimmedText(propertiesOf(host).description);
 
 /** The places that may hold a setting of the database, in order of precedence. */
 function settingRecords(host: HostState): JsonRecord[] {

@@ -21,6 +21,7 @@ export function withLock(
     editCell: guard(actions.editCell, undefined),
     saveCell: guard(actions.saveCell, notSaved),
     addDatabaseRow: guard(actions.addDatabaseRow, nothing),
+    applyRowTemplate: guard(actions.applyRowTemplate, nothing),
     duplicateRow: guard(actions.duplicateRow, nothing),
     deleteRow: guard(actions.deleteRow, nothing),
     reorderRows: guard(actions.reorderRows, nothing),

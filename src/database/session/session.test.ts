@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../core/accountCaches';
+import { dispatchRowSyncEvent } from '../../data/live/rowSyncEvents';
 import type { DatabaseRow } from '../../shared/databaseTypes';
 import { logger } from '../../shared/logger';
 import { databaseSnapshotCache } from '../engine/rows/rowSync';
@@ -66,6 +67,20 @@ describe('editing a cell', () => {
     await settled();
     expect(opened.server.saves).toEqual([{ rowId: 'row-1', propertyId: 'note', value: 'typed' }]);
     opened.stop();
+  });
+
+  it('says so when its row is trashed elsewhere, and still saves what is typed', async () => {
+    const { actions, type, server, session, stop } = await openDatabase();
+    type('row-1', 'note', 'last words');
+    for (const rowId of ['row-1', 'row-2', 'row-1'])
+      dispatchRowSyncEvent({ type: 'row-trashed', databaseId: 'db', rowId });
+    expect(server.notices).toEqual([expect.stringContaining('was moved to the trash')]);
+    expect(session.rows.getState().order).toEqual(['row-0', 'row-1', 'row-3', 'row-4']);
+    actions.endEdit('row-1', 'note');
+    await settled();
+    expect(server.saves).toMatchObject([{ rowId: 'row-1', propertyId: 'note' }]);
+    expect(session.rows.getRow('row-1')).toBeUndefined();
+    stop();
   });
 
   it('guards an unsaved cell and sends it on reconnecting, unless another screen has replaced its value', async () => {

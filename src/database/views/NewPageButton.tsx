@@ -40,7 +40,8 @@ function TemplateItems() {
   }
   return templates.map(({ id, properties }) => {
     const label = extractTextFromRichText(properties.title || properties.name) || 'Untitled';
-    const description = nonEmptyText(asRecord(properties.metadata).description);
+    const metadata = asRecord(properties.metadata);
+    const description = nonEmptyText(metadata.description);
     return (
       <DropdownMenuItem
         key={id}
@@ -52,7 +53,7 @@ function TemplateItems() {
           <span>{label}</span>
           {description && <small>{description}</small>}
         </span>
-        {id === defaultId && (
+        {(id === defaultId || metadata.is_default === true) && (
           <span className={styles.default}>
             <Check size={12} aria-hidden /> Default
           </span>
@@ -90,7 +91,11 @@ export function NewPageButton({ buttonText = 'New', variant = 'toolbar' }: NewPa
           // A new row's name keeps the cursor.
           finalFocus={() => edit.getState().cell === null}
         >
-          <DropdownMenuItem icon={<File />} aria-label="Create empty page" onClick={() => void actions.addEmptyRow()}>
+          <DropdownMenuItem
+            icon={<File />}
+            aria-label="Create empty page"
+            onClick={() => void actions.addDatabaseRow()}
+          >
             Empty page
           </DropdownMenuItem>
           <DropdownMenuSeparator />

@@ -94,6 +94,7 @@ function notifyDatabaseViews(eventType: WorkspaceChangeEvent['eventType'], row: 
   if (row.type !== 'database_row' || !databaseId || !rowId || eventType === 'DELETE') return;
   clearDatabaseSnapshot(databaseId);
   if (eventType === 'INSERT') dispatchRowInserted(databaseId, toPage(row));
+  else if (row.in_trash === true) dispatchRowSyncEvent({ type: 'row-trashed', databaseId, rowId });
   else dispatchRowPropertiesUpdated(databaseId, rowId, asRecord(row.properties), nonEmptyText(row.updated_at));
 }
 

@@ -17,6 +17,7 @@ import type { RowStore } from '../stores/rowStore';
 import { type SchemaStore, titlePropertyOf } from '../stores/schemaStore';
 import type { SelectionStore } from '../stores/selectionStore';
 import { currentViewOf, type ViewStore } from '../stores/viewStore';
+import { copyLinks } from './copyLinks';
 import type { NewRows } from './newRows';
 import { newRowDay, newRowValues } from './newRowValues';
 
@@ -64,6 +65,12 @@ export function createRowActions(context: RowActionContext): Actions {
     rows.add([row]);
     context.focusRow(row.id, titleId());
   }
+
+  const linkCopy = (source: DatabaseRow, copy: DatabaseRow): Promise<void> =>
+    copyLinks(source, copy.id, properties()).catch((error: unknown) => {
+      logger.error('Failed to copy the relations of a row:', error);
+      notify({ message: 'Row duplicated, but its relations could not be copied', type: 'warning' });
+    });
 
   function removeRows(rowIds: readonly string[]): void {
     rows.remove(rowIds);
@@ -131,8 +138,10 @@ export function createRowActions(context: RowActionContext): Actions {
     async duplicateRow(row) {
       try {
         await newRows.stored(row.id);
-        showNewRow(await operations().duplicateRow(row, databaseId, known()));
+        const copy = await operations().duplicateRow(row, databaseId, known());
+        showNewRow(copy);
         panels.setState({ rowMenu: null });
+        await linkCopy(row, copy);
       } catch (error) {
         // The operation, or the row that could not be stored, has shown the error.
         logger.warn('[NotionDatabase] No row was duplicated:', error);
@@ -174,7 +183,9 @@ export function createRowActions(context: RowActionContext): Actions {
           await newRows.stored(sourceRow.id);
           const options = { sourceRow, databaseId, rowId: generateUuid(), userId: context.userId() };
           const facts = { ...known(), rows: [...rows.getRows(), ...copies] };
-          copies.push(await service.duplicateRow({ ...options, ...facts }));
+          const copy = await service.duplicateRow({ ...options, ...facts });
+          copies.push(copy);
+          await linkCopy(sourceRow, copy);
         }
         rows.add(copies);
         clearSelection();

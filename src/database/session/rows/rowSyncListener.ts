@@ -1,8 +1,10 @@
+import type { Notifications } from '../../../core/notices/NotificationProvider';
 import { DATABASE_ROW_SYNC_EVENT } from '../../../data/live/rowSyncEvents';
 import type { RowProperties, RowSyncEvent } from '../../../shared/databaseTypes';
 import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
 import { applyRowSyncEvent, applySchemaSyncEvent } from '../../engine/rows/rowSync';
+import type { EditStore } from '../stores/editStore';
 import type { HostStore } from '../stores/hostStore';
 import type { RowStore } from '../stores/rowStore';
 import type { SchemaStore } from '../stores/schemaStore';
@@ -24,6 +26,8 @@ export function listenToRowSync({
   rows,
   schema,
   views,
+  edit,
+  notify,
   refreshRows,
   reloadSettings,
   showProperty,
@@ -33,12 +37,15 @@ export function listenToRowSync({
   rows: RowStore;
   schema: SchemaStore;
   views: ViewStore;
+  edit: EditStore;
+  notify: Notifications['showNotification'];
   refreshRows: () => Promise<void>;
   reloadSettings: () => void;
   showProperty: (propertyId: string) => Promise<void>;
 }): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let burstTimer: ReturnType<typeof setTimeout> | undefined;
+  let announcedRowId: string | undefined;
   const refresh = () => refreshRows().catch((error: unknown) => logger.error('Error refreshing database rows:', error));
 
   /** Whether a change of these values can move their row. */
@@ -70,6 +77,27 @@ export function listenToRowSync({
     void refresh();
   }
 
+  /** A row that is being edited stays until the edit ends, so that the typing is not cut off. */
+  function onRowTrashed(rowId: string): void {
+    if (!rows.getState().rows.has(rowId)) return;
+    if (edit.getState().cell?.rowId !== rowId) rows.remove([rowId]);
+    else if (announcedRowId !== rowId) {
+      announcedRowId = rowId;
+      notify({
+        type: 'warning',
+        message: 'The row you are editing was moved to the trash. What you type is saved with it there.',
+      });
+    }
+  }
+
+  const stopWatchingEdit = edit.subscribe(({ cell }) => {
+    if (announcedRowId === undefined || cell?.rowId === announcedRowId) return;
+    const rowId = announcedRowId;
+    // The draft is saved in this same turn, and needs its row for that.
+    queueMicrotask(() => rows.remove([rowId]));
+    announcedRowId = undefined;
+  });
+
   function onRowSync(event: Event): void {
     if (!(event instanceof CustomEvent)) return;
     const detail: RowSyncEvent | null = event.detail;
@@ -79,6 +107,7 @@ export function listenToRowSync({
     if (changed !== properties) schema.setProperties(changed);
     if (detail.type === 'schema-property-added') void showProperty(detail.property.property_id);
     if (detail.type === 'row-inserted') onRowInserted(detail);
+    else if (detail.type === 'row-trashed') onRowTrashed(detail.rowId);
     else applyToRows(detail);
     if (detail.type === 'database-updated') {
       const { title, description } = detail.properties;
@@ -93,6 +122,7 @@ export function listenToRowSync({
 
   window.addEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync);
   return () => {
+    stopWatchingEdit();
     clearTimeout(burstTimer);
     clearTimeout(timer);
     window.removeEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync);

@@ -57,8 +57,6 @@ export function createTemplateActions(context: TemplateContext): TemplateActions
       );
     },
 
-    addEmptyRow: () => context.addBlankRow(),
-
     async applyRowTemplate(templateId) {
       if (templates.getState().isGalleryOpen) templates.setState({ isGalleryOpen: false, status: 'stale' });
       try {

@@ -77,6 +77,13 @@ function changedColumns(before: DatabaseRow | undefined, after: DatabaseRow | un
   return [...[...ids].filter((id) => before?.properties[id] !== after?.properties[id]), ...computedIds];
 }
 
+/** The held rows, followed by each incoming row whose id is not among them yet. */
+function mergeRowsById(held: RowState['rows'], incoming: readonly DatabaseRow[]): RowState['rows'] {
+  const merged = new Map(held);
+  for (const row of incoming) if (row.id && !merged.has(row.id)) merged.set(row.id, row);
+  return merged;
+}
+
 const isSameList = (one: readonly string[], other: readonly string[]) =>
   one.length === other.length && one.every((id, index) => id === other[index]);
 
@@ -168,7 +175,8 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
         const row = held.get(id);
         if (!row || next.has(id) || (!isNewer(id) && !heldIds.has(id) && id !== keepId)) continue;
         next.set(id, row);
-        nextOrder.push(id);
+        // The edited row must not jump away from under the cursor.
+        nextOrder.splice(id === keepId ? order.indexOf(id) : nextOrder.length, 0, id);
       }
       if (reorderedAt > askedAt) nextOrder.sort((one, other) => byPosition(next.get(one), next.get(other)));
       replace(next, nextOrder);
@@ -188,12 +196,10 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
 
     add(added) {
       const { rows: held, order } = getState();
-      const fresh = added.filter((row) => row.id && !held.has(row.id));
-      touch(fresh.map((row) => row.id));
-      replace(new Map([...held, ...fresh.map((row) => [row.id, row] as const)]), [
-        ...order,
-        ...fresh.map((row) => row.id),
-      ]);
+      const merged = mergeRowsById(held, added);
+      const freshIds = [...merged.keys()].slice(held.size);
+      touch(freshIds);
+      replace(merged, [...order, ...freshIds]);
     },
 
     hold(rowId) {
