@@ -34,7 +34,7 @@ export async function saveExportFile(file: Blob, fileName: string, isAttachment 
     throw new Error('The export filename is invalid. Rename the page and try again.');
   }
   if (file.size === 0) throw new Error('The export was empty. Please try again.');
-  if (!isMobileShell() && !isDesktopShell()) return download(file, fileName);
+  if (!isMobileShell() && !isDesktopShell()) return downloadExportBlob(file, fileName);
   if (file.size > MAX_NATIVE_EXPORT_BYTES) {
     throw new Error('This export exceeds the 50 MB native save limit. Export it from the web app instead.');
   }
@@ -78,7 +78,7 @@ function readBase64(file: Blob): Promise<string> {
 /** Long enough for a browser that asks first where to save. */
 const ADDRESS_LIFETIME_MS = 30_000;
 
-function download(file: Blob, fileName: string): ExportSaveResult {
+function downloadExportBlob(file: Blob, fileName: string): ExportSaveResult {
   const address = URL.createObjectURL(file);
   const link = document.createElement('a');
   link.href = address;

@@ -11,6 +11,8 @@ export interface EmojiPickerProps {
   onSelect: (emoji: string) => void;
   /** Shows a "Remove" button when given. */
   onRemove?: () => void;
+  /** False leaves the focus where it is instead of in the search field. */
+  autoFocus?: boolean;
   className?: string;
 }
 
@@ -32,7 +34,7 @@ const LIST_PARTS: EmojiPickerListComponents = {
   ),
 };
 
-export default function EmojiPickerPanel({ onSelect, onRemove, className }: EmojiPickerProps) {
+export default function EmojiPickerPanel({ onSelect, onRemove, autoFocus = true, className }: EmojiPickerProps) {
   return (
     <EmojiPicker.Root
       columns={9}
@@ -42,7 +44,7 @@ export default function EmojiPickerPanel({ onSelect, onRemove, className }: Emoj
     >
       <div className={styles.top}>
         <EmojiPicker.Search
-          autoFocus
+          autoFocus={autoFocus}
           aria-label="Search emoji"
           placeholder="Search emoji..."
           className={cx(field.field, styles.search)}

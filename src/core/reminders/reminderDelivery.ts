@@ -39,16 +39,16 @@ export function openReminderDeepLink(path: string | null): void {
   navigateHistory(path);
 }
 
-export function reminderToastAction(path: string | null): NoticeAction | undefined {
+export function reminderToastAction(path: string | null, label = 'Open task'): NoticeAction | undefined {
   if (!path || !/^\/files\/editor\/[^/?#]+(?:[?#].*)?$/.test(path)) return undefined;
-  return { label: 'Open task', onClick: () => openReminderDeepLink(path) };
+  return { label, onClick: () => openReminderDeepLink(path) };
 }
 
-function toToast(title: unknown, body: unknown, deepLink: string | null): TextNotice {
+function toToast(title: unknown, body: unknown, deepLink: string | null, actionLabel?: string): TextNotice {
   return {
     type: 'info',
     message: `${firstText(title) ?? DEFAULT_REMINDER_TITLE}: ${firstText(body) ?? DEFAULT_REMINDER_BODY}`,
-    action: reminderToastAction(deepLink),
+    action: reminderToastAction(deepLink, actionLabel),
     duration: NOTICE_MS,
   };
 }
@@ -74,14 +74,16 @@ async function deliver(reminder: TaskReminder, platform: ReminderPlatform, notif
   const notice = toReminderNotice(reminder);
   const { reminderId, remindAt } = notice;
   const isInApp = reminder.channel === 'in_app';
+  const isFromAutomation = Boolean(reminder.metadata.automation_run_id);
   // On a phone, reminders of other channels arrive by push.
   if (!reminderId || (!isInApp && (platform === 'android' || platform === 'ios'))) return;
   if (!recent.hasRecentlyShown(reminderId, remindAt)) {
-    notify(toToast(notice.title, notice.body, notice.deepLink));
+    // An automation tells of any row, or of its database.
+    notify(toToast(notice.title, notice.body, notice.deepLink, isFromAutomation ? 'Open page' : undefined));
     recent.markShown(reminderId, remindAt);
     if (platform === 'desktop' && (!isInApp || document.hidden)) await showLocalReminder(notice);
   }
-  if (isInApp && reminder.metadata.automation_run_id) await acknowledgeReminder(reminderId);
+  if (isInApp && isFromAutomation) await acknowledgeReminder(reminderId);
 }
 
 /** A notice in a hidden window would be gone, and count as shown, before anybody has seen it. */

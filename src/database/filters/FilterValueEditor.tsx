@@ -9,6 +9,8 @@ interface FilterValueEditorProps {
   property: SchemaProperty | undefined;
   /** People are offered from these. */
   rows?: readonly DatabaseRow[];
+  /** Stands first among a property's options, for a rule that has no value. */
+  emptyChoice?: string;
   onChange: (value: string | string[]) => void;
 }
 
@@ -19,7 +21,7 @@ const CHECKED = [
 const PLACEHOLDERS = { date: undefined, number: 'Enter number...', text: 'Enter value...' };
 
 /** The control for a rule's value, chosen by its property and condition. */
-export function FilterValueEditor({ label, rule, property, rows, onChange }: FilterValueEditorProps) {
+export function FilterValueEditor({ label, rule, property, rows, emptyChoice, onChange }: FilterValueEditorProps) {
   const kind = getFilterValueKind(property, rule.condition);
   if (!property || kind === 'none') return null;
   const field = { 'aria-label': label, className: styles.value, value: String(rule.value ?? '') };
@@ -37,7 +39,8 @@ export function FilterValueEditor({ label, rule, property, rows, onChange }: Fil
 
   const options = getFilterValueOptions(property, rows, rule.value);
   if (kind === 'option') {
-    const choices = options.length > 0 ? options : [{ value: '', label: 'No options' }];
+    const choices =
+      emptyChoice || options.length === 0 ? [{ value: '', label: emptyChoice ?? 'No options' }, ...options] : options;
     return <NativeSelect {...field} options={choices} onValueChange={onChange} />;
   }
   const chosen = Array.isArray(rule.value) ? rule.value.map(String) : [];

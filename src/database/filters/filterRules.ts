@@ -100,8 +100,10 @@ export const propertyOptions = (properties: readonly SchemaProperty[]): Choice[]
   properties.map(({ property_id, property_name }) => ({ value: property_id, label: property_name || 'Untitled' }));
 
 const optionName = (option: Record<string, unknown>) => String(option.name || option.value || option.id || '');
+const toTrimmedText = (value: unknown) => String(value || '').trim();
+
 const personName = (person: unknown) =>
-  String(isRecord(person) ? person.name || person.email || person.id || '' : (person ?? '')).trim();
+  toTrimmedText(isRecord(person) ? person.name || person.email || person.id : person);
 
 /**
  * The values that a rule can choose from. People come from the rows and from the rule's own value: a rule such as

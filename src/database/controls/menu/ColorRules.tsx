@@ -74,6 +74,7 @@ function ColorRule({ rule, number, properties, rows, onChange, onRemove }: Color
           rule={condition}
           property={property}
           rows={rows}
+          emptyChoice="Choose value"
           onChange={(value) => setCondition({ ...condition, value })}
         />
       </div>

@@ -14,7 +14,7 @@ import { TransferSection } from './TransferSection';
 import { ViewEntries } from './ViewEntries';
 import { ViewIdentity } from './ViewIdentity';
 
-const PLACE = { margin: 10, gap: 4, align: 'end', maxHeight: 640, enough: 400 } as const;
+const PLACE = { margin: 10, gap: 4, align: 'end', maxHeight: 400, enough: 400 } as const;
 
 /** The settings of the current view and of its database. */
 export default function DatabaseEllipsisMenu({ anchor }: { anchor: Anchor }) {

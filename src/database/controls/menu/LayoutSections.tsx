@@ -7,12 +7,24 @@ import { hasLayoutSettings } from '../layout/layoutControls';
 import { ColorRules } from './ColorRules';
 import { Expander, MenuSection } from './MenuSection';
 
+/** The grid opens above the settings, which may have been scrolled past. */
+function reveal(section: HTMLElement | null): void {
+  section?.scrollIntoView({ block: 'nearest' });
+}
+
 /** The switch to another layout, and the settings of the current one. */
 export function LayoutSections({ view }: { view: ViewRecord }) {
   const [showsGrid, setShowsGrid] = useState(false);
   const layout = view.view_type;
   return (
     <>
+      {showsGrid && (
+        <div ref={reveal}>
+          <MenuSection title="Layout">
+            <LayoutGrid />
+          </MenuSection>
+        </div>
+      )}
       {hasLayoutSettings(layout) && (
         <MenuSection title="Layout settings">
           <LayoutSettings />
@@ -22,7 +34,6 @@ export function LayoutSections({ view }: { view: ViewRecord }) {
       <Expander icon={<LayoutTemplate />} isExpanded={showsGrid} onToggle={() => setShowsGrid(!showsGrid)}>
         Layout
       </Expander>
-      {showsGrid && <LayoutGrid />}
     </>
   );
 }

@@ -35,6 +35,7 @@ export function TransferSection() {
       <input
         ref={fileField}
         hidden
+        className="sr-only"
         type="file"
         accept=".csv,text/csv"
         aria-label="Choose CSV file to merge"

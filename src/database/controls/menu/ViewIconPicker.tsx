@@ -38,7 +38,7 @@ function UploadTab({ userId, onPick }: TabProps) {
   });
   return (
     <div className={styles.upload}>
-      <FileButton accept="image/*" variant="outline" onFile={setFile}>
+      <FileButton inputId="db-icon-file-upload" accept="image/*" variant="outline" onFile={setFile}>
         {file?.name ?? 'Choose an image'}
       </FileButton>
       {file && (
@@ -103,7 +103,7 @@ export function ViewIconPicker({ onPick, onClose }: { onPick: (icon: string) => 
         </ToolButton>
       </div>
       <TabsPanel value="emoji">
-        <EmojiPicker className={styles.emoji} onSelect={onPick} />
+        <EmojiPicker autoFocus={false} className={styles.emoji} onSelect={onPick} />
         <MenuSection title="Quick Icons">
           <div className={styles.icons}>
             {QUICK_ICONS.map((icon) => (

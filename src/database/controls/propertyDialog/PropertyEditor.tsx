@@ -79,7 +79,8 @@ export default function PropertyEditor({
   };
 
   return (
-    <Dialog open disablePointerDismissal onOpenChange={onClose}>
+    // A stray Escape or click must not discard a long formula or list of options.
+    <Dialog open disablePointerDismissal onOpenChange={(_, { reason }) => reason !== 'escape-key' && onClose()}>
       <DialogContent isolated className="property-editor" initialFocus={nameField}>
         <DialogTitle>{existing ? 'Edit Property' : 'Add Property'}</DialogTitle>
         <form className={styles.form} noValidate onSubmit={save}>

@@ -1,4 +1,5 @@
 import { Copy, LayoutTemplate, Link, Maximize2, Trash2 } from 'lucide-react';
+import { useRef } from 'react';
 import { useStore } from 'zustand';
 import { AnchoredMenu, DropdownMenuItem, DropdownMenuLabel, DropdownMenuSeparator, pointAnchor } from '../../../kit';
 import { useDatabaseSession } from '../../session/session';
@@ -8,8 +9,20 @@ import { getRowTitle } from './rowTitle';
 export function RowContextMenu() {
   const { panels, actions } = useDatabaseSession();
   const menu = useStore(panels, (state) => state.rowMenu);
+  const isBusy = useRef(false);
   if (!menu) return null;
   const title = getRowTitle(menu.row);
+  /** For an action that closes the menu itself once it has worked, so that it can be tried again after a failure. */
+  const untilDone = (action: () => Promise<unknown>) => ({
+    closeOnClick: false,
+    onClick() {
+      if (isBusy.current) return;
+      isBusy.current = true;
+      void action().finally(() => {
+        isBusy.current = false;
+      });
+    },
+  });
   return (
     <AnchoredMenu
       onClose={() => panels.setState({ rowMenu: null })}
@@ -21,7 +34,7 @@ export function RowContextMenu() {
       <DropdownMenuItem aria-label={`Open ${title} as page`} onClick={() => actions.openRow(undefined, menu.row)}>
         <Maximize2 aria-hidden /> Open as page
       </DropdownMenuItem>
-      <DropdownMenuItem aria-label={`Duplicate ${title} page`} onClick={() => void actions.duplicateRow(menu.row)}>
+      <DropdownMenuItem aria-label={`Duplicate ${title} page`} {...untilDone(() => actions.duplicateRow(menu.row))}>
         <Copy aria-hidden /> Duplicate
       </DropdownMenuItem>
       <DropdownMenuItem
@@ -34,7 +47,7 @@ export function RowContextMenu() {
       <DropdownMenuItem
         destructive
         aria-label={`Delete ${title} page`}
-        onClick={() => void actions.deleteRow(menu.row.id)}
+        {...untilDone(() => actions.deleteRow(menu.row.id))}
       >
         <Trash2 aria-hidden /> Delete
       </DropdownMenuItem>

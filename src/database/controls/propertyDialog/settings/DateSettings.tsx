@@ -55,15 +55,13 @@ export function DateSettings({ config: stored, onChange }: SectionProps) {
   });
   return (
     <>
-      <FieldRow>
-        <SelectField label="Date Format" options={FORMATS} {...select('date_format')} />
-        <SelectField label="Timezone" options={ZONES} {...select('timezone')} />
-      </FieldRow>
+      <SelectField label="Date Format" options={FORMATS} {...select('date_format')} />
       <CheckField
         label="Include time"
         checked={config.include_time}
         onChange={(include_time) => change({ include_time })}
       />
+      <SelectField label="Timezone" options={ZONES} {...select('timezone')} />
       <FieldRow>
         <SelectField label="Default reminder" options={REMINDERS} {...select('reminder')} />
         <SelectField label="Default repeat" options={RECURRENCE_PRESET_OPTIONS} {...select('recurrence')} />

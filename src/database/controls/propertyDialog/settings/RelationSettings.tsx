@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import { DatabaseService } from '../../../../data/databases/DatabaseService';
+import { logged } from '../../../../data/logged';
 import type { JsonRecord } from '../../../../shared/databaseTypes';
 import {
   buildDependencyRelationConfigs,
@@ -36,10 +37,10 @@ export function RelationSettings({ databaseId, config: stored, onChange }: Secti
   const config = normalizeRelationConfig(stored);
   const change = (patch: JsonRecord) => onChange(mergeRelationConfig(stored, patch));
   const [search, setSearch] = useState('');
-  const relatedProperties = useRelatedProperties(config.database_id);
+  const relatedProperties = useRelatedProperties(config.database_id, 'Error loading relation display properties:');
   const { data: available = [] } = useQuery({
     queryKey: ['available-databases'],
-    queryFn: () => DatabaseService.getAvailableDatabases(),
+    queryFn: () => logged('Error loading available databases:', () => DatabaseService.getAvailableDatabases()),
     staleTime: 0,
     gcTime: 0,
   });

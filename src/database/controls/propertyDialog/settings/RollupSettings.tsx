@@ -7,7 +7,7 @@ import { useRelatedProperties } from './useRelatedProperties';
 export function RollupSettings({ config, others, onChange }: SectionProps) {
   const relations = others.filter(({ property_type }) => property_type === 'relation');
   const relation = relations.find(({ property_id }) => property_id === config.relation_property_id);
-  const targets = useRelatedProperties(relation?.property_config.database_id);
+  const targets = useRelatedProperties(relation?.property_config.database_id, 'Error loading rollup properties:');
   const findTarget = (id: unknown) => targets.find(({ property_id }) => property_id === id);
   const target = findTarget(config.rollup_property_id);
 

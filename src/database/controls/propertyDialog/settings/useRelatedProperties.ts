@@ -5,12 +5,11 @@ import type { SchemaProperty } from '../../../../shared/databaseTypes';
 import { nonEmptyText } from '../../../../shared/json';
 
 /** The properties of a related database; empty while they load, and after a failure. */
-export function useRelatedProperties(databaseId: unknown): readonly SchemaProperty[] {
+export function useRelatedProperties(databaseId: unknown, failureLog: string): readonly SchemaProperty[] {
   const id = nonEmptyText(databaseId) ?? '';
   const { data = [] } = useQuery({
     queryKey: ['related-properties', id],
-    queryFn: () =>
-      logged('Error loading related properties:', () => DatabaseService.getDatabasePropertiesForRollup(id)),
+    queryFn: () => logged(failureLog, () => DatabaseService.getDatabasePropertiesForRollup(id)),
     enabled: id !== '',
     staleTime: 0,
     gcTime: 0,
