@@ -65,3 +65,8 @@ export function createFrame(context: ServerContext): Hono<ApiEnv> {
 
   return api;
 }
+
+export function wholeNumber(text: unknown, fallback: number, least: number, most = Number.MAX_SAFE_INTEGER): number {
+  const number = Number(text ?? Number.NaN);
+  return Number.isFinite(number) ? Math.min(most, Math.max(least, Math.trunc(number))) : fallback;
+}

@@ -1,4 +1,3 @@
-import { createWriteStream } from 'node:fs';
 import { mkdir, mkdtemp, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
@@ -7,6 +6,7 @@ import busboy from 'busboy';
 import type { Context } from 'hono';
 import type { ServerContext } from '../context';
 import { DiskFullError } from '../database/database';
+import { writeLargeFile } from '../writeLargeFile';
 import { bodyStream, setBodyLimit } from './body';
 import { Refusal } from './refusal';
 
@@ -55,7 +55,7 @@ export async function withUpload<T>(
   let count = 0;
   const write: WriteFile = async (content, file) => {
     const path = join(folder, String(count++));
-    await pipeline(content, whileThereIsRoom, createWriteStream(path, { mode: 0o600 }));
+    await pipeline(content, whileThereIsRoom, writeLargeFile(path));
     return { ...file, path, size: (await stat(path)).size };
   };
   try {

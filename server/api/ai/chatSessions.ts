@@ -1,8 +1,7 @@
 import { Hono } from 'hono';
 import { z } from 'zod';
 import type { ServerContext } from '../../context';
-import { type ApiEnv, ApiFailure } from '../frame';
-import { wholeNumber } from '../pages/pages';
+import { type ApiEnv, ApiFailure, wholeNumber } from '../frame';
 import { parseBody } from '../parseBody';
 
 const SUMMARY = 'id, user_id, session_id, title, created_at, updated_at';

@@ -1,8 +1,7 @@
 import { type Context, Hono } from 'hono';
 import type { ServerContext } from '../../context';
 import { isOperator } from '../../operators';
-import { type ApiEnv, ApiFailure } from '../frame';
-import { wholeNumber } from '../pages/pages';
+import { type ApiEnv, ApiFailure, wholeNumber } from '../frame';
 import { fetchModels, MODEL_LIST_TIMEOUT_MS } from './modelLists';
 import { parseProvider, parseService } from './providers';
 import { callProvider } from './requestLog';

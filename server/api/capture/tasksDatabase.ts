@@ -7,7 +7,7 @@ import type { BlockRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import { extractTitle, extractTitleFromProperties } from '../../../src/shared/titles';
 import { lock, type Sql } from '../../database/database';
-import { BELOW_TRASH } from '../pages/blockRecords';
+import { outsideTrash } from '../pages/blockRecords';
 import { createBlock } from '../pages/blocks';
 
 export const TASKS_TITLE = 'Tasks';
@@ -39,10 +39,10 @@ export const TASKS_SCHEMA: readonly SchemaProperty[] = normalizeSchemaProperties
 /** The databases that can take a task, oldest first, so that the first Tasks database is the default and a copy is not. */
 export async function listTaskDatabases(sql: Sql): Promise<QuickTaskDatabaseOption[]> {
   const databases = await sql.query<Pick<BlockRecord, 'id' | 'properties'>>(
-    `${BELOW_TRASH} select id, properties #- '{metadata,version_history}' as properties from talvo_mindra.blocks
-     where type = 'database' and id not in (select id from gone)
-       and coalesce(properties #>> '{metadata,is_template}', '') <> 'true'
-       and exists (select from talvo_mindra.database_schemas where database_id = blocks.id)
+    `select id, properties #- '{metadata,version_history}' as properties
+     from (${outsideTrash('id, properties, created_at', "type = 'database'")}) listed
+     where coalesce(properties #>> '{metadata,is_template}', '') <> 'true'
+       and exists (select from talvo_mindra.database_schemas where database_id = listed.id)
      order by created_at, id`,
   );
   return databases.map(({ id, properties }) => {

@@ -57,16 +57,18 @@ test.each<[string, object]>([
   ],
   ['no match', { filters: [{ property: 'p2', condition: 'equals', value: 'none' }] }],
 ])(
-  'the first page from the disk is the first page from memory: %s',
+  'the first page, from the disk or from memory, is the start of the sorted whole: %s',
   async (_, fields) => {
     large ??= await createDatabase(ROW_SLICE + 10);
     // A change of who may see the rows empties the cache.
     const database_access = { access_level: 'workspace', changed: Math.random() };
     await ada.client.from('blocks').update({ properties: { database_access } }).eq('id', large);
     const cold = await query(large, fields);
-    // A search for what all rows hold loads them.
-    const warm = await query(large, { ...fields, search: 'note' });
-    expect([cold.rows, cold.pageInfo.totalCount]).toEqual([warm.rows, warm.pageInfo.totalCount]);
+    const sorted = await query(large, { ...fields, limit: 1000 });
+    const warm = await query(large, fields);
+    for (const { rows, pageInfo } of [cold, warm]) {
+      expect([rows, pageInfo.totalCount]).toEqual([sorted.rows.slice(0, 3), sorted.pageInfo.totalCount]);
+    }
   },
   60_000,
 );

@@ -17,12 +17,26 @@ export const SUMMARY_COLUMNS = `id, type, parent_id, database_id, teamspace_id, 
 
 export const PAGE_COLUMNS = `${BLOCK_COLUMNS}, content`;
 
-/** Pages whose parent, or its parent, lies in the trash went there with it. */
-export const BELOW_TRASH = `with recursive gone as (
-    select id from talvo_mindra.blocks where (in_trash or archived) and type in ('page', 'database', 'database_row')
+const IS_PAGE = "type in ('page', 'database', 'database_row')";
+
+/**
+ * Selects the blocks that meet a condition, without those that went to the trash with a parent or its parents. It walks
+ * up from the blocks, not down from the trash, which may hold a database of a hundred thousand rows.
+ */
+export const outsideTrash = (columns: string, condition: string) => `with recursive
+  found as (
+    select ${columns}, parent_id from talvo_mindra.blocks where ${condition} and not in_trash and not archived
+  ), above (id, parent_id, is_gone) as (
+    select null::text, parent_id, false from found where parent_id is not null
     union
-    select child.id from talvo_mindra.blocks child join gone on child.parent_id = gone.id
-      where child.type in ('page', 'database', 'database_row')
-  )`;
+    select parent.* from above cross join lateral (
+      select id, parent_id, in_trash or archived from talvo_mindra.blocks where id = above.parent_id and ${IS_PAGE} offset 0
+    ) parent
+  ), gone as (
+    select id from above where is_gone
+    union
+    select above.id from above join gone on above.parent_id = gone.id where above.id is not null
+  )
+  select ${columns} from found where parent_id is null or parent_id not in (select id from gone)`;
 
 export const toPage = (row: BlockRecord): PageRecord => transformBlockToPage(row);

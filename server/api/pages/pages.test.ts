@@ -153,7 +153,9 @@ describe('the page list', () => {
     const user = await server.signUp('lists@example.com');
     for (let index = 0; index < 12; index++) await create({ title: `Page ${index}`, position: index % 2 }, user);
     const parent = await create({ title: 'Old', position: 9 }, user);
-    await create({ title: 'Below old', parent_id: parent.id }, user);
+    const table = await create({ title: 'Below old', type: 'database', parent_id: parent.id }, user);
+    const row = await create({ title: 'Row', type: 'database_row', parent_id: table.id }, user);
+    await create({ title: 'Below a row', parent_id: row.id }, user);
     await create({ title: 'Pattern', metadata: { is_template: true } }, user);
     await send('DELETE', `/v1/pages/${parent.id}`, undefined, user);
 

@@ -11,14 +11,13 @@ import { withFreeUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { copyReminders } from '../reminders/copyReminders';
 import { applyBlockChanges } from './blockChanges';
-import { BELOW_TRASH, BLOCK_COLUMNS, LISTED_COLUMNS, PAGE_COLUMNS, SUMMARY_COLUMNS, toPage } from './blockRecords';
+import { BLOCK_COLUMNS, PAGE_COLUMNS, toPage } from './blockRecords';
 import { createOnce } from './createOnce';
 import { beginDeletion, deleteBlocks, isLargeDeletion } from './deleteBlocks';
+import { listPages } from './listPages';
 import { applyPageChange } from './pageChanges';
 
 const MAX_BODY_BYTES = 16 * 1024 * 1024;
-const LIST_LIMIT = 500;
-const MAX_LIST_LIMIT = 20_000;
 
 export function pages(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
@@ -28,13 +27,9 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
   api.use('/v1/pages/*', bodyLimit(3 * MAX_BODY_BYTES));
 
   api.get('/v1/pages', async (c) => {
-    const { text, values, limit, asRows } = listQuery(c.req.query());
-    const [found] = await database.asUser(c.get('caller'), (sql) =>
-      sql.query<{ count: number; rows: string }>(text, values),
-    );
-    const { count, rows } = found ?? { count: 0, rows: '[]' };
+    const { rows, asRows, isEnd } = await listPages(database, c.get('caller'), c.req.query());
     // Saves a second query to find out whether there are more.
-    if (count < limit) c.header('X-TalvoMindra-List-End', 'true');
+    if (isEnd) c.header('X-TalvoMindra-List-End', 'true');
     if (asRows) return c.body(rows, 200, { 'Content-Type': 'application/json' });
     return c.json((JSON.parse(rows) as BlockRecord[]).map(toListedPage));
   });
@@ -130,65 +125,6 @@ export function findChildren(sql: Sql, id: string): Promise<BlockRecord[]> {
      order by created_at, position, id`,
     [id],
   );
-}
-
-const SORT_COLUMNS: Readonly<Record<string, string>> = {
-  position: 'position',
-  updated_at: 'updated_at',
-  created_at: 'created_at',
-};
-
-interface ListQuery {
-  text: string;
-  values: unknown[];
-  limit: number;
-  /** Stored rows with what lists need, for clients that make pages of them: half as much to send. */
-  asRows: boolean;
-}
-
-function listQuery(options: Record<string, string>): ListQuery {
-  const types = (options.pageType ?? options.types ?? 'page,database').split(',').filter((type) => type !== '');
-  const withRows = options.includeDatabaseRowsInGlobalList === 'true';
-  if (withRows && !options.pageType && !types.includes('database_row')) types.push('database_row');
-
-  const values: unknown[] = [types];
-  const conditions = ['type = any($1::text[])', 'not in_trash', 'not archived', 'id not in (select id from gone)'];
-  if (options.excludeTemplates !== 'false') {
-    conditions.push(`coalesce(properties #>> '{metadata,is_template}', '') <> 'true'`);
-  }
-  if (options.favoritesOnly === 'true') conditions.push(`properties @> '{"is_favorite": true}'`);
-  if (options.parentId === 'root') {
-    conditions.push(withRows ? `(parent_id is null or type in ('database', 'database_row'))` : 'parent_id is null');
-  } else if (options.parentId) {
-    values.push(options.parentId);
-    conditions.push(`parent_id = $${values.length}`);
-  }
-
-  const column = SORT_COLUMNS[options.sortBy ?? ''] ?? 'position';
-  const ascending = options.sortOrder ? options.sortOrder === 'asc' : column === 'position';
-  const order = [
-    `${column} ${ascending ? 'asc nulls first' : 'desc nulls last'}`,
-    ...(column === 'position' ? [] : ['position asc nulls first']),
-    ...(column === 'updated_at' ? [] : ['updated_at desc']),
-    'id',
-  ];
-  const limit = wholeNumber(options.limit, LIST_LIMIT, 1, MAX_LIST_LIMIT);
-  values.push(limit, wholeNumber(options.offset, 0, 0));
-  const asRows = options.form === 'rows';
-  return {
-    // One text of thousands of rows is read in a third of the time that their columns take.
-    text: `${BELOW_TRASH} select count(*)::int, coalesce(json_agg(listed), '[]')::text as rows from (
-      select ${asRows ? SUMMARY_COLUMNS : LISTED_COLUMNS} from talvo_mindra.blocks where ${conditions.join(' and ')}
-      order by ${order.join(', ')} limit $${values.length - 1} offset $${values.length}) listed`,
-    values,
-    limit,
-    asRows,
-  };
-}
-
-export function wholeNumber(text: unknown, fallback: number, least: number, most = Number.MAX_SAFE_INTEGER): number {
-  const number = Number(text ?? Number.NaN);
-  return Number.isFinite(number) ? Math.min(most, Math.max(least, Math.trunc(number))) : fallback;
 }
 
 /** The JSON text of a page's blocks, as a request brings it; undefined when it brings none. */

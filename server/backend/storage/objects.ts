@@ -1,4 +1,3 @@
-import { createWriteStream } from 'node:fs';
 import { copyFile, link, mkdir, open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
@@ -8,6 +7,7 @@ import type { ServerContext } from '../../context';
 import { type Caller, DiskFullError, databaseFault } from '../../database/database';
 import { Refusal } from '../../http/refusal';
 import type { UploadedFile } from '../../http/uploads';
+import { writeLargeFile } from '../../writeLargeFile';
 
 export class StorageFailure extends Refusal {
   override name = 'StorageFailure';
@@ -68,7 +68,7 @@ export async function saveObject(
   const file = fileOf(context, { version });
   await mkdir(join(context.dataDir, 'files'), { recursive: true, mode: 0o700 });
   try {
-    if (content instanceof Readable) await pipeline(content, createWriteStream(file, { flags: 'wx', mode: 0o600 }));
+    if (content instanceof Readable) await pipeline(content, writeLargeFile(file));
     // Not every file system has hard links.
     else await link(content.path, file).catch(() => copyFile(content.path, file));
     const written = await open(file, 'r+');

@@ -1,9 +1,10 @@
 import { isUtf8 } from 'node:buffer';
-import { closeSync, createReadStream, createWriteStream, fstatSync, openSync, readSync, writeFileSync } from 'node:fs';
+import { closeSync, createReadStream, fstatSync, openSync, readSync, writeFileSync } from 'node:fs';
 import { PassThrough } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { crc32, createInflateRaw, inflateRawSync } from 'node:zlib';
 import yauzl from 'yauzl';
+import { writeLargeFile } from '../../../writeLargeFile';
 
 /** Something is wrong with the archive itself; the message is for the person who brought it. */
 export class ArchiveError extends Error {
@@ -120,13 +121,13 @@ class StoredEntry implements ZipEntry {
   }
 
   async saveAs(file: string): Promise<void> {
-    if (this.size <= CHUNK_BYTES) return writeFileSync(file, this.read(), { mode: 0o600 });
+    if (this.size <= CHUNK_BYTES) return writeFileSync(file, this.read(), { mode: 0o600, flush: true });
     const start = this.contentStart();
     await pipeline(
       createReadStream(this.reader.file, { start, end: start + this.packedSize - 1, highWaterMark: CHUNK_BYTES }),
       this.isPacked ? createInflateRaw({ chunkSize: CHUNK_BYTES }) : new PassThrough(),
       (content) => this.verified(content),
-      createWriteStream(file, { mode: 0o600 }),
+      writeLargeFile(file),
     );
   }
 }

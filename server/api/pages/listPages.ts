@@ -1,0 +1,84 @@
+import { chunksOf } from '../../../src/shared/chunks';
+import { type Caller, type Database, preferIndexScans } from '../../database/database';
+import { wholeNumber } from '../frame';
+import { LISTED_COLUMNS, outsideTrash, SUMMARY_COLUMNS } from './blockRecords';
+
+const LIST_LIMIT = 500;
+const MAX_LIST_LIMIT = 20_000;
+/** Pages that one transaction reads, so that no save waits for a long list. */
+const LIST_SLICE = 2000;
+
+interface PageList {
+  /** A JSON list. */
+  rows: string;
+  /** Stored rows with what lists need, for clients that make pages of them: half as much to send. */
+  asRows: boolean;
+  isEnd: boolean;
+}
+
+/** The pages that a request's options ask for: first their ids in order, then their rows a slice at a time. */
+export async function listPages(
+  database: Database,
+  caller: Caller,
+  options: Record<string, string>,
+): Promise<PageList> {
+  const { text, values, limit } = listQuery(options);
+  const [found] = await database.asUser(caller, (sql) => sql.query<{ ids: string[] | null }>(text, values));
+  const ids = found?.ids ?? [];
+  const asRows = options.form === 'rows';
+  const slices: string[] = [];
+  for (const slice of chunksOf(ids, LIST_SLICE)) {
+    const [read] = await database.asUser(caller, async (sql) => {
+      await preferIndexScans(sql);
+      // One text of thousands of rows is read in a third of the time that their columns take.
+      return sql.query<{ rows: string | null }>(
+        `select json_agg(listed)::text as rows from unnest($1::text[]) wanted (page_id) cross join lateral (
+           select ${asRows ? SUMMARY_COLUMNS : LISTED_COLUMNS} from talvo_mindra.blocks where id = page_id offset 0
+         ) listed`,
+        [slice],
+      );
+    });
+    if (read?.rows) slices.push(read.rows.slice(1, -1));
+  }
+  return { rows: `[${slices.join(',')}]`, asRows, isEnd: ids.length < limit };
+}
+
+const SORT_COLUMNS: Readonly<Record<string, string>> = {
+  position: 'position',
+  updated_at: 'updated_at',
+  created_at: 'created_at',
+};
+
+function listQuery(options: Record<string, string>): { text: string; values: unknown[]; limit: number } {
+  const types = (options.pageType ?? options.types ?? 'page,database').split(',').filter((type) => type !== '');
+  const withRows = options.includeDatabaseRowsInGlobalList === 'true';
+  if (withRows && !options.pageType && !types.includes('database_row')) types.push('database_row');
+
+  const values: unknown[] = [types];
+  const conditions = ['type = any($1::text[])'];
+  if (options.excludeTemplates !== 'false') {
+    conditions.push(`coalesce(properties #>> '{metadata,is_template}', '') <> 'true'`);
+  }
+  if (options.favoritesOnly === 'true') conditions.push(`properties @> '{"is_favorite": true}'`);
+  if (options.parentId === 'root') {
+    conditions.push(withRows ? `(parent_id is null or type in ('database', 'database_row'))` : 'parent_id is null');
+  } else if (options.parentId) {
+    values.push(options.parentId);
+    conditions.push(`parent_id = $${values.length}`);
+  }
+
+  const column = SORT_COLUMNS[options.sortBy ?? ''] ?? 'position';
+  const ascending = options.sortOrder ? options.sortOrder === 'asc' : column === 'position';
+  const order = [
+    `${column} ${ascending ? 'asc nulls first' : 'desc nulls last'}`,
+    ...(column === 'position' ? [] : ['position asc nulls first']),
+    ...(column === 'updated_at' ? [] : ['updated_at desc']),
+    'id',
+  ];
+  const limit = wholeNumber(options.limit, LIST_LIMIT, 1, MAX_LIST_LIMIT);
+  values.push(limit, wholeNumber(options.offset, 0, 0));
+  const listed = outsideTrash('id, position, updated_at, created_at', conditions.join(' and '));
+  const text = `select json_agg(id) as ids from (
+    ${listed} order by ${order.join(', ')} limit $${values.length - 1} offset $${values.length}) listed`;
+  return { text, values, limit };
+}
