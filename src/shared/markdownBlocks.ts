@@ -157,18 +157,17 @@ function readNode(node: RootContent, reading: Reading): EditorBlock[] {
   }
 }
 
+/** After such a tag, the parser takes all up to its end for markup, and it need not have one. */
+const ENDLESS_TAG = /^([ \t]*)<(?=[!?]|script|pre|style|textarea)/gim;
 const PICTURE_ICON = /^\s*<img [^>]*width="40px"[^>]*>/;
 
 /** An icon that is a picture has no place in a callout; all other markup is somebody's text. */
 function readMarkup(markup: string, reading: Reading): EditorBlock[] {
   const icon = PICTURE_ICON.exec(markup)?.[0];
   if (icon) return readNodes(parse(markup.slice(icon.length), reading), reading);
-  // After some tags, such as that of a comment, the parser takes all up to their end for markup.
   const [text = ''] = markup.split('\n\n', 1);
-  return [
-    textBlock('paragraph', [{ text: text.trim() }]),
-    ...readNodes(parse(markup.slice(text.length), reading), reading),
-  ];
+  const rest = mapProse(markup.slice(text.length), (prose) => prose.replace(ENDLESS_TAG, '$1\\<'));
+  return [textBlock('paragraph', [{ text: text.trim() }]), ...readNodes(parse(rest, reading), reading)];
 }
 
 function readItem(item: ListItem, isOrdered: boolean, reading: Reading): EditorBlock[] {

@@ -188,12 +188,12 @@ it('follows links to oddly named pages, and keeps the files that words link to w
         `[C#](Export-plan/C#%20${sharp}.md)`,
         `[Cut (short)](Export-plan/Cut%20(sh%20${cut}.md)`,
         '![](Export-plan/Cut%20(sh/a.png)',
-        '- See [this](Export-plan/b.pdf)',
+        '- See [this](Export-plan/b c.pdf)',
       ].join('\n\n'),
       [`Export-plan/C# ${sharp}.md`]: '# C#',
       [`Export-plan/Cut (sh ${cut}.md`]: '# Cut (short)',
       'Export-plan/Cut (sh/a.png': PIXEL,
-      'Export-plan/b.pdf': 'b',
+      'Export-plan/b c.pdf': 'b',
     }),
   );
   expect(below(null).map(titleOf)).toEqual(['Export-plan']);
@@ -202,7 +202,7 @@ it('follows links to oddly named pages, and keeps the files that words link to w
     { properties: { page_id: named('Cut (short)').id } },
     { type: 'image' },
     { type: 'bulleted-list' },
-    { type: 'file', name: 'b.pdf' },
+    { type: 'file', name: 'b c.pdf' },
   ]);
 });
 
@@ -263,6 +263,30 @@ it('shows a CSV that only repeats the rows of a database as a view of it', async
   expect(blocks.filter(({ type }) => type === 'database').map(titleOf)).toEqual(['Fruit', 'Other']);
   expect(bodyOf(named('Page 1'))).toMatchObject([{ type: 'database_embed', database_id: named('Fruit').id }]);
   expect(blocks.filter(({ type }) => type === 'database_row').flatMap(bodyOf)).toEqual([]);
+});
+
+it('keeps the text around a bare table, and joins views that overlap only through a third', async () => {
+  const table = (...rows: number[]) =>
+    `<table class="collection-content"><thead><tr><th>Name</th></tr></thead><tbody>${rows.map((row) => `<tr id="${exportId(row)}"><td>${row}</td></tr>`).join('')}</tbody></table>`;
+  const { named, below, titleOf, bodyOf } = await importArchive(
+    zipOf({
+      [`A ${exportId(1)}.html`]: htmlPage('A', table(11, 12, 13)),
+      [`B ${exportId(2)}.html`]: htmlPage('B', table(14, 15, 16)),
+      [`C ${exportId(3)}.html`]: htmlPage('C', `<p id="1">Both:</p>${table(13, 14)}`),
+    }),
+  );
+  expect(below(named('A')).map(titleOf)).toEqual(['11', '12', '13', '14', '15', '16']);
+  expect(bodyOf(named('C'))).toMatchObject([{ children: [{ text: 'Both:' }] }, { database_id: named('A').id }]);
+});
+
+it('takes a title and values of several lines off the page of a row', async () => {
+  const { named, below, bodyOf } = await importArchive(
+    zipOf({
+      [`List ${exportId(1)}.csv`]: 'Name,Note,Cost\n"Two\nlines","a b\nc",1',
+      [`List/Two lines ${exportId(2)}.md`]: '# Two\nlines\n\nNote: a **b**\nc\nCost: 1\n\nText.',
+    }),
+  );
+  expect(below(named('List')).map(bodyOf)).toMatchObject([[{ children: [{ text: 'Text.' }] }]]);
 });
 
 it('keeps cells of several lines, links without words and remarks in brackets, and drops the markup of icons', async () => {

@@ -4,7 +4,7 @@ import type { EditorBlock, PageCover, RichTextSpan } from '../../../src/shared/r
 import type { OutlineItem } from './archive/outline';
 import { attribute, childElements, type Element, find, matches, parsePage, textOf } from './html/dom';
 import { readBlocks } from './html/htmlBlocks';
-import { readRowProperties } from './html/htmlTables';
+import { readRowProperties, textBesideTables } from './html/htmlTables';
 import { type RowColumns, splitMarkdownPage } from './markdownPage';
 import { isHtml, readText } from './pageFiles';
 import type { PageLinks } from './pageLinks';
@@ -61,7 +61,7 @@ function readHtmlPage(
   const heading = find(header, '.page-title');
   return {
     title: heading ? textOf(heading).trim() : item.name,
-    description: textOf(find(header, '.page-description')).trim(),
+    description: [textOf(find(header, '.page-description')), isView ? textBesideTables(page) : ''].join('\n').trim(),
     icon: iconImage ? links.picture(attribute(iconImage, 'src')) : textOf(icon).trim(),
     cover: readCover(find(header, 'img.page-cover-image'), links),
     blocks: isView ? [] : [...(rowColumns ? [] : readLoneValues(page, item, links)), ...readBody(page, header, links)],

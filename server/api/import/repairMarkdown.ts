@@ -1,14 +1,16 @@
 /** What exporters write that Markdown would read otherwise than it was meant. */
 import { equationsAsCode, mapProse, mapWords } from '../../../src/shared/markdownSource';
 
-const FILE_LINK = /\]\(((?:(?!\]\()\S)*\.\w{1,5})\)/g;
+const FILE_LINK = /\]\(((?:(?!\]\()\S)*\.\w{1,5}|[^()\n]*\.\w{1,5})\)/g;
 const TABLE_RULE = /^\s*\|(?: *:?-+:? *\|)+$/;
 const MAX_LINES_IN_ROW = 100;
 
-/** Parentheses are not encoded, and a name that was cut can hold one without its partner. */
-function encodeParentheses(markdown: string, isInArchive: (href: string) => boolean): string {
+/** Parentheses are not encoded, and a name that was cut can hold one without its partner. A space ends a link too. */
+function encodeAddresses(markdown: string, isInArchive: (href: string) => boolean): string {
   return markdown.replace(FILE_LINK, (link, href: string) =>
-    /[()]/.test(href) && isInArchive(href) ? `](${href.replaceAll('(', '%28').replaceAll(')', '%29')})` : link,
+    /[() ]/.test(href) && isInArchive(href)
+      ? `](${href.replace(/[() ]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`)})`
+      : link,
   );
 }
 
@@ -72,6 +74,6 @@ function repairLine(line: string): string {
 }
 
 export function repairMarkdown(markdown: string, isInArchive: (href: string) => boolean): string {
-  const linked = mapProse(equationsAsCode(markdown), (prose) => joinTableRows(encodeParentheses(prose, isInArchive)));
+  const linked = mapProse(equationsAsCode(markdown), (prose) => joinTableRows(encodeAddresses(prose, isInArchive)));
   return mapWords(linked, (words) => words.split('\n').map(repairLine).join('\n'));
 }

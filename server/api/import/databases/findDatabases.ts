@@ -2,7 +2,7 @@
 import { groupBy } from '../../../../src/shared/objects';
 import type { Outline, OutlineItem } from '../archive/outline';
 import { find, findAll, idOf, parsePage, textOf } from '../html/dom';
-import { readCollectionTable } from '../html/htmlTables';
+import { inlineViewId, readCollectionTable, textBesideTables } from '../html/htmlTables';
 import { isHtml, readText } from '../pageFiles';
 import { csvSourceFinder } from './linkedCsv';
 import type { Table } from './table';
@@ -37,11 +37,14 @@ function findViews({ items }: Outline): Map<string, View> {
     try {
       const html = readText(item.page);
       if (!html.includes('class="collection-content')) continue;
-      for (const shown of findAll(parsePage(html), '.collection-content')) {
-        const isInline = shown.tagName !== 'table';
-        const table = isInline ? find(shown, 'table') : shown;
-        const id = isInline ? idOf(shown) : item.id;
-        if (!table || id === '') continue;
+      const page = parsePage(html);
+      for (const shown of findAll(page, '.collection-content')) {
+        const table = shown.tagName === 'table' ? shown : find(shown, 'table');
+        if (!table) continue;
+        const holdsRows = () => findAll(table, 'tr').some((row) => items.get(idOf(row))?.parentId === item.id);
+        const isInline = shown !== table || (textBesideTables(page) !== '' && !holdsRows());
+        const id = isInline ? inlineViewId(shown) : item.id;
+        if (id === '') continue;
         // Without its subpages, an export has no file for an inline database.
         const name = textOf(find(shown, '.collection-title')).trim();
         const own = items.get(id) ?? { id, name, folder: item.folder, parentId: item.id };
@@ -58,6 +61,27 @@ function findViews({ items }: Outline): Map<string, View> {
 }
 
 const groupChildren = (items: Outline['items']) => groupBy(items.values(), ({ parentId }) => parentId);
+
+const rowsOf = ({ tables }: View) => tables.flatMap(({ rows }) => rows);
+
+/** Each view is followed by all that share a row with it, also through others: two filtered views need not overlap. */
+function inOrderOfSharedRows<Entry extends { view: View }>(entries: readonly Entry[]): Set<Entry> {
+  const places = entries.flatMap((entry) => rowsOf(entry.view).map(({ id }) => ({ id, entry })));
+  const placesOfRow = groupBy(places, ({ id }) => id);
+  placesOfRow.delete(null);
+  const ordered = new Set<Entry>();
+  for (const first of entries) {
+    const group = new Set([first]);
+    for (const entry of group) {
+      ordered.add(entry);
+      for (const { id } of rowsOf(entry.view)) {
+        for (const place of placesOfRow.get(id) ?? []) group.add(place.entry);
+        placesOfRow.delete(id);
+      }
+    }
+  }
+  return ordered;
+}
 
 /** Linked views repeat the rows of their database, and a row has only one: views that share a row are one database. */
 export function findDatabases(outline: Outline): ExportPlan {
@@ -78,12 +102,13 @@ export function findDatabases(outline: Outline): ExportPlan {
   for (const { view, rowPages } of ranked) for (const { id } of rowPages) databaseOfRow.set(id, view.item.id);
   const findCsvSource = csvSourceFinder(ranked.flatMap(({ view, rowPages }) => (rowPages.length > 0 ? view.item : [])));
 
-  for (const { view, rowPages } of ranked) {
-    const rows = view.tables.flatMap((table) => table.rows);
-    for (const row of rows) {
-      // A page that was exported without its database stays the page that it is.
-      if (row.id && items.has(row.id) && !databaseOfRow.has(row.id)) row.id = `row:${row.id}`;
-    }
+  for (const row of [...views.values()].flatMap(rowsOf)) {
+    // A page that was exported without its database stays the page that it is.
+    if (row.id && items.has(row.id) && !databaseOfRow.has(row.id)) row.id = `row:${row.id}`;
+  }
+
+  for (const { view, rowPages } of inOrderOfSharedRows(ranked)) {
+    const rows = rowsOf(view);
     const findSource = () =>
       rows.map(({ id }) => databaseOfRow.get(id ?? '')).find(Boolean) ?? findCsvSource(view.item);
     const shared = rowPages.length > 0 ? undefined : findSource();

@@ -24,11 +24,11 @@ import {
   findAll,
   type HtmlNode,
   hasClass,
-  idOf,
   isElement,
   textOf,
   WORDLESS_TAGS,
 } from './dom';
+import { inlineViewId } from './htmlTables';
 import { toToggleBody } from './toggleMarkup';
 
 const BLOCK_TAGS = new Set(
@@ -106,6 +106,8 @@ export function readBlocks(nodes: readonly HtmlNode[], links: PageLinks): Editor
 
 function readBlock(element: Element, links: PageLinks): EditorBlock[] {
   const { tagName, childNodes } = element;
+  const database = hasClass(element, 'collection-content') && links.database(inlineViewId(element));
+  if (database) return [database];
   switch (tagName) {
     case 'p':
       // The parser ends a paragraph at the first block inside it, and makes an empty one of its end tag.
@@ -136,8 +138,7 @@ function readBlock(element: Element, links: PageLinks): EditorBlock[] {
   }
   if (hasClass(element, 'table_of_contents')) return [textBlock('table_of_contents', [], { entries: [] })];
   if (hasClass(element, 'column-list')) return readColumns(element, links);
-  const database = hasClass(element, 'collection-content') && links.database(idOf(element));
-  return database ? [database] : readBlocks(childNodes, links);
+  return readBlocks(childNodes, links);
 }
 
 function readItem(item: Element, list: Element, links: PageLinks): EditorBlock[] {

@@ -1,5 +1,5 @@
 import { type Cell, distinctNames, type Table, type TableRow } from '../databases/table';
-import { attribute, childElements, type Element, find, findAll, hasClass, idOf, textOf } from './dom';
+import { attribute, childElements, type Element, find, findAll, hasClass, idOf, isElement, textOf } from './dom';
 
 /** The types that the icons over the columns stand for, under the names that a row's page uses. */
 const ICON_TYPES = new Map(
@@ -53,6 +53,21 @@ const titleOf = (cell: Element | undefined) =>
   textOf(cell)
     .slice(textOf(find(cell, 'span.icon')).length)
     .trim();
+
+/** The id of a view in a page's text. One that has none is known by its first row. */
+export function inlineViewId(view: Element): string {
+  const firstRow = findAll(view, 'tr').map(idOf).find(Boolean);
+  return idOf(view) || (firstRow ? `view:${firstRow}` : '');
+}
+
+export function textBesideTables(page: Element | undefined): string {
+  const beside = (element: Element | undefined): string[] =>
+    (element?.childNodes ?? []).flatMap((node) => {
+      if (isElement(node) && hasClass(node, 'collection-content')) return [];
+      return isElement(node) && find(node, '.collection-content') ? beside(node) : textOf(node).trim() || [];
+    });
+  return beside(find(page, '.page-body')).join('\n');
+}
 
 /** A `table.collection-content`: every kind of view arrives as one. */
 export function readCollectionTable(table: Element, folder: string): Table {
