@@ -5,6 +5,7 @@ import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { isPassword } from './backend/auth/passwords';
 import { createSmtpMail } from './mail';
 import { startTestServer, TEST_PASSWORD, type TestServer, type TestUser } from './testing';
 
@@ -56,6 +57,16 @@ test('guesses at a password and recovery emails are limited, also when sent at o
   const asked = await Promise.all(Array.from({ length: 6 }, () => post('/auth/v1/recover', recovery)));
   expect(asked.sort()).toEqual([200, 200, 200, 200, 200, 429]);
   expect(await readdir(join(server.dataDir, 'mail'))).toHaveLength(5);
+});
+
+test('a signed-in request does not wait for the password checks of a flood of guesses', async () => {
+  let answered = 0;
+  const guesses = Array.from({ length: 16 }, (_, index) =>
+    isPassword(`guess ${index}`, null).then(() => answered++),
+  );
+  expect(await server.context.tokens.verify(ada.accessToken)).not.toBeNull();
+  expect(answered).toBeLessThan(8);
+  await Promise.all(guesses);
 });
 
 test('a body beyond its limit is refused, announced or not, and nothing of it stays', async () => {

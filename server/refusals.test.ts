@@ -198,6 +198,16 @@ test.each<Refusal>([
     '42501',
   ],
   [
+    "a recording on another's page",
+    () => rowsOf(eve.client.from('recordings').insert({ file_path: 'x', page_id: 'diary' })),
+    '42501',
+  ],
+  [
+    'signed addresses for thousands of files at once',
+    async () => (await media(eve).createSignedUrls(Array(5000).fill('x'), 60)).error?.message,
+    'Ask for at most 1000 addresses at once.',
+  ],
+  [
     "another's address in one's profile",
     () => rowsOf(eve.client.from('profiles').update({ email: ada.email }).eq('id', eve.id)),
     '42501',

@@ -115,6 +115,19 @@ test('a request that holds the database too long is undone, and the next one has
   expect(await next).toEqual([]);
 });
 
+test("one account's long queue does not keep another's transaction waiting", async () => {
+  let started = 0;
+  const queue = Array.from({ length: 200 }, () =>
+    database.asUser(ada, (sql) => {
+      started += 1;
+      return sql.query('select pg_sleep(0.005)');
+    }),
+  );
+  const startedBefore = await database.asUser(bob, async () => started);
+  await Promise.all(queue);
+  expect(startedBefore).toBeLessThan(150);
+});
+
 test('a statement that never ends is stopped, and what was committed before it is still there', async () => {
   await write(1);
   const endless = database.asUser(ada, async (sql) => {

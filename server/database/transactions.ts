@@ -1,5 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import pg from 'pg';
+import { ConcurrencyLimit } from '../concurrencyLimit';
 import { toDriverValues } from './connectionPool';
 import {
   type Caller,
@@ -32,12 +33,16 @@ export abstract class PooledDatabase implements Database {
   readonly #gapListeners = new Set<() => void>();
   readonly #current = new AsyncLocalStorage<Transaction>();
   readonly #unfinished = new Set<Promise<unknown>>();
+  readonly #turns: ConcurrencyLimit;
   #closing: Promise<void> | undefined;
 
   constructor(
     protected readonly pool: pg.Pool,
     options: DatabaseOptions,
   ) {
+    // The pool serves first come, first served: without a limit for each account, a save would wait for every
+    // request that somebody else has sent before it.
+    this.#turns = new ConcurrencyLimit(Math.ceil(pool.options.max * 0.75));
     this.timeoutMs = options.requestTimeoutMs ?? REQUEST_TIMEOUT_MS;
     this.onBackgroundError = options.onBackgroundError ?? ((error) => console.error(error));
   }
@@ -103,20 +108,23 @@ export abstract class PooledDatabase implements Database {
     }
   }
 
-  #run<T>(role: Role, claims: object, work: Work<T>): Promise<T> {
+  #run<T>(role: Role, claims: { sub?: string; [claim: string]: unknown }, work: Work<T>): Promise<T> {
     if (this.#closing) return Promise.reject(new DatabaseBusyError('The workspace is shutting down.'));
     if (this.#current.getStore()?.isOpen) {
       return Promise.reject(new Error('A transaction cannot wait for another one inside itself: pass `sql` on.'));
     }
     const literal = pg.escapeLiteral(JSON.stringify({ ...claims, role }));
     const identity = role === 'service' ? '' : `; set local role ${role}; set local request.jwt.claims = ${literal}`;
-    const result = this.#transaction(role, identity, work).finally(() => this.#unfinished.delete(result));
+    const askedAt = Date.now();
+    const transact = () => this.#transaction(role, identity, work, askedAt);
+    const result = (role === 'service' ? transact() : this.#turns.run(transact, claims.sub)).finally(() =>
+      this.#unfinished.delete(result),
+    );
     this.#unfinished.add(result);
     return result;
   }
 
-  async #connect(): Promise<pg.PoolClient> {
-    const askedAt = Date.now();
+  async #connect(askedAt: number): Promise<pg.PoolClient> {
     const client = await this.pool.connect().catch((cause) => {
       this.onBackgroundError(cause);
       throw new DatabaseBusyError('The database cannot be reached. Please try again.', { cause });
@@ -126,8 +134,8 @@ export abstract class PooledDatabase implements Database {
     throw new DatabaseBusyError('The workspace is busy. Please try again.');
   }
 
-  async #transaction<T>(role: Role, identity: string, work: Work<T>): Promise<T> {
-    const client = await this.#connect();
+  async #transaction<T>(role: Role, identity: string, work: Work<T>, askedAt: number): Promise<T> {
+    const client = await this.#connect(askedAt);
     const transaction = new Transaction(client);
     let timer: NodeJS.Timeout | undefined;
     const tooLong = new TransactionTimeoutError('The request took too long and was stopped.');

@@ -26,6 +26,7 @@ import reminderDelivery from './120-reminder-delivery.sql?raw';
 import importProgress from './130-import-progress.sql?raw';
 import operations from './140-administration.sql?raw';
 import automationLimits from './150-automation-limits.sql?raw';
+import recordingPages from './151-recording-pages.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -62,4 +63,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '130-import-progress', sql: importProgress },
   { name: '140-administration', sql: operations },
   { name: '150-automation-limits', sql: automationLimits },
+  { name: '151-recording-pages', sql: recordingPages },
 ];

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { Worker } from 'node:worker_threads';
+import { ConcurrencyLimit } from '../concurrencyLimit';
 
 /**
  * Where the build puts a file `<name>.worker.ts`. The same path leads there from this source file, under test, and
@@ -29,9 +30,7 @@ export type WorkerMessage<Result> =
   | { kind: 'result'; result: Result }
   | { kind: 'error'; error: { name: string; message: string; stack?: string; code?: unknown } };
 
-const MAX_THREADS = 3;
-let running = 0;
-const waiting: (() => void)[] = [];
+const threads = new ConcurrencyLimit(3);
 
 /**
  * Runs the default export of `<name>.worker.ts` in a thread of its own, so that no request waits for it. Arguments and
@@ -40,21 +39,15 @@ const waiting: (() => void)[] = [];
  *     import type readPdf from './readPdf.worker';
  *     const text = await runInWorker<typeof readPdf>('readPdf', [path], { timeoutMs: 60_000 });
  */
-export async function runInWorker<Task extends (...args: never[]) => unknown>(
+export function runInWorker<Task extends (...args: never[]) => unknown>(
   name: string,
   args: Parameters<Task>,
   options: WorkerOptions,
 ): Promise<Awaited<ReturnType<Task>>> {
-  if (running < MAX_THREADS) running += 1;
-  else await new Promise<void>((resolve) => waiting.push(resolve));
-  try {
+  return threads.run(() => {
     options.signal?.throwIfAborted();
-    return await runThread(name, args, options);
-  } finally {
-    const next = waiting.shift();
-    if (next) next();
-    else running -= 1;
-  }
+    return runThread(name, args, options);
+  });
 }
 
 function runThread<Result>(name: string, args: unknown[], options: WorkerOptions): Promise<Result> {

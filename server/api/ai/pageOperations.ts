@@ -12,6 +12,7 @@ import { generateText } from './models';
 const CURSOR = 'CURSORPOSITION';
 /** How much of a long page travels, on each side of the cursor. */
 const MAX_SIDE_LENGTH = 60_000;
+const MAX_SIDE_BLOCKS = 5000;
 
 const TASKS: Record<PageAiOperation, string> = {
   ask_ai: "Do what the user's instruction asks, using the page as context.",
@@ -45,7 +46,10 @@ const NO_LINKS: Links = { page: () => '', file: () => '', table: () => null };
 
 function describePage({ title, blocks, focus }: z.infer<typeof operationRequest>['context']): string {
   const cursor = { type: 'paragraph', children: [{ text: CURSOR }] };
-  const marked = blocks.toSpliced(focus.blockIndex < 0 ? blocks.length : focus.blockIndex + 1, 0, cursor);
+  const place = focus.blockIndex < 0 ? blocks.length : Math.min(blocks.length, focus.blockIndex + 1);
+  const marked = blocks
+    .toSpliced(place, 0, cursor)
+    .slice(Math.max(0, place - MAX_SIDE_BLOCKS), place + MAX_SIDE_BLOCKS);
   const page = toMarkdown(title, toParts(marked, NO_LINKS));
   const at = page.indexOf(CURSOR);
   const start = Math.max(0, at - MAX_SIDE_LENGTH);

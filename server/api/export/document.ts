@@ -58,6 +58,9 @@ const ITEM_MARKERS: Readonly<Record<string, 'bullet' | 'number'>> = {
   'numbered-list': 'number',
 };
 
+/** Stored numbers can be anything, and each level is written out. */
+const MAX_INDENT = 100;
+
 export function toParts(blocks: readonly unknown[], links: Links, depth = 0): Part[] {
   const parts: Part[] = [];
   /** The number of the next item at each depth; anything but a deeper item begins anew. */
@@ -72,7 +75,7 @@ export function toParts(blocks: readonly unknown[], links: Links, depth = 0): Pa
     } else {
       numbers.clear();
     }
-    parts.push(...own);
+    for (const part of own) parts.push(part);
   }
   return parts;
 }
@@ -86,7 +89,7 @@ function partsOf(block: EditorBlock, links: Links, depth: number): Part[] {
 
   const marker = ITEM_MARKERS[block.type];
   if (marker) {
-    const indent = depth + (Number(properties.indent) || 0);
+    const indent = Math.min(MAX_INDENT, depth + Math.max(0, Number(properties.indent) || 0));
     return [{ kind: 'item', marker, number: 1, depth: indent, runs }, ...toParts(children, links, indent + 1)];
   }
   switch (block.type) {

@@ -3,18 +3,20 @@ import { isRowVisibleToUser, normalizeDatabaseAccessConfig } from '../../../src/
 import { buildExportTable } from '../../../src/database/engine/transfer/exportTable';
 import { normalizeSchemaProperty } from '../../../src/database/engine/values/values';
 import { normalizeBlockContent } from '../../../src/shared/blockContent';
+import { chunksOf } from '../../../src/shared/chunks';
 import type { DatabaseRow, SchemaProperty } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
 import { mergePageChildrenIntoContent } from '../../../src/shared/pageRecords';
 import type { BlockRecord, EditorBlock } from '../../../src/shared/records';
-import type { Caller, Database } from '../../database/database';
+import { type Caller, type Database, preferIndexScans } from '../../database/database';
+import { checkJsonDepth } from '../../http/body';
 import { TimeSlices } from '../../workers/timeSlices';
 import { computeContext } from '../databases/computedRows';
 import { PROPERTY_COLUMNS, type StoredProperty } from '../databases/relationProperties';
 import { ApiFailure } from '../frame';
 import { PAGE_COLUMNS, toPage } from '../pages/blockRecords';
 
-/** A page with all that is needed to write it, read in one go. */
+/** A page with all that is needed to write it. */
 export interface ExportedPages {
   root: BlockRecord;
   titleOf(page: BlockRecord): string;
@@ -28,6 +30,41 @@ export interface ExportedPages {
   tableOf(databaseId: string): string[][];
 }
 
+/** Blocks per transaction, so that no save waits for a large export. */
+const SLICE = 500;
+
+type StoredBlock = BlockRecord & { created_at: string };
+
+/** The blocks of an export, in the order that they have below their parents. */
+async function readTree(database: Database, caller: Caller, id: string, withSubpages: boolean): Promise<StoredBlock[]> {
+  const tree = await database.asUser(caller, (sql) =>
+    sql.query<{ id: string }>(
+      `with recursive tree as (
+         select id, type, position, created_at from talvo_mindra.blocks where id = $1
+         union
+         select child.id, child.type, child.position, child.created_at
+         from talvo_mindra.blocks child join tree on child.parent_id = tree.id
+         where not child.in_trash and not child.archived
+           and coalesce(child.properties #>> '{metadata,is_template}', '') <> 'true'
+           and ($2 or tree.id = $1 or tree.type not in ('page', 'database_row'))
+       )
+       select id from tree order by position nulls last, created_at, id`,
+      [id, withSubpages],
+    ),
+  );
+  const blocks = new Map<string, StoredBlock>();
+  for (const slice of chunksOf(tree, SLICE)) {
+    const found = await database.asUser(caller, async (sql) => {
+      await preferIndexScans(sql);
+      return sql.query<StoredBlock>(`select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = any($1::text[])`, [
+        slice.map((block) => block.id),
+      ]);
+    });
+    for (const block of found) blocks.set(block.id, block);
+  }
+  return tree.flatMap((block) => blocks.get(block.id) ?? []);
+}
+
 /** Reads a page, the databases in it with their rows and, when asked, everything below. */
 export async function readExportedPages(
   database: Database,
@@ -35,21 +72,7 @@ export async function readExportedPages(
   id: string,
   withSubpages: boolean,
 ): Promise<ExportedPages> {
-  const blocks = await database.asUser(caller, (sql) =>
-    sql.query<BlockRecord & { created_at: string }>(
-      `with recursive tree as (
-       select id, type from talvo_mindra.blocks where id = $1
-       union
-       select child.id, child.type from talvo_mindra.blocks child join tree on child.parent_id = tree.id
-       where not child.in_trash and not child.archived
-         and coalesce(child.properties #>> '{metadata,is_template}', '') <> 'true'
-         and ($2 or tree.id = $1 or tree.type not in ('page', 'database_row'))
-     )
-     select ${PAGE_COLUMNS} from talvo_mindra.blocks where id in (select id from tree)
-     order by position nulls last, created_at, id`,
-      [id, withSubpages],
-    ),
-  );
+  const blocks = await readTree(database, caller, id, withSubpages);
   const byId = new Map(blocks.map((block) => [block.id, block]));
   const root = byId.get(id);
   if (!root) throw new ApiFailure(404, 'This page does not exist, or you have no access to it.', 'not_found');
@@ -95,6 +118,7 @@ export async function readExportedPages(
     root,
     titleOf: (page) => toPage(page).title,
     blocksOf: (page) => {
+      if (typeof page.content === 'string') checkJsonDepth(page.content);
       const children = (below.get(page.id) ?? []).filter((block) => !isPage(block) || block.type === 'database');
       children.sort((one, other) => one.created_at.localeCompare(other.created_at));
       const { content } = mergePageChildrenIntoContent(toPage(page), children);

@@ -5,8 +5,10 @@ const escapeText = (text: string) => text.replace(/[\\`*_[\]<>~|]/g, '\\$&');
 
 /** Markdown needs its markers next to the text, so leading and trailing spaces go outside them. */
 function wrap(text: string, mark: string): string {
-  const [, before = '', inner = '', after = ''] = text.match(/^(\s*)([\s\S]*?)(\s*)$/) ?? [];
-  return inner === '' ? text : `${before}${mark}${inner}${mark}${after}`;
+  const inner = text.trim();
+  if (inner === '') return text;
+  const start = text.length - text.trimStart().length;
+  return `${text.slice(0, start)}${mark}${inner}${mark}${text.slice(start + inner.length)}`;
 }
 
 export function runsToMarkdown(runs: Run[]): string {
@@ -40,7 +42,7 @@ function partToMarkdown(part: Part): string {
     case 'text':
       // A line that begins like a heading or an item must not become one.
       return runsToMarkdown(part.runs).replace(
-        /^(\s*)([#+-]|\d+[.)])(?=\s)/gm,
+        /^([ \t]*)([#+-]|\d+[.)])(?=\s)/gm,
         (_, blanks, mark: string) => `${blanks}${mark.slice(0, -1)}\\${mark.slice(-1)}`,
       );
     case 'item': {

@@ -262,3 +262,22 @@ it('sends the file behind a stored address to its owner, and nothing from elsewh
     expect((await download(address)).status).toBe(400);
   }
 });
+
+// Each of these held the server for minutes, or failed it.
+it.each([
+  ['spaces in bold text', { type: 'paragraph', children: [{ text: `a${' '.repeat(1e6)}b`, bold: true }] }],
+  ['empty lines', { type: 'paragraph', children: [{ text: `a${'\n'.repeat(1e6)}b` }] }],
+  ['tags that never end', { type: 'code', children: [{ text: '<a'.repeat(1e6) }] }],
+  ['a negative indent', { type: 'bulleted-list', properties: { indent: -5 }, children: [{ text: 'a' }] }],
+  ['an endless indent', { type: 'bulleted-list', properties: { indent: 1e12 }, children: [{ text: 'a' }] }],
+])('exports a page with %s', async (_, odd) => {
+  const { id } = await send('POST', '/v1/pages', { title: 'Odd', content: [{ id: 'odd', ...odd }] });
+  for (const format of ['md', 'html']) expect(String(await exportPage(id, `format=${format}`))).toContain('Odd');
+});
+
+it('gives pages of the same title a file each', async () => {
+  const { id } = await send('POST', '/v1/pages', { title: 'Top' });
+  for (const title of ['Note', 'Note 2', 'note', 'Note']) await send('POST', '/v1/pages', { title, parent_id: id });
+  const names = Object.keys(await exportArchive(id, 'md')).map((name) => name.toLowerCase());
+  expect(new Set(names).size).toBe(5);
+});

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { posix } from 'node:path';
+import { setImmediate as yieldToOthers } from 'node:timers/promises';
 import { Hono } from 'hono';
 import { buildCsvExport, buildExportTable } from '../../../src/database/engine/transfer/exportTable';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
@@ -84,18 +85,21 @@ class Exporter {
   async archive(): Promise<Uint8Array> {
     const paths = new Map<string, string>();
     const order: BlockRecord[] = [];
-    const place = (page: BlockRecord, folder: string, taken: Set<string>) => {
+    const place = (page: BlockRecord, folder: string, taken: Map<string, number>) => {
       if (paths.has(page.id)) return;
       const name = uniqueName(fileName(this.pages.titleOf(page)), taken);
       paths.set(page.id, `${folder}${name}.${this.#formatOf(page)}`);
       order.push(page);
-      const names = new Set<string>();
+      const names = new Map<string, number>();
       for (const below of this.pages.pagesBelow(page)) place(below, `${folder}${name}/`, names);
     };
-    place(this.pages.root, '', new Set(['files']));
+    place(this.pages.root, '', new Map([['files', 1]]));
 
     const entries: Record<string, Uint8Array> = {};
-    for (const page of order) entries[paths.get(page.id) ?? ''] = await this.#write(page, paths);
+    for (const page of order) {
+      entries[paths.get(page.id) ?? ''] = await this.#write(page, paths);
+      await yieldToOthers();
+    }
     for (const file of this.#files.values()) if (file) entries[file.path] = file.content;
     return runInWorker<typeof writeArchive>('writeArchive', [entries, this.context.now()], WORKER_LIMITS);
   }
@@ -184,16 +188,19 @@ function descriptionParts({ properties }: BlockRecord): Part[] {
 /** A title as a name that every file system takes. */
 function fileName(title: string): string {
   const name = title
+    .slice(0, 1000)
     // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the characters to replace
     .replace(/[\u0000-\u001f\u007f<>:"/\\|?*]+/g, '-')
     .replace(/^[\s.]+|[\s.]+$/g, '');
   return [...name].slice(0, 80).join('').trim() || 'Untitled';
 }
 
-function uniqueName(name: string, taken: Set<string>): string {
+/** `taken` holds each name with the last number that was tried for it, as thousands of rows can be "Untitled". */
+function uniqueName(name: string, taken: Map<string, number>): string {
   let unique = name;
-  for (let number = 2; taken.has(unique.toLowerCase()); number++) unique = `${name} ${number}`;
-  taken.add(unique.toLowerCase());
+  let number = taken.get(name.toLowerCase()) ?? 1;
+  while (taken.has(unique.toLowerCase())) unique = `${name} ${++number}`;
+  taken.set(unique.toLowerCase(), 1).set(name.toLowerCase(), number);
   return unique;
 }
 

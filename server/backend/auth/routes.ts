@@ -1,6 +1,7 @@
 import { getConnInfo } from '@hono/node-server/conninfo';
 import { type Context, Hono } from 'hono';
 import { generateUuid } from '../../../src/shared/ids';
+import { ConcurrencyLimit } from '../../concurrencyLimit';
 import type { ServerContext } from '../../context';
 import type { Caller } from '../../database/database';
 import { bearerToken, readBody } from '../../http/body';
@@ -21,6 +22,8 @@ const textOf = (body: Body, key: string) => {
 };
 const recordOf = (value: unknown): Body =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? { ...value } : {};
+
+const senderOf = (c: Context) => getConnInfo(c).remote.address ?? '';
 
 function checkPassword(password: string): void {
   const fault = passwordProblem(password);
@@ -47,6 +50,8 @@ function challengeOf(value: string, method: string): string {
 export function authRoutes(context: ServerContext): Hono {
   const { database, tokens, sessions, addresses } = context;
   const routes = new Hono();
+  /** Senders take turns at the slow work on passwords, so that one who sends hundreds keeps nobody else out. */
+  const senderTurns = new ConcurrencyLimit(2);
 
   const callerOf = async (c: Context): Promise<Caller & { sessionId: string }> => {
     const token = bearerToken(c) ?? '';
@@ -82,7 +87,7 @@ export function authRoutes(context: ServerContext): Hono {
     const email = normalizeEmail(textOf(body, 'email'));
     checkEmail(email);
     checkPassword(textOf(body, 'password'));
-    const passwordHash = await hashPassword(textOf(body, 'password'));
+    const passwordHash = await senderTurns.run(() => hashPassword(textOf(body, 'password')), senderOf(c));
     const account = await database.asService((sql) =>
       createAccount(sql, { email, passwordHash, metadata: recordOf(body.data) }),
     );
@@ -94,16 +99,24 @@ export function authRoutes(context: ServerContext): Hono {
     return c.json(await openSession(context, account.id, 'password'));
   });
 
+  async function authenticate(email: string, password: string, sender: string) {
+    const account = await database.asService((sql) => accountByEmail(sql, email));
+    const right = await limitGuesses(context, { account: email, sender }, () =>
+      isPassword(password, account?.encrypted_password ?? null),
+    );
+    if (!account || !right) throw new AuthFailure(400, 'invalid_credentials', 'Invalid login credentials');
+    return account;
+  }
+
   routes.post('/token', async (c) => {
     const body = await readBody(c);
     switch (c.req.query('grant_type')) {
       case 'password': {
         const email = normalizeEmail(textOf(body, 'email'));
-        const account = await database.asService((sql) => accountByEmail(sql, email));
-        const right = await limitGuesses(context, { account: email, sender: getConnInfo(c).remote.address ?? '' }, () =>
-          isPassword(textOf(body, 'password'), account?.encrypted_password ?? null),
+        const account = await senderTurns.run(
+          () => authenticate(email, textOf(body, 'password'), senderOf(c)),
+          senderOf(c),
         );
-        if (!account || !right) throw new AuthFailure(400, 'invalid_credentials', 'Invalid login credentials');
         return c.json(await openSession(context, account.id, 'password'));
       }
       case 'refresh_token':

@@ -195,7 +195,7 @@ export async function listObjects(
   { folder, search, limit, offset, sort }: Listing,
 ) {
   if (!SORTS.has(sort.column)) throw new StorageFailure(400, 'InvalidSort', `Unknown sort column: ${sort.column}`);
-  const prefix = folder.replace(/^\/+|\/+$/g, '');
+  const prefix = folder.replace(/^\/+|(?<!\/)\/+$/g, '');
   const start = prefix === '' ? '' : `${prefix}/`;
   const direction = sort.descending ? 'desc' : 'asc';
   return database.asUser(caller, (sql) =>

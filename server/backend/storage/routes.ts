@@ -18,6 +18,8 @@ import {
 } from './objects';
 import { sendObject } from './sendObject';
 
+const MAX_SIGNED_PATHS = 1000;
+
 /** Files at `/storage/v1`: private ones for their owner or by a signed address, public ones for everybody. */
 export function storageRoutes(context: ServerContext): Hono {
   const routes = new Hono();
@@ -73,6 +75,9 @@ export function storageRoutes(context: ServerContext): Hono {
     const caller = await callerOf(c);
     const body = await readBody(c);
     const paths = Array.isArray(body.paths) ? body.paths.map(String) : [];
+    if (paths.length > MAX_SIGNED_PATHS) {
+      throw new StorageFailure(400, 'InvalidRequest', `Ask for at most ${MAX_SIGNED_PATHS} addresses at once.`);
+    }
     const signed = paths.map(async (path) => {
       try {
         const address = await signedAddress(caller, c.req.param('bucket'), path, Number(body.expiresIn));
