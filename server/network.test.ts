@@ -61,9 +61,7 @@ test('guesses at a password and recovery emails are limited, also when sent at o
 
 test('a signed-in request does not wait for the password checks of a flood of guesses', async () => {
   let answered = 0;
-  const guesses = Array.from({ length: 16 }, (_, index) =>
-    isPassword(`guess ${index}`, null).then(() => answered++),
-  );
+  const guesses = Array.from({ length: 16 }, (_, index) => isPassword(`guess ${index}`, null).then(() => answered++));
   expect(await server.context.tokens.verify(ada.accessToken)).not.toBeNull();
   expect(answered).toBeLessThan(8);
   await Promise.all(guesses);

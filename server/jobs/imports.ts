@@ -47,6 +47,7 @@ async function storeExport(context: ServerContext, settings: ImportSettings, fir
   };
   const args: Parameters<typeof sliceExport> = [importFolder(context, settings.importId), settings];
   const problems = await runInWorker<typeof sliceExport>('sliceExport', args, {
+    userId: settings.userId,
     timeoutMs: DEADLINE_MS,
     signal,
     onProgress,

@@ -51,7 +51,11 @@ async function transcribeFile(
   const folder = await mkdtemp(join(uploads, 'transcription-'));
   try {
     const task = { kind: 'audioParts', source, target: join(folder, 'part'), maxBytes: TRANSCRIPTION_LIMIT } as const;
-    const parts = await runInWorker<typeof repackMedia>('repackMedia', [task], { timeoutMs: SPLIT_TIMEOUT_MS, signal });
+    const parts = await runInWorker<typeof repackMedia>('repackMedia', [task], {
+      userId: caller.userId,
+      timeoutMs: SPLIT_TIMEOUT_MS,
+      signal,
+    });
     const texts: string[] = [];
     for (const { path, mimeType } of parts.filter(({ seconds }) => seconds > SHORTEST_PART_SECONDS)) {
       const audio = await readFile(path);

@@ -3,13 +3,22 @@ import { runInWorker, type WorkerOptions } from './runInWorker';
 import type sample from './testing/sample.worker';
 
 const run = (behavior: Parameters<typeof sample>[0], options: Partial<WorkerOptions> = {}) =>
-  runInWorker<typeof sample>('sample', [behavior], { timeoutMs: 15_000, ...options });
+  runInWorker<typeof sample>('sample', [behavior], { userId: 'ada', timeoutMs: 15_000, ...options });
 
 test('progress, results and errors come back, also when more is asked than runs at once', async () => {
   const onProgress = vi.fn();
   expect(await Promise.all([1, 2, 3, 4, 5].map(() => run('answer', { onProgress })))).toEqual(Array(5).fill('done'));
   expect(onProgress.mock.calls).toEqual(Array(5).fill([50]));
   await expect(run('fail')).rejects.toMatchObject({ message: 'No such page.', code: 'missing' });
+});
+
+test('the endless work of one account leaves a thread for another', async () => {
+  const stop = new AbortController();
+  let ended = 0;
+  const endless = [1, 2, 3].map(() => run('spin', { userId: 'eve', signal: stop.signal }).catch(() => ended++));
+  expect([await run('answer'), ended]).toEqual(['done', 0]);
+  stop.abort();
+  await Promise.all(endless);
 });
 
 test('endless work is stopped by its deadline, its memory limit or its caller', async () => {

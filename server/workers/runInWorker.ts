@@ -16,6 +16,8 @@ export class WorkerLimitError extends Error {
 }
 
 export interface WorkerOptions {
+  /** Whose work it is. */
+  userId: string;
   /** Counted from the start of the thread, not from the call. */
   timeoutMs: number;
   /** The most heap that the thread may use; 1 GB unless given. */
@@ -31,23 +33,26 @@ export type WorkerMessage<Result> =
   | { kind: 'error'; error: { name: string; message: string; stack?: string; code?: unknown } };
 
 const threads = new ConcurrencyLimit(3);
+/** Work can take minutes, so no account gets every thread. */
+const threadsOfAccount = new ConcurrencyLimit(2);
 
 /**
  * Runs the default export of `<name>.worker.ts` in a thread of its own, so that no request waits for it. Arguments and
  * result are copied; of an error, `name`, `message` and `code` arrive.
  *
  *     import type readPdf from './readPdf.worker';
- *     const text = await runInWorker<typeof readPdf>('readPdf', [path], { timeoutMs: 60_000 });
+ *     const text = await runInWorker<typeof readPdf>('readPdf', [path], { userId, timeoutMs: 60_000 });
  */
 export function runInWorker<Task extends (...args: never[]) => unknown>(
   name: string,
   args: Parameters<Task>,
   options: WorkerOptions,
 ): Promise<Awaited<ReturnType<Task>>> {
-  return threads.run(() => {
+  const start = () => {
     options.signal?.throwIfAborted();
-    return runThread(name, args, options);
-  });
+    return runThread<Awaited<ReturnType<Task>>>(name, args, options);
+  };
+  return threadsOfAccount.run(() => threads.run(start), options.userId);
 }
 
 function runThread<Result>(name: string, args: unknown[], options: WorkerOptions): Promise<Result> {

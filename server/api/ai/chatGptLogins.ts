@@ -1,6 +1,7 @@
 // ChatGPT sign-ins that have begun and not ended. They live in the database, since any process may get the next step.
 import { randomBytes } from 'node:crypto';
 import { z } from 'zod';
+import { storableText } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import { ApiFailure } from '../frame';
 import { requestTokens } from './chatGptTokens';
@@ -39,7 +40,7 @@ export async function findLogin(context: ServerContext, id: string): Promise<Log
   const [row] = await context.database.asService((sql) =>
     sql.query<{ user_id: string; encrypted_details: string; status: Status }>(
       'select user_id, encrypted_details, status from talvo_mindra.chatgpt_logins where id = $1 and expires_at > $2',
-      [id, context.now()],
+      [storableText(id), context.now()],
     ),
   );
   const text = row && context.secrets.decrypt(purposeOf(id), row.encrypted_details);

@@ -21,10 +21,10 @@ function formatOf({ name, type }: UploadedFile): FileFormat | null {
 }
 
 /** A file that cannot be read has no passages, and is stored only. */
-async function readPassages(context: ServerContext, file: UploadedFile): Promise<string[]> {
+async function readPassages(context: ServerContext, { userId }: Caller, file: UploadedFile): Promise<string[]> {
   const format = formatOf(file);
   if (!format) return [];
-  const options = { timeoutMs: READ_TIMEOUT_MS };
+  const options = { userId, timeoutMs: READ_TIMEOUT_MS };
   return runInWorker<typeof readMindraFile>('readMindraFile', [file.path, format], options).catch((error: unknown) => {
     context.log.warn('A Mindra file could not be read', { format, reason: String(error) });
     return [];
@@ -39,7 +39,7 @@ export async function addMindraFile(context: ServerContext, caller: Caller, mind
   const query = (text: string, params: unknown[]) => context.database.asUser(caller, (sql) => sql.query(text, params));
   const id = generateUuid();
   const path = `${caller.userId}/mindras/${id}`;
-  const passages = await readPassages(context, file);
+  const passages = await readPassages(context, caller, file);
   await saveObject(context, caller, BUCKET, path, {
     content: file,
     type: file.type,

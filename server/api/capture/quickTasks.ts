@@ -26,7 +26,12 @@ const MODEL_TIMEOUT_MS = 20_000;
 const requestSchema = z.object({
   text: z.string().trim().max(2000, 'keep a task under 2,000 characters.').default(''),
   timezone: z.string().catch('UTC'),
-  reference_at: z.iso.datetime({ offset: true }).optional().catch(undefined),
+  // Days are counted from it, and after the year 9999 no date can be written.
+  reference_at: z.iso
+    .datetime({ offset: true })
+    .refine((time) => time < '9000')
+    .optional()
+    .catch(undefined),
   database_id: z.string().nullish(),
   parsed: taskReadingSchema.nullish().catch(null),
 });

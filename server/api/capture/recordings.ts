@@ -20,10 +20,13 @@ const SIGNED_SECONDS = 24 * 60 * 60;
 const REPACK_TIMEOUT_MS = 3 * 60_000;
 
 /** The file with a length and an index. One that cannot be repacked is kept as it came: it still plays. */
-async function makeSeekable({ log }: ServerContext, file: UploadedFile): Promise<UploadedFile> {
+async function makeSeekable({ log }: ServerContext, userId: string, file: UploadedFile): Promise<UploadedFile> {
   try {
     const task = { kind: 'seekable', source: file.path, target: `${file.path}-seekable` } as const;
-    const [copy] = await runInWorker<typeof repackMedia>('repackMedia', [task], { timeoutMs: REPACK_TIMEOUT_MS });
+    const [copy] = await runInWorker<typeof repackMedia>('repackMedia', [task], {
+      userId,
+      timeoutMs: REPACK_TIMEOUT_MS,
+    });
     return copy?.seconds ? { ...file, path: copy.path } : file;
   } catch (error) {
     log.error('A recording is stored without an index', error);
@@ -42,7 +45,10 @@ export function recordings(context: ServerContext): Hono<ApiEnv> {
       const type = [fields.get('contentType'), file.type].find((given) =>
         /^(?:audio|video)\/[\w.+-]+$/.test(given ?? ''),
       );
-      const media = { content: await makeSeekable(context, file), type: type ?? 'application/octet-stream' };
+      const media = {
+        content: await makeSeekable(context, caller.userId, file),
+        type: type ?? 'application/octet-stream',
+      };
       // A retry sends the same path again.
       await withApiFailure(
         saveObject(context, caller, BUCKET, path, { ...media, cacheControl: 'no-cache', replace: true }),

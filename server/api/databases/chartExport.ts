@@ -67,7 +67,10 @@ export function chartExport(context: ServerContext): Hono<ApiEnv> {
 
     c.header('Cache-Control', 'no-store');
     if (format === 'svg') return c.body(svg, 200, { 'Content-Type': 'image/svg+xml; charset=utf-8' });
-    const png = await runInWorker<typeof rasterizeSvg>('rasterizeSvg', [svg], { timeoutMs: PNG_TIMEOUT_MS });
+    const png = await runInWorker<typeof rasterizeSvg>('rasterizeSvg', [svg], {
+      userId: caller.userId,
+      timeoutMs: PNG_TIMEOUT_MS,
+    });
     return c.body(new Uint8Array(png), 200, { 'Content-Type': 'image/png' });
   });
 

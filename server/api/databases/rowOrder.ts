@@ -16,7 +16,7 @@ export async function orderedRowIds(
   if (ids) return ids;
 
   const order = { ...query, search: '', filters: null };
-  // One thread for each account, so that nobody takes them all.
+  // One at a time for each account, as each holds a copy of the rows.
   return runSerially(`row order of ${slices.userId}`, async () => {
     const lines = await slices.map(rows, () => {
       const omitted = new Set(unneededKeys(order, schema));
@@ -25,10 +25,9 @@ export async function orderedRowIds(
         return JSON.stringify({ ...row, properties: Object.fromEntries(needed) });
       };
     });
-    return runInWorker<typeof orderRowIds>('orderRows', [lines, order, schema], { timeoutMs: MAX_WORK_MS }).catch(
-      (error) => {
-        throw error instanceof WorkerLimitError ? new WorkLimitError() : error;
-      },
-    );
+    const options = { userId: slices.userId, timeoutMs: MAX_WORK_MS };
+    return runInWorker<typeof orderRowIds>('orderRows', [lines, order, schema], options).catch((error) => {
+      throw error instanceof WorkerLimitError ? new WorkLimitError() : error;
+    });
   });
 }

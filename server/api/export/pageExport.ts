@@ -64,7 +64,7 @@ interface EmbeddedFile {
 const MAX_FILE_BYTES = 50 * 1024 * 1024;
 const MAX_FILES_BYTES = 400 * 1024 * 1024;
 
-const WORKER_LIMITS = { timeoutMs: 120_000 };
+const WORKER_TIMEOUT_MS = 120_000;
 
 class Exporter {
   readonly #files = new Map<string, EmbeddedFile | null>();
@@ -76,6 +76,10 @@ class Exporter {
     readonly pages: ExportedPages,
     readonly format: Format,
   ) {}
+
+  get #workerOptions() {
+    return { userId: this.caller.userId, timeoutMs: WORKER_TIMEOUT_MS };
+  }
 
   single(): Promise<Uint8Array> {
     return this.#write(this.pages.root, null);
@@ -101,7 +105,7 @@ class Exporter {
       await yieldToOthers();
     }
     for (const file of this.#files.values()) if (file) entries[file.path] = file.content;
-    return runInWorker<typeof writeArchive>('writeArchive', [entries, this.context.now()], WORKER_LIMITS);
+    return runInWorker<typeof writeArchive>('writeArchive', [entries, this.context.now()], this.#workerOptions);
   }
 
   /** Only databases are tables; the pages beside them in an archive are texts. */
@@ -148,7 +152,8 @@ class Exporter {
       }
     }
     const title = pages.titleOf(page);
-    if (format === 'pdf') return runInWorker<typeof writePdf>('writePdf', [title, parts, pictures], WORKER_LIMITS);
+    if (format === 'pdf')
+      return runInWorker<typeof writePdf>('writePdf', [title, parts, pictures], this.#workerOptions);
     const shown = withAddresses(parts, replaced);
     return Buffer.from(format === 'html' ? toHtml(title, shown) : toMarkdown(title, shown));
   }

@@ -52,7 +52,10 @@ export function imports(context: ServerContext): Hono<ApiEnv> {
       try {
         await mkdir(folder, { recursive: true, mode: 0o700 });
         await rename(upload.path, join(folder, UPLOAD_NAME));
-        const counts = await runInWorker<typeof inspectExport>('inspectExport', [folder], { timeoutMs: INSPECTION_MS });
+        const counts = await runInWorker<typeof inspectExport>('inspectExport', [folder], {
+          userId: caller.userId,
+          timeoutMs: INSPECTION_MS,
+        });
         return c.json(await database.asUser(caller, (sql) => queueImport(sql, request, counts)), 202);
       } catch (error) {
         await rm(folder, { recursive: true, force: true });
