@@ -57,6 +57,11 @@ it.each<[string, string, object[]]>([
     '<p id="1">a<a href="x"><img src="https://a.org/b.png"/></a></p>',
     [words('a'), { type: 'image' }],
   ],
+  [
+    'a line break that the exporter added',
+    '<p id="1">a<br/>b <br/><em>c</em> <br/><em>d</em></p>',
+    [{ children: [{ text: 'a\nb ' }, { text: 'c' }, { text: ' \n' }, { text: 'd' }] }],
+  ],
   ['text outside the body', '<p id="1">a</p></div></article><span><div>b</div></span>', [words('a'), words('b')]],
   [
     'a link to a page in a table',

@@ -66,8 +66,18 @@ function marksOf(element: Element, links: PageLinks, outer: Marks): Marks {
 
 const isPicture = (element: Element) => element.tagName === 'img' && !hasClass(element, 'icon');
 
+/** Exporters end a stretch of plain text that holds a line break with one more, also in the middle of a sentence. */
+function isAddedBreak(nodes: readonly HtmlNode[], at: number): boolean {
+  if (nodes[at]?.nodeName !== 'br' || nodes[at - 2]?.nodeName !== 'br') return false;
+  const [before, after] = [nodes[at - 1], nodes[at + 1]];
+  return (
+    before?.nodeName === '#text' && textOf(before).endsWith(' ') && !['#text', 'br'].includes(after?.nodeName ?? '')
+  );
+}
+
 function readSpans(nodes: readonly HtmlNode[], links: PageLinks, marks: Marks = {}): RichTextSpan[] {
-  return nodes.flatMap((node) => {
+  return nodes.flatMap((node, at) => {
+    if (isAddedBreak(nodes, at)) return [];
     if (!isElement(node) || node.tagName === 'br') return [{ ...marks, text: textOf(node) }];
     if (WORDLESS_TAGS.has(node.tagName)) return [];
     if (hasClass(node, 'katex')) return [{ ...marks, code: true, text: textOf(node) }];
