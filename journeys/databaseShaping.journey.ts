@@ -107,6 +107,10 @@ test('rows are related, rolled up and calculated with, and looking at them write
     await expect(page.getByRole('dialog')).toHaveCount(0);
   }
   await expect(cellOf(page, order, parts)).toHaveText(/^Row 3Row 1(\+1 more)?$/);
+  await cellOf(page, order, parts).hover();
+  await cellOf(page, order, parts).getByTitle('Add relation').click();
+  await choose(page, 'Sort pages', 'Title A-Z');
+  await expect(cellOf(page, order, parts)).toContainText('Row 1Row 3');
   await page.reload();
   await expect(cellOf(page, order, count)).toHaveText('2');
   await expect(cellOf(page, order, total)).toHaveText('2.5');

@@ -23,9 +23,10 @@ export async function withFormulasFollowing<Result>(
   const after = await readNames(sql, databaseId);
   const names = new Map(after.map(({ property_id, property_name }) => [property_id, property_name]));
   if (before.every(({ property_id, property_name }) => names.get(property_id) === property_name)) return result;
+  const rewrite = followRenames(before, after);
   for (const formula of formulas) {
     const stored = expressionOf(formula);
-    const rewritten = followRenames(stored, before, after);
+    const rewritten = rewrite(stored);
     if (rewritten === stored) continue;
     // A formula that was edited meanwhile stays as its author wrote it.
     await sql.query(

@@ -104,6 +104,16 @@ describe('linked rows', () => {
     },
   );
 
+  it('never include a template, which is not offered for linking either', async () => {
+    const [house = '', garden] = await addRows(projects, ['House', 'Garden']);
+    const template = await signedIn.user.send<{ id: string }>('POST', `/v1/templates/${house}/create-template`);
+    const offered = (await readAll('getAvailablePages')).flat();
+    expect(new Set(offered.map(({ id }) => id))).toEqual(new Set([house, garden]));
+    // The other side of a two-way relation is linked to the template like this.
+    await services.RelationEngine.linkPages(task, [template.id, house], propertyId);
+    expect(titles(await readAll('getRelatedPages'))).toEqual(['House']);
+  });
+
   it('ask for little when a table opens', async () => {
     const rows = await addRows(tasks, range(50).map(String));
     signedIn.requests.length = 0;

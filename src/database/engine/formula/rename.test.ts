@@ -31,5 +31,5 @@ it.each([
   ['Price', 'Net', 'Price * (', 'Price * ('],
 ])('renaming %s to %s turns %s into %s', (from, to, expression, expected) => {
   const after = schema.map((one) => (one.property_name === from ? { ...one, property_name: to } : one));
-  expect(followRenames(expression, schema, after)).toBe(expected);
+  expect(followRenames(schema, after)(expression)).toBe(expected);
 });

@@ -18,18 +18,18 @@ export const quoteName = (name: string): string => `"${name.replace(/["\\]/g, '\
 const PLAIN_NAME = /^[A-Za-z_]\w*$/;
 
 /**
- * The formula as it must be written to read the same properties after some have changed their names. Fixed texts stay,
+ * Rewrites formulas so that they read the same properties after some have changed their names. Fixed texts stay,
  * also those that spell a name, and so does a formula that cannot be read.
  */
 export function followRenames(
-  expression: string,
   before: readonly SchemaProperty[],
   after: readonly SchemaProperty[],
-): string {
+): (expression: string) => string {
   const [findBefore, findAfter] = [propertyFinder(before), propertyFinder(after)];
-  try {
+  const samples = sampleOperands(before);
+  const rewrite = (expression: string): string => {
     const tokens = readFormula(expression, findBefore);
-    const places = new Set(findReferences(parse(tokens), before));
+    const places = new Set(findReferences(parse(tokens), findBefore, samples));
     return tokens.reduceRight((text, { type, value, at, end }) => {
       const written = String(value);
       const old = places.has(at) ? findBefore(written) : undefined;
@@ -42,16 +42,23 @@ export function followRenames(
       const bare = PLAIN_NAME.test(name) ? name : `prop(${quoteName(name)})`;
       return text.slice(0, at) + (type === 'STRING' ? quoteName(name) : bare) + text.slice(end);
     }, expression);
-  } catch (error) {
-    if (error instanceof FormulaError) return expression;
-    throw error;
-  }
+  };
+  return (expression) => {
+    try {
+      return rewrite(expression);
+    } catch (error) {
+      if (error instanceof FormulaError) return expression;
+      throw error;
+    }
+  };
 }
 
 /** Where the words and quoted texts start that evaluation reads as properties. */
-function findReferences(root: FormulaNode, schema: readonly SchemaProperty[]): Array<number | undefined> {
-  const find = propertyFinder(schema);
-  const properties = sampleOperands(schema);
+function findReferences(
+  root: FormulaNode,
+  find: (name: string) => SchemaProperty | undefined,
+  properties: Record<string, FormulaValue>,
+): Array<number | undefined> {
   const isNonTextSide = (node: FormulaNode): boolean => {
     try {
       return isNonText(evaluate(node, { properties }));
