@@ -31,6 +31,17 @@ async function openDatabase(server = new FakeServer(makeRows(5))) {
   return { server, session, actions: session.actions, stop, shown, mark, type };
 }
 
+it('creates one first view for a database that a page shows twice', async () => {
+  const server = new FakeServer(makeRows(1));
+  server.views = [];
+  const shown = await Promise.all([openDatabase(server), openDatabase(server)]);
+  expect(server.views).toHaveLength(1);
+  for (const { session, stop } of shown) {
+    expect(currentViewOf(session.views.getState())?.id).toBe(server.views[0]?.id);
+    stop();
+  }
+});
+
 describe('editing a cell', () => {
   it('keeps what is typed beside the rows: Escape forgets it, leaving an untouched cell saves nothing', async () => {
     const { actions, shown, type, server, session } = await openDatabase();

@@ -20,6 +20,8 @@ const DOWNLOAD_SIGNED_SECONDS = 300;
 const REFRESHING = 'Refreshing audio access...';
 const NO_ACCESS = 'Could not refresh audio access. Check your connection and retry.';
 
+const KEY_SECONDS = { ArrowLeft: -5, ArrowDown: -5, ArrowRight: 5, ArrowUp: 5 };
+
 const LABELS: PlayerLabels = {
   back: 'Skip back 10s',
   forward: 'Skip forward 10s',
@@ -120,7 +122,12 @@ export function AudioBlock(props: BlockSlotProps) {
             </Button>
           </PlayerAlert>
         )}
-        <PlayerControls playback={playback} labels={LABELS} canPlay={!error && !access.isRefreshing} />
+        <PlayerControls
+          playback={playback}
+          labels={LABELS}
+          keySeconds={KEY_SECONDS}
+          canPlay={!error && !access.isRefreshing}
+        />
       </div>
       <Caption {...props} text={runText(data.children?.[0])} />
     </div>

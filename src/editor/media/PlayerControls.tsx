@@ -6,7 +6,6 @@ import { formatPlaybackTime } from './playbackTime';
 import type { Playback } from './usePlayback';
 
 const SKIP_SECONDS = 10;
-const KEY_SECONDS: Readonly<Record<string, number>> = { ArrowLeft: -5, ArrowDown: -5, ArrowRight: 5, ArrowUp: 5 };
 
 export interface PlayerLabels {
   back: string;
@@ -21,17 +20,19 @@ interface PlayerControlsProps {
   playback: Playback;
   labels: PlayerLabels;
   canPlay: boolean;
+  /** How many seconds each arrow key moves on the seek bar. */
+  keySeconds: Readonly<Record<string, number>>;
   /** Further buttons at the end. */
   children?: ReactNode;
 }
 
-export function PlayerControls({ playback, labels, canPlay, children }: PlayerControlsProps) {
+export function PlayerControls({ playback, labels, canPlay, keySeconds, children }: PlayerControlsProps) {
   const { isPlaying, time, duration, seek } = playback;
   const onSeekKey = (event: KeyboardEvent) => {
-    const step = KEY_SECONDS[event.key];
+    const step = keySeconds[event.key];
     if (step === undefined) return;
     event.preventDefault();
-    seek(time + step);
+    if (step !== 0) seek(time + step);
   };
   const skip = (seconds: number, label: string, title: string, icon: ReactNode) => (
     <Button variant="ghost" size="icon" aria-label={label} title={title} onClick={() => seek(time + seconds)}>

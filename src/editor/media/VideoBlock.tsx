@@ -16,6 +16,8 @@ import { useDownload } from './useDownload';
 import { type MediaAccess, useMediaAccess } from './useMediaAccess';
 import { type PlaybackFailure, usePlayback } from './usePlayback';
 
+const KEY_SECONDS = { ArrowLeft: -5, ArrowRight: 5, ArrowDown: 0, ArrowUp: 0 };
+
 const LABELS: PlayerLabels = {
   back: 'Skip back 10 seconds',
   forward: 'Skip forward 10 seconds',
@@ -150,7 +152,12 @@ export function VideoBlock(props: BlockSlotProps) {
             )}
           </PlayerAlert>
         )}
-        <PlayerControls playback={playback} labels={LABELS} canPlay={!failure && !access.isRefreshing}>
+        <PlayerControls
+          playback={playback}
+          labels={LABELS}
+          keySeconds={KEY_SECONDS}
+          canPlay={!failure && !access.isRefreshing}
+        >
           <Button
             variant="ghost"
             size="icon"

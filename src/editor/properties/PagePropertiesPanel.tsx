@@ -2,6 +2,7 @@ import { Plus, Trash2, X } from 'lucide-react';
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { UserDisplay } from '../../database/cells';
 import { PropertyTypeIcon } from '../../database/controls';
+import { SYSTEM_PROPERTY_TYPES } from '../../database/engine/rows/rows';
 import { formatDateTimeForDisplay } from '../../database/engine/values/format';
 import { PropertyTypeMenu } from '../../database/views/columnMenus/PropertyTypeMenu';
 import { Button, cx, useOutsidePress } from '../../kit';
@@ -9,7 +10,7 @@ import type { SchemaProperty } from '../../shared/databaseTypes';
 import type { PageChrome } from '../page/notionPageProps';
 import styles from './PagePropertiesPanel.module.css';
 import { PanelValue } from './PanelValue';
-import { systemProperties } from './panelProperties';
+import { systemProperties, systemValueOf } from './panelProperties';
 import { usePanelProperties } from './usePanelProperties';
 
 function Item({
@@ -35,6 +36,11 @@ function Item({
       <dd>{children}</dd>
     </div>
   );
+}
+
+function SystemValue({ property, value }: { property: SchemaProperty; value: string | null | undefined }) {
+  if (property.property_type.endsWith('_by')) return <UserDisplay userId={value ?? null} />;
+  return formatDateTimeForDisplay(value) || 'Unknown';
 }
 
 /** The panel beside a page with its times, its authors and the properties that it keeps. */
@@ -100,11 +106,7 @@ export default function PagePropertiesPanel({
       <dl className="page-properties-list">
         {systemProperties(page).map(({ property, value }) => (
           <Item key={property.property_id} property={property}>
-            {property.property_id.endsWith('_by') ? (
-              <UserDisplay userId={value ?? null} />
-            ) : (
-              formatDateTimeForDisplay(value) || 'Unknown'
-            )}
+            <SystemValue property={property} value={value} />
           </Item>
         ))}
         {!isLoading &&
@@ -119,15 +121,19 @@ export default function PagePropertiesPanel({
                 property={property}
                 onDelete={isLocked ? undefined : () => actions.deletePanelProperty(property)}
               >
-                <div inert={isLocked}>
-                  <PanelValue
-                    property={property}
-                    value={page.metadata[property.property_id]}
-                    ownerId={page.id}
-                    onSave={(value) => actions.updatePanelPropertyValue(property, value)}
-                    onConfigure={(config) => actions.updatePanelPropertyConfig(property, config)}
-                  />
-                </div>
+                {SYSTEM_PROPERTY_TYPES.has(property.property_type) ? (
+                  <SystemValue property={property} value={systemValueOf(page, property)} />
+                ) : (
+                  <div inert={isLocked}>
+                    <PanelValue
+                      property={property}
+                      value={page.metadata[property.property_id]}
+                      ownerId={page.id}
+                      onSave={(value) => actions.updatePanelPropertyValue(property, value)}
+                      onConfigure={(config) => actions.updatePanelPropertyConfig(property, config)}
+                    />
+                  </div>
+                )}
               </Item>
             ),
           )}

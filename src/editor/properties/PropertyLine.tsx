@@ -2,6 +2,7 @@ import { Check, Pencil, Trash2 } from 'lucide-react';
 import { type ComponentProps, useRef, useState } from 'react';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { EditableCell } from '../../database/cells';
+import { cellValueOf } from '../../database/cells/cellText';
 import { PropertyTypeIcon } from '../../database/controls';
 import { Button, type ButtonProps } from '../../kit/Button';
 import { cx } from '../../kit/cx';
@@ -97,6 +98,11 @@ export function PropertyLine({
           commentCount={commentCount}
           onOpenCellComments={onOpenComments}
         />
+        {property.property_type === 'checkbox' && (
+          <span className={styles.state} aria-hidden>
+            {cellValueOf(row, property) ? 'Checked' : 'Unchecked'}
+          </span>
+        )}
       </dd>
       {!isLocked && !property.row_local_fallback && (
         <dd className={cx('database-row-property-actions', styles.actions)}>

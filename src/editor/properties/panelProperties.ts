@@ -28,6 +28,12 @@ const SYSTEM_FIELDS = [
 export const systemProperties = (page: PageRecord) =>
   SYSTEM_FIELDS.map(([type, name, field]) => ({ property: toProperty(type, { name, type }), value: page[field] }));
 
+/** A property of a time's or an author's type reads the page's own field, whatever its key. */
+export function systemValueOf(page: PageRecord, { property_type }: SchemaProperty) {
+  const field = SYSTEM_FIELDS.find(([type]) => type === property_type)?.[2];
+  return field && page[field];
+}
+
 /** Older pages keep a definition directly in the metadata. A cover has a `type` too, and is none. */
 function isLooseDefinition(key: string, value: unknown): boolean {
   const { type, property_type } = asRecord(value);

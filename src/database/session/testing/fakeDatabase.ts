@@ -27,6 +27,17 @@ export const makeRows = (count: number): DatabaseRow[] =>
     properties: { title: toRichText(`Task ${index}`), amount: index, note: `Note ${index}` },
   }));
 
+const TABLE_VIEW: ViewRecord = {
+  id: 'view',
+  database_id: 'db',
+  name: 'Table',
+  view_type: 'table',
+  config: {},
+  format: {},
+  query: { filter: [], sorts: [], groups: [] },
+  is_default: true,
+};
+
 /** A server that answers when the test says so. */
 export class FakeServer {
   rows: DatabaseRow[];
@@ -50,19 +61,7 @@ export class FakeServer {
     view: Partial<ViewRecord> = {},
   ) {
     this.rows = rows;
-    this.views = [
-      {
-        id: 'view',
-        database_id: 'db',
-        name: 'Table',
-        view_type: 'table',
-        config: {},
-        format: {},
-        query: { filter: [], sorts: [], groups: [] },
-        is_default: true,
-        ...view,
-      },
-    ];
+    this.views = [{ ...structuredClone(TABLE_VIEW), ...view }];
   }
 
   private async answer<Result>(make: () => Result): Promise<Result> {
@@ -88,6 +87,12 @@ export class FakeServer {
       views: {
         ...databaseServices.views,
         getDatabaseViews: () => this.answer(() => this.views),
+        createView: (database_id: string, view: ViewPatch) =>
+          this.answer(() => {
+            const created = { ...TABLE_VIEW, ...view, id: crypto.randomUUID(), database_id };
+            this.views = [...this.views, created];
+            return created;
+          }),
         updateView: (id: string, patch: ViewPatch) =>
           this.answer(() => {
             this.views = this.views.map((view) => (view.id === id ? { ...view, ...patch } : view));
