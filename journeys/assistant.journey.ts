@@ -202,6 +202,14 @@ test('a key and a model chosen in the settings reach the chat, and an answer is 
     await expect(play).toHaveAttribute('aria-pressed', pressed);
   }
   expect(providers.requests.filter(({ path }) => path.includes('text-to-speech'))).toHaveLength(1);
+
+  await play.click();
+  await page.evaluate(() => {
+    HTMLMediaElement.prototype.play = () => Promise.reject(new Error('No output device'));
+  });
+  await play.click();
+  await expect(page.getByText('Failed to play audio.')).toBeVisible();
+  await expect(play).toHaveAttribute('aria-pressed', 'false');
 });
 
 /** A WAV file in base64. */
@@ -334,6 +342,15 @@ test('the AI proposes blocks for a page, which are applied and undone', async ({
   };
   await page.goto(`/files/editor/${id}`);
   await page.locator(`[data-block-id="${content[1]?.id}"]`).click();
+  // As on a busy machine, the editor's timers run after the instruction field has taken the focus.
+  await page.evaluate('{ const later = setTimeout; window.setTimeout = (work, ms = 200) => later(work, ms); }');
+  await page.keyboard.type('/custom');
+  await page.keyboard.press('Enter');
+  const instruction = page.getByLabel('Ask AI instruction');
+  await instruction.waitFor();
+  await page.keyboard.type('Say more', { delay: 50 });
+  await expect(instruction).toHaveValue('Say more');
+  await page.keyboard.press('Escape');
   await page.keyboard.type('/action');
   await page.keyboard.press('Enter');
 

@@ -1,6 +1,7 @@
 import {
   type ClipboardEvent,
   type CSSProperties,
+  type FocusEvent,
   type KeyboardEvent,
   use,
   useCallback,
@@ -10,6 +11,7 @@ import {
   useState,
 } from 'react';
 import { createEditor, Editor, Range, Transforms } from 'slate';
+import { IS_FOCUSED } from 'slate-dom';
 import { withHistory } from 'slate-history';
 import {
   Editable,
@@ -344,6 +346,11 @@ export function RichTextEditor(props: RichTextEditorProps) {
     }
   };
 
+  // Slate ignores a blur just after it has moved the caret, and its next render would take the focus back.
+  const onBlurCapture = ({ relatedTarget }: FocusEvent) => {
+    if (relatedTarget && !surface.current?.contains(relatedTarget)) IS_FOCUSED.delete(editor);
+  };
+
   return (
     <Slate
       editor={editor}
@@ -352,7 +359,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
         reportSelection(commit());
       }}
     >
-      <div onPasteCapture={onPasteCapture}>
+      <div onPasteCapture={onPasteCapture} onBlurCapture={onBlurCapture}>
         <Editable
           ref={surface}
           className={cx('rich-text-editor', className)}
