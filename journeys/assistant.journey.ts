@@ -342,15 +342,17 @@ test('the AI proposes blocks for a page, which are applied and undone', async ({
   };
   await page.goto(`/files/editor/${id}`);
   await page.locator(`[data-block-id="${content[1]?.id}"]`).click();
-  // As on a busy machine, the editor's timers run after the instruction field has taken the focus.
-  await page.evaluate('{ const later = setTimeout; window.setTimeout = (work, ms = 200) => later(work, ms); }');
-  await page.keyboard.type('/custom');
-  await page.keyboard.press('Enter');
+  // Several times, because the block and the instruction field race for the focus.
   const instruction = page.getByLabel('Ask AI instruction');
-  await instruction.waitFor();
-  await page.keyboard.type('Say more', { delay: 50 });
-  await expect(instruction).toHaveValue('Say more');
-  await page.keyboard.press('Escape');
+  for (let round = 0; round < 4; round++) {
+    await page.keyboard.type('/custom');
+    await page.keyboard.press('Enter');
+    await instruction.waitFor();
+    await page.keyboard.type('Say more', { delay: 20 });
+    await expect(instruction).toHaveValue('Say more');
+    await page.getByRole('button', { name: 'Discard', exact: true }).click();
+    await page.locator(`[data-block-id="${content[1]?.id}"]`).click();
+  }
   await page.keyboard.type('/action');
   await page.keyboard.press('Enter');
 

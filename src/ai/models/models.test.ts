@@ -55,6 +55,10 @@ it.each([
   expect(readModelList(provider, { models }).map(({ label }) => label)).toEqual(labels);
 });
 
+it('takes a bare list only from the providers that send one', () => {
+  expect([readModelList('groq', ['llama']).length, readModelList('xai', ['grok']).length]).toEqual([1, 0]);
+});
+
 it('asks once for callers that come together, hands out copies, and asks again when forced', async () => {
   request.mockResolvedValue({ models: ['claude-x'] });
   const [first, second] = await Promise.all([fetchAllModels(['claude', 'dalle']), fetchAllModels(['claude'])]);
