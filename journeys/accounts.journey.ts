@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import type { PageRecord } from '../src/shared/records';
-import { expect, type Person, signInWithForm, test } from './fixtures';
+import { expect, PASSWORD, type Person, signInWithForm, test } from './fixtures';
 
 const create = (person: Person, title: string) =>
   person.api<PageRecord>('/v1/pages', { title, type: 'page', properties: { is_favorite: true } });
@@ -32,4 +32,17 @@ test('switching accounts shows only what belongs to the other one', async ({ pag
   await expect(page).toHaveURL(/\/dashboard$/);
   await expect(page.getByRole('link', { name: "The first one's plans" }).first()).toBeVisible();
   expect(await heldTitles(page)).toEqual(["The first one's plans"]);
+
+  // The other account signs out everywhere, and this server has no sign-in provider to send it to.
+  const headers = { Authorization: `Bearer ${second.accessToken}` };
+  await fetch(`${server.address}/auth/v1/logout?scope=global`, { method: 'POST', headers });
+  await page.route('**/auth/v1/authorize?*', (route) =>
+    route.fulfill({ status: 302, headers: { location: '/login?error=provider_disabled' } }),
+  );
+  await chooseAccount(page, second.email);
+  await expect(page.getByLabel('Email')).toHaveValue(second.email);
+  await expect(page.getByRole('alert')).toHaveText('Sign in again to finish switching accounts.');
+  await page.getByLabel('Password').fill(PASSWORD);
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('link', { name: "The second one's notes" }).first()).toBeVisible();
 });

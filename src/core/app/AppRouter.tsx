@@ -21,7 +21,8 @@ export function shellKeyOf(user: Partial<AuthUser> | null | undefined): string {
 export function isSignInAddress({ pathname, search }: { pathname: string; search: string }): boolean {
   if (pathname === '/auth/desktop-callback') return true;
   const query = new URLSearchParams(search);
-  return pathname === '/login' && ['recovery', 'add_account', 'choose_account'].some((key) => query.get(key) === '1');
+  if (pathname !== '/login') return false;
+  return query.has('error') || ['recovery', 'add_account', 'choose_account'].some((key) => query.get(key) === '1');
 }
 
 /** Another tab may sign in or out at any time. */

@@ -137,10 +137,10 @@ export function createAccountStore(mirror: Pick<AuthMirror, 'itemSet' | 'itemRem
     find,
 
     /** A session that somebody just signed in to: its account is remembered and the flow that led here is over. */
-    adopt(session: AuthSession): void {
+    adopt(session: AuthSession, { keepsAttempt = false } = {}): void {
       if (!session.access_token) return;
       remember(session);
-      clearLastAttempt();
+      if (!keepsAttempt) clearLastAttempt();
       clearPending();
     },
 

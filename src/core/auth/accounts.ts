@@ -70,10 +70,10 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
     if (session?.access_token) store.remember(session);
   };
 
-  const apply = (session: AuthSession, source: string): void => {
+  const apply = (session: AuthSession, source: string, options?: { keepsAttempt: boolean }): void => {
     clearLogoutInProgress();
     sessions.setActive(session);
-    store.adopt(session);
+    store.adopt(session, options);
     dispatchAuthSessionUpdated(session, source);
   };
 
@@ -172,7 +172,8 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
         };
       }
       const entered = await enter(session);
-      apply(entered, 'backendAccountAuth.recoverRememberedSession');
+      // Nobody signed in here, and the sign-in screen still needs to know which account was wanted.
+      apply(entered, 'backendAccountAuth.recoverRememberedSession', { keepsAttempt: true });
       authTrace('Remembered backend session recovery succeeded', { accountId, email: user.email });
       return { data: { session: entered }, error: null };
     } catch (error) {

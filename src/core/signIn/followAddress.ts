@@ -4,6 +4,7 @@ import { resolvePostAuthRedirect, storePostAuthRedirect } from './postAuthRedire
 import type { SignInFlow, Step } from './signInFlow';
 import { RESET_LINK_INVALID_MESSAGE, refusalMessage, SECURE_SIGN_IN_FAILED_MESSAGE } from './signInMessages';
 import { readSignInQuery, type SignInQuery } from './signInQuery';
+import { EMPTY_FIELDS } from './signInState';
 
 const START_FAILED = 'Unable to start secure sign-in.';
 
@@ -23,6 +24,9 @@ export function followAddress(flow: SignInFlow): Promise<void> {
     if (query.reauthenticates) return continueReauthentication(flow, step);
     flow.show({ accounts: [] });
     if (query.addsAccount) return flow.settle({ addsAccount: true, phase: 'form' });
+
+    if (query.refusal !== null && !query.isRecovery && (await offerPasswordAfterRefusal(flow, step, query.refusal)))
+      return;
 
     // A reset link opened right after signing out must work, whatever flags the sign-out left.
     const opensResetLink = query.isRecovery && query.code !== null;
@@ -64,6 +68,25 @@ async function continueReauthentication(flow: SignInFlow, step: Step) {
   const { data } = await step(auth.getPendingAddAccount());
   if (data.pending) return flow.settle({ addsAccount: true, phase: 'form', error: null });
   flow.fail(reauthentication.error, 'Choose the account again to finish switching.');
+}
+
+/**
+ * The provider refused an account that was being added or signed in again; tells whether that is so. The earlier
+ * account's session comes back by itself, and opening its workspace would hide the refusal.
+ */
+async function offerPasswordAfterRefusal(flow: SignInFlow, step: Step, refusal: string): Promise<boolean> {
+  const { attempt } = (await step(flow.services.auth.getLastAccountAuthAttempt())).data;
+  if (!attempt) return false;
+  const expired = 'accountId' in attempt ? attempt : null;
+  // Every expired account is sent to the provider, also one that only has a password.
+  const needsPassword = expired && refusal === 'provider_disabled';
+  flow.settle({
+    addsAccount: true,
+    phase: 'form',
+    error: needsPassword ? 'Sign in again to finish switching accounts.' : refusalMessage(refusal),
+    fields: { ...EMPTY_FIELDS, email: expired?.expectedEmail ?? '' },
+  });
+  return true;
 }
 
 /** An account switch that a sign-out interrupted goes on; tells whether there was one. */
