@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test as base } from '@playwright/test';
 import { expect, type Person, preparedData, signIn, signUp, startServer } from './fixtures';
+import { asksBeforeLeaving } from './testData';
 
 /** A server of its own, because only a server's first account owns it. */
 const test = base.extend({
@@ -102,8 +103,10 @@ test('an operator grants access, reads health and growth, and publishes prompts'
   await page.getByLabel('Constraints (JSON)').fill('');
   await page.getByLabel('Constraints (JSON)').pressSequentially('{"maxWords": 120}');
   await page.keyboard.press('Escape');
+  expect(await asksBeforeLeaving(page)).toBe(true);
   await save.click();
   await expect(page.getByText('Overrides saved successfully')).toBeVisible();
+  await expect.poll(() => asksBeforeLeaving(page)).toBe(false);
   await page.getByRole('button', { name: 'Publish' }).click();
   await expect(page.getByText('Published successfully (v1)')).toBeVisible();
 

@@ -32,10 +32,16 @@ test('a name and a picture are set, and a failed load cannot wipe them', async (
   const first = (await picture.getAttribute('src')) ?? '';
   await page.getByLabel('Picture file').setInputFiles(PICTURE);
   await expect(picture).not.toHaveAttribute('src', first);
+  await expect(page.getByRole('button', { name: 'Change', exact: true })).toBeEnabled();
+  await page.getByLabel('Picture file').setInputFiles({ ...PICTURE, buffer: Buffer.from('not a picture') });
+  await expect(page.getByText('Please upload a valid image')).toBeVisible();
   const fromAnotherWindow = { method: 'PATCH', body: JSON.stringify({ bio: 'Countess' }) };
   await table(server, person, `profiles?id=eq.${person.id}`, fromAnotherWindow);
   await press(page, 'Save Changes');
   await expect(page.getByText('Profile updated successfully')).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Save Changes' })).toBeFocused();
+  await press(page, 'User menu');
+  await expect(page.getByRole('menu')).toContainText('Ada Lovelace');
 
   const profile = await table(server, person, `profiles?id=eq.${person.id}`);
   expect(profile).toMatchObject({ full_name: 'Ada Lovelace', username: '', bio: 'Countess', email: person.email });

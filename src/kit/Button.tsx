@@ -1,4 +1,4 @@
-import type { ComponentProps } from 'react';
+import type { ComponentProps, MouseEvent } from 'react';
 import styles from './Button.module.css';
 import { cx } from './cx';
 
@@ -16,9 +16,15 @@ export function buttonVariants({ variant = 'default', size = 'default', classNam
   return cx(styles.button, styles[variant], styles[`size-${size}`], className);
 }
 
-export type ButtonProps = ComponentProps<'button'> & ButtonLook;
+export interface ButtonProps extends ComponentProps<'button'>, ButtonLook {
+  /** Disabled for the moment. Unlike `disabled`, it keeps the keyboard's focus. */
+  busy?: boolean;
+}
+
+// Enter in a form's field clicks its submit button, so this stops that too.
+const BUSY = { 'aria-disabled': true, onClick: (event: MouseEvent) => event.preventDefault() };
 
 /** Submits a form only when asked to with `type="submit"`. */
-export function Button({ variant, size, className, type = 'button', ...props }: ButtonProps) {
-  return <button type={type} className={buttonVariants({ variant, size, className })} {...props} />;
+export function Button({ variant, size, className, busy, type = 'button', ...props }: ButtonProps) {
+  return <button type={type} className={buttonVariants({ variant, size, className })} {...props} {...(busy && BUSY)} />;
 }

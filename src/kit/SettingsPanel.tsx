@@ -1,6 +1,6 @@
 import { CircleAlert, CircleCheck } from 'lucide-react';
 import { type ComponentProps, type ReactNode, useId } from 'react';
-import { Button } from './Button';
+import { Button, type ButtonProps } from './Button';
 import { cx } from './cx';
 import './SettingsPanel.css';
 import { Spinner } from './Spinner';
@@ -69,9 +69,13 @@ export function SettingsSection({ title, description, actions, className, childr
 }
 
 /** How the last action went. Screen readers announce it when it appears. */
-export function SettingsStatus({ type, children }: { type: 'error' | 'success'; children: ReactNode }) {
+interface SettingsStatusProps extends Pick<ComponentProps<'div'>, 'ref' | 'children'> {
+  type: 'error' | 'success';
+}
+
+export function SettingsStatus({ type, ref, children }: SettingsStatusProps) {
   return (
-    <div className={cx('settings-status', type)} role={type === 'error' ? 'alert' : 'status'}>
+    <div ref={ref} className={cx('settings-status', type)} role={type === 'error' ? 'alert' : 'status'}>
       {type === 'error' ? <CircleAlert aria-hidden /> : <CircleCheck aria-hidden />}
       <div>{children}</div>
     </div>
@@ -82,7 +86,7 @@ export function SettingsActions({ className, ...props }: ComponentProps<'div'>) 
   return <div className={cx('settings-actions', className)} {...props} />;
 }
 
-type SettingsActionButtonProps = ComponentProps<'button'> & { tone?: 'primary' | 'danger' };
+type SettingsActionButtonProps = Omit<ButtonProps, 'variant' | 'size'> & { tone?: 'primary' | 'danger' };
 
 export function SettingsActionButton({ tone, className, ...props }: SettingsActionButtonProps) {
   return (

@@ -24,7 +24,7 @@ export function SettingsForm({ form, saveLabel, isSaveDisabled, onSave, children
       {children}
       {form.outcome.line}
       <SettingsActions>
-        <SettingsActionButton type="submit" tone="primary" disabled={form.isSaving || isSaveDisabled}>
+        <SettingsActionButton type="submit" tone="primary" busy={form.isSaving} disabled={isSaveDisabled}>
           {form.isSaving ? 'Saving...' : saveLabel}
         </SettingsActionButton>
       </SettingsActions>

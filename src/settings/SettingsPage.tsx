@@ -24,8 +24,6 @@ function useActiveTab(): [SettingsTab, (tab: SettingsTab) => void] {
   return [state.active, choose];
 }
 
-const scrollIntoList = (tab: HTMLElement | null) => void tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-
 export function SettingsPage() {
   const [active, choose] = useActiveTab();
   return (
@@ -45,7 +43,6 @@ export function SettingsPage() {
           {SETTINGS_TABS.map((tab) => (
             <button
               key={tab.id}
-              ref={tab === active ? scrollIntoList : undefined}
               type="button"
               className={cx(styles.tab, tab === active && 'is-active')}
               aria-current={tab === active ? 'page' : undefined}

@@ -80,7 +80,7 @@ function SystemHealth() {
         title="System Health"
         description="Live dependency checks, service metrics, and independently evaluated monitoring coverage for TalvoMindra."
       >
-        <Button variant="outline" size="sm" disabled={isFetching} onClick={() => void refetch()}>
+        <Button variant="outline" size="sm" busy={isFetching} onClick={() => void refetch()}>
           <RefreshCw className={cx(isFetching && shared.turning)} aria-hidden size={14} />
           {isFetching ? 'Syncing...' : 'Force Sync'}
         </Button>

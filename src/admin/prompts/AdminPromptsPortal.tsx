@@ -1,6 +1,8 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
-import { useState } from 'react';
+import { dequal } from 'dequal';
+import { useEffect, useState } from 'react';
 import { READ_ONCE } from '../../core/backend/queryOptions';
+import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { Button } from '../../kit/Button';
 import { Tabs, TabsList, TabsPanel, TabsTab } from '../../kit/Tabs';
 import { errorText } from '../../shared/errorText';
@@ -28,6 +30,12 @@ function PromptsEditor({ loaded }: { loaded: StoredPrompts }) {
     ...READ_ONCE,
   });
 
+  const hasUnsaved = !dequal(overrides, stored.overrides);
+  useEffect(() => {
+    setLeaveGuard(PromptsEditor, hasUnsaved);
+    return () => setLeaveGuard(PromptsEditor, false);
+  }, [hasUnsaved]);
+
   const save = () =>
     activity.run('save', async () => {
       const saved = await AdminPromptsApi.upsertOverrides(overrides);
@@ -48,14 +56,14 @@ function PromptsEditor({ loaded }: { loaded: StoredPrompts }) {
   return (
     <>
       <TabHeader title="Admin Prompts Portal">
-        <Button size="sm" title="Save overrides" disabled={activity.isRunning('save')} onClick={save}>
+        <Button size="sm" title="Save overrides" busy={activity.isRunning('save')} onClick={save}>
           Save
         </Button>
         <Button
           variant="outline"
           size="sm"
           title="Snapshot current presets for the Outlook add-in"
-          disabled={activity.isRunning('publish')}
+          busy={activity.isRunning('publish')}
           onClick={publish}
         >
           {activity.isRunning('publish') ? 'Publishing…' : 'Publish'}

@@ -142,7 +142,7 @@ export function ComposePreview({ presets, activity }: { presets: readonly Prompt
         onChange={setRuntimeText}
       />
       <div className={shared.row}>
-        <Button size="sm" disabled={activity.isRunning('compose')} onClick={runComposePreview}>
+        <Button size="sm" busy={activity.isRunning('compose')} onClick={runComposePreview}>
           Compose
         </Button>
         {button('Clear', () => setResult(null))}

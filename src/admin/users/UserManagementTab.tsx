@@ -107,7 +107,7 @@ function UserManagement() {
           value={search}
           onChange={(event) => setSearch(event.target.value)}
         />
-        <Button variant="outline" size="icon" aria-label="Refresh users" disabled={list.isFetching} onClick={refresh}>
+        <Button variant="outline" size="icon" aria-label="Refresh users" busy={list.isFetching} onClick={refresh}>
           <RefreshCw className={cx(list.isFetching && shared.turning)} aria-hidden size={16} />
         </Button>
       </TabHeader>

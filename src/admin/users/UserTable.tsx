@@ -60,7 +60,8 @@ function UserRow({ user, index, isOwn, isUpdating, onToggleRole }: UserRowProps)
           className={isAdmin ? styles.remove : styles.grant}
           aria-label={action}
           title={action}
-          disabled={isOwner || isOwn || isUpdating}
+          disabled={isOwner || isOwn}
+          busy={isUpdating}
           onClick={() => onToggleRole(user)}
         >
           {isUpdating ? <Spinner size="sm" /> : <Icon aria-hidden size={16} />}

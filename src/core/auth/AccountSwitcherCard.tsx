@@ -54,7 +54,10 @@ export function useRememberedAccounts(
 export function AccountSummary({ account, size }: { account: Account; size?: number }) {
   return (
     <>
-      <AccountAvatar account={account} size={size} />
+      {/* The name stands beside it, and a menu may hold no image of its own. */}
+      <span className={styles.picture} aria-hidden>
+        <AccountAvatar account={account} size={size} />
+      </span>
       <span className={styles.lines}>
         <strong>{getAccountDisplayName(account)}</strong>
         <span>{getAccountEmailLabel(account)}</span>
@@ -119,6 +122,7 @@ export function AccountSwitcherCard({
   const entries = buildAccountList(user, accounts);
   const current = entries.find(({ isCurrent }) => isCurrent);
   if (!current) return null;
+  const caption = isSwitchingAccount ? 'Switching…' : 'Account';
   return (
     <div className={cx(styles.card, className)}>
       <AccountSummary account={current} size={40} />
@@ -127,9 +131,10 @@ export function AccountSwitcherCard({
           <DropdownMenuTrigger
             render={<Button variant="outline" size="sm" />}
             disabled={choices.disabled}
-            aria-label={`${triggerAriaLabelPrefix} ${getAccountEmailLabel(current)}`}
+            // Voice control finds a button by the word that it shows.
+            aria-label={`${triggerAriaLabelPrefix} ${getAccountEmailLabel(current)}, ${caption}`}
           >
-            {isSwitchingAccount ? 'Switching…' : 'Account'} <ChevronDown aria-hidden size={14} />
+            {caption} <ChevronDown aria-hidden size={14} />
           </DropdownMenuTrigger>
           <DropdownMenuContent align="end">
             <AccountItems entries={entries} {...choices} />

@@ -71,7 +71,7 @@ export function PasswordForm() {
         {outcome.line}
       </SettingsSection>
       <SettingsActions>
-        <SettingsActionButton type="submit" tone="primary" disabled={isSaving}>
+        <SettingsActionButton type="submit" tone="primary" busy={isSaving}>
           {isSaving ? 'Saving...' : 'Save Changes'}
         </SettingsActionButton>
       </SettingsActions>

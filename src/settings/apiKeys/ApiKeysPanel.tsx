@@ -99,7 +99,7 @@ export function ApiKeysPanel() {
       title="API Keys"
       description="Create TalvoMindra API keys for external apps that need access to the TalvoDocs API."
       actions={
-        <SettingsActionButton disabled={list.isFetching} onClick={refresh}>
+        <SettingsActionButton busy={list.isFetching} onClick={refresh}>
           Refresh
         </SettingsActionButton>
       }
@@ -117,7 +117,7 @@ export function ApiKeysPanel() {
                 value={name}
                 onChange={(event) => setName(event.target.value)}
               />
-              <SettingsActionButton type="submit" tone="primary" disabled={isCreating}>
+              <SettingsActionButton type="submit" tone="primary" busy={isCreating}>
                 {isCreating ? 'Creating...' : 'Create API Key'}
               </SettingsActionButton>
             </div>

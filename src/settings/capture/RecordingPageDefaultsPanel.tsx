@@ -95,7 +95,7 @@ function KindEditor({ kind, label, Icon, entry, isUploading, onChange, onFile }:
             placeholder={standard.cover?.value}
             onChange={({ target }) => onChange(withCover(target.value))}
           />
-          <FileButton accept="image/*" disabled={isUploading} onFile={onFile}>
+          <FileButton accept="image/*" busy={isUploading} onFile={onFile}>
             {isUploading ? 'Uploading' : 'Upload'}
           </FileButton>
           <SettingsActionButton disabled={!image} onClick={() => onChange(withCover(''))}>

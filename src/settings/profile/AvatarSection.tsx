@@ -10,12 +10,12 @@ import { AVATAR_TYPES } from './profileRules';
 interface AvatarSectionProps {
   address: string;
   isUploading: boolean;
-  disabled: boolean;
+  isBusy: boolean;
   onChoose: (file: File) => void;
   onRemove: () => void;
 }
 
-export function AvatarSection({ address, isUploading, disabled, onChoose, onRemove }: AvatarSectionProps) {
+export function AvatarSection({ address, isUploading, isBusy, onChoose, onRemove }: AvatarSectionProps) {
   const [brokenAddress, setBrokenAddress] = useState('');
   const hasPreview = address !== '' && address !== brokenAddress;
 
@@ -40,14 +40,14 @@ export function AvatarSection({ address, isUploading, disabled, onChoose, onRemo
               className="settings-action-button"
               accept={AVATAR_TYPES.join()}
               inputLabel="Picture file"
-              disabled={disabled}
+              busy={isBusy}
               onFile={onChoose}
             >
               {isUploading && <Spinner size="sm" />}
               {isUploading ? 'Uploading' : hasPreview ? 'Change' : 'Upload'}
             </FileButton>
             {hasPreview && (
-              <SettingsActionButton tone="danger" disabled={disabled} onClick={onRemove}>
+              <SettingsActionButton tone="danger" busy={isBusy} onClick={onRemove}>
                 Remove
               </SettingsActionButton>
             )}

@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { type FormEvent, useId, useRef, useState } from 'react';
+import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { useAuth } from '../../core/auth/useAuth';
 import { READ_ONCE } from '../../core/backend/queryOptions';
 import type { AuthUser } from '../../core/backend/types';
@@ -64,9 +64,11 @@ interface ProfileDetailsProps {
   profile: UserProfile | null;
   /** Drops the edits by reading the profile again. */
   onCancel: () => void;
+  /** Shown again after "Cancel" or "Try again", whose button had the focus. */
+  isReloaded: boolean;
 }
 
-function ProfileDetails({ user, profile, onCancel }: ProfileDetailsProps) {
+function ProfileDetails({ user, profile, onCancel, isReloaded }: ProfileDetailsProps) {
   const id = useId();
   const { showNotification } = useNotification();
   const [form, setForm] = useState<ProfileForm>({
@@ -78,6 +80,14 @@ function ProfileDetails({ user, profile, onCancel }: ProfileDetailsProps) {
   const stored = useRef<Partial<UserProfile> | null>(profile);
   const [errors, setErrors] = useState<FieldErrors>({});
   const [mode, setMode] = useState<'viewing' | 'editing' | 'saving'>('viewing');
+
+  // The button that starts or ends the editing goes away, so the focus is passed on.
+  const isViewing = mode === 'viewing';
+  const movesFocus = useRef(isReloaded);
+  useEffect(() => {
+    if (!isViewing) movesFocus.current = true;
+    if (movesFocus.current) document.getElementById(`${id}-${isViewing ? 'edit' : 'username'}`)?.focus();
+  }, [id, isViewing]);
 
   const saveProfileChanges = async (event: FormEvent) => {
     event.preventDefault();
@@ -109,19 +119,20 @@ function ProfileDetails({ user, profile, onCancel }: ProfileDetailsProps) {
     }
   };
 
-  const actions =
-    mode === 'viewing' ? (
-      <SettingsActionButton onClick={() => setMode('editing')}>Edit Profile</SettingsActionButton>
-    ) : (
-      <>
-        <SettingsActionButton disabled={mode === 'saving'} onClick={onCancel}>
-          Cancel
-        </SettingsActionButton>
-        <SettingsActionButton type="submit" tone="primary" disabled={mode === 'saving'}>
-          {mode === 'saving' ? 'Saving...' : 'Save Changes'}
-        </SettingsActionButton>
-      </>
-    );
+  const actions = isViewing ? (
+    <SettingsActionButton id={`${id}-edit`} onClick={() => setMode('editing')}>
+      Edit Profile
+    </SettingsActionButton>
+  ) : (
+    <>
+      <SettingsActionButton busy={mode === 'saving'} onClick={onCancel}>
+        Cancel
+      </SettingsActionButton>
+      <SettingsActionButton type="submit" tone="primary" busy={mode === 'saving'}>
+        {mode === 'saving' ? 'Saving...' : 'Save Changes'}
+      </SettingsActionButton>
+    </>
+  );
 
   return (
     <form className={shared.form} noValidate onSubmit={saveProfileChanges}>
@@ -143,7 +154,7 @@ function ProfileDetails({ user, profile, onCancel }: ProfileDetailsProps) {
                 {...input}
                 id={`${id}-${name}`}
                 value={form[name]}
-                disabled={mode === 'viewing'}
+                disabled={isViewing}
                 aria-invalid={errors[name] !== undefined}
                 onChange={({ target }) => {
                   setForm({ ...form, [name]: target.value });
@@ -176,7 +187,11 @@ function ProfileDetails({ user, profile, onCancel }: ProfileDetailsProps) {
 export function ProfilePage() {
   const { user } = useAuth();
   const profile = useQuery({ queryKey: ['profile', user?.id], queryFn: () => user && loadProfile(user), ...READ_ONCE });
-  const reload = () => void profile.refetch();
+  const [isReloaded, setReloaded] = useState(false);
+  const reload = () => {
+    setReloaded(true);
+    void profile.refetch();
+  };
   return (
     <div className={cx('profile-page', shared.page, shared.narrow)}>
       <header className={shared.masthead}>
@@ -190,7 +205,7 @@ export function ProfilePage() {
           <Spinner size="sm" /> Loading profile...
         </p>
       ) : profile.isSuccess ? (
-        user && <ProfileDetails user={user} profile={profile.data} onCancel={reload} />
+        user && <ProfileDetails user={user} profile={profile.data} onCancel={reload} isReloaded={isReloaded} />
       ) : (
         <LoadFailure error={profile.error} message="Failed to load profile" onRetry={reload} />
       )}

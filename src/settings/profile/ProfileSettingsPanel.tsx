@@ -96,7 +96,7 @@ function ProfileFields({ user, profile }: { user: AuthUser; profile: UserProfile
       <AvatarSection
         address={form.avatar_url}
         isUploading={running === 'upload'}
-        disabled={running !== null}
+        isBusy={running !== null}
         onChoose={handleFileChange}
         onRemove={() => run('remove', () => removeAvatar(user.id, form.avatar_url).then(() => showStoredAvatar('')))}
       />
@@ -120,7 +120,7 @@ function ProfileFields({ user, profile }: { user: AuthUser; profile: UserProfile
         </SettingsField>
       </SettingsSection>
       <SettingsActions>
-        <SettingsActionButton type="submit" tone="primary" disabled={running !== null}>
+        <SettingsActionButton type="submit" tone="primary" busy={running !== null}>
           {running === 'save' && <Spinner size="sm" />}
           {running === 'save' ? 'Saving' : 'Save Changes'}
         </SettingsActionButton>

@@ -13,12 +13,13 @@ export type ProfileForm = Record<'username' | 'full_name' | 'email' | 'avatar_ur
 export type FieldErrors = Partial<Record<keyof ProfileForm, string>>;
 
 export const USERNAME_TAKEN = 'This username is already taken';
+export const NOT_AN_IMAGE = 'Please upload a valid image (JPEG, PNG, or WebP)';
 export const AVATAR_TYPES = ['image/jpeg', 'image/png', 'image/webp'];
 const MAX_AVATAR_BYTES = 5 * 1024 * 1024;
 
 /** Why this file cannot be an avatar; null when it can. */
 export function avatarRefusal({ type, size }: Pick<File, 'type' | 'size'>): string | null {
-  if (!AVATAR_TYPES.includes(type)) return 'Please upload a valid image (JPEG, PNG, or WebP)';
+  if (!AVATAR_TYPES.includes(type)) return NOT_AN_IMAGE;
   return size > MAX_AVATAR_BYTES ? 'Image size should be less than 5MB' : null;
 }
 

@@ -4,7 +4,7 @@ import type { AuthUser } from '../../core/backend/types';
 import { generateUuid } from '../../shared/ids';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
-import { avatarExtension, type UserProfile } from './profileRules';
+import { avatarExtension, NOT_AN_IMAGE, type UserProfile } from './profileRules';
 
 const profiles = () => BackendClient.from<UserProfile>('profiles');
 const avatars = () => BackendClient.storage.from('avatars');
@@ -40,22 +40,23 @@ export async function loadProfile(user: AuthUser): Promise<UserProfile | null> {
   return (await readProfile(user.id)) ?? createProfile(user);
 }
 
+/** The account menus take the name and the picture from the signed-in user, not from the profile. */
+async function mirrorToAuthUser({ full_name, avatar_url }: Partial<UserProfile>): Promise<void> {
+  const { error } = await BackendClient.auth.updateUser({ data: { full_name, avatar_url } });
+  if (error) logger.warn('Could not update auth user metadata:', error);
+}
+
 /** Changes these fields of the user's row and no others. */
 export async function saveProfile(userId: string, fields: Partial<UserProfile>): Promise<void> {
   const row = { ...fields, id: userId, updated_at: new Date().toISOString() };
   const { error } = await profiles().upsert(row, { onConflict: 'id' });
   if (error) throw error;
+  await mirrorToAuthUser(fields);
   // Database entries show names and pictures from a cache.
   import('../../database/cells/values/UserInfoService').then(
     ({ UserInfoService }) => UserInfoService.clearCache(),
     (failure: unknown) => logger.warn('Could not refresh the names in databases:', failure),
   );
-}
-
-/** The account menus take the picture from the signed-in user, not from the profile. */
-async function mirrorAvatar(address: string | null): Promise<void> {
-  const { error } = await BackendClient.auth.updateUser({ data: { avatar_url: address } });
-  if (error) logger.warn('Could not update auth user metadata:', error);
 }
 
 /** A picture that lies elsewhere, such as at a sign-in provider, has no object here. */
@@ -66,14 +67,23 @@ async function removeAvatarObject(userId: string, address: string): Promise<void
   if (error) throw error;
 }
 
+/** A file's type comes from its name, so only decoding shows that it holds a picture. */
+async function requireImage(file: File): Promise<void> {
+  try {
+    (await createImageBitmap(file)).close();
+  } catch (cause) {
+    throw new Error(NOT_AN_IMAGE, { cause });
+  }
+}
+
 /** Gives the new picture's address. The old picture goes last, so that a failure leaves it in place. */
 export async function uploadAvatar(userId: string, file: File, oldAddress: string): Promise<string> {
+  await requireImage(file);
   const path = `${userId}/${generateUuid()}.${avatarExtension(file.name)}`;
   const { error } = await avatars().upload(path, file, { cacheControl: '3600', upsert: true });
   if (error) throw error;
   const address = avatars().getPublicUrl(path).data.publicUrl;
   await saveProfile(userId, { avatar_url: address });
-  await mirrorAvatar(address);
   await removeAvatarObject(userId, oldAddress).catch((failure: unknown) =>
     logger.warn('Could not remove old avatar:', failure),
   );
@@ -83,5 +93,4 @@ export async function uploadAvatar(userId: string, file: File, oldAddress: strin
 export async function removeAvatar(userId: string, address: string): Promise<void> {
   await removeAvatarObject(userId, address);
   await saveProfile(userId, { avatar_url: null });
-  await mirrorAvatar(null);
 }
