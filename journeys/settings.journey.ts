@@ -105,7 +105,13 @@ test('two windows change one setting each at once, and all others stay', async (
     .toEqual({ ...before, editorPageWidth: 'wide', theme: 'dark' });
   await context.unrouteAll({ behavior: 'ignoreErrors' });
 
+  // Settings that cannot be read are not passed off as the defaults.
+  await page.route('**/rest/v1/user_settings*', (route) => route.fulfill({ status: 500, json: { message: 'Down' } }));
   await page.reload();
+  await expect(page.getByText('Your settings could not be read')).toBeVisible();
+  await expect(page.getByRole('radio')).toHaveCount(0);
+  await page.unrouteAll();
+  await press(page, 'Try again');
   await expect(page.getByRole('radio', { name: 'Wide' })).toBeChecked();
   await page.goto(`/files/editor/${id}`);
   await expect(page.locator('.editor-width-wide')).toBeVisible();

@@ -1,7 +1,9 @@
 import { Suspense, useState } from 'react';
 import { useSearchParams } from 'react-router';
+import { useSettings } from '../core/settings/SettingsProvider';
 import { cx } from '../kit/cx';
 import { LoadingSpinner } from '../kit/LoadingSpinner';
+import { StoredSettingsGate } from './StoredSettingsGate';
 import styles from './settings.module.css';
 import { SETTINGS_TABS, type SettingsTab } from './tabs';
 
@@ -26,6 +28,8 @@ function useActiveTab(): [SettingsTab, (tab: SettingsTab) => void] {
 
 export function SettingsPage() {
   const [active, choose] = useActiveTab();
+  const { wasRead } = useSettings();
+  const panel = <active.Panel />;
   return (
     <div className={styles.page}>
       <header className={styles.masthead}>
@@ -34,9 +38,11 @@ export function SettingsPage() {
           <h1>Settings</h1>
           <p className={styles.muted}>Manage your account, AI providers and recording defaults.</p>
         </div>
-        <span className={styles.synced} role="status" aria-label="Settings are synced">
-          Synced workspace
-        </span>
+        {wasRead && (
+          <span className={styles.synced} role="status" aria-label="Settings are synced">
+            Synced workspace
+          </span>
+        )}
       </header>
       <div className={styles.body}>
         <nav className={styles.tabs} aria-label="Settings sections">
@@ -56,7 +62,7 @@ export function SettingsPage() {
           ))}
         </nav>
         <Suspense key={active.id} fallback={<LoadingSpinner />}>
-          <active.Panel />
+          {active.editsSettings ? <StoredSettingsGate>{panel}</StoredSettingsGate> : panel}
         </Suspense>
       </div>
     </div>

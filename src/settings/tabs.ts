@@ -31,13 +31,22 @@ export interface SettingsTab {
   Icon: LucideIcon;
   /** May be a lazy component. */
   Panel: ComponentType;
+  /** Its form is filled from the user's settings record. */
+  editsSettings?: boolean;
 }
 
 /** In display order. The first one opens when the address names none. */
 export const SETTINGS_TABS: readonly [SettingsTab, ...SettingsTab[]] = [
   { id: 'profile', label: 'Profile', description: 'Identity and avatar', Icon: UserRound, Panel: ProfileSettingsPanel },
   { id: 'account', label: 'Account', description: 'Email and password', Icon: ShieldCheck, Panel: AccountSettings },
-  { id: 'ai', label: 'AI Settings', description: 'Models and keys', Icon: Sparkles, Panel: AISettingsPanel },
+  {
+    id: 'ai',
+    label: 'AI Settings',
+    description: 'Models and keys',
+    Icon: Sparkles,
+    Panel: AISettingsPanel,
+    editsSettings: true,
+  },
   { id: 'mindras', label: 'Mindras', description: 'AI profiles', Icon: Brain, Panel: MindraProfilesPanel },
   { id: 'api-keys', label: 'API Keys', description: 'External access', Icon: KeyRound, Panel: ApiKeysPanel },
   {
@@ -46,6 +55,7 @@ export const SETTINGS_TABS: readonly [SettingsTab, ...SettingsTab[]] = [
     description: 'Page width',
     Icon: PanelsTopLeft,
     Panel: EditorLayoutSettings,
+    editsSettings: true,
   },
   {
     id: 'quick-task',
@@ -53,6 +63,7 @@ export const SETTINGS_TABS: readonly [SettingsTab, ...SettingsTab[]] = [
     description: 'Target database',
     Icon: ListChecks,
     Panel: QuickTaskSettingsPanel,
+    editsSettings: true,
   },
   {
     id: 'recording-pages',
@@ -60,5 +71,6 @@ export const SETTINGS_TABS: readonly [SettingsTab, ...SettingsTab[]] = [
     description: 'Default page style',
     Icon: Clapperboard,
     Panel: RecordingPageDefaultsPanel,
+    editsSettings: true,
   },
 ];

@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, use, useEffect, useMemo, useState } from 'react';
+import { createContext, type ReactNode, use, useCallback, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { logger } from '../../shared/logger';
 import { useAuth } from '../auth/useAuth';
@@ -10,6 +10,8 @@ export interface SettingsValue {
   settings: UserSettings;
   /** False while `settings` still holds the defaults because the stored record is on its way. */
   isLoaded: boolean;
+  /** Whether any load has succeeded. After a failed one `settings` still holds the defaults. */
+  wasRead: boolean;
   /** Reads the stored settings again; resolves to whether that worked. */
   loadSettings: () => Promise<boolean>;
   /** Changes what is held in memory; nothing is saved. */
@@ -45,26 +47,32 @@ export function SettingsProvider({ children }: { children: ReactNode }) {
   if (held.userId !== userId) setHeld(createHeldSettings(userId, userSettingsService));
 
   const [loaded, setLoaded] = useState<unknown>(null);
+  const [read, setRead] = useState<unknown>(null);
+  const loadSettings = useCallback(async () => {
+    const worked = await held.load();
+    if (worked) setRead(held);
+    return worked;
+  }, [held]);
   useEffect(() => {
     if (loading || !held.userId) return;
-    held
-      .load()
+    loadSettings()
       .catch((error: unknown) => logger.error('Failed to load user settings:', error))
       .finally(() => setLoaded(held));
-  }, [held, loading]);
+  }, [held, loading, loadSettings]);
 
   const settings = useStore(held.store);
   const value = useMemo(
     (): SettingsValue => ({
       settings,
       isLoaded: loaded === held,
-      loadSettings: held.load,
+      wasRead: read === held,
+      loadSettings,
       setSettings: (next) => held.store.setState(next, true),
       updateSettings: held.update,
       updateConversationSettings: (conversationSettings) => held.update({ conversationSettings }),
       updateApiKey,
     }),
-    [settings, held, loaded],
+    [settings, held, loaded, read, loadSettings],
   );
   return <SettingsContext value={value}>{children}</SettingsContext>;
 }

@@ -37,6 +37,7 @@ function App({ accountTheme }: { accountTheme?: string }) {
       setSettings((held) => ({ ...held, theme: String(changes.theme) }));
       return save();
     },
+    wasRead: true,
     loadSettings: vi.fn(),
     updateConversationSettings: save,
     updateApiKey: async () => true,
