@@ -7,6 +7,7 @@ import type { Context } from 'hono';
 import type { ServerContext } from '../context';
 import { DiskFullError } from '../database/database';
 import { writeLargeFile } from '../writeLargeFile';
+import { createBufferCollector } from '../workers/bufferCollector';
 import { bodyStream, setBodyLimit } from './body';
 import { Refusal } from './refusal';
 
@@ -42,11 +43,13 @@ export async function withUpload<T>(
   setBodyLimit(c, maxBytes);
   const announced = Math.min(maxBytes, Number(c.req.header('Content-Length') ?? 0));
   if (!context.disk.hasRoom('user', announced)) throw new DiskFullError();
+  const release = createBufferCollector('minor');
   // Not every sender announces a size, and others write meanwhile.
   async function* whileThereIsRoom(chunks: AsyncIterable<Buffer>) {
     for await (const chunk of chunks) {
       if (!context.disk.hasRoom('user')) throw new DiskFullError();
       yield chunk;
+      release(chunk.length);
     }
   }
   const uploads = join(context.dataDir, 'uploads');

@@ -22,6 +22,8 @@ export interface WorkerOptions {
   timeoutMs: number;
   /** The most heap that the thread may use; 1 GB unless given. */
   memoryMb?: number;
+  /** The room for new objects. A small one is collected more often, and keeps the thread small. */
+  youngMemoryMb?: number;
   signal?: AbortSignal;
   /** Gets what the function passes to `reportProgress`. */
   onProgress?: (progress: unknown) => void;
@@ -56,10 +58,10 @@ export function runInWorker<Task extends (...args: never[]) => unknown>(
 }
 
 function runThread<Result>(name: string, args: unknown[], options: WorkerOptions): Promise<Result> {
-  const { timeoutMs, memoryMb = 1024, signal, onProgress } = options;
+  const { timeoutMs, memoryMb = 1024, youngMemoryMb, signal, onProgress } = options;
   const worker = new Worker(workerFile('runTask'), {
     workerData: { file: workerFile(name).href, args },
-    resourceLimits: { maxOldGenerationSizeMb: memoryMb },
+    resourceLimits: { maxOldGenerationSizeMb: memoryMb, maxYoungGenerationSizeMb: youngMemoryMb },
   });
   const { promise, abort } = watch<Result>(worker, onProgress);
   const timer = setTimeout(() => abort(new WorkerLimitError('This took too long and was stopped.')), timeoutMs);

@@ -17,16 +17,13 @@ import { audioFileName, TRANSCRIPTION_LIMIT, transcriptionProvider } from './tra
 
 const BUCKET = bucketName('recordings');
 const SIGNED_SECONDS = 24 * 60 * 60;
-const REPACK_TIMEOUT_MS = 3 * 60_000;
+const REPACK_LIMITS = { timeoutMs: 3 * 60_000, youngMemoryMb: 6 };
 
 /** The file with a length and an index. One that cannot be repacked is kept as it came: it still plays. */
 async function makeSeekable({ log }: ServerContext, userId: string, file: UploadedFile): Promise<UploadedFile> {
   try {
     const task = { kind: 'seekable', source: file.path, target: `${file.path}-seekable` } as const;
-    const [copy] = await runInWorker<typeof repackMedia>('repackMedia', [task], {
-      userId,
-      timeoutMs: REPACK_TIMEOUT_MS,
-    });
+    const [copy] = await runInWorker<typeof repackMedia>('repackMedia', [task], { userId, ...REPACK_LIMITS });
     return copy?.seconds ? { ...file, path: copy.path } : file;
   } catch (error) {
     log.error('A recording is stored without an index', error);

@@ -16,6 +16,7 @@ import {
   WEBM,
   WebMOutputFormat,
 } from 'mediabunny';
+import { createBufferCollector } from '../../workers/bufferCollector';
 
 export type RepackTask =
   /** Browsers record WebM without length or index, so players cannot seek in it; the copy has both. */
@@ -61,6 +62,7 @@ async function writeSeekable(tracks: InputTrack[], path: string): Promise<MediaF
     }),
   );
   await output.start();
+  const release = createBufferCollector('major');
   let seconds = 0;
   for (;;) {
     // Always the earliest packet of any track: the writer would otherwise hold one whole track in memory.
@@ -68,6 +70,7 @@ async function writeSeekable(tracks: InputTrack[], path: string): Promise<MediaF
     const next = readers.reduce((earliest, reader) => (timeOf(reader) < timeOf(earliest) ? reader : earliest));
     if (!next.packet) break;
     await next.add(next.packet);
+    release(next.packet.byteLength);
     seconds = Math.max(seconds, next.packet.timestamp + next.packet.duration);
     next.packet = await next.sink.getNextPacket(next.packet);
   }

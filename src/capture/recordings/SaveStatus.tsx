@@ -52,10 +52,12 @@ export function SaveStatus({ save, describeFailure, onDiscard }: SaveStatusProps
     );
   }
   const uploading = save.details.mode === 'audio' ? 'Uploading audio...' : 'Uploading recording...';
+  // Once the last byte is sent, the server still needs a while for a long recording.
+  const isUploading = progress.phase === 'uploading' && progress.fraction < 1;
   return (
     <div className={capture.stack}>
       <p role="status" className={capture.muted}>
-        {progress.phase === 'uploading' ? uploading : 'Creating recording page...'}
+        {isUploading ? uploading : 'Creating recording page...'}
       </p>
       <Progress
         aria-label="Upload progress"
