@@ -11,7 +11,7 @@ export function ReminderMark({ text }: { text: string }) {
   if (!text) return null;
   return (
     <span className={styles.reminder} role="img" aria-label={`Reminder ${text}`}>
-      <Bell size={12} aria-hidden />
+      <Bell className={styles.bell} size={12} aria-hidden />
       {text}
     </span>
   );
