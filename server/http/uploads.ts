@@ -6,8 +6,8 @@ import busboy from 'busboy';
 import type { Context } from 'hono';
 import type { ServerContext } from '../context';
 import { DiskFullError } from '../database/database';
-import { writeLargeFile } from '../writeLargeFile';
 import { createBufferCollector } from '../workers/bufferCollector';
+import { writeLargeFile } from '../writeLargeFile';
 import { bodyStream, setBodyLimit } from './body';
 import { Refusal } from './refusal';
 

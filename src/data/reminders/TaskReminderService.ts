@@ -16,8 +16,6 @@ import {
 } from '../../database/engine/dates/dateReminders';
 import { runSerially } from '../../shared/runSerially';
 
-export { hasDateReminder } from '../../database/engine/dates/dateReminders';
-
 async function syncReminders(source: DateReminderSource): Promise<TaskReminder | null> {
   const wanted = buildDatePropertyReminders(source);
   const stored = source.targetBlockId ? await listReminders(source.targetBlockId) : [];
