@@ -107,7 +107,7 @@ async function benchBoardDrag(page: Page) {
     await page.mouse.move(box.x + 10, box.y + 12);
     await page.mouse.down();
     starts.push(
-      await timed(page, 'pointermove', '[data-dnd-overlay] ul', () => page.mouse.move(box.x + 30, box.y + 20)),
+      await timed(page, 'pointermove', '[data-drag-preview] ul', () => page.mouse.move(box.x + 30, box.y + 20)),
     );
     await page.mouse.move(box.x + 120, box.y + 250, { steps: 4 });
     const saved = page.waitForResponse(

@@ -59,7 +59,7 @@ async function carry(page: Page, source: Locator, to: () => Promise<{ x: number;
   const [from, { x, y }] = [await pointOn(source), await to()];
   await page.mouse.down();
   await page.mouse.move(from.x + 12, from.y, { steps: 3 });
-  await expect(page.locator('[data-dnd-dragging]')).toBeAttached();
+  await expect(page.locator('[data-drag-preview]')).toBeAttached();
   await page.mouse.move(x, y, { steps: 4 });
 }
 
@@ -123,7 +123,7 @@ test('cards move between the columns of a board, and come back when that is canc
 
   await handle('Test').focus();
   await page.keyboard.press('Space');
-  await expect(page.locator('[data-dnd-dragging]')).toBeAttached();
+  await expect(page.locator('[data-drag-preview]')).toBeAttached();
   await page.keyboard.press('ArrowRight');
   await expect(column('Doing')).toContainText('Drop here');
   await page.keyboard.press('Space');

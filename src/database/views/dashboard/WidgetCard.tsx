@@ -17,7 +17,7 @@ interface WidgetCardProps extends WidgetProps {
   onRemove: () => void;
 }
 
-/** Memoized: it goes through all rows, and a change to another widget must not. */
+/** Memoized: it goes through all rows, and opening the filter panel must not. */
 const WidgetContent = memo(function WidgetContent(props: WidgetProps) {
   const Content = WIDGET_CONTENTS[props.widget.type];
   return <Content {...props} />;

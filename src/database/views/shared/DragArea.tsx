@@ -1,8 +1,18 @@
-import { AutoScroller, Cursor, Draggable, Feedback, PreventSelection, type Sensors } from '@dnd-kit/dom';
-import { DragDropProvider, DragOverlay, useInstance } from '@dnd-kit/react';
+import { AutoScroller, Draggable, type Sensors } from '@dnd-kit/dom';
+import { DOMRectangle } from '@dnd-kit/dom/utilities';
+import { DragDropProvider, useInstance } from '@dnd-kit/react';
 import { dequal } from 'dequal';
 import { GripVertical } from 'lucide-react';
-import { type ReactNode, type SyntheticEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
+import {
+  type ReactNode,
+  type RefObject,
+  type SyntheticEvent,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+} from 'react';
+import { createPortal } from 'react-dom';
 import { createStore, type StoreApi, useStore } from 'zustand';
 import { VisuallyHidden } from '../../../kit';
 import styles from './cards.module.css';
@@ -48,7 +58,8 @@ export interface DragAreaProps<Target> {
 }
 
 const ITEM = '[data-drag-id]';
-const PLUGINS = [AutoScroller.configure({ threshold: 0.08 }), Cursor, Feedback, PreventSelection];
+/** The library's own preview adds a style sheet for each drag, which lays the whole page out again. */
+const PLUGINS = [AutoScroller.configure({ threshold: 0.08 })];
 
 /** One draggable stands for the item that was last hovered or focused, so that a thousand items cost no more than one. */
 function Items({ children }: { children: ReactNode }) {
@@ -67,11 +78,21 @@ function Items({ children }: { children: ReactNode }) {
   );
 }
 
-function DragFeedback<Target>({
-  store,
-  describe,
-  renderPreview,
-}: Pick<DragAreaProps<Target>, 'store' | 'describe' | 'renderPreview'>) {
+/** The box in which the dragged item was picked up, and the point at which it is held. */
+interface Grip {
+  box: DOMRect;
+  origin: Point;
+}
+
+const translation = (from: Point, to: Point) => `${to.x - from.x}px ${to.y - from.y}px`;
+
+interface FeedbackProps<Target> extends Pick<DragAreaProps<Target>, 'store' | 'describe' | 'renderPreview'> {
+  grip: RefObject<Grip | null>;
+  preview: RefObject<HTMLDivElement | null>;
+}
+
+function DragFeedback<Target>({ store, describe, renderPreview, grip, preview }: FeedbackProps<Target>) {
+  const { left, top, width } = grip.current?.box ?? {};
   const { id, target, isKeyboard } = useStore(store);
   const hint = id === null ? '' : 'Picked up. Arrow keys choose a place, Space drops, Escape cancels.';
   return (
@@ -81,11 +102,13 @@ function DragFeedback<Target>({
           {target === null ? hint : describe(target)}
         </span>
       </VisuallyHidden>
-      <DragOverlay dropAnimation={null}>
-        <div className={styles.preview} inert>
-          {id !== null && !isKeyboard && renderPreview?.(id)}
-        </div>
-      </DragOverlay>
+      {id !== null &&
+        createPortal(
+          <div ref={preview} className={styles.preview} style={{ left, top, width }} data-drag-preview inert>
+            {!isKeyboard && renderPreview?.(id)}
+          </div>,
+          document.body,
+        )}
     </>
   );
 }
@@ -95,6 +118,8 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
   const { store, sensors, onStart, targetAt, targetAfterKey, onDrop, children } = props;
   const area = useRef<HTMLDivElement>(null);
   const pointer = useRef<Point | null>(null);
+  const grip = useRef<Grip | null>(null);
+  const preview = useRef<HTMLDivElement>(null);
 
   const setTarget = (target: Target | null) => {
     if (!dequal(target, store.getState().target)) store.setState({ target });
@@ -122,9 +147,12 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
     <DragDropProvider
       sensors={sensors}
       plugins={PLUGINS}
-      onDragStart={({ operation: { source, position, activatorEvent } }) => {
+      onDragStart={({ operation: { source, position, activatorEvent } }, manager) => {
         const id = source?.element?.getAttribute('data-drag-id');
-        if (!id) return;
+        if (!id || !source?.element) return;
+        grip.current = { box: source.element.getBoundingClientRect(), origin: position.initial };
+        // The keyboard sensor moves only what has a shape.
+        manager.dragOperation.shape = new DOMRectangle(source.element);
         onStart?.(id, position.initial);
         store.setState({ id, target: null, isKeyboard: activatorEvent instanceof KeyboardEvent });
       }}
@@ -133,6 +161,8 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
         if (event.to) {
           pointer.current = event.to;
           followPointer();
+          if (preview.current && grip.current)
+            preview.current.style.translate = translation(grip.current.origin, event.to);
         } else if (id !== null && event.by) {
           event.preventDefault();
           setTarget(targetAfterKey?.(id, target, { x: Math.sign(event.by.x), y: Math.sign(event.by.y) }) ?? target);
@@ -158,7 +188,7 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
       <div ref={area}>
         <Items>{children}</Items>
       </div>
-      <DragFeedback {...props} />
+      <DragFeedback {...props} grip={grip} preview={preview} />
     </DragDropProvider>
   );
 }

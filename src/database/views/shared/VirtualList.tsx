@@ -1,5 +1,5 @@
 import { Fragment, type ReactNode, useCallback, useMemo, useRef } from 'react';
-import { useIsFirstPaint } from './useIsFirstPaint';
+import { firstPaintCount, useIsFirstPaint } from './useIsFirstPaint';
 import { useVirtualRows } from './useVirtualRows';
 
 interface VirtualListProps<Item> {
@@ -27,20 +27,23 @@ export function VirtualList<Item extends { id: string }>({
   children,
 }: VirtualListProps<Item>) {
   const body = useRef<HTMLDivElement>(null);
-  const isFirstPaint = useIsFirstPaint();
+  // The first paint shows the top of the list unmeasured: measuring would lay the page out once for each list.
+  const isFirstPaint = useIsFirstPaint() && kept.length === 0;
   const virtual = useVirtualRows({
     body,
-    count: items.length,
+    count: isFirstPaint ? 0 : items.length,
     keyOf: useCallback((index: number) => items[index]?.id ?? String(index), [items]),
     rowHeight: itemHeight,
     isMeasured: true,
     kept,
     threshold: Math.ceil(WHOLE_HEIGHT / itemHeight),
-    overscan: isFirstPaint ? 0 : Math.ceil(OVERSCAN_HEIGHT / itemHeight),
+    overscan: Math.ceil(OVERSCAN_HEIGHT / itemHeight),
   });
-  const rows = virtual?.rows ?? items.map((_, index) => ({ index, gap: 0 }));
+  const count = isFirstPaint ? Math.min(items.length, firstPaintCount(itemHeight)) : items.length;
+  const rows = virtual?.rows ?? Array.from({ length: count }, (_, index) => ({ index, gap: 0 }));
+  const rest = virtual?.rest ?? (items.length - count) * itemHeight;
   return (
-    <div ref={body} className={className} style={{ paddingBottom: virtual?.rest, overflowAnchor: 'none' }}>
+    <div ref={body} className={className} style={{ paddingBottom: rest, overflowAnchor: 'none' }}>
       {rows.map(({ index, gap }) => {
         const item = items[index];
         return (

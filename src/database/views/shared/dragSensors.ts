@@ -2,7 +2,8 @@ import { PointerActivationConstraints, type Sensors } from '@dnd-kit/dom';
 import { KeyboardSensor, PointerSensor } from '@dnd-kit/react';
 
 export const DRAG_HANDLE = '[data-drag-handle]';
-const CONTROLS = `input, textarea, select, a[href], button:not(${DRAG_HANDLE})`;
+/** Dragging in these selects text or takes a link. */
+const CONTROLS = 'input, textarea, select, a[href]';
 
 interface SensorOptions {
   /** Pixels that a mouse must move before a press becomes a drag. */

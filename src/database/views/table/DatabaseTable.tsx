@@ -6,6 +6,7 @@ import { getVisiblePropertyIds } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { NewPageButton } from '../NewPageButton';
+import { useIsFirstPaint } from '../shared/useIsFirstPaint';
 import { EditFocus } from './EditFocus';
 import { TableBody } from './TableBody';
 import { TableFooter } from './TableFooter';
@@ -45,6 +46,15 @@ function Columns({ ids, widths }: { ids: readonly string[]; widths: readonly num
   );
 }
 
+/** How many columns begin within the window. */
+function countInSight(widths: readonly number[]): number {
+  let left = 0;
+  return widths.filter((width) => {
+    left += width;
+    return left - width < window.innerWidth;
+  }).length;
+}
+
 /** Tells the style sheet how far the table's head may travel. */
 function useFrameHeight() {
   const frame = useRef<HTMLDivElement>(null);
@@ -52,7 +62,8 @@ function useFrameHeight() {
     const element = frame.current;
     if (!element) return;
     const observer = new ResizeObserver(() => {
-      element.style.setProperty('--frame-height', `${element.clientHeight}px`);
+      // On the head alone: a value that the rows inherit would restyle every cell.
+      element.querySelector('thead')?.style.setProperty('--frame-height', `${element.clientHeight}px`);
     });
     observer.observe(element);
     return () => observer.disconnect();
@@ -67,6 +78,9 @@ export function DatabaseTable() {
   const table = useRef<HTMLTableElement>(null);
   const columnIds = useColumnIds();
   const widths = useColumnWidths(columnIds);
+  // The cells that are out of sight follow in a second render.
+  const isFirstPaint = useIsFirstPaint();
+  const paintedIds = isFirstPaint ? columnIds.slice(0, countInSight(widths)) : columnIds;
   const frameStyle: CSSProperties & Record<`--${string}`, string> = {
     '--columns-width': `${widths.reduce((sum, width) => sum + width, ADD_WIDTH)}px`,
   };
@@ -102,14 +116,14 @@ export function DatabaseTable() {
         >
           <Columns ids={columnIds} widths={widths} />
           <TableHeader columnIds={columnIds} />
-          <TableBody columnIds={columnIds} />
+          <TableBody columnIds={paintedIds} />
           <tfoot>
             <tr className="notion-db-new-row">
               <td colSpan={columnIds.length + 2}>
                 <NewPageButton variant="table-row" buttonText="New page" />
               </td>
             </tr>
-            {rowCount > 0 && <TableFooter columnIds={columnIds} />}
+            {rowCount > 0 && <TableFooter columnIds={paintedIds} />}
           </tfoot>
         </table>
       </div>

@@ -4,7 +4,7 @@ import { getTableRowHeight, getTableWrapCells } from '../../engine/layouts/viewF
 import { useDatabaseSession } from '../../session/session';
 import type { DisplayedEntry } from '../../session/stores/displayStore';
 import { currentViewOf } from '../../session/stores/viewStore';
-import { useIsFirstPaint } from '../shared/useIsFirstPaint';
+import { firstPaintCount, useIsFirstPaint } from '../shared/useIsFirstPaint';
 import { useVirtualRows } from '../shared/useVirtualRows';
 import { groupKey, readCollapsedKeys, withoutCollapsed } from './collapsedGroups';
 import { GroupRow } from './GroupRow';
@@ -63,7 +63,7 @@ export function TableBody({ columnIds }: { columnIds: readonly string[] }) {
   });
 
   const isFirstPaint = useIsFirstPaint();
-  const screenful = Math.ceil(window.innerHeight / ROW_HEIGHTS[height]);
+  const screenful = firstPaintCount(ROW_HEIGHTS[height]);
   const renderedCount = isFirstPaint && kept.length === 0 ? screenful : shown.length;
 
   const measure = virtual?.measure;

@@ -46,13 +46,20 @@ export function TimelineChart({ bars, edges, range, settings }: TimelineChartPro
   const { actions } = useDatabaseSession();
   const scroller = useRef<HTMLDivElement>(null);
   const [gauge, width] = useElementWidth();
-  const sideWidth = width < 640 ? 148 : Math.min(300, Math.round(width * 0.3));
+  const sideWidth = width < 640 ? 160 : Math.min(300, Math.round(width * 0.3));
   const laneWidth = Math.max(MIN_LANE_WIDTH, width - sideWidth);
   const minBarWidth = MIN_BAR_WIDTHS[settings.scale];
   const trackLeft = sideWidth + TRACK_INSET;
   // The latest bar may begin where the track ends, so there is room for one behind it.
   const trackWidth = (laneWidth - 2 * TRACK_INSET) / (1 + minBarWidth / 100);
   const xOf = (percent: number) => trackLeft + (percent * trackWidth) / 100;
+
+  const { focusDay } = settings;
+  const hiddenWidth = sideWidth + laneWidth - width;
+  // Where the tracks scroll sideways, the focus day comes into sight.
+  useEffect(() => {
+    if (focusDay !== null) scroller.current?.scrollTo({ left: hiddenWidth / 2 });
+  }, [focusDay, hiddenWidth]);
 
   const lines = useMemo(() => buildLines(bars, settings), [bars, settings]);
   const criticalIds = useCriticalPath(bars, edges, settings.showCriticalPath);
