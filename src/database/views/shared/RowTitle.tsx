@@ -34,9 +34,10 @@ export function RowTitle({ row, property, showIcon = true, isEditable = true, cl
     const element = box.current;
     if (!isEditing || !element) return;
     element.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
+    const card = element.closest('article');
     return () => {
       // The input is gone; the keyboard goes on from the card.
-      if (document.activeElement === document.body) element.closest('article')?.focus({ preventScroll: true });
+      if (document.activeElement === document.body) card?.focus({ preventScroll: true });
     };
   }, [isEditing]);
 
