@@ -11,7 +11,9 @@ import { type Bench, type Figure, report } from './measure';
 import { benchOpenPages } from './openPages';
 import { benchRowQuery } from './rowQuery';
 import { benchSaves } from './saves';
+import { benchScriptSizes } from './scriptSizes';
 import { benchSearch } from './search';
+import { benchStartup } from './startup';
 import { benchTable } from './table';
 import { benchWorkspace } from './workspace';
 
@@ -29,7 +31,9 @@ const areas: Record<string, Bench> = {
   openPages: benchOpenPages,
   rowQuery: benchRowQuery,
   saves: benchSaves,
+  scriptSizes: benchScriptSizes,
   search: benchSearch,
+  startup: benchStartup,
   table: benchTable,
   workspace: benchWorkspace,
 };
