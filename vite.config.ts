@@ -1,12 +1,40 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { brotliCompress } from 'node:zlib';
 import react from '@vitejs/plugin-react';
-import { defineConfig } from 'vite';
+import { defineConfig, type Plugin } from 'vite';
 
 /** The local workspace server that `npm run dev` talks to. */
 const server = `http://127.0.0.1:${process.env.PORT ?? 5024}`;
 
+/** The strongest compression is too slow for a request to wait for, so the server finds it ready beside large scripts. */
+const compressScripts: Plugin = {
+  name: 'compress-scripts',
+  async writeBundle({ dir = '' }, bundle) {
+    const scripts = Object.values(bundle).flatMap((file) =>
+      file.type === 'chunk' && file.code.length > 20_000 ? file : [],
+    );
+    await Promise.all(
+      scripts.map(async ({ fileName, code }) =>
+        writeFile(join(dir, `${fileName}.br`), await promisify(brotliCompress)(code)),
+      ),
+    );
+  },
+};
+
+/** A screen that imports one piece of the kit does not load the others. */
+const hasSideEffects = (id: string) => (/\/src\/kit\/\w+\.tsx?$/.test(id) ? false : undefined);
+
 export default defineConfig({
-  plugins: [react()],
-  build: { outDir: 'dist/client', target: 'es2023', sourcemap: true, chunkSizeWarningLimit: 800 },
+  plugins: [react(), compressScripts],
+  build: {
+    outDir: 'dist/client',
+    target: 'es2023',
+    sourcemap: true,
+    chunkSizeWarningLimit: 800,
+    rolldownOptions: { treeshake: { moduleSideEffects: hasSideEffects } },
+  },
   server: {
     port: 3024,
     strictPort: true,

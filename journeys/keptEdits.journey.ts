@@ -280,3 +280,21 @@ test('the last edited time of a row follows an edit at once', async ({ page, per
   await page.getByLabel('Page title').click();
   await expect(cellOf(page, rowId, 'edited')).not.toContainText('2020', { timeout: 5000 });
 });
+
+test('something that is first opened without a connection waits for one, and the page stays', async ({
+  page,
+  person,
+  context,
+}) => {
+  const id = await createPage(person, 'Letter', ['first']);
+  await open(page, id);
+  await typeAfter(page, 'first', ' line');
+  await context.setOffline(true);
+  await page.getByLabel('Page title').hover();
+  await page.getByRole('button', { name: 'Add icon' }).click();
+  await expect(page.getByText('This opens as soon as there is one.')).toBeVisible();
+  await expect(page.getByText('first line')).toBeVisible();
+  await context.setOffline(false);
+  await expect(page.getByRole('dialog')).toBeVisible();
+  await expect.poll(() => storedLines(person, id)).toBe('first line');
+});

@@ -16,6 +16,7 @@ async function createPages(person: Person, ...pages: Array<[title: string, posit
 /** Drags a row by its grip to a height on another one: 0 is its upper edge, 1 its lower one. */
 async function drag(page: Page, line: Locator, target: Locator, height: number): Promise<void> {
   await line.hover();
+  await expect(page.locator('[data-dnd-overlay]')).toBeAttached();
   const grip = await line.getByRole('button', { name: /^Move / }).boundingBox();
   const place = await target.boundingBox();
   if (!grip || !place) throw new Error('The pages are not on screen.');
@@ -156,3 +157,23 @@ for (const theme of ['Light', 'Dark', 'Brand']) {
     expect(await accessibilityProblems(page)).toEqual([]);
   });
 }
+
+test('a grip that is held before the code for dragging has arrived drags all the same', async ({ page, person }) => {
+  await createPages(person, ['Plans', 1000], ['Notes', 2000]);
+  let release = () => {};
+  const isHeld = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  await page.route('**/PageDragging-*.js', (route) => isHeld.then(() => route.continue()));
+  const line = rowOf(page, 'Notes');
+  await line.hover();
+  await line.getByRole('button', { name: 'Move Notes' }).hover();
+  await page.mouse.down();
+  release();
+  await expect(page.locator('[data-dnd-overlay]')).toBeAttached();
+  const place = await rowOf(page, 'Plans').boundingBox();
+  await page.mouse.move(Number(place?.x) + 80, Number(place?.y) + 2, { steps: 6 });
+  await expect(page.getByText('Above Plans')).toBeAttached();
+  await page.mouse.up();
+  await expect(section(page, 'Private').locator('[data-row-link]')).toHaveText(['Notes', 'Plans']);
+});

@@ -15,7 +15,7 @@ interface ClientFile {
   content: Buffer;
   type: string;
   tag: string;
-  /** Compressed once, when first asked for. */
+  /** Compressed by the build, or else once, when first asked for. */
   packed: Map<string, Promise<Buffer>>;
 }
 
@@ -40,7 +40,7 @@ export async function clientFiles(folder: string | undefined, supportChatUrl = '
   // Only files that are listed here can be asked for, so no path can lead out of the folder.
   const paths = new Map(
     entries
-      .filter((entry) => entry.isFile() && !entry.name.endsWith('.map'))
+      .filter((entry) => entry.isFile() && !/\.(map|br)$/.test(entry.name))
       .map((entry) => join(entry.parentPath, entry.name))
       .map((path) => [encodeURI(`/${relative(folder, path).split(sep).join('/')}`), path]),
   );
@@ -50,7 +50,9 @@ export async function clientFiles(folder: string | undefined, supportChatUrl = '
     const content = await readFile(path);
     const tag = `"${createHash('sha256').update(content).digest('base64url').slice(0, 22)}"`;
     const type = name.endsWith('.webmanifest') ? 'application/manifest+json' : getMimeType(name);
-    return { content, type: type ?? 'application/octet-stream', tag, packed: new Map() };
+    const packed: ClientFile['packed'] = new Map();
+    if (existsSync(`${path}.br`)) packed.set('br', readFile(`${path}.br`));
+    return { content, type: type ?? 'application/octet-stream', tag, packed };
   };
 
   async function send(c: Context, name: string, path: string): Promise<Response> {

@@ -1,15 +1,18 @@
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
 import { useLocation, useNavigate, useParams } from 'react-router';
 import { usePageMetadata } from '../core/app/pageMetadata';
 import { LoadingSpinner } from '../kit/LoadingSpinner';
+import { lazyComponent } from '../kit/lazyComponent';
 import { Tabs, TabsList, TabsPanel, TabsTab } from '../kit/Tabs';
 import styles from './admin.module.css';
 import { UserManagementTab } from './users/UserManagementTab';
 
 // The list of users opens first, and must not wait for the charts, the map and the prompt editor.
-const GrowthTab = lazy(async () => ({ default: (await import('./growth/GrowthTab')).GrowthTab }));
-const SystemHealthTab = lazy(async () => ({ default: (await import('./health/SystemHealthTab')).SystemHealthTab }));
-const AdminPromptsPortal = lazy(async () => ({
+const GrowthTab = lazyComponent(async () => ({ default: (await import('./growth/GrowthTab')).GrowthTab }));
+const SystemHealthTab = lazyComponent(async () => ({
+  default: (await import('./health/SystemHealthTab')).SystemHealthTab,
+}));
+const AdminPromptsPortal = lazyComponent(async () => ({
   default: (await import('./prompts/AdminPromptsPortal')).AdminPromptsPortal,
 }));
 

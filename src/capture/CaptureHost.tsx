@@ -1,19 +1,19 @@
-import { lazy, Suspense, useEffect, useState } from 'react';
+import { Suspense, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
-import { loadWhenOnline } from '../core/app/loadWhenOnline';
 import type { AuthUser } from '../core/backend/types';
+import { lazyComponent } from '../kit/lazyComponent';
 import type { PageRecord } from '../shared/records';
 import { AudioRecorder } from './microphone/AudioRecorder';
 import { QuickTaskHost } from './quickTask/QuickTaskHost';
 import { unsavedRecordings } from './recordings/unsavedRecordings';
 import { ShareInbox } from './shares/ShareInbox';
 
-const UnsavedRecordingList = lazy(async () => ({
-  default: (await loadWhenOnline(() => import('./recordings/UnsavedRecordingList'))).UnsavedRecordingList,
+const UnsavedRecordingList = lazyComponent(async () => ({
+  default: (await import('./recordings/UnsavedRecordingList')).UnsavedRecordingList,
 }));
 
-const ShareSaveDialog = lazy(async () => ({
-  default: (await loadWhenOnline(() => import('./shares/ShareSaveDialog'))).ShareSaveDialog,
+const ShareSaveDialog = lazyComponent(async () => ({
+  default: (await import('./shares/ShareSaveDialog')).ShareSaveDialog,
 }));
 
 interface CaptureHostProps {

@@ -1,8 +1,9 @@
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
 import styles from './EmojiPicker.module.css';
 import type { EmojiPickerProps } from './EmojiPickerPanel';
+import { lazyComponent } from './lazyComponent';
 
-const Panel = lazy(() => import('./EmojiPickerPanel'));
+const Panel = lazyComponent(() => import('./EmojiPickerPanel'));
 
 /** Searchable emoji, for use inside a popover. Its code and data load when it is first shown. */
 export function EmojiPicker(props: EmojiPickerProps) {

@@ -9,9 +9,9 @@ import {
   Sparkles,
   UserRound,
 } from 'lucide-react';
-import { type ComponentType, lazy } from 'react';
-
+import type { ComponentType } from 'react';
 import { loadAISettingsPanel, loadMindraProfilesPanel } from '../ai';
+import { lazyComponent } from '../kit/lazyComponent';
 
 import { AccountSettings } from './account/AccountSettings';
 import { ApiKeysPanel } from './apiKeys/ApiKeysPanel';
@@ -20,8 +20,8 @@ import { RecordingPageDefaultsPanel } from './capture/RecordingPageDefaultsPanel
 import { EditorLayoutSettings } from './EditorLayoutSettings';
 import { ProfileSettingsPanel } from './profile/ProfileSettingsPanel';
 
-const AISettingsPanel = lazy(async () => ({ default: await loadAISettingsPanel() }));
-const MindraProfilesPanel = lazy(async () => ({ default: await loadMindraProfilesPanel() }));
+const AISettingsPanel = lazyComponent(async () => ({ default: await loadAISettingsPanel() }));
+const MindraProfilesPanel = lazyComponent(async () => ({ default: await loadMindraProfilesPanel() }));
 
 export interface SettingsTab {
   /** The value of `?tab=` that opens it. */

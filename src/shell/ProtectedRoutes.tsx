@@ -1,13 +1,12 @@
-import { type ComponentType, lazy, Suspense, useEffect } from 'react';
+import { type ComponentType, Suspense, useEffect } from 'react';
 import { matchPath, Navigate, Route, Routes, useLocation, useSearchParams } from 'react-router';
 import { loadAdminDashboard } from '../admin';
 import { loadAIChat } from '../ai';
 import { loadImportHistoryPage, loadScreenRecordingPage } from '../capture';
-
-import { loadWhenOnline } from '../core/app/loadWhenOnline';
 import { useAuth } from '../core/auth/useAuth';
 import { useNotification } from '../core/notices/NotificationProvider';
 import { LoadingSpinner } from '../kit/LoadingSpinner';
+import { lazyComponent } from '../kit/lazyComponent';
 import { loadProfilePage, loadSettingsPage } from '../settings';
 import { AppLayout } from './frame/AppLayout';
 import { ImportHost } from './frame/ImportHost';
@@ -21,7 +20,7 @@ import { AdminRouteGuard, SignedInLoginRoute } from './routes/guards';
 import { TalvoDocsHome } from './routes/TalvoDocsHome';
 import { UnsavedPages } from './routes/UnsavedPages';
 
-const screen = (load: () => Promise<ComponentType>) => lazy(async () => ({ default: await loadWhenOnline(load) }));
+const screen = (load: () => Promise<ComponentType>) => lazyComponent(async () => ({ default: await load() }));
 
 const DashboardPage = screen(async () => (await import('./dashboard/DashboardPage')).DashboardPage);
 const AdminDashboard = screen(loadAdminDashboard);

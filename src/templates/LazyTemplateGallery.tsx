@@ -1,7 +1,8 @@
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
+import { lazyComponent } from '../kit/lazyComponent';
 import type { TemplateGalleryProps } from './TemplateGallery';
 
-const Gallery = lazy(async () => ({ default: (await import('./TemplateGallery')).TemplateGallery }));
+const Gallery = lazyComponent(async () => ({ default: (await import('./TemplateGallery')).TemplateGallery }));
 
 /** The gallery, open while it is rendered. Its code loads on first use. */
 export function LazyTemplateGallery(props: TemplateGalleryProps) {

@@ -1,11 +1,11 @@
-import { lazy, Suspense, useEffect } from 'react';
+import { Suspense, useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
-import { loadWhenOnline } from '../../core/app/loadWhenOnline';
 import type { AuthUser } from '../../core/backend/types';
+import { lazyComponent } from '../../kit/lazyComponent';
 
-const AudioRecorderDialog = lazy(async () => ({
-  default: (await loadWhenOnline(() => import('./AudioRecorderDialog'))).AudioRecorderDialog,
+const AudioRecorderDialog = lazyComponent(async () => ({
+  default: (await import('./AudioRecorderDialog')).AudioRecorderDialog,
 }));
 
 const isOpen = createStore(() => false);

@@ -1,6 +1,5 @@
-import { lazy, Suspense, useEffect, useState } from 'react';
+import { Suspense, useEffect, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
-import { loadWhenOnline } from '../../core/app/loadWhenOnline';
 import {
   dispatchOpenQuickTask,
   parseQuickTaskUrl,
@@ -11,10 +10,11 @@ import { useSettings } from '../../core/settings/SettingsProvider';
 import { dispatchRowInserted } from '../../data/live/rowSyncEvents';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { clearDatabaseSnapshot } from '../../database/engine/rows/rowSync';
+import { lazyComponent } from '../../kit/lazyComponent';
 import type { QuickTaskCreation } from '../../shared/quickTask';
 
-const QuickTaskDialog = lazy(async () => ({
-  default: (await loadWhenOnline(() => import('./QuickTaskDialog'))).QuickTaskDialog,
+const QuickTaskDialog = lazyComponent(async () => ({
+  default: (await import('./QuickTaskDialog')).QuickTaskDialog,
 }));
 
 /** Opens Quick Task on the window event and at its address. */

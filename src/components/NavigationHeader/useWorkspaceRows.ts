@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react';
-import { queryRows } from '../../data/databases/databaseRows';
 import { logger } from '../../shared/logger';
 import type { SearchablePage } from './searchText';
 
@@ -17,6 +16,7 @@ const NOTHING: FoundRows = { query: '', rows: [], failed: false };
 
 async function searchWorkspaceRows(query: string): Promise<FoundRows> {
   try {
+    const { queryRows } = await import('../../data/databases/databaseRows');
     const { rows } = await queryRows({ scope: 'workspace', search: query, limit: MOST_ROWS });
     return { query, rows, failed: false };
   } catch (error) {

@@ -2,13 +2,13 @@ import { type ComponentType, type ReactNode, useEffect, useState } from 'react';
 import { singleFlight } from '../../shared/singleFlight';
 
 /** A part of the application that loads on first use. */
-export interface LoadablePart {
-  loaded: () => ComponentType | null;
-  load: () => Promise<ComponentType>;
+export interface LoadablePart<Props = object> {
+  loaded: () => ComponentType<Props> | null;
+  load: () => Promise<ComponentType<Props>>;
 }
 
-export function createPart(fetchPart: () => Promise<ComponentType>): LoadablePart {
-  let part: ComponentType | null = null;
+export function createPart<Props = object>(fetchPart: () => Promise<ComponentType<Props>>): LoadablePart<Props> {
+  let part: ComponentType<Props> | null = null;
   return {
     loaded: () => part,
     load: singleFlight(async () => {
@@ -18,17 +18,18 @@ export function createPart(fetchPart: () => Promise<ComponentType>): LoadablePar
   };
 }
 
-interface AppPartProps {
-  part: LoadablePart;
+interface AppPartProps<Props> {
+  part: LoadablePart<Props>;
+  props: Props;
   /** Shown until the part is there. */
-  waiting: ReactNode;
+  waiting?: ReactNode;
 }
 
 /**
  * Renders a lazily loaded part as soon as it has loaded. Avoids Suspense, because React shows a fallback for at least
  * 300 ms even when the wait is already over.
  */
-export function AppPart({ part, waiting }: AppPartProps) {
+export function AppPart<Props extends object>({ part, props, waiting }: AppPartProps<Props>) {
   const [Part, setPart] = useState(part.loaded);
   const [failure, setFailure] = useState<{ error: unknown } | null>(null);
   useEffect(() => {
@@ -39,5 +40,5 @@ export function AppPart({ part, waiting }: AppPartProps) {
     );
   }, [part, Part]);
   if (failure) throw failure.error;
-  return Part ? <Part /> : waiting;
+  return Part ? <Part {...props} /> : waiting;
 }

@@ -1,5 +1,6 @@
-import { lazy, Suspense, useEffect } from 'react';
+import { Suspense, useEffect } from 'react';
 import { BrowserRouter } from 'react-router';
+import { lazyComponent } from '../../kit/lazyComponent';
 import { isDesktopShell } from '../../platform/shells';
 import { ensureAnalyticsSessionId } from '../analytics/analyticsSession';
 import { AuthProvider } from '../auth/AuthProvider';
@@ -13,7 +14,7 @@ import { AppRouter } from './AppRouter';
 import { migrateStoredModelSettings } from './startUp/migrateStoredModelSettings';
 import { installStaleAssetReload } from './startUp/staleAssetReload';
 
-const NativeUpdateNotice = lazy(async () => ({
+const NativeUpdateNotice = lazyComponent(async () => ({
   default: (await import('../updates/NativeUpdateNotice')).NativeUpdateNotice,
 }));
 

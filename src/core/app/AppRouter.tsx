@@ -58,9 +58,9 @@ export function AppRouter({ signedInApp }: { signedInApp: LoadablePart }) {
   return (
     <Suspense fallback={WAITING_FOR_PART}>
       {isSignedIn && !isSignInAddress(location) ? (
-        <AppPart key={shellKey} part={signedInApp} waiting={WAITING_FOR_PART} />
+        <AppPart key={shellKey} part={signedInApp} props={{}} waiting={WAITING_FOR_PART} />
       ) : (
-        <AppPart key="signed-out" part={signedOutApp} waiting={WAITING_FOR_PART} />
+        <AppPart key="signed-out" part={signedOutApp} props={{}} waiting={WAITING_FOR_PART} />
       )}
     </Suspense>
   );

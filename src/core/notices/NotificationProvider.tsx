@@ -5,10 +5,12 @@ import {
   type ReactNode,
   use,
   useCallback,
+  useEffect,
   useMemo,
   useRef,
   useState,
 } from 'react';
+import { onLoadDelayed } from '../../kit/lazyComponent';
 import { Notices } from './Notices';
 
 export type NoticeType = 'error' | 'info' | 'success' | 'warning';
@@ -47,6 +49,7 @@ export interface Notifications {
 
 const NotificationContext = createContext<Notifications | null>(null);
 
+const LOAD_DELAYED = 'There is no connection to the server. This opens as soon as there is one.';
 const DEFAULT_DURATION = 5000;
 
 export function NotificationProvider({ children }: { children: ReactNode }) {
@@ -79,6 +82,8 @@ export function NotificationProvider({ children }: { children: ReactNode }) {
     }),
     [hideNotification],
   );
+
+  useEffect(() => onLoadDelayed(() => value.showNotification({ type: 'warning', message: LOAD_DELAYED })), [value]);
 
   return (
     <NotificationContext value={value}>

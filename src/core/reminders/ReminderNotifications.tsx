@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
+import { loadWhenOnline } from '../../kit/lazyComponent';
 import { stopWhenReady } from '../../platform/subscriptions';
 import { logger } from '../../shared/logger';
-import { loadWhenOnline } from '../app/loadWhenOnline';
 import { useAuth } from '../auth/useAuth';
 import { useNotification } from '../notices/NotificationProvider';
 

@@ -1,10 +1,11 @@
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
 import { Navigate, Route, Routes, useLocation } from 'react-router';
+import { lazyComponent } from '../../kit/lazyComponent';
 import { isLogoutOfThisVisit } from '../auth/logoutFlag';
 import { LoginForm } from './LoginForm';
 import styles from './SignedOutRoutes.module.css';
 
-const DesktopAuthCallbackPage = lazy(() => import('./DesktopAuthCallbackPage'));
+const DesktopAuthCallbackPage = lazyComponent(() => import('./DesktopAuthCallbackPage'));
 
 /** Everything that can be opened while nobody is signed in; other addresses wait behind the sign-in screen. */
 export function SignedOutRoutes() {

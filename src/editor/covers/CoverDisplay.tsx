@@ -1,9 +1,13 @@
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
+import { AppPart, createPart } from '../../core/app/AppPart';
 import { useSignedUrl } from '../../data/blocks/useMediaAddress';
 import type { CoverInfo } from '../../data/pages/coverRules';
-import { cx, Slider } from '../../kit';
+import { cx } from '../../kit';
+import { loadWhenOnline } from '../../kit/lazyComponent';
 import styles from './CoverDisplay.module.css';
 import { type CoverPlacement, computeCoverDragPosition, getCoverStyle } from './coverPlacement';
+
+const slider = createPart(async () => (await loadWhenOnline(() => import('../../kit/Slider'))).Slider);
 
 interface CoverDisplayProps {
   cover: CoverInfo;
@@ -106,12 +110,15 @@ function RepositionedCover({ cover: { position_x, position_y, zoom }, address, o
       </button>
       <div className={cx('cover-reposition-controls', styles.bar)}>
         <div className={cx('cover-zoom-slider-container', styles.zoom)}>
-          <Slider
-            aria-label="Cover zoom"
-            min={50}
-            max={200}
-            value={[draft.zoom]}
-            onValueChange={(value) => setDraft({ ...draft, zoom: [value].flat()[0] ?? 100 })}
+          <AppPart
+            part={slider}
+            props={{
+              'aria-label': 'Cover zoom',
+              min: 50,
+              max: 200,
+              value: [draft.zoom],
+              onValueChange: (value) => setDraft({ ...draft, zoom: [value].flat()[0] ?? 100 }),
+            }}
           />
           {draft.zoom}%
         </div>

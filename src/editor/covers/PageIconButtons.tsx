@@ -1,12 +1,13 @@
 import { ImageIcon, Smile } from 'lucide-react';
-import { lazy, Suspense, useRef, useState } from 'react';
+import { Suspense, useRef, useState } from 'react';
 import { cx } from '../../kit/cx';
+import { lazyComponent } from '../../kit/lazyComponent';
 import type { PageChrome } from '../page/notionPageProps';
 import { PageIconView } from '../workspace/PageIconView';
 import type { IconPickerDraft } from './IconPicker';
 import styles from './PageIconButtons.module.css';
 
-const IconPicker = lazy(() => import('./IconPicker'));
+const IconPicker = lazyComponent(() => import('./IconPicker'));
 
 interface PageIconButtonsProps {
   chrome: PageChrome;

@@ -1,9 +1,10 @@
-import { lazy, Suspense, use, useState } from 'react';
+import { Suspense, use, useState } from 'react';
 import { getCoverInfo, isValidCover } from '../../data/pages/coverRules';
+import { lazyComponent } from '../../kit/lazyComponent';
 import type { PageChrome } from '../page/notionPageProps';
 import { RoutePageHostContext } from '../workspace/routePageHost';
 
-const CoverPicker = lazy(() => import('./CoverPicker'));
+const CoverPicker = lazyComponent(() => import('./CoverPicker'));
 
 /** A page's cover, the ways to open its picker, and the picker itself while it is open. */
 export function useCoverPicker({ page, userId, changeCover }: PageChrome) {

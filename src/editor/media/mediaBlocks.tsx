@@ -1,4 +1,5 @@
-import { type ComponentType, lazy, Suspense } from 'react';
+import { type ComponentType, Suspense } from 'react';
+import { lazyComponent } from '../../kit/lazyComponent';
 import type { BlockSlotProps } from '../page/EditorContext';
 import { EmbedBlock } from './EmbedBlock';
 import { FileBlock } from './FileBlock';
@@ -6,8 +7,8 @@ import { ImageBlock } from './ImageBlock';
 import styles from './media.module.css';
 import { useIsNear } from './useIsNear';
 
-const AudioBlock = lazy(async () => ({ default: (await import('./AudioBlock')).AudioBlock }));
-const VideoBlock = lazy(async () => ({ default: (await import('./VideoBlock')).VideoBlock }));
+const AudioBlock = lazyComponent(async () => ({ default: (await import('./AudioBlock')).AudioBlock }));
+const VideoBlock = lazyComponent(async () => ({ default: (await import('./VideoBlock')).VideoBlock }));
 
 /** A player loads near the viewport, and starts over when its block names another file. */
 function whenNear(Player: ComponentType<BlockSlotProps>, placeClass: string | undefined) {

@@ -1,9 +1,10 @@
-import { lazy, Suspense, useCallback, useState } from 'react';
+import { Suspense, useCallback, useState } from 'react';
 import { useParams } from 'react-router';
 import { usePageMetadata } from '../../core/app/pageMetadata';
 import { useCoverOptions } from '../../core/coverOptions';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { Button } from '../../kit/Button';
+import { lazyComponent } from '../../kit/lazyComponent';
 import type { PageRecord } from '../../shared/records';
 import { extractTitle } from '../../shared/titles';
 import { NotionPage } from '../page/NotionPage';
@@ -17,7 +18,7 @@ import { useOpenPage } from './useOpenPage';
 import { useRowOpening } from './useRowOpening';
 import { WorkspaceMessage } from './WorkspaceMessage';
 
-const PageAccess = lazy(async () => ({ default: (await import('./PageAccess')).PageAccess }));
+const PageAccess = lazyComponent(async () => ({ default: (await import('./PageAccess')).PageAccess }));
 
 export interface NotionWorkspaceProps {
   userId: string;

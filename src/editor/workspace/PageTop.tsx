@@ -1,19 +1,20 @@
-import { lazy, Suspense, use, useEffect } from 'react';
+import { Suspense, use, useEffect } from 'react';
 import { BacklinksPanel } from '../../comments/BacklinksPanel';
 import { PageActivitySummary } from '../../comments/PageActivitySummary';
+import { AppPart, createPart } from '../../core/app/AppPart';
 import { navigateInApp } from '../../core/links/openLink';
 import { dispatchRowPropertiesUpdated } from '../../data/live/rowSyncEvents';
 import { isPageTrashed, pageMetadata } from '../../data/pages/pageFlags';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { getTitlePropertyId } from '../../database/engine/values/panel';
 import { toRichText } from '../../database/engine/values/text';
+import { lazyComponent, loadWhenOnline } from '../../kit/lazyComponent';
 import { isTemplatePage } from '../../shared/titles';
 import { CoverDisplay } from '../covers/CoverDisplay';
 import { PageIconButtons } from '../covers/PageIconButtons';
 import { useCoverPicker } from '../covers/useCoverPicker';
 import { useEditor } from '../page/EditorContext';
 import type { PageChrome } from '../page/notionPageProps';
-import { RowProperties } from '../properties/RowProperties';
 import { useRowSchema } from '../properties/useRowSchema';
 import { PageTemplates } from '../templates/PageTemplates';
 import { TemplateBar } from '../templates/TemplateBar';
@@ -23,7 +24,10 @@ import { RoutePageHostContext } from './routePageHost';
 import { SaveStatus } from './SaveStatus';
 import { TrashNotice } from './TrashNotice';
 
-const PagePropertiesPanel = lazy(() => import('../properties/PagePropertiesPanel'));
+const PagePropertiesPanel = lazyComponent(() => import('../properties/PagePropertiesPanel'));
+const rowProperties = createPart(
+  async () => (await loadWhenOnline(() => import('../properties/RowProperties'))).RowProperties,
+);
 
 interface PageTopProps {
   chrome: PageChrome;
@@ -79,7 +83,7 @@ export function PageTop({ chrome }: PageTopProps) {
           <PagePropertiesPanel chrome={chrome} onRequestClose={() => chrome.onTogglePropertiesPanel?.(false)} />
         </Suspense>
       )}
-      {rowDatabaseId && <RowProperties chrome={chrome} databaseId={rowDatabaseId} schema={schema} />}
+      {rowDatabaseId && <AppPart part={rowProperties} props={{ chrome, databaseId: rowDatabaseId, schema }} />}
     </>
   );
 }

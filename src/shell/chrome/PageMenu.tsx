@@ -14,7 +14,7 @@ import {
   Trash2,
   Undo2,
 } from 'lucide-react';
-import { lazy, Suspense, use, useState } from 'react';
+import { Suspense, use, useState } from 'react';
 import { SettingsContext } from '../../core/settings/SettingsProvider';
 import { getPageWidthMode, isPageLocked, isSmallTextPage } from '../../data/pages/pageFlags';
 import { Button } from '../../kit/Button';
@@ -32,6 +32,7 @@ import {
   DropdownMenuTrigger,
 } from '../../kit/DropdownMenu';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
+import { lazyComponent } from '../../kit/lazyComponent';
 import type { PageRecord } from '../../shared/records';
 import { togglePropertiesPanel, useFrame } from '../frame/frameStore';
 import { collectDescendantIds, notify, pageStore, trashPage } from '../pages';
@@ -44,7 +45,7 @@ import styles from './PageMenu.module.css';
 import { changePageProperties, copyPageLink, openDuplicate } from './pageMenuActions';
 import { VersionHistoryDialog } from './VersionHistoryDialog';
 
-const PageBackground = lazy(() => import('./PageBackground'));
+const PageBackground = lazyComponent(() => import('./PageBackground'));
 
 const isMac = /mac|iphone|ipad/i.test(navigator.userAgent);
 const SHORTCUTS = isMac ? { undo: '⌘Z', redo: '⇧⌘Z' } : { undo: 'Ctrl+Z', redo: 'Ctrl+Shift+Z' };

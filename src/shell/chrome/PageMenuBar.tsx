@@ -1,8 +1,9 @@
 import { Share2, Star } from 'lucide-react';
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
 import { isPageTrashed } from '../../data/pages/pageFlags';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
+import { lazyComponent } from '../../kit/lazyComponent';
 import { isPageFavorite, toggleFavorite, useSelectedPage } from '../pages';
 import { useEditorCommands } from '../pages/PageContext';
 import { EditorBreadcrumbTrail } from './EditorBreadcrumbTrail';
@@ -10,7 +11,7 @@ import { handleShare } from './exportAndShare';
 import { PageMenu } from './PageMenu';
 import styles from './PageMenuBar.module.css';
 
-const SaveStatus = lazy(async () => ({ default: (await import('../../editor')).SaveStatus }));
+const SaveStatus = lazyComponent(async () => ({ default: (await import('../../editor')).SaveStatus }));
 
 /** The bar above the open page: breadcrumbs and the page menu. */
 export function PageMenuBar({ pageId }: { pageId: string }) {

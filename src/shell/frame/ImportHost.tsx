@@ -1,10 +1,10 @@
-import { lazy, type ReactNode, Suspense, useCallback, useState } from 'react';
+import { type ReactNode, Suspense, useCallback, useState } from 'react';
 import { ImportDialogProvider, loadImportDialog } from '../../capture';
-import { loadWhenOnline } from '../../core/app/loadWhenOnline';
 import { useAuth } from '../../core/auth/useAuth';
+import { lazyComponent } from '../../kit/lazyComponent';
 import { refreshWorkspace } from '../pages/workspaceSync';
 
-const ImportDialog = lazy(async () => ({ default: await loadWhenOnline(loadImportDialog) }));
+const ImportDialog = lazyComponent(async () => ({ default: await loadImportDialog() }));
 
 /** Lets every screen open the import dialog. Once opened it stays mounted, so that an upload goes on behind it. */
 export function ImportHost({ children }: { children: ReactNode }) {

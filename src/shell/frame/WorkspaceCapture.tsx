@@ -1,15 +1,16 @@
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
 import { useStore } from 'zustand';
 import { CaptureHost, loadWatchCompanion } from '../../capture';
 import { useAuth } from '../../core/auth/useAuth';
 import type { AuthUser } from '../../core/backend/types';
+import { lazyComponent } from '../../kit/lazyComponent';
 import { mobilePlatform } from '../../platform/shells';
 import { extractTitle } from '../../shared/titles';
 import { addPage } from '../pages/pageActions';
 import { pageStore } from '../pages/pageStore';
 import { refreshWorkspace } from '../pages/workspaceSync';
 
-const WatchCompanion = lazy(async () => ({ default: await loadWatchCompanion() }));
+const WatchCompanion = lazyComponent(async () => ({ default: await loadWatchCompanion() }));
 const getPages = () => pageStore.getState().pages;
 
 function Watch({ user }: { user: AuthUser }) {

@@ -1,4 +1,4 @@
-import { lazy, type ReactNode, Suspense, useState } from 'react';
+import { type ReactNode, Suspense, useState } from 'react';
 import { Navigate, useLocation } from 'react-router';
 import { useAuth } from '../../core/auth/useAuth';
 import {
@@ -7,11 +7,12 @@ import {
   takeStoredPostAuthRedirect,
 } from '../../core/signIn/postAuthRedirect';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
+import { lazyComponent } from '../../kit/lazyComponent';
 import { Spinner } from '../../kit/Spinner';
 import { VisuallyHidden } from '../../kit/VisuallyHidden';
 import { resolveAdminAccess } from './adminAccess';
 
-const LoginForm = lazy(async () => ({ default: (await import('../../core/signIn/LoginForm')).LoginForm }));
+const LoginForm = lazyComponent(async () => ({ default: (await import('../../core/signIn/LoginForm')).LoginForm }));
 
 /** For screens that only an owner or an administrator may see. */
 export function AdminRouteGuard({ children }: { children: ReactNode }) {

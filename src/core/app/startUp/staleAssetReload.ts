@@ -1,3 +1,4 @@
+import { areFilesReachable } from '../../../kit/lazyComponent';
 import { deployment } from '../../deployment';
 import { tabStore } from '../../safeStorage';
 
@@ -43,8 +44,17 @@ function claimReload(page: Window): boolean {
   return true;
 }
 
+/** While the server is away, a reload would end on the browser's error page. */
+async function reloadIfReachable(page: Window): Promise<void> {
+  if (await areFilesReachable()) page.location.reload();
+  else reloaded.delete(page);
+}
+
 /** Loads the page anew when its own files are gone, as they are after a deployment. Returns its remover. */
-export function installStaleAssetReload(page: Window = window, reload = () => page.location.reload()): () => void {
+export function installStaleAssetReload(
+  page: Window = window,
+  reload = (): unknown => reloadIfReachable(page),
+): () => void {
   const onFailure = (event: Event) => {
     // Without a network nothing can be loaded anew, and what is not saved yet would be lost.
     if (!navigator.onLine || !isStaleAsset(event) || !claimReload(page)) return;

@@ -1,9 +1,10 @@
 import { Plus } from 'lucide-react';
-import { lazy, Suspense, use, useRef, useState, useSyncExternalStore } from 'react';
+import { Suspense, use, useRef, useState, useSyncExternalStore } from 'react';
 import { useNotification } from '../../../core/notices/NotificationProvider';
 import { RelationEngine } from '../../../data/computed/RelationEngine';
 import { relatedRowSource } from '../../../data/computed/relatedRowSource';
 import { cx } from '../../../kit';
+import { lazyComponent } from '../../../kit/lazyComponent';
 import type { PropertyValue, RelatedRowRef, RelationConfig } from '../../../shared/databaseTypes';
 import { errorText } from '../../../shared/errorText';
 import { isRecord } from '../../../shared/objects';
@@ -19,7 +20,7 @@ import { DEFAULT_RELATION_SORT, useSortedRelations } from './relationSort';
 import { useClippedCount } from './useClippedCount';
 import { isNewRow, useComputedValue } from './useComputedValue';
 
-const RelationLinkDialog = lazy(() => import('./RelationLinkDialog'));
+const RelationLinkDialog = lazyComponent(() => import('./RelationLinkDialog'));
 
 const RELATION_PAGE_SIZE = 20;
 

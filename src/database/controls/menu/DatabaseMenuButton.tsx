@@ -1,12 +1,13 @@
 import { Ellipsis } from 'lucide-react';
-import { lazy, Suspense, useRef } from 'react';
+import { Suspense, useRef } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
+import { lazyComponent } from '../../../kit/lazyComponent';
 import { DATABASE_TOOLBAR_PANELS } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
 import styles from '../screen/screen.module.css';
 
-const DatabaseEllipsisMenu = lazy(() => import('./DatabaseEllipsisMenu'));
+const DatabaseEllipsisMenu = lazyComponent(() => import('./DatabaseEllipsisMenu'));
 
 /** The toolbar's "•••" button and its menu. */
 export function DatabaseMenuButton() {

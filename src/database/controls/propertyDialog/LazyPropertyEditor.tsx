@@ -1,7 +1,8 @@
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
+import { lazyComponent } from '../../../kit/lazyComponent';
 import type { PropertyEditorProps } from './PropertyEditor';
 
-const PropertyEditor = lazy(() => import('./PropertyEditor'));
+const PropertyEditor = lazyComponent(() => import('./PropertyEditor'));
 
 /** The property dialog, loaded when it is first opened. */
 export function LazyPropertyEditor(props: PropertyEditorProps) {

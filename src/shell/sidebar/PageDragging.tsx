@@ -1,0 +1,108 @@
+import { AutoScroller, Draggable, Feedback, PointerActivationConstraints } from '@dnd-kit/dom';
+import { DragDropProvider, DragOverlay, KeyboardSensor, PointerSensor, useInstance } from '@dnd-kit/react';
+import { type RefObject, useEffect } from 'react';
+import { VisuallyHidden } from '../../kit/VisuallyHidden';
+import { usePage } from '../pages';
+import styles from './PageDragArea.module.css';
+import { PageSymbol } from './PageSymbol';
+import { endPageDrag, followScroll, movePageDrag, startPageDrag } from './pageDrag';
+import { useSidebar } from './sidebarStore';
+
+/** How far the pointer must move before a press on a grip becomes a drag. */
+const DRAG_DISTANCE = 8;
+
+const SENSORS = [
+  PointerSensor.configure({
+    activationConstraints: () => [new PointerActivationConstraints.Distance({ value: DRAG_DISTANCE })],
+  }),
+  KeyboardSensor,
+];
+const PLUGINS = [AutoScroller, Feedback];
+
+/** The drag preview that follows the pointer. */
+function DraggedPage() {
+  const dragged = useSidebar((state) => state.dragged);
+  const page = usePage(dragged?.pageId);
+  if (!dragged || !page) return null;
+  const { x, y } = dragged.grip;
+  return (
+    <span className={styles.dragged} style={{ transform: `translate(${x + 12}px, ${y}px)` }}>
+      <PageSymbol page={page} />
+      <span className={styles.title}>{page.title || 'Untitled'}</span>
+    </span>
+  );
+}
+
+const PLACES = { above: 'Above', nest: 'Inside', below: 'Below' };
+
+/** Announces the drop target to screen readers. */
+function DragAnnouncement() {
+  const dragged = useSidebar((state) => state.dragged);
+  const place = useSidebar((state) => state.dropPlace);
+  const page = usePage(dragged?.pageId);
+  const over = usePage(place?.pageId);
+  const title = page?.title || 'Untitled';
+  let news = '';
+  if (dragged) news = `Moving ${title}. Arrow keys choose a place, Space drops, Escape cancels.`;
+  if (place)
+    news = place.position ? `${PLACES[place.position]} ${over?.title || 'Untitled'}` : 'At the end of the section';
+  return (
+    <VisuallyHidden>
+      <span role="status" aria-live="assertive">
+        {news}
+      </span>
+    </VisuallyHidden>
+  );
+}
+
+interface PageDraggingProps {
+  area: HTMLElement;
+  /** What the pointer or the focus did last in the area while this code was loading. */
+  lastEvent: RefObject<Event | null>;
+}
+
+/** A single draggable for all rows: it represents the row whose grip was last hovered or focused. */
+function GripTracker({ area, lastEvent }: PageDraggingProps) {
+  const draggable = useInstance((manager) => new Draggable({ id: 'page', register: false }, manager));
+  useEffect(() => {
+    const trackGrip = ({ target }: Event) => {
+      const grip = target instanceof Element ? target.closest('[data-grip]') : null;
+      if (!grip || draggable.isDragSource) return;
+      draggable.element = grip.closest('[data-row]') ?? undefined;
+      draggable.handle = grip;
+    };
+    const listening = new AbortController();
+    const { signal } = listening;
+    area.addEventListener('pointerover', trackGrip, { signal });
+    area.addEventListener('focusin', trackGrip, { signal });
+    area.addEventListener('scroll', followScroll, { signal });
+
+    // A finger comes near and presses in the same moment: a grip that is still held starts its drag now.
+    const missed = lastEvent.current;
+    if (missed) trackGrip(missed);
+    if (missed instanceof PointerEvent && missed.type === 'pointerdown') {
+      draggable.handle?.dispatchEvent(new PointerEvent(missed.type, missed));
+    }
+    return () => listening.abort();
+  }, [area, draggable, lastEvent]);
+  return null;
+}
+
+/** Drags the pages in an area by pointer, finger or keys. */
+export function PageDragging({ area, lastEvent }: PageDraggingProps) {
+  return (
+    <DragDropProvider
+      sensors={SENSORS}
+      plugins={PLUGINS}
+      onDragStart={startPageDrag}
+      onDragMove={(event, manager) => movePageDrag(event, manager, area)}
+      onDragEnd={endPageDrag}
+    >
+      <GripTracker area={area} lastEvent={lastEvent} />
+      <DragAnnouncement />
+      <DragOverlay dropAnimation={null}>
+        <DraggedPage />
+      </DragOverlay>
+    </DragDropProvider>
+  );
+}
