@@ -46,3 +46,22 @@ test('switching accounts shows only what belongs to the other one', async ({ pag
   await page.keyboard.press('Enter');
   await expect(page.getByRole('link', { name: "The second one's notes" }).first()).toBeVisible();
 });
+
+test('an account whose session has ended signs in again at its provider', async ({ page, person }) => {
+  const greeting = page.getByRole('heading', { name: 'Welcome back' });
+  const name = `provided-${Date.now()}`;
+  await chooseAccount(page, 'Add account');
+  await page.getByRole('button', { name: 'Sign in with Google' }).click();
+  await page.getByLabel('E-mail').fill(`${name}@example.com`);
+  const exchange = page.waitForResponse('**/auth/v1/token?grant_type=pkce');
+  await page.getByRole('button', { name: 'Accept' }).click();
+  const { access_token } = await (await exchange).json();
+  await expect(greeting).toContainText(name);
+  await chooseAccount(page, person.email);
+  await expect(greeting).not.toContainText(name);
+
+  await page.request.post('/auth/v1/logout?scope=global', { headers: { Authorization: `Bearer ${access_token}` } });
+  await chooseAccount(page, name);
+  await page.getByRole('button', { name: 'Accept' }).click();
+  await expect(greeting).toContainText(name);
+});

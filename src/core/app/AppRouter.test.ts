@@ -9,6 +9,7 @@ it.each([
   ['/login?recovery=true', false],
   ['/login?add_account=1', true],
   ['/login?choose_account=1', true],
+  ['/login?error=provider_disabled', true],
   ['/login?returnTo=/files', false],
   ['/auth/desktop-callback', true],
   ['/files?recovery=1', false],

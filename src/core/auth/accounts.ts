@@ -56,6 +56,12 @@ async function reported<Data>(work: () => Promise<Data>): Promise<BackendResult<
   }
 }
 
+/** A sign-in is about to finish here. Restoring another account would delete the code's PKCE verifier. */
+function isReturningWithCode(): boolean {
+  const { pathname, search } = window.location;
+  return pathname === '/login' && new URLSearchParams(search).has('code');
+}
+
 /** Changing between the accounts that this device remembers. */
 export function createAccounts({ client, passingClient, sessions, store, startOAuth }: AccountParts) {
   /** The session that this page has now, so that its account can be come back to. */
@@ -216,7 +222,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
 
   /** A session of the newest remembered account, when no other can be found; null when there is nothing to say. */
   const recover = async (): Promise<SessionResult | null> => {
-    if (isLogoutInProgress() || store.read().length === 0) return null;
+    if (isLogoutInProgress() || isReturningWithCode() || store.read().length === 0) return null;
     const session = sessions.active();
     if (Date.now() < pausedUntil && session?.access_token) return { data: { session }, error: null };
     return recovering();
