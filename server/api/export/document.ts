@@ -87,7 +87,8 @@ function partsOf(block: EditorBlock, links: Links, depth: number): Part[] {
   const plainText = runs.map((run) => run.text).join('');
   const inner = () => toParts(children, links, depth + 1);
 
-  const marker = ITEM_MARKERS[block.type];
+  const toDoMarker = properties.checked === true ? 'done' : 'open';
+  const marker = block.type === 'to_do' ? toDoMarker : ITEM_MARKERS[block.type];
   if (marker) {
     const indent = Math.min(MAX_INDENT, depth + Math.max(0, Number(properties.indent) || 0));
     return [{ kind: 'item', marker, number: 1, depth: indent, runs }, ...toParts(children, links, indent + 1)];
@@ -99,11 +100,6 @@ function partsOf(block: EditorBlock, links: Links, depth: number): Part[] {
       const level = block.type === 'heading-1' ? 1 : block.type === 'heading-2' ? 2 : 3;
       return [{ kind: 'heading', level, runs }];
     }
-    case 'to_do':
-      return [
-        { kind: 'item', marker: properties.checked === true ? 'done' : 'open', number: 0, depth, runs },
-        ...inner(),
-      ];
     case 'quote':
       return [{ kind: 'quote', runs }, ...inner()];
     case 'callout': {

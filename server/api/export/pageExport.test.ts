@@ -62,6 +62,7 @@ const BLOCKS = [
   block('numbered-list', 'One'),
   block('numbered-list', 'Two'),
   block('to_do', 'Packed', { properties: { checked: true } }),
+  block('to_do', 'Socks', { properties: { indent: 1 } }),
   block('code', 'if (a &lt; b) {}', { language: 'javascript' }),
   {
     id: 't',
@@ -94,6 +95,7 @@ Read [**this**](https://example.com/a%28b%29) \\*now\\* \\<b\\>
 1. First
 2. Two
 - [x] Packed
+    - [ ] Socks
 
 \`\`\`javascript
 if (a < b) {}
