@@ -6,7 +6,8 @@ import { buildPagePath } from '../../../src/database/engine/layouts/links';
 import { newBlock, textBlock } from '../../../src/shared/blockBuilders';
 import type { EditorBlock, JsonRecord } from '../../../src/shared/records';
 import { UNTITLED } from '../../../src/shared/titles';
-import type { OutlineItem } from './archive/outline';
+import { compareNames, type OutlineItem } from './archive/outline';
+import { titleKey } from './archive/titleKey';
 import { ArchiveError } from './archive/zip';
 import { Attachments } from './attachments';
 import { buildDatabase, findTwoWayPairs, type PendingRelation } from './databases/buildDatabase';
@@ -87,7 +88,7 @@ function* convertChildren(parentId: string | null, content: string, conversion: 
   const ranks = new Map(mentioned.map((id, rank) => [id, rank]));
   const ranked = children
     .map((item) => ({ item, rank: ranks.get(idOf(item.id)) ?? mentioned.length }))
-    .sort((a, b) => a.rank - b.rank || a.item.name.localeCompare(b.item.name, undefined, { numeric: true }));
+    .sort((a, b) => a.rank - b.rank || compareNames(a.item, b.item));
   const first = parentId ? FIRST_CHILD_POSITION : settings.firstPosition - children.length * POSITION_STEP;
   for (const [index, { item }] of ranked.entries()) {
     const place = { parent_id: parentId && idOf(parentId), position: first + index * POSITION_STEP };
@@ -107,6 +108,8 @@ function* convertPage(item: OutlineItem, place: Place, conversion: Conversion): 
     const database = plan.items.get(shownDatabase);
     const own = database && readOrReport(database, { ...conversion, problems: [] });
     if (page.description === own?.description) page.description = '';
+    // Its heading can be that of the database too; then only its file has the view's own name.
+    if (page.title === own?.title && titleKey(item.name) !== titleKey(page.title)) page.title = item.name || page.title;
   }
   const content = JSON.stringify(bodyOf(page));
   const properties = { title: page.title || UNTITLED, ...pageLook(page), ...originOf(place, settings) };
@@ -144,7 +147,10 @@ function* convertDatabase(item: OutlineItem, place: Place, conversion: Conversio
     ...originOf(place, settings),
   };
   yield { kind: 'blocks', record: { id, type: 'database', ...place, properties: own } };
-  yield { kind: 'views', record: { id: idOf(`${item.id}:view`), database_id: id } };
+  // Without a list, the view would add columns for times and authors, which tell only of the import.
+  const columns = [...properties, ...relations.map(({ property }) => property)];
+  const config = { visible_properties: columns.map(({ property_id }) => property_id) };
+  yield { kind: 'views', record: { id: idOf(`${item.id}:view`), database_id: id, config } };
   for (const record of properties) yield { kind: 'properties', record };
   for (const [index, row] of rows.entries()) {
     const rowItem = plan.items.get(row.id);

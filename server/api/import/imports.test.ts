@@ -95,6 +95,12 @@ it('rebuilds a Markdown export: pages, links, files, typed rows with their own p
     'relation',
     'text',
   ]);
+  const { data: views } = await user.client.from('database_views').select('config').eq('database_id', tasks.id);
+  expect(views?.[0]?.config.visible_properties.sort()).toEqual(
+    columnsOf(tasks)
+      .map(({ property_id }) => property_id)
+      .sort(),
+  );
   const rows = below(tasks);
   expect(
     rows.map((row) => [titleOf(row), row.properties.imported_1, row.properties.imported_2, bodyOf(row)[0]?.children]),
@@ -149,7 +155,7 @@ it('makes one database of the views in an HTML export that show the same rows', 
       [`Home ${home}.html`]: htmlPage('Home', inline(view, filtered) + columns, look),
       'Home/c.png': PIXEL,
       [`Home/Untitled ${view}.html`]: htmlPage('', filtered),
-      [`Home/Board ${board}.html`]: htmlPage('Board', whole),
+      [`Home/Board ${board}.html`]: htmlPage('Books', whole),
       [`Home/Books ${books}.html`]: htmlPage('Books', whole),
       [`Home/Books/Dune ${first}.html`]: htmlPage('Dune', '<p id="p">Sand.</p>', hidden),
     }),

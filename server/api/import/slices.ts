@@ -48,7 +48,7 @@ export interface Slice {
   files: NewFile[];
   blocks: NewBlock[];
   properties: SchemaProperty[];
-  views: Array<{ id: string; database_id: string }>;
+  views: Array<{ id: string; database_id: string; config: JsonRecord }>;
   relations: NewRelation[];
   links: NewLink[];
   sides: RelationSide[];

@@ -20,8 +20,9 @@ const STATEMENTS: ReadonlyArray<[keyof Slice, string]> = [
   ],
   [
     'views',
-    `insert into talvo_mindra.database_views (id, database_id, is_default)
-     select id, database_id, true from json_populate_recordset(null::talvo_mindra.database_views, $1::text::json)
+    `insert into talvo_mindra.database_views (id, database_id, config, is_default)
+     select id, database_id, coalesce(config, '{}'), true
+     from json_populate_recordset(null::talvo_mindra.database_views, $1::text::json)
      on conflict do nothing`,
   ],
   [

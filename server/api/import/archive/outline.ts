@@ -17,6 +17,9 @@ export interface OutlineItem {
   csv?: ZipEntry;
 }
 
+const collator = new Intl.Collator(undefined, { numeric: true });
+export const compareNames = (a: OutlineItem, b: OutlineItem): number => collator.compare(a.name, b.name);
+
 export interface Outline {
   /** Parents before their children. */
   items: Map<string, OutlineItem>;

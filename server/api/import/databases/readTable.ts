@@ -1,4 +1,4 @@
-import type { OutlineItem } from '../archive/outline';
+import { compareNames, type OutlineItem } from '../archive/outline';
 import { find, parsePage, textOf } from '../html/dom';
 import { readRowProperties } from '../html/htmlTables';
 import { type RowColumns, rowColumnsOf, splitMarkdownPage } from '../markdownPage';
@@ -45,7 +45,8 @@ export function readTable(
   const shown = plan.databases.get(item.id) ?? [];
   const csvText = item.csv && readTextOrNull(item.csv);
   if (csvText === null) report('its table could not be read');
-  const children = plan.childrenOf.get(item.id) ?? [];
+  // Rows that no table shows follow by name.
+  const children = [...(plan.childrenOf.get(item.id) ?? [])].sort(compareNames);
   const pageNames = children.map(({ name }) => name);
   const csv = csvText ? readCsvTable(csvText, item.folder, pageNames) : undefined;
   if (csv?.isMalformed) report('its table has misplaced quotes, so some values may be in the wrong cell');

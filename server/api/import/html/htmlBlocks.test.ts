@@ -36,6 +36,11 @@ it.each<[string, string, object[]]>([
       },
     ],
   ],
+  [
+    'an equation of several lines in a sentence',
+    '<p id="1">a <span class="katex"><annotation>x =\n\ny</annotation></span></p>',
+    [{ children: [{ text: 'a ' }, { text: 'x = y', code: true }] }],
+  ],
   ['a paragraph below another', '<p id="1">a<div class="indented"><p id="2">b</p></div></p>', [words('a'), words('b')]],
   [
     'nested lists',

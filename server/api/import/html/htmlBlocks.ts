@@ -80,7 +80,8 @@ function readSpans(nodes: readonly HtmlNode[], links: PageLinks, marks: Marks = 
     if (isAddedBreak(nodes, at)) return [];
     if (!isElement(node) || node.tagName === 'br') return [{ ...marks, text: textOf(node) }];
     if (WORDLESS_TAGS.has(node.tagName)) return [];
-    if (hasClass(node, 'katex')) return [{ ...marks, code: true, text: textOf(node) }];
+    // The line breaks of an equation's source are not those of the sentence around it.
+    if (hasClass(node, 'katex')) return [{ ...marks, code: true, text: textOf(node).replace(/\s+/g, ' ') }];
     if (isPicture(node))
       return [{ ...marks, ...links.inline(attribute(node, 'src')), text: links.nameOf(attribute(node, 'src')) }];
     if (hasClass(node, 'checkbox')) return [{ ...marks, text: hasClass(node, 'checkbox-on') ? '☑' : '☐' }];
