@@ -15,7 +15,9 @@ import { type BoardTarget, setRowGroupValue } from './boardDrop';
 import type { BoardSettings } from './boardSettings';
 import { useHoveringCard } from './useHoveringCard';
 
-const CARD_HEIGHTS = { titleOnly: 46, withBadges: 100 };
+const CARD_HEIGHTS = { titleOnly: 46, withBadges: 110 };
+/** More cards than this never fit into a column. */
+const LONG_COLUMN = 15;
 const NO_ROWS: BoardColumnInfo['rows'] = [];
 
 interface BoardColumnProps {
@@ -55,7 +57,7 @@ export function BoardColumn({ column, settings, drag, isDeferred, quickAdd, onOp
       data-column-id={id}
       data-drop={target && (gap === null || rows.length === 0) ? 'inside' : undefined}
     >
-      <div className={styles.cards}>
+      <div className={cx(styles.cards, rows.length > LONG_COLUMN && styles.long)}>
         {rows.length === 0 && <p className={styles.empty}>{target ? 'Drop here' : 'No pages'}</p>}
         {(gap === null || rows.length === 0) && guest}
         <VirtualList

@@ -1,7 +1,8 @@
 import { Ellipsis, Eye, EyeOff, Plus } from 'lucide-react';
-import { type CSSProperties, useRef } from 'react';
+import type { CSSProperties } from 'react';
 import { useStore } from 'zustand';
 import {
+  AnchoredMenu,
   cx,
   DropdownMenu,
   DropdownMenuContent,
@@ -9,6 +10,7 @@ import {
   DropdownMenuLabel,
   DropdownMenuSeparator,
   DropdownMenuTrigger,
+  usePopover,
 } from '../../../kit';
 import type { ViewFormat } from '../../../shared/databaseTypes';
 import { OptionPill } from '../../cells/options/OptionPill';
@@ -43,7 +45,7 @@ export function BoardColumnHeader({ column, format, isStatus, drag, onOpenQuickA
   const { actions } = useDatabaseSession();
   const isTarget = useStore(drag, (state) => state.target?.columnId === column.id);
   const count = column.rows.length + useHoveringCard(column, drag);
-  const opensQuickAdd = useRef(false);
+  const menu = usePopover();
   const name = column.name || 'column';
   const showEmpty = getBoardShowEmptyGroups(format);
   const showCompleted = getBoardShowCompletedGroups(format);
@@ -57,28 +59,19 @@ export function BoardColumnHeader({ column, format, isStatus, drag, onOpenQuickA
     >
       <h3>{column.color ? <OptionPill name={column.name} color={column.color} /> : column.name}</h3>
       <span className={styles.count}>{count.toLocaleString('en-US')}</span>
-      <DropdownMenu
-        modal={false}
-        onOpenChange={(isOpen) => {
-          if (isOpen) opensQuickAdd.current = false;
-        }}
+      <button
+        type="button"
+        className={styles.action}
+        title={`Column actions for ${name}`}
+        aria-label={`Column actions for ${name}`}
+        {...menu.trigger}
+        aria-haspopup="menu"
       >
-        <DropdownMenuTrigger
-          className={styles.action}
-          title={`Column actions for ${name}`}
-          aria-label={`Column actions for ${name}`}
-        >
-          <Ellipsis size={16} aria-hidden />
-        </DropdownMenuTrigger>
-        <DropdownMenuContent align="end" finalFocus={() => !opensQuickAdd.current}>
-          <DropdownMenuItem
-            icon={<Plus />}
-            aria-label={`New page in ${name}`}
-            onClick={() => {
-              opensQuickAdd.current = true;
-              onOpenQuickAdd();
-            }}
-          >
+        <Ellipsis size={16} aria-hidden />
+      </button>
+      {menu.isOpen && (
+        <AnchoredMenu label={`Column actions for ${name}`} placement={{ align: 'end' }} {...menu.popover}>
+          <DropdownMenuItem icon={<Plus />} aria-label={`New page in ${name}`} onClick={onOpenQuickAdd}>
             New in group
           </DropdownMenuItem>
           <DropdownMenuItem
@@ -100,8 +93,8 @@ export function BoardColumnHeader({ column, format, isStatus, drag, onOpenQuickA
               {showCompleted ? 'Hide' : 'Show'} completed groups
             </DropdownMenuItem>
           )}
-        </DropdownMenuContent>
-      </DropdownMenu>
+        </AnchoredMenu>
+      )}
     </div>
   );
 }

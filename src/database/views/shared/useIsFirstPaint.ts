@@ -4,7 +4,7 @@ import { useDeferredValue } from 'react';
 export const useIsFirstPaint = (): boolean => useDeferredValue(false, true);
 
 /** The top bar, the title and the toolbar take about this many pixels above a layout that opens. */
-const HEIGHT_ABOVE = 200;
+const HEIGHT_ABOVE = 260;
 
 /** How many items of a list are rendered for its first paint. */
 export const firstPaintCount = (itemHeight: number): number =>
