@@ -5,17 +5,22 @@ import { isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { buildShareFingerprint } from './shareFingerprint';
 
-/** Names the shares in the browser's database, and a mark in local storage, so that an ordinary start need not look. */
 const KEY = 'talvomindra.waitingNativeShares';
+/** Local storage is written at once, but is small. More than this goes to the browser's database. */
+const LARGEST_INLINE_TEXT = 100_000;
+/** Stands in local storage for shares that are in the database. */
+const KEPT_APART = 'database';
 
 const shares = new Map<string, SharePayload>();
 let isRestored = false;
 
 function store(): void {
-  const written =
-    shares.size > 0 ? sharedBytes.write(KEY, JSON.stringify([...shares.values()])) : sharedBytes.remove(KEY);
-  written.catch((error: unknown) => logger.warn('The waiting shares could not be stored:', error));
-  if (shares.size > 0) localStore.setText(KEY, 'yes');
+  const warn = (error: unknown) => logger.warn('The waiting shares could not be stored:', error);
+  const text = JSON.stringify([...shares.values()]);
+  const isLarge = text.length > LARGEST_INLINE_TEXT;
+  if (isLarge) sharedBytes.write(KEY, text).catch(warn);
+  else if (localStore.getText(KEY) === KEPT_APART) sharedBytes.remove(KEY).catch(warn);
+  if (shares.size > 0) localStore.setText(KEY, isLarge ? KEPT_APART : text);
   else localStore.remove(KEY);
 }
 
@@ -39,8 +44,9 @@ export const waitingShares = {
   async restore(): Promise<void> {
     if (isRestored) return;
     isRestored = true;
-    if (!localStore.getText(KEY)) return;
-    const stored: unknown = JSON.parse(String((await sharedBytes.read(KEY)) ?? '[]'));
+    const inline = localStore.getText(KEY);
+    const text = inline === KEPT_APART ? await sharedBytes.read(KEY) : inline;
+    const stored: unknown = JSON.parse(String(text || '[]'));
     for (const share of Array.isArray(stored) ? stored.filter(isPlainRecord) : [])
       shares.set(buildShareFingerprint(share), share);
   },
