@@ -1,5 +1,5 @@
 import { Database, Mic } from 'lucide-react';
-import type { ReactElement } from 'react';
+import { type ReactElement, useState } from 'react';
 import { useSignedUrl } from '../../data/blocks/useMediaAddress';
 import { asRecord } from '../../shared/json';
 import type { PageRecord } from '../../shared/records';
@@ -15,17 +15,20 @@ function readIcon(icon: unknown): { emoji?: string; picture?: string } {
   return typeof emoji === 'string' ? { emoji } : {};
 }
 
-function Picture({ address }: { address: string }) {
+function Picture({ address, fallback }: { address: string; fallback: ReactElement }) {
   const url = useSignedUrl(address);
-  return url && <img src={url} alt="" />;
+  const [failedUrl, setFailedUrl] = useState<string | null>(null);
+  if (!url) return null;
+  return url === failedUrl ? fallback : <img src={url} alt="" onError={() => setFailedUrl(url)} />;
 }
 
 /** A page's own icon, else the symbol of its type. */
 export function PageSymbol({ page }: { page: Pick<PageRecord, 'icon' | 'type'> | null }) {
   const { emoji, picture } = readIcon(page?.icon);
+  const typeIcon = TYPE_ICONS[page?.type ?? ''] ?? pageIcon;
   return (
     <span className={styles.symbol} aria-hidden>
-      {picture ? <Picture address={picture} /> : emoji || (TYPE_ICONS[page?.type ?? ''] ?? pageIcon)}
+      {picture ? <Picture address={picture} fallback={typeIcon} /> : emoji || typeIcon}
     </span>
   );
 }
