@@ -33,7 +33,8 @@ export function createApp(context: ServerContext, catalog: Catalog, client: Hono
     // CORS only hides the reply from a foreign page; the request itself would still be carried out.
     const origin = c.req.header('Origin');
     if (origin === undefined || c.req.method === 'GET' || context.addresses.isClient(origin)) return next();
-    return c.json({ error: 'Pages of this origin may not call this server.', code: 'forbidden_origin' }, 403);
+    const error = 'Pages of this origin may not call this server. If they should, name their address in SITE_URL.';
+    return c.json({ error, code: 'forbidden_origin' }, 403);
   });
   app.use(
     cors({

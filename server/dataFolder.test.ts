@@ -36,6 +36,18 @@ describe.skipIf(TEST_POSTGRES)('the data folder of the embedded database', { tim
     expect(await (await media(actAt(address, ada)).download(`${ada.id}/photo.png`)).data?.text()).toBe('pixels');
   });
 
+  test('a backup that has dropped the empty folders opens', async () => {
+    const ada = await (await restart()).signUp('ada@example.com');
+    await ada.send('POST', '/v1/pages', { title: 'Kept' });
+    const { address } = await restart(async () => {
+      for (const entry of await readdir(dataDir, { recursive: true, withFileTypes: true })) {
+        const path = join(entry.parentPath, entry.name);
+        if (entry.isDirectory() && (await readdir(path)).length === 0) await rm(path, { recursive: true });
+      }
+    });
+    expect(await actAt(address, ada).send('GET', '/v1/pages')).toMatchObject([{ title: 'Kept' }]);
+  });
+
   test('a database from before a step was mended in place gets the mend', async () => {
     const old = await restart();
     const ada = await old.signUp('ada@example.com');

@@ -1,15 +1,23 @@
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { findSettingMistakes } from './checkSettings';
 import { moveToPostgres } from './moveToPostgres';
 import { startServer } from './server';
 
-const { PORT = '5024', HOST = '127.0.0.1', DATA_DIR = 'data' } = process.env;
+// An empty setting counts as none: an empty HOST would open the server to the network.
+const PORT = process.env.PORT || '5024';
+const HOST = process.env.HOST || '127.0.0.1';
+const DATA_DIR = process.env.DATA_DIR || 'data';
+const [command] = process.argv.slice(2);
 
 try {
-  if (process.argv[2] === 'move-to-postgres') {
+  const mistakes = findSettingMistakes(process.env);
+  if (mistakes.length > 0) throw new Error(mistakes.join('\n'));
+  if (command === 'move-to-postgres') {
     console.log(`Copied ${await moveToPostgres(resolve(DATA_DIR), process.env.DATABASE_URL)} rows.`);
     process.exit(0);
   }
+  if (command) throw new Error(`There is no command "${command}". The only one is "move-to-postgres".`);
   const server = await startServer({
     port: Number(PORT),
     host: HOST,

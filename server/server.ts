@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises';
+import { access, constants, mkdir } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import { join } from 'node:path';
 import { getRequestListener } from '@hono/node-server';
@@ -17,11 +17,13 @@ import { ensureDatabaseFolder } from './database/databaseFolder';
 import { openEmbeddedDatabase } from './database/embeddedDatabase';
 import { openExternalDatabase } from './database/externalDatabase';
 import { lockFolder } from './database/folderLock';
+import { createProblemLog, reasonOf } from './database/problemLog';
 import { createDisk, freeBytesAt } from './disk';
 import { JOBS } from './jobs';
 import { type JobRunner, startJobs } from './jobs/runner';
 import { consoleLog, type Log } from './log';
 import { createMailFolder, createSmtpMail } from './mail';
+import { refuseMovedFolder } from './moveToPostgres';
 import { createSecrets } from './secrets';
 import { readServerSecret } from './serverSecret';
 import { createSessions } from './sessions';
@@ -53,14 +55,29 @@ export interface RunningServer {
 function listen(server: Server, port: number, host: string): Promise<number> {
   return new Promise((resolve, reject) => {
     server.once('error', (error) => {
-      const taken = 'code' in error && error.code === 'EADDRINUSE';
-      reject(taken ? new Error(`Port ${port} is in use. Stop what uses it, or set PORT to another one.`) : error);
+      const code = 'code' in error ? error.code : undefined;
+      const message =
+        code === 'EADDRINUSE'
+          ? `Port ${port} is in use. Stop what uses it, or set PORT to another one.`
+          : code === 'EACCES'
+            ? `This user may not listen on port ${port}. Set PORT to one above 1023.`
+            : `The server cannot listen on ${host} (${code}). Set HOST to an address of this machine, or to 0.0.0.0 for all.`;
+      reject(new Error(message, { cause: error }));
     });
     server.listen(port, host, () => {
       const address = server.address();
       resolve(typeof address === 'object' && address ? address.port : port);
     });
   });
+}
+
+async function ensureDataFolder(dataDir: string): Promise<void> {
+  try {
+    await mkdir(dataDir, { recursive: true, mode: 0o700 });
+    await access(dataDir, constants.W_OK);
+  } catch (cause) {
+    throw new Error(`DATA_DIR must be a folder that this user may write to: ${reasonOf(cause)}`, { cause });
+  }
 }
 
 export async function startServer(options: ServerOptions): Promise<RunningServer> {
@@ -82,8 +99,11 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
 
 async function open(options: ServerOptions, opened: (close: () => unknown) => void): Promise<ServerContext> {
   const { host, dataDir, settings = {}, log = consoleLog, now = () => new Date() } = options;
-  await mkdir(dataDir, { recursive: true, mode: 0o700 });
-  if (!settings.DATABASE_URL) opened(lockFolder(dataDir));
+  await ensureDataFolder(dataDir);
+  if (!settings.DATABASE_URL) {
+    refuseMovedFolder(dataDir);
+    opened(lockFolder(dataDir));
+  }
   const secret = await readServerSecret(dataDir, settings);
 
   let listener: ReturnType<typeof getRequestListener> | undefined;
@@ -106,7 +126,7 @@ async function open(options: ServerOptions, opened: (close: () => unknown) => vo
   });
 
   const disk = createDisk(options.freeBytes ?? (() => freeBytesAt(dataDir)));
-  const onBackgroundError = (error: unknown) => log.error('The database reports a problem', error);
+  const onBackgroundError = createProblemLog(log, now);
   if (settings.DATABASE_URL) {
     database = await openExternalDatabase(settings.DATABASE_URL, { onBackgroundError });
   } else {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { moveToPostgres } from './moveToPostgres';
+import { startServer } from './server';
 import {
   actAt,
   postgresSettings,
@@ -143,6 +144,7 @@ test.skipIf(!TEST_POSTGRES)(
     const { DATABASE_URL } = await postgresSettings(dataDir, TEST_POSTGRES ?? '');
     await moveToPostgres(dataDir, DATABASE_URL);
     await expect(moveToPostgres(dataDir, DATABASE_URL)).rejects.toThrow('has accounts already');
+    await expect(startServer({ port: 0, host: '127.0.0.1', dataDir })).rejects.toThrow('was moved to PostgreSQL');
     const SERVER_SECRET = await readFile(join(dataDir, 'token-secret'), 'utf8');
     const after = await startTestServer({ dataDir, settings: { DATABASE_URL, SERVER_SECRET } });
     const moved = actAt(after.address, ada);

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
 import { cp, mkdir, rename, rm, stat } from 'node:fs/promises';
 import { createRequire } from 'node:module';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 
@@ -33,4 +33,16 @@ export async function ensureDatabaseFolder(folder: string, prepared?: string): P
     await promisify(execFile)(process.execPath, ['--input-type=module', '--eval', CREATE, engine, draft]);
   }
   await rename(draft, folder);
+}
+
+const EMPTY_FOLDERS = [
+  ...['pg_commit_ts', 'pg_dynshmem', 'pg_logical/mappings', 'pg_logical/snapshots', 'pg_notify', 'pg_replslot'],
+  ...['pg_serial', 'pg_snapshots', 'pg_stat', 'pg_stat_tmp', 'pg_tblspc', 'pg_twophase'],
+  ...['pg_wal/archive_status', 'pg_wal/summaries'],
+];
+
+/** Many backup tools and cloud drives drop empty folders, and the engine does not start without these. */
+export async function restoreEmptyFolders(folder: string): Promise<void> {
+  if (!(await exists(join(folder, 'PG_VERSION')))) return;
+  for (const name of EMPTY_FOLDERS) await mkdir(join(folder, name), { recursive: true, mode: 0o700 });
 }

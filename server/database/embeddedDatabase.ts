@@ -2,9 +2,11 @@ import type pg from 'pg';
 import type { Disk } from '../disk';
 import { createPool } from './connectionPool';
 import type { Database } from './database';
+import { restoreEmptyFolders } from './databaseFolder';
 import { EngineSocket } from './engineSocket';
 import { runMaintenance } from './maintenance';
 import { migrate } from './migrations';
+import { reasonOf } from './problemLog';
 import { type DatabaseOptions, PooledDatabase, type Role } from './transactions';
 
 export interface EmbeddedOptions extends DatabaseOptions {
@@ -16,6 +18,7 @@ const MAINTENANCE = { checkMs: 5000, everyMs: 60_000, pauseMs: 3000, latestMs: 1
 
 /** The database in a folder, run by this process alone. */
 export async function openEmbeddedDatabase(folder: string, options: EmbeddedOptions = {}): Promise<Database> {
+  await restoreEmptyFolders(folder);
   const engine = { ended: Promise.resolve() };
   const stream = () => {
     const socket = new EngineSocket(folder, engine.ended);
@@ -32,7 +35,10 @@ export async function openEmbeddedDatabase(folder: string, options: EmbeddedOpti
     await migrate(pool);
   } catch (error) {
     await database.close();
-    throw error;
+    throw new Error(
+      `The database in ${folder} cannot be opened: ${reasonOf(error)}\nIf it is damaged or was copied in part, keep it aside and restore a backup of the data folder.`,
+      { cause: error },
+    );
   }
   return database;
 }

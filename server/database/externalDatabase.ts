@@ -1,11 +1,12 @@
 import type pg from 'pg';
 import { createPool } from './connectionPool';
-import type { Database } from './database';
+import { type Database, databaseFault } from './database';
 import { migrate } from './migrations';
 import { NoticeLog } from './noticeLog';
 import { type DatabaseOptions, PooledDatabase } from './transactions';
 
 const MAX_CONNECTIONS = 16;
+const NOT_PERMITTED = '42501';
 
 /** A PostgreSQL server, which any number of processes may share. */
 export async function openExternalDatabase(url: string, options: DatabaseOptions = {}): Promise<Database> {
@@ -18,7 +19,8 @@ export async function openExternalDatabase(url: string, options: DatabaseOptions
   } catch (error) {
     await database.close();
     const reason = error instanceof Error ? error.message || String(Reflect.get(error, 'code')) : error;
-    throw new Error(`The database of DATABASE_URL cannot be used: ${reason}`, { cause: error });
+    const hint = databaseFault(error)?.code === NOT_PERMITTED ? '. Its user must own it and have CREATEROLE.' : '';
+    throw new Error(`The database of DATABASE_URL cannot be used: ${reason}${hint}`, { cause: error });
   }
   return database;
 }

@@ -1,7 +1,7 @@
 import { generateUuid } from '../../src/shared/ids';
 import type { JsonRecord } from '../../src/shared/records';
 import type { ServerContext } from '../context';
-import { lock, type Sql } from '../database/database';
+import { DatabaseBusyError, lock, type Sql } from '../database/database';
 import { type Job, wakeJob } from './job';
 
 /** A claim that is not renewed for this long belongs to a process that has died. */
@@ -93,7 +93,8 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
       if (closing.signal.aborted) return;
       clearTimeout(timer);
       const due = await database.asService(claimDueRuns).catch((error) => {
-        log.error('Background jobs could not be read', error);
+        // The database has logged its outage itself.
+        if (!(error instanceof DatabaseBusyError)) log.error('Background jobs could not be read', error);
         return null;
       });
       if (due) isPrepared = true;

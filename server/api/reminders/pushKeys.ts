@@ -8,6 +8,7 @@ const PURPOSE = 'push-key';
 export function ensurePushKeys({
   database,
   secrets,
+  log,
 }: ServerContext): Promise<{ publicKey: string; privateKey: string }> {
   return database.asService(async (sql) => {
     await lock(sql, PURPOSE);
@@ -16,6 +17,11 @@ export function ensurePushKeys({
     );
     const privateKey = stored && secrets.decrypt(PURPOSE, stored.private_key);
     if (stored && privateKey) return { publicKey: stored.public_key, privateKey };
+    if (stored) {
+      log.warn(
+        'The secret (SERVER_SECRET, or token-secret in the data folder) differs from the one last used with this database. Sign-ins and stored keys made with that one do not work here, and all processes need the same.',
+      );
+    }
     const keys = generateVAPIDKeys();
     await sql.query(
       `insert into talvo_mindra.push_keys (public_key, private_key) values ($1, $2)

@@ -1,0 +1,40 @@
+type Settings = Record<string, string | undefined>;
+
+const isAddress = (value: string, ...protocols: string[]) =>
+  URL.canParse(value) && protocols.includes(new URL(value).protocol);
+const isWebAddress = (value: string) => isAddress(value, 'http:', 'https:');
+const ESCAPING = 'In a password, write # / ? as %23 %2F %3F.';
+
+/** The settings' names, what a usable value is, and what to say otherwise. */
+const RULES: [names: RegExp, isUsable: (value: string) => boolean, expected: string][] = [
+  [/^PORT$/, (value) => /^\d+$/.test(value) && Number(value) < 2 ** 16, 'a number from 0 to 65535.'],
+  [
+    /^SITE_URL$/,
+    (value) => isWebAddress(value) && new URL(value).pathname === '/',
+    'an address without a path, such as https://notes.example.org.',
+  ],
+  // Any other word would leave sign-up open to everybody without a sign.
+  [/^SIGN_UP$/, (value) => /^(open|closed)$/i.test(value), '"open" or "closed".'],
+  [
+    /^SMTP_URL$/,
+    (value) => isAddress(value, 'smtp:', 'smtps:'),
+    `an address such as smtps://name:password@mail.example.org. ${ESCAPING}`,
+  ],
+  [
+    /^DATABASE_URL$/,
+    // The driver also takes a socket's path, and an address whose host stands in its query.
+    (value) => /^(\/|socket:)/.test(value) || isAddress(value.replace('@/', '@host/'), 'postgres:', 'postgresql:'),
+    `an address such as postgres://owner:password@db.example.org/talvomindra. ${ESCAPING}`,
+  ],
+  [/^PUSH_CONTACT$/, (value) => isAddress(value, 'mailto:', 'https:'), 'an address such as mailto:you@example.org.'],
+  [/^AI_URL_/, isWebAddress, 'an address such as http://127.0.0.1:8080/v1.'],
+];
+
+/** One sentence for each setting that cannot work. Values are not repeated, because some hold passwords. */
+export function findSettingMistakes(settings: Settings): string[] {
+  return Object.entries(settings).flatMap(([name, value = '']) =>
+    RULES.filter(([names, isUsable]) => names.test(name) && value.trim() !== '' && !isUsable(value.trim())).map(
+      ([, , expected]) => `${name} must be ${expected}`,
+    ),
+  );
+}
