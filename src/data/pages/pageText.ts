@@ -20,6 +20,7 @@ export interface OpenText {
 
 const MOST_ATTEMPTS = 5;
 const FOLLOW_DELAY_MS = 300;
+const LONGEST_FOLLOW_DELAY_MS = 30_000;
 
 /** When the text of a changed row was last edited, if that was the latest edit of the page. */
 function latestTextEdit(row: JsonRecord): unknown {
@@ -43,6 +44,7 @@ export class PageText {
   /** The latest revision that the server told of. */
   #announced: string | null = null;
   #isSaving = false;
+  #isOpen = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly pageId: string) {}
@@ -50,6 +52,7 @@ export class PageText {
   /** An editor shows the text. With `hasUnsaved`, it took over edits that the server does not have yet. */
   open(editor: OpenText, hasUnsaved: boolean): () => void {
     this.#editor = editor;
+    this.#isOpen = true;
     if (!hasUnsaved) this.markSynced();
     let hasJoined = false;
     const leave = subscribeToTable(
@@ -63,6 +66,7 @@ export class PageText {
     );
     return () => {
       leave();
+      this.#isOpen = false;
       clearTimeout(this.#timer);
     };
   }
@@ -120,13 +124,15 @@ export class PageText {
     if (!this.#isSaving && !(this.#revision && !isLater(revision, this.#revision))) this.#followSoon();
   };
 
-  #followSoon(): void {
+  #followSoon(delayMs = FOLLOW_DELAY_MS): void {
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => {
       if (!this.#editor || this.#isSaving) return;
       this.#catchUp(this.#editor).catch((error: unknown) => {
         logger.warn('[PageText] What others wrote could not be read yet:', this.pageId, error);
+        // No further notice may come, so the window would keep its old text.
+        if (this.#isOpen) this.#followSoon(Math.min(2 * delayMs, LONGEST_FOLLOW_DELAY_MS));
       });
-    }, FOLLOW_DELAY_MS);
+    }, delayMs);
   }
 }
