@@ -230,6 +230,20 @@ test('rows are added one after the other by keys alone, without waiting for the 
   await expect.poll(stored).toEqual(names);
 });
 
+test('a range of rows is selected with the shift key and moved to the trash', async ({ page, person }) => {
+  const databaseId = await makeDatabase(person, ['Rent', 'Food', 'Books', 'Trips', 'Gifts']);
+  await page.goto(`/files/editor/${databaseId}`);
+  await line(page, 'Trips').hover();
+  await page.getByRole('checkbox', { name: 'Select Trips' }).check();
+  await page.getByRole('checkbox', { name: 'Select Food' }).click({ modifiers: ['Shift'] });
+  await expect(page.getByRole('checkbox', { name: 'Select Books' })).toBeChecked();
+  expect(await page.evaluate(() => String(getSelection()))).toBe('');
+
+  await page.getByRole('button', { name: 'Delete 3 selected pages' }).click();
+  await expect(page.locator('.title-cell-name')).toHaveText(['Rent', 'Gifts']);
+  await expect.poll(async () => (await storedRows(person, databaseId)).length).toBe(2);
+});
+
 test('two windows on one database follow each other', async ({ page, person, context }) => {
   const databaseId = await makeDatabase(person, ['Rent', 'Food']);
   const other = await context.newPage();

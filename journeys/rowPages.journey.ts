@@ -36,6 +36,21 @@ async function openRow(page: Page, title: string): Promise<void> {
   if ((await toggle.getAttribute('aria-expanded')) === 'false') await toggle.click();
 }
 
+test('a row whose properties cannot be loaded shows what it holds, readably', async ({ page, person }) => {
+  const { id } = await newDatabase(person, []);
+  const properties = { Stage: { id: 'o1', name: 'Open' }, Tags: ['Home', 'Work'], Paid: { checkbox: false } };
+  const fields = { title: 'Order beans', type: 'database_row', database_id: id, parent_id: id, properties };
+  const row = await person.api<PageRecord>('/v1/pages', fields);
+  await page.route(/database[-_]schema/, (route) => route.fulfill({ json: [] }));
+  await page.goto(`/files/editor/${row.id}`);
+  const panel = page.getByRole('region', { name: 'Database row properties' });
+  const toggle = panel.getByRole('button', { name: /^Properties/ });
+  if ((await toggle.getAttribute('aria-expanded')) === 'false') await toggle.click();
+  await expect(panel.getByText('Open', { exact: true })).toBeVisible();
+  await expect(panel.getByText('Home, Work')).toBeVisible();
+  await expect(panel.getByRole('checkbox')).not.toBeChecked();
+});
+
 test('a row beside its table: every change shows in both, and is stored', async ({ page, person }) => {
   const { id, rowIds } = await newDatabase(person, ['Order beans', 'Mend the fence']);
   await page.goto(`/files/editor/${id}`);

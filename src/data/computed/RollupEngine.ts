@@ -34,8 +34,8 @@ const CACHE_LIMIT = 1000;
 const RAW_VALUES = 100;
 const ROWS_PER_REQUEST = 500;
 
-const results = new ExpiringCache<RollupResult>(ROLLUP_CACHE_TTL_MS, CACHE_LIMIT);
-onLinksChanged((rowIds) => results.deleteWhere((key) => rowIds.some((id) => key.includes(id))));
+const rollupResultCache = new ExpiringCache<RollupResult>(ROLLUP_CACHE_TTL_MS, CACHE_LIMIT);
+onLinksChanged((rowIds) => rollupResultCache.deleteWhere((key) => rowIds.some((id) => key.includes(id))));
 
 const storeRow = batched(async (rows: StoredRollup[]): Promise<undefined[]> => {
   // One write cannot touch the same row twice; the latest result counts.
@@ -129,7 +129,7 @@ async function computeRollup(
     const rollup = readConfig(config);
     const key = `rollup_${rowId}_${propertyId}_${JSON.stringify(config)}_${includeDetails}`;
     const compute = () => performRollupComputation(rowId, propertyId, rollup, options);
-    const result = useCache ? results.getOrLoad(key, compute) : results.reload(key, compute);
+    const result = useCache ? rollupResultCache.getOrLoad(key, compute) : rollupResultCache.reload(key, compute);
     return await withTimeout(result, timeout, 'Rollup computation timeout');
   } catch (error) {
     logger.error('Error computing rollup:', error);

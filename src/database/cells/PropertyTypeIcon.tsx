@@ -55,8 +55,10 @@ const ICONS = lookupTable<KnownPropertyType, LucideIcon>({
   last_edited_by: UserPen,
 });
 
+const getPropertyTypeIcon = (type: PropertyType): LucideIcon => ICONS[normalizePropertyType(type)] ?? Text;
+
 /** The icon of a property's type, in the color of the text beside it. */
 export function PropertyTypeIcon({ type, size = 14 }: { type: PropertyType; size?: number }) {
-  const Icon = ICONS[normalizePropertyType(type)] ?? Text;
+  const Icon = getPropertyTypeIcon(type);
   return <Icon size={size} aria-hidden />;
 }

@@ -58,7 +58,8 @@ export interface EditActions {
 }
 
 export interface SelectionActions {
-  toggleRow(rowId: string, isSelected: boolean): void;
+  /** With `isRange`, also the rows between this one and the one that was toggled last. */
+  toggleRow(rowId: string, isSelected: boolean, options?: { isRange?: boolean }): void;
   /** All rows in view, or none when they all are. */
   selectAllRows(): void;
   clearSelection(): void;

@@ -1,5 +1,6 @@
 import type { Notifications } from '../../core/notices/NotificationProvider';
 import { saveExport } from '../../core/saveExportFile';
+import { getNewRowFocus } from '../engine/layouts/selection';
 import type { DatabaseActions } from './actions';
 import { createCellSaves } from './cells/cellSave';
 import { createEditActions } from './cells/editActions';
@@ -45,7 +46,7 @@ export function createActions(parts: ActionParts): DatabaseActions {
   };
   const cellSaves = createCellSaves(context);
   const editActions = createEditActions({ ...context, ...cellSaves });
-  const focusRow = (rowId: string, propertyId: string) => editActions.moveTo({ rowId, propertyId });
+  const focusRow = (rowId: string) => editActions.moveTo(getNewRowFocus(rowId, context.schema.getState().properties));
   const rowActions = createRowActions({ ...context, focusRow });
   const propertyActions = createPropertyActions(context);
   return {

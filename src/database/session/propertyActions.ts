@@ -112,6 +112,22 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
     return values;
   }
 
+  /** Stores a property's values under another id too, also in the rows that are not loaded. */
+  async function copyPropertyValues(property: SchemaProperty, id: string): Promise<void> {
+    const values = await readColumn(property);
+    rows.change(values.keys(), (row) => ({
+      ...row,
+      properties: { ...row.properties, [id]: values.get(row.id) },
+    }));
+    await runConcurrently([...values], ([rowId, value]) =>
+      service.updateRowProperties(rowId, {
+        properties: { [id]: value },
+        userId: context.userId(),
+        updatedPropertyIds: [id],
+      }),
+    );
+  }
+
   /** Shows a changed property at once and stores it. */
   async function updatePropertyConfig(propertyId: string, config: JsonRecord): Promise<void> {
     const before = schema.getState().byId.get(propertyId);
@@ -164,19 +180,7 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
       const copy = await addProperty(draft.type, draft.name, draft.config);
       if (!copy) return;
       try {
-        const id = copy.property_id;
-        const values = await readColumn(property);
-        rows.change(values.keys(), (row) => ({
-          ...row,
-          properties: { ...row.properties, [id]: values.get(row.id) },
-        }));
-        await runConcurrently([...values], ([rowId, value]) =>
-          service.updateRowProperties(rowId, {
-            properties: { [id]: value },
-            userId: context.userId(),
-            updatedPropertyIds: [id],
-          }),
-        );
+        await copyPropertyValues(property, copy.property_id);
         notify({ message: `Property "${nameOf(property)}" duplicated`, type: 'success' });
       } catch (error) {
         logger.error('Failed to copy duplicated property values:', error);

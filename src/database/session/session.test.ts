@@ -42,6 +42,21 @@ it('creates one first view for a database that a page shows twice', async () => 
   }
 });
 
+it('selects and clears a range of rows, from the row that was toggled last', async () => {
+  const { actions, session } = await openDatabase();
+  const ids = session.display.getState().accessibleIds;
+  const toggle = (place: number, isSelected: boolean, isRange = false) => {
+    actions.toggleRow(ids[place] ?? '', isSelected, { isRange });
+    return [...session.selection.getState().selectedIds].map((id) => ids.indexOf(id)).sort();
+  };
+  expect(toggle(4, true, true)).toEqual([4]);
+  expect(toggle(1, true, true)).toEqual([1, 2, 3, 4]);
+  expect(toggle(2, false, true)).toEqual([3, 4]);
+  expect(toggle(0, true)).toEqual([0, 3, 4]);
+  actions.clearSelection();
+  expect(toggle(3, true, true)).toEqual([3]);
+});
+
 describe('editing a cell', () => {
   it('keeps what is typed beside the rows: Escape forgets it, leaving an untouched cell saves nothing', async () => {
     const { actions, shown, type, server, session } = await openDatabase();

@@ -14,6 +14,7 @@ import { configureRowProperty, renameRowProperty } from './rowSchemaActions';
 type CellProps = ComponentProps<typeof EditableCell>;
 
 interface PropertyLineProps {
+  name: string;
   property: SchemaProperty;
   /** All of the row's: a button sets another one. */
   properties: readonly SchemaProperty[];
@@ -30,6 +31,7 @@ interface PropertyLineProps {
 
 /** One property of the row: its name, and its value in the same editor as in a table. */
 export function PropertyLine({
+  name,
   property,
   properties,
   row,
@@ -45,7 +47,6 @@ export function PropertyLine({
   const { showNotification } = useNotification();
   const [isRenaming, setRenaming] = useState(false);
   const renameButton = useRef<HTMLButtonElement>(null);
-  const name = property.property_name || property.property_id;
 
   const attempt = async (work: () => Promise<void>, failure: string) => {
     try {

@@ -5,8 +5,7 @@ import { CommentService } from '../../data/comments/CommentService';
 import { dispatchRowPropertiesUpdated } from '../../data/live/rowSyncEvents';
 import { LazyPropertyEditor } from '../../database/controls';
 import { buildCellCommentBlockId, countUnresolvedBlockComments } from '../../database/engine/rows/cellState';
-import { SYSTEM_PROPERTY_TYPES } from '../../database/engine/rows/rows';
-import { getFallbackProperties } from '../../database/engine/values/panel';
+import { buildPropertyPanelItems } from '../../database/engine/values/panel';
 import { cx } from '../../kit/cx';
 import type { SchemaProperty } from '../../shared/databaseTypes';
 import { logger } from '../../shared/logger';
@@ -33,9 +32,6 @@ interface OpenComments {
 
 /** These are of no use without their settings, so the property dialog creates them. */
 const DIALOG_TYPES = new Set(['formula', 'relation', 'rollup']);
-
-/** Times and authors that every row has by itself come after what people put in. */
-const isKept = ({ property_type: type }: SchemaProperty) => SYSTEM_PROPERTY_TYPES.has(type);
 
 /** How many open comments each value of a row has, by the id of its thread. */
 function useCommentCounts(rowId: string) {
@@ -66,9 +62,8 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
   const [isAdding, setAdding] = useState(false);
   const [preset, setPreset] = useState<{ name: string; type: string } | null>(null);
 
-  const properties = [...(schema ?? []), ...(schema ? getFallbackProperties(row, schema) : [])]
-    .filter((property) => property.property_type !== 'title')
-    .sort((a, b) => Number(isKept(a)) - Number(isKept(b)) || a.property_position - b.property_position);
+  const items = schema ? buildPropertyPanelItems(row, schema) : [];
+  const properties = items.map(({ property }) => property);
 
   const add = async (name: string, type: string) => {
     if (DIALOG_TYPES.has(type)) {
@@ -120,16 +115,17 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
             </p>
           ) : (
             <dl className={cx('database-row-properties-list notion-db-table-wrap-cells', styles.list)}>
-              {properties.map((property) => (
+              {items.map(({ id, label, property, row: shownRow }) => (
                 <PropertyLine
-                  key={property.property_id}
+                  key={id}
+                  name={label}
                   property={property}
                   properties={properties}
-                  row={row}
+                  row={shownRow}
                   databaseId={databaseId}
                   isLocked={isLocked}
-                  isEditing={editedId === property.property_id}
-                  mark={marks?.[property.property_id]}
+                  isEditing={editedId === id}
+                  mark={marks?.[id]}
                   actions={actions}
                   onDelete={() => remove(property)}
                   commentCount={countOf(property)}

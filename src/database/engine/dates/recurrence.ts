@@ -112,11 +112,6 @@ export function buildRecurrenceRule(options: RecurrenceRuleOptions = {}): Recurr
   return normalizeRecurrenceRule(options);
 }
 
-/** The editor's variant, which defaults to ten occurrences for an end after a count. */
-export function buildRecurrenceRuleWithDefaults(options: RecurrenceRuleOptions = {}): RecurrenceRule | null {
-  return normalizeRecurrenceRule({ endCount: 10, ...options });
-}
-
 export function serializeRecurrenceRule(rule: unknown): string | null {
   const normalized = normalizeRecurrenceRule(rule);
   return normalized && JSON.stringify(normalized);

@@ -3,7 +3,6 @@ import type { ReminderSchedule } from '../../../shared/databaseTypes';
 import { onDeviceIn, ZONES } from '../testing';
 import {
   buildRecurrenceRule,
-  buildRecurrenceRuleWithDefaults,
   getRecurrenceDefaults,
   getRecurrenceLabel,
   getRecurrenceSummary,
@@ -18,7 +17,6 @@ import {
   computeScheduleEventTime,
   getReminderSchedules,
   hasActiveReminder,
-  mergeDateValue,
   normalizeReminderSchedule,
   resolveReminderOffset,
   sanitizeReminderSchedules,
@@ -42,7 +40,7 @@ it('normalizes repeat rules from records and from their stored text', () => {
     null,
     null,
   ]);
-  expect(buildRecurrenceRuleWithDefaults({ preset: 'monthly' })?.end_count).toBe(10);
+  expect(resolveRecurrenceEnd({ start: '2024-05-01', recurrence: 'monthly' }, {}).end_count).toBe(10);
 });
 
 it('names repeats', () => {
@@ -101,11 +99,11 @@ describe("a value under its property's defaults", () => {
   });
 });
 
-it('lays a partial edit over the stored value', () => {
+it('keeps only the end of the stored value, so that an edit can take a reminder away', () => {
   const stored = { start: 'a', end: 'b', reminder: 'at_time' };
-  expect(mergeDateValue(stored, { start: 'c' })).toEqual({ start: 'c', reminder: 'at_time' });
-  expect(mergeDateValue(stored, { start: 'c', reminder: 'none' })).toEqual({ start: 'c', reminder: 'none' });
-  expect(mergeDateValue(stored, '')).toBe('');
+  expect(buildDateValue('c', 'inherit', stored)).toEqual({ start: 'c', end: 'b' });
+  expect(buildDateValue('c', 'none', stored)).toEqual({ start: 'c', end: 'b', reminder: 'none' });
+  expect(buildDateValue('', 'inherit', stored)).toBe('');
 });
 
 it('finds the instants of reminders', () => {

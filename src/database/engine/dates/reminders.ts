@@ -59,10 +59,6 @@ export function getReminderLabel(offset: string): string {
   return REMINDER_OPTIONS.find((option) => option.value === offset)?.label ?? 'None';
 }
 
-export function getReminderOptionLabel(setting: string): string {
-  return setting === INHERIT_REMINDER ? 'Use default' : getReminderLabel(setting);
-}
-
 /** A value's own reminder, or "inherit" when it leaves that to the property. */
 export function getDateReminderSetting(value: unknown): ReminderOffset | Inherit {
   return normalizeDateValue(value)?.reminder ?? INHERIT_REMINDER;
@@ -208,12 +204,4 @@ export function buildDateValue(
   if (details?.interval) value.recurrence_interval = details.interval;
   if (details?.unit) value.recurrence_unit = details.unit;
   return value;
-}
-
-/** Merges a partial edit into the stored value. A missing end in the edit clears the end. */
-export function mergeDateValue(previousValue: unknown, editedValue: unknown): unknown {
-  const edited = normalizeDateValue(editedValue);
-  if (!edited) return editedValue;
-  const { end: _, ...previous } = normalizeDateValue(previousValue) ?? {};
-  return { ...previous, ...edited };
 }

@@ -24,11 +24,6 @@ export function boardColumnIdToValue(columnId: string): string | null {
   return columnId === BOARD_NO_VALUE_COLUMN_ID ? null : columnId;
 }
 
-export function matchesBoardOption(value: PropertyValue, option: { id?: unknown; name?: unknown }): boolean {
-  const key = getBoardGroupKey(value);
-  return key === String(option.id || option.name) || key === option.name;
-}
-
 /** Columns that take no cards: only the system puts rows there. */
 export const BLOCKED_DROP_GROUP_KEYS: readonly string[] = ['running'];
 

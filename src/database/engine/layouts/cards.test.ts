@@ -3,10 +3,10 @@ import { property, row } from '../testing';
 import {
   excerptOfStoredContent,
   formatPreviewValue,
-  formatPreviewValueOrDescription,
   getColorLegendEntries,
   getColorProperty,
   getPageIconDisplay,
+  getRowContentPreview,
   getRowOptionColor,
   truncatePreviewText,
 } from './cards';
@@ -34,9 +34,10 @@ describe('card previews', () => {
     expect(formatPreviewValue(value, 80, of)).toBe(text);
   });
 
-  it('show the description where a value is missing', () => {
+  it('show the description where the page is empty', () => {
     const described = row('1', { description: [{ plain_text: 'About it' }] });
-    expect(formatPreviewValueOrDescription(described, '', 6)).toBe('About…');
+    expect(getRowContentPreview(described)).toBe('About it');
+    expect(getRowContentPreview({ ...described, excerpt: 'First words' })).toBe('First words');
   });
 
   it('read page icons', () => {

@@ -65,16 +65,6 @@ export function getRowDescriptionText(row: DatabaseRow | null | undefined): stri
   return plainText(row?.properties?.description);
 }
 
-/** A card without the value shows the row's description in its place. */
-export function formatPreviewValueOrDescription(
-  row: DatabaseRow,
-  value: PropertyValue,
-  limit = PREVIEW_LIMIT,
-  property?: SchemaProperty | null,
-): string {
-  return formatPreviewValue(value, limit, property) || truncatePreviewText(getRowDescriptionText(row), limit);
-}
-
 const CONTENT_PREVIEW_LIMIT = 180;
 const TEXT_KEYS = ['plain_text', 'text', 'rich_text', 'title', 'children', 'content', 'properties', 'name', 'value'];
 

@@ -6,7 +6,7 @@ import type {
   ViewFormat,
 } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
-import { compareSortKeys, compileOrderedAccessor, compileSortKey, type SortKey } from '../query/sort';
+import { comparePropertyValues, compileOrderedAccessor, compileSortKey, type SortKey } from '../query/sort';
 import { compileDateFormat } from '../values/format';
 import { CHART_GROUP_TYPES, firstOfTypes, getChartGroupProperties, getNumberProperties } from '../values/propertyLists';
 import { extractTextFromRichText } from '../values/text';
@@ -15,13 +15,9 @@ import {
   compileRawAccessor,
   formatPlaceValue,
   formatUniqueIdValue,
-  getPropertyOptions,
-  getRawPropertyValue,
   toNumberValue,
 } from '../values/values';
 import { storedIds } from './viewFormats';
-
-export { CHART_GROUP_TYPES, getChartGroupProperties, getNumberProperties } from '../values/propertyLists';
 
 export const CHART_AGGREGATIONS = { COUNT: 'count', SUM: 'sum', AVERAGE: 'average', MIN: 'min', MAX: 'max' } as const;
 export const CHART_AGGREGATION_LABELS = { count: 'Count', sum: 'Sum', average: 'Average', min: 'Min', max: 'Max' };
@@ -79,11 +75,6 @@ export function readChartSettings(format: ViewFormat, schema: readonly SchemaPro
 
 export type ChartSettings = ReturnType<typeof readChartSettings>;
 
-export function getOptionNameByKey(key: unknown, property: SchemaProperty): string | null {
-  const option = getPropertyOptions(property).find((one) => one.id === key || one.value === key || one.name === key);
-  return option?.name ? String(option.name) : null;
-}
-
 /** Labels the typed values of one property, many rows of it. */
 function compileChartLabel(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => string {
   if (['date', 'created_time', 'last_edited_time'].includes(property.property_type)) {
@@ -91,10 +82,11 @@ function compileChartLabel(property: SchemaProperty, context?: TimeContext): (va
     return (value) => format(value) || EMPTY;
   }
   const find = compileOptionLookup(property);
+  const getOptionNameByKey = (key: string) => extractTextFromRichText(find(key)?.name);
   return (value) => {
     if (value === null || value === undefined || value === '') return EMPTY;
     if (typeof value === 'boolean') return value ? 'Checked' : 'Unchecked';
-    if (typeof value === 'string') return extractTextFromRichText(find(value)?.name) || value.trim() || EMPTY;
+    if (typeof value === 'string') return getOptionNameByKey(value) || value.trim() || EMPTY;
     if (!isRecord(value)) return extractTextFromRichText(value) || EMPTY;
     if (value.type === 'place') return formatPlaceValue(value) || EMPTY;
     if (value.type === 'unique_id') return formatUniqueIdValue(value) || EMPTY;
@@ -103,26 +95,19 @@ function compileChartLabel(property: SchemaProperty, context?: TimeContext): (va
   };
 }
 
-export function getChartGroupLabel(value: PropertyValue, property: SchemaProperty, context?: TimeContext): string {
-  return compileChartLabel(property, context)(value);
+/** One label for each element of a list: a row with several tags belongs to several groups. */
+function getChartGroupLabels(value: PropertyValue, getChartGroupLabel: (value: PropertyValue) => string): string[] {
+  if (!Array.isArray(value)) return [getChartGroupLabel(value)];
+  return value.length === 0 ? [EMPTY] : value.map(getChartGroupLabel);
 }
 
-/** A row with several tags belongs to several groups. */
-export function getChartGroupLabels(value: PropertyValue, property: SchemaProperty, context?: TimeContext): string[] {
-  return labelsOf(value, compileChartLabel(property, context));
-}
-
-function labelsOf(value: PropertyValue, toLabel: (value: PropertyValue) => string): string[] {
-  if (!Array.isArray(value)) return [toLabel(value)];
-  return value.length === 0 ? [EMPTY] : [...new Set(value.map(toLabel))];
-}
-
-export function getNumericPropertyValue(row: DatabaseRow, measureProperty: SchemaProperty): number | null {
-  return toMeasure(getRawPropertyValue(row, measureProperty));
-}
-
-function toMeasure(value: PropertyValue): number | null {
-  return typeof value === 'boolean' ? null : toNumberValue(value);
+function compileMeasure(property: SchemaProperty | null | undefined): (row: DatabaseRow) => number | null {
+  if (!property) return () => null;
+  const read = compileRawAccessor(property);
+  return (row) => {
+    const value = read(row);
+    return typeof value === 'boolean' ? null : toNumberValue(value);
+  };
 }
 
 export function aggregateNumbers(values: readonly unknown[], aggregation: string = CHART_AGGREGATIONS.COUNT): number {
@@ -203,7 +188,7 @@ export function buildChartSeries(
   const kept = new Set(limit ? bySize.slice(0, limit) : bySize);
   return (hasOwnOrder(groupProperty) ? measured : bySize)
     .filter((entry) => kept.has(entry))
-    .sort((a, b) => compareSortKeys(a.group.order, b.group.order))
+    .sort((a, b) => comparePropertyValues(a.group.order, b.group.order))
     .map(({ group, value }) => ({
       id: group.label,
       label: group.label,
@@ -224,18 +209,18 @@ function groupByLabel(
   context: TimeContext | undefined,
 ): Group[] {
   const read = compileOrderedAccessor(property);
-  const toLabel = compileChartLabel(property, context);
+  const getChartGroupLabel = compileChartLabel(property, context);
   const toOrder = compileGroupOrder(property, context);
-  const measure = measureProperty ? compileRawAccessor(measureProperty) : () => null;
+  const getNumericPropertyValue = compileMeasure(measureProperty);
   const groups = new Map<string, Group>();
   for (const row of rows) {
     const value = read(row);
-    const number = toMeasure(measure(row));
-    const elements = Array.isArray(value) && value.length > 0 ? value : [Array.isArray(value) ? null : value];
-    for (const element of elements) {
-      const label = toLabel(element);
+    const number = getNumericPropertyValue(row);
+    const labels = getChartGroupLabels(value, getChartGroupLabel);
+    for (const label of labels) {
       let group = groups.get(label);
       if (!group) {
+        const element = Array.isArray(value) ? value[labels.indexOf(label)] : value;
         group = { label, order: label === EMPTY ? null : toOrder(element), rowIds: [], measures: [] };
         groups.set(label, group);
       }

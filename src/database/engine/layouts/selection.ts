@@ -1,4 +1,5 @@
 import type { DatabaseRow, GroupedRow, GroupedRowEntry, SchemaProperty } from '../../../shared/databaseTypes';
+import { firstOfTypes } from '../values/propertyLists';
 
 type RowEntry = DatabaseRow | GroupedRowEntry;
 
@@ -11,25 +12,12 @@ export function getRowDataAttributes(row: { id?: string } | null | undefined): {
   return row?.id ? { 'data-row-id': row.id } : {};
 }
 
-export interface NewRowFocus {
-  editingCell: { rowId: string; propertyId: string } | null;
-  rowSelector: string | null;
-}
-
-/** Where a freshly made row starts: in its title. */
-export function getNewRowFocus({
-  row,
-  properties,
-}: {
-  row: { id?: string } | null | undefined;
-  properties: readonly SchemaProperty[];
-}): NewRowFocus {
-  if (!row?.id) return { editingCell: null, rowSelector: null };
-  const title = properties.find((property) => property.property_type === 'title');
-  return {
-    editingCell: title ? { rowId: row.id, propertyId: title.property_id } : null,
-    rowSelector: getRowSelector(row.id),
-  };
+/** The cell in which a freshly made row starts: its title. */
+export function getNewRowFocus(
+  rowId: string,
+  schema: readonly SchemaProperty[],
+): { rowId: string; propertyId: string } {
+  return { rowId, propertyId: firstOfTypes(schema, ['title'])?.property_id ?? 'title' };
 }
 
 /** The rows of a list that can be checked: all but the headers of its groups. */

@@ -1,14 +1,13 @@
 import { describe, expect, it } from 'vitest';
 import type { DatabaseRow } from '../../../shared/databaseTypes';
+import { addCalendarDays, parseDateKey } from '../dates/dates';
 import { onDeviceIn, property, row, ZONES } from '../testing';
 import {
-  addCalendarDays,
   buildDependencyEdges,
   buildTimelineDateUpdates,
   cascadeDependencyShift,
   collectDependentRowIds,
   computeCriticalPath,
-  parseDateKey,
   shiftDateValue,
 } from './timeline';
 

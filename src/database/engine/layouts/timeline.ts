@@ -6,8 +6,6 @@ import { MS_PER_DAY, parseDateKey, toLocalDateKey } from '../dates/dates';
 import { extractTextFromRichText } from '../values/text';
 import { compileAccessor, compileRawAccessor, normalizeSchemaProperty, propertyStub } from '../values/values';
 
-export { addCalendarDays, MS_PER_DAY, parseDateKey, toLocalDateKey } from '../dates/dates';
-
 export interface DependencyEdge {
   /** The blocking row. */
   fromRowId: string;

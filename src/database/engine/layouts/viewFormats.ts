@@ -15,17 +15,6 @@ import {
   getPlaceProperties,
 } from '../values/propertyLists';
 
-export {
-  getBoardGroupProperties,
-  getChartGroupProperties,
-  getDateProperties,
-  getFilesProperties,
-  getNonTitleProperties,
-  getNumberProperties,
-  getOptionProperties,
-  getPlaceProperties,
-} from '../values/propertyLists';
-
 export const ROW_HEIGHTS = ['compact', 'medium', 'tall'] as const;
 export const ROW_OPEN_MODES = ['side_peek', 'center_peek', 'full_page'] as const;
 export const LIST_DENSITIES = ['compact', 'comfortable', 'spacious'] as const;
@@ -291,15 +280,6 @@ export function getColumnWidth(
 ): number {
   const key = property?.property_id || property?.id || 'title';
   return clampColumnWidth(ownValue(format?.column_widths, key), isTitle);
-}
-
-export function getColumnWidthStyle(
-  property: Partial<SchemaProperty> | null | undefined,
-  format: ViewFormat | null | undefined,
-  isTitle = false,
-): { width: string; minWidth: string; maxWidth: string } {
-  const width = `${getColumnWidth(property, format, isTitle)}px`;
-  return { width, minWidth: width, maxWidth: width };
 }
 
 /** The widths of a table's columns with one changed. */

@@ -3,7 +3,7 @@ import type { ViewFormat } from '../../../shared/databaseTypes';
 import { computeColumnCalculation, getCalculationOptions } from '../query/calculations';
 import { onDeviceIn, property, row, ZONES } from '../testing';
 import { BOARD_NO_VALUE_COLUMN_ID, buildBoardColumns, isCompletedBoardGroup } from './board';
-import { aggregateNumbers, buildChartSeries, getChartGroupLabels, getDefaultChartGroupProperty } from './charts';
+import { aggregateNumbers, buildChartSeries, getDefaultChartGroupProperty } from './charts';
 
 const options = [
   { id: 'o1', name: 'Not started', color: 'gray' },
@@ -143,8 +143,12 @@ describe('chart series', () => {
   });
 
   it('label and aggregate single values', () => {
-    expect(getChartGroupLabels([], tags)).toEqual(['Empty']);
-    expect(getChartGroupLabels('o1', status)).toEqual(['Not started']);
+    const tagged = [row('a', { tags: [], Status: 'o1' }), row('b', { tags: ['t1', 'Home'], Status: 'o1' })];
+    expect(buildChartSeries(tagged, tags)).toMatchObject([
+      { label: 'Home', value: 1 },
+      { label: 'Empty', value: 1 },
+    ]);
+    expect(buildChartSeries(tagged, status)).toMatchObject([{ label: 'Not started', value: 2 }]);
     expect([
       aggregateNumbers([1, 'x', 3]),
       aggregateNumbers([1, 'x', 3], 'sum'),

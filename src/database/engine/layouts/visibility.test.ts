@@ -6,7 +6,6 @@ import { getNewRowFocus, getRowRangeIds, getRowSelectionState, getRowSelector } 
 import {
   addVisibleProperty,
   buildDuplicatePropertyDraft,
-  copyPropertyValues,
   filterPropertiesByQuery,
   getAdjacentPropertyId,
   getUniquePropertyName,
@@ -59,7 +58,7 @@ describe('the list of properties', () => {
     ]);
   });
 
-  it('gives copies names of their own, and their values', () => {
+  it('gives copies names of their own, and takes a deleted property’s values away', () => {
     const taken = [property('a copy', 'text'), property('a copy 2', 'text')];
     expect(getUniquePropertyName('a copy', taken)).toBe('a copy 3');
     expect(buildDuplicatePropertyDraft(property('a', 'select', { options: [] }), taken.slice(0, 1))).toEqual({
@@ -67,14 +66,7 @@ describe('the list of properties', () => {
       type: 'select',
       config: { options: [] },
     });
-    const rows = copyPropertyValues([row('1', { a: 5 }), row('2')], 'a', '__proto__');
-    expect(rows.map(({ properties }) => Object.entries(properties))).toEqual([
-      [
-        ['a', 5],
-        ['__proto__', 5],
-      ],
-      [['__proto__', null]],
-    ]);
+    const rows = [row('1', { a: 5, ['__proto__']: 5 })];
     expect(removePropertyValues(rows, '__proto__')[0]?.properties).toEqual({ a: 5 });
   });
 
@@ -111,10 +103,7 @@ describe('row selection', () => {
   });
 
   it('leads to the title of a new row', () => {
-    expect(getNewRowFocus({ row: row('r"1'), properties: schema })).toEqual({
-      editingCell: { rowId: 'r"1', propertyId: 'name' },
-      rowSelector: String.raw`[data-row-id="r\"1"]`,
-    });
-    expect(getRowSelector('x')).toBe('[data-row-id="x"]');
+    expect(getNewRowFocus('r', schema)).toEqual({ rowId: 'r', propertyId: 'name' });
+    expect(getRowSelector('r"1')).toBe(String.raw`[data-row-id="r\"1"]`);
   });
 });

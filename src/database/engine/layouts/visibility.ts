@@ -102,19 +102,6 @@ export function buildDuplicatePropertyDraft(property: Partial<SchemaProperty>, s
   return { ...draft, name: getUniquePropertyName(`${draft.name || 'Property'} copy`, schema) };
 }
 
-/** The rows after a property was copied, values and all. */
-export function copyPropertyValues<Row extends DatabaseRow>(
-  rows: Row[],
-  fromId: string | null | undefined,
-  toId: string | null | undefined,
-): Row[] {
-  if (!fromId || !toId) return rows;
-  return rows.map((row) => {
-    const value = Object.hasOwn(row.properties, fromId) ? row.properties[fromId] : null;
-    return { ...row, properties: { ...row.properties, [toId]: value } };
-  });
-}
-
 /** The rows after a property was deleted. */
 export function removePropertyValues<Row extends DatabaseRow>(rows: Row[], propertyId: string): Row[] {
   return rows.map((row) => {

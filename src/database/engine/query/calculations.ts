@@ -7,7 +7,7 @@ import type {
 } from '../../../shared/databaseTypes';
 import { compileDateReader } from '../dates/dates';
 import { compileDateFormat, formatNumberValue } from '../values/format';
-import { type Accessor, compileAccessor, compileRawAccessor, toNumberValue } from '../values/values';
+import { type Accessor, compileAccessor, compileRawAccessor, isRowField, toNumberValue } from '../values/values';
 
 interface ColumnCalculation {
   id: string;
@@ -78,8 +78,7 @@ function calculate(
   context: TimeContext | undefined,
 ): string {
   const type = property.property_type;
-  // Timestamps and authors are fields of the row, not entries in its properties.
-  const read = compileStoredAccessor(property);
+  const read = isRowField(type) ? compileAccessor(property) : compileRawAccessor(property);
   switch (id) {
     case 'count_all':
       return String(rows.length);
@@ -120,11 +119,6 @@ function calculate(
       return formatResult(results[id], property);
     }
   }
-}
-
-function compileStoredAccessor(property: SchemaProperty): Accessor {
-  const isRowField = ['created_time', 'last_edited_time', 'created_by', 'last_edited_by'];
-  return isRowField.includes(property.property_type) ? compileAccessor(property) : compileRawAccessor(property);
 }
 
 function isFilled(value: PropertyValue): boolean {

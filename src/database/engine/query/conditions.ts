@@ -14,7 +14,7 @@ import { formatComputedValue, formatFormulaValue, isDateResult, roundAsShown } f
 import { fromWallTime, isBareDay, MS_PER_DAY, wallMidnight } from '../dates/calendar';
 import { compileDateReader, normalizeDateConfig, readStart, zoneOfConfig } from '../dates/dates';
 import { extractTextFromRichText } from '../values/text';
-import { compileOptionLookup, formatPlaceValue, formatUniqueIdValue, toNumberValue } from '../values/values';
+import { compileOptionLookup, formatPlaceValue, formatUniqueIdValue, isChecked, toNumberValue } from '../values/values';
 
 /** First and last day of each window, counted from today. */
 const RELATIVE_DAYS: Record<RelativeDateCondition, readonly [number, number]> = {
@@ -69,12 +69,9 @@ export function compileCondition(
   if (condition === 'is_not_empty') return (value) => !hasNoValue(value);
   if (isOneOf(RELATIVE_DATE_CONDITIONS, condition)) {
     const zone = zoneOfConfig(normalizeDateConfig(property.property_config), context);
-    const [from, to] = relativeWindow(condition, zone, context);
+    const days = relativeWindow(condition, zone, context);
     const read = compileDateReader(property, context);
-    return (value) => {
-      const instant = read(value);
-      return instant >= from && instant < to;
-    };
+    return (value) => matchesRelativeDate(read(value), days);
   }
   if (!isOneOf(VALUE_CONDITIONS, condition)) {
     console.warn(`Unknown filter condition: ${condition}`);
@@ -212,10 +209,6 @@ function dateTest(
   }
 }
 
-function isChecked(value: unknown): boolean {
-  return value === true || value === 'true';
-}
-
 function checkboxTest(condition: ValueCondition, wanted: boolean): ValueTest {
   switch (condition) {
     case 'equals':
@@ -318,37 +311,22 @@ function label(value: unknown, second: 'value' | 'email'): string {
   return extractTextFromRichText(name || value).toLowerCase();
 }
 
+interface DateWindow {
+  from: number;
+  /** The first instant outside it. */
+  to: number;
+}
+
 /** The instants from the first day's midnight to the one after the last day. Today is the reader's, the days are the zone's. */
-function relativeWindow(condition: RelativeDateCondition, zone: Zone, context: TimeContext): readonly [number, number] {
+function relativeWindow(condition: RelativeDateCondition, zone: Zone, context: TimeContext): DateWindow {
   const today = wallMidnight((context.now ?? new Date()).getTime(), context.zone ?? 'local');
   const [first, last] = RELATIVE_DAYS[condition];
-  return [fromWallTime(today + first * MS_PER_DAY, zone), fromWallTime(today + (last + 1) * MS_PER_DAY, zone)];
-}
-
-export function matchesRelativeDate(
-  date: Date | null,
-  condition: RelativeDateCondition,
-  context: TimeContext = {},
-): boolean {
-  const [from, to] = relativeWindow(condition, context.zone ?? 'local', context);
-  const instant = date ? date.getTime() : Number.NaN;
-  return instant >= from && instant < to;
-}
-
-/** Whether a typed value meets a condition. For many values of one property compile the condition instead. */
-export function evaluateFilterCondition(
-  value: PropertyValue,
-  condition: FilterRule['condition'],
-  wanted: unknown,
-  type: PropertyType,
-  context?: TimeContext,
-): boolean {
-  const property: SchemaProperty = {
-    property_id: '',
-    property_name: '',
-    property_type: type,
-    property_config: {},
-    property_position: 0,
+  return {
+    from: fromWallTime(today + first * MS_PER_DAY, zone),
+    to: fromWallTime(today + (last + 1) * MS_PER_DAY, zone),
   };
-  return compileCondition(property, { condition, value: wanted }, context)(value);
+}
+
+function matchesRelativeDate(instant: number, { from, to }: DateWindow): boolean {
+  return instant >= from && instant < to;
 }

@@ -2,13 +2,8 @@ import { describe, expect, it, vi } from 'vitest';
 import type { PropertyType, RelativeDateCondition } from '../../../shared/databaseTypes';
 import { onDeviceIn, property, row, ZONES } from '../testing';
 import { fromDateInputValue } from '../values/format';
-import {
-  evaluateFilterCondition,
-  filterRows,
-  matchesRelativeDate,
-  mergeViewFilters,
-  normalizeFilterTree,
-} from './filter';
+import { compileCondition } from './conditions';
+import { filterRows, mergeViewFilters, normalizeFilterTree } from './filter';
 
 describe('a condition', () => {
   const tags = [{ id: '1', name: 'B' }, 'c'];
@@ -39,7 +34,7 @@ describe('a condition', () => {
     ['date', 'no date', 'today', '', false],
     ['date', '2024-05-01T10:00:00Z', 'not_equals', '2024-05-01T10:00:00Z', false],
   ])('%s %j %s %j: %s', (type, value, condition, wanted, holds) => {
-    expect(evaluateFilterCondition(value, condition, wanted, type)).toBe(holds);
+    expect(compileCondition(property('p', type), { condition, value: wanted })(value)).toBe(holds);
   });
 
   it('of an unknown name hides nothing and says so once', () => {
@@ -101,7 +96,9 @@ describe.each(ZONES)('days in %s', (zone) => {
         ['next_month', at(29, 23, 59), true],
         ['next_month', at(30, 0), false],
       ];
-      for (const [condition, date, holds] of cases) expect(matchesRelativeDate(date, condition, { now })).toBe(holds);
+      for (const [condition, date, holds] of cases) {
+        expect(compileCondition(due, { condition }, { now })(date.toISOString()), condition).toBe(holds);
+      }
 
       const utcDay = property('due', 'date', { timezone: 'UTC' });
       const rows = [row('1', { due: '2024-03-12T00:00:00.000Z' })];

@@ -10,14 +10,6 @@ import { isOneOf, isRecord } from '../../../shared/objects';
 import { compileAccessor } from '../values/values';
 import { compileCondition, VALUELESS_FILTER_CONDITIONS } from './conditions';
 
-export {
-  evaluateFilterCondition,
-  matchesRelativeDate,
-  RELATIVE_DATE_CONDITIONS,
-  TEXT_MATCH_TYPES,
-  VALUELESS_FILTER_CONDITIONS,
-} from './conditions';
-
 function isTree(node: FilterNode): node is FilterTree {
   return 'filters' in node;
 }
@@ -119,8 +111,8 @@ export function compileFilter(
     const property = properties.get(node.property);
     if (!property) return () => true;
     const read = compileAccessor(property);
-    const test = compileCondition(property, node, context);
-    return (row) => test(read(row));
+    const evaluateFilterCondition = compileCondition(property, node, context);
+    return (row) => evaluateFilterCondition(read(row));
   };
   return compile(tree);
 }

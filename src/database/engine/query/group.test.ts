@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest';
 import type { GroupEntry, GroupedRowEntry, SchemaProperty } from '../../../shared/databaseTypes';
 import { onDeviceIn, property, row, ZONES } from '../testing';
 import { fromDateInputValue } from '../values/format';
-import { countDataRows, groupRows } from './group';
+import { groupRows } from './group';
 
 const options = ['Not started', 'In progress', 'Done'].map((name, index) => ({ id: `o${index}`, name }));
 
@@ -83,7 +83,6 @@ describe('levels', () => {
   it('nest, count all rows inside and say what a new row needs', () => {
     const grouped = groupRows(rows, entries, schema);
     expect(outline(grouped)).toEqual(['Done(2)', '1(1)', '1', '2(1)', '2', 'No Status(1)', '1(1)', '3']);
-    expect(countDataRows(grouped)).toBe(3);
     expect(grouped[3]).toMatchObject({
       level: 1,
       groupInfo: {

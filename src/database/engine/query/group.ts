@@ -17,7 +17,13 @@ import { dayKeyOf, wallMidnight } from '../dates/calendar';
 import { compileDateReader, normalizeDateConfig, zoneOfConfig } from '../dates/dates';
 import { compileDateFormat } from '../values/format';
 import { extractTextFromRichText } from '../values/text';
-import { compileOptionLookup, formatPlaceValue, formatUniqueIdValue, normalizePlaceValue } from '../values/values';
+import {
+  compileOptionLookup,
+  formatPlaceValue,
+  formatUniqueIdValue,
+  isChecked,
+  normalizePlaceValue,
+} from '../values/values';
 import { compileOrderedAccessor, compileSortKey, isDescending, isEmptyValue, orderByKeys } from './sort';
 
 export const EMPTY_GROUP_LABELS = lookupTable({
@@ -50,10 +56,6 @@ function keyText(property: SchemaProperty, key: GroupKey): string {
 
 function keyReader(property: SchemaProperty, context?: TimeContext): KeyReader {
   switch (property.property_type) {
-    case 'unique_id':
-      return formatUniqueIdValue;
-    case 'place':
-      return formatPlaceValue;
     case 'date':
     case 'created_time':
     case 'last_edited_time': {
@@ -65,12 +67,10 @@ function keyReader(property: SchemaProperty, context?: TimeContext): KeyReader {
       };
     }
     case 'checkbox':
-      return (value) => (value === true || value === 'true' ? 'checked' : 'unchecked');
+      return (value) => (isChecked(value) ? 'checked' : 'unchecked');
     case 'select':
-    case 'status': {
-      const keyOf = optionKeyReader(property);
-      return (value) => keyOf(value);
-    }
+    case 'status':
+      return optionKeyReader(property);
     case 'multi_select': {
       const keyOf = optionKeyReader(property);
       return (value) => (Array.isArray(value) ? value.map(keyOf).join('|') : keyOf(value));
@@ -80,12 +80,9 @@ function keyReader(property: SchemaProperty, context?: TimeContext): KeyReader {
         listOf(value)
           .map((person) => firstOf(person, 'id', 'email', 'name'))
           .join('|');
-    case 'formula':
-    case 'relation':
-    case 'rollup':
-      return (value) => formatComputedValue(value, property, context);
     default:
-      return extractTextFromRichText;
+      // Values without an identity of their own belong together when they read alike.
+      return labelReader(property, context);
   }
 }
 
@@ -109,14 +106,6 @@ function firstOf(value: unknown, ...keys: string[]): string {
   return extractTextFromRichText(value);
 }
 
-export function getRowGroupKey(property: SchemaProperty, value: PropertyValue, context?: TimeContext): string {
-  return keyText(property, compileGroupKey(property, context)(value));
-}
-
-export function getGroupLabel(property: SchemaProperty, value: PropertyValue, context?: TimeContext): string {
-  return compileGroupLabel(property, context)(value);
-}
-
 function compileGroupLabel(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => string {
   const read = labelReader(property, context);
   return (value) => (isEmptyValue(value) ? '' : read(value)) || emptyLabel(property.property_type);
@@ -134,7 +123,7 @@ function labelReader(property: SchemaProperty, context?: TimeContext): (value: P
       // A group is a whole day: the time of its first row says nothing about it.
       return compileDateFormat({ ...property.property_config, include_time: false }, context);
     case 'checkbox':
-      return (value) => (value === true || value === 'true' ? 'Checked' : 'Unchecked');
+      return (value) => (isChecked(value) ? 'Checked' : 'Unchecked');
     case 'select':
     case 'status':
       return (value) => firstOf(value, 'name', 'value', 'id');
@@ -169,7 +158,7 @@ export function getGroupCriterionValue(type: PropertyType, value: PropertyValue)
     case 'people':
       return isEmpty ? [] : copyValue(value);
     case 'checkbox':
-      return value === true || value === 'true';
+      return isChecked(value);
     case 'place':
       return isEmpty ? '' : normalizePlaceValue(value);
     default:
@@ -197,9 +186,9 @@ type GroupMap = Map<GroupKey, RowGroup>;
 interface GroupLevel {
   property: SchemaProperty;
   read: (row: DatabaseRow) => PropertyValue;
-  keyOf: KeyReader;
-  labelOf: (value: PropertyValue) => string;
-  toSortKey: ReturnType<typeof compileSortKey>;
+  getRowGroupKey: KeyReader;
+  getGroupLabel: (value: PropertyValue) => string;
+  getSortKey: ReturnType<typeof compileSortKey>;
   descending: boolean;
 }
 
@@ -217,9 +206,9 @@ export function groupRows(
       {
         property,
         read: compileOrderedAccessor(property),
-        keyOf: compileGroupKey(property, context),
-        labelOf: compileGroupLabel(property, context),
-        toSortKey: compileSortKey(property, context),
+        getRowGroupKey: compileGroupKey(property, context),
+        getGroupLabel: compileGroupLabel(property, context),
+        getSortKey: compileSortKey(property, context),
         descending: isDescending(entry.direction),
       },
     ];
@@ -229,15 +218,15 @@ export function groupRows(
   const top: GroupMap = new Map();
   for (const row of rows) {
     let group: RowGroup | undefined;
-    for (const { property, read, keyOf, labelOf } of levels) {
+    for (const { property, read, getRowGroupKey, getGroupLabel } of levels) {
       const parent: RowGroup | undefined = group;
       if (parent) parent.groups ??= new Map();
       const siblings: GroupMap = parent?.groups ?? top;
       const value = read(row);
-      const key = keyOf(value);
+      const key = getRowGroupKey(value);
       group = siblings.get(key);
       if (!group) {
-        group = { info: openGroup(property, key, value, labelOf(value), parent?.info), rows: [] };
+        group = { info: openGroup(property, key, value, getGroupLabel(value), parent?.info), rows: [] };
         siblings.set(key, group);
       }
     }
@@ -278,9 +267,9 @@ function flattenGroups(groups: GroupMap, levels: readonly GroupLevel[]): Grouped
 
   function addGroups(siblings: GroupMap, [level, ...deeper]: readonly GroupLevel[]): number {
     if (!level) return 0;
-    const { toSortKey, descending } = level;
+    const { getSortKey, descending } = level;
     const unordered = [...siblings.values()];
-    const keys = unordered.map(({ info }) => (info.isEmpty ? null : toSortKey(info.sortValue)));
+    const keys = unordered.map(({ info }) => (info.isEmpty ? null : getSortKey(info.sortValue)));
 
     let total = 0;
     for (const place of orderByKeys([{ keys, descending }])) {
@@ -330,8 +319,4 @@ export function applyGrouping(
   context?: TimeContext,
 ): GroupedRowEntry[] {
   return groups && groups.length > 0 ? groupRows(rows, groups, schema, context) : rows;
-}
-
-export function countDataRows(entries: readonly GroupedRowEntry[]): number {
-  return entries.reduce((count, entry) => (entry.isGroupHeader ? count : count + 1), 0);
 }

@@ -1,7 +1,13 @@
 import { expect, it } from 'vitest';
-import type { PropertyType } from '../../../shared/databaseTypes';
+import type { PropertyType, SchemaProperty } from '../../../shared/databaseTypes';
 import { property, row } from '../testing';
-import { comparePropertyValues, sortRows } from './sort';
+import { comparePropertyValues, compileSortKey, sortRows } from './sort';
+
+/** One plain comparison, without the shortcuts that sorting many rows takes. */
+function compare(of: SchemaProperty, a: unknown, b: unknown): number {
+  const getSortKey = compileSortKey(of);
+  return comparePropertyValues(getSortKey(a), getSortKey(b));
+}
 
 const options = ['Low', 'High'].map((name) => ({ id: name.toLowerCase(), name }));
 
@@ -39,7 +45,7 @@ it('sorts texts as the language does, whatever letters and signs they hold', () 
     [{ property: 't' }],
     [title],
   ).map((held) => held.properties.t);
-  expect(sorted).toEqual([...texts].sort((a, b) => comparePropertyValues(title, a, b)));
+  expect(sorted).toEqual([...texts].sort((a, b) => compare(title, a, b)));
 });
 
 it('lets later sorts decide where earlier ones tie, and keeps the order of equal rows', () => {
@@ -61,7 +67,7 @@ it('lets later sorts decide where earlier ones tie, and keeps the order of equal
   );
   const bySteps = [...many].sort((a, b) => {
     const [first, second] = schema.map((one) =>
-      comparePropertyValues(one, a.properties[one.property_id], b.properties[one.property_id]),
+      compare(one, a.properties[one.property_id], b.properties[one.property_id]),
     );
     return first || -(second ?? 0);
   });

@@ -9,6 +9,7 @@ import {
   formatPlaceValue,
   formatUniqueIdValue,
   getPropertyOptions,
+  isChecked,
   toNumberValue,
 } from '../values/values';
 
@@ -61,7 +62,7 @@ function keyReader(property: SchemaProperty, context?: TimeContext): (value: Pro
       };
     }
     case 'checkbox':
-      return (value) => (value === true || value === 'true' ? 1 : 0);
+      return (value) => (isChecked(value) ? 1 : 0);
     case 'select':
     case 'status':
       return optionKeyReader(property);
@@ -121,24 +122,10 @@ function keyText(key: NonNullable<SortKey>): string {
   return typeof key === 'object' ? key.text : String(key);
 }
 
-/** Compares two keys of one property; an empty one comes last in either direction. */
-export function compareSortKeys(a: SortKey, b: SortKey, descending = false): number {
+/** Compares two values of one property by their sort keys; an empty one comes last in either direction. */
+export function comparePropertyValues(a: SortKey, b: SortKey, descending = false): number {
   if (a === null || b === null) return Number(a === null) - Number(b === null);
   return descending ? compareKeys(b, a) : compareKeys(a, b);
-}
-
-export function getSortKey(property: SchemaProperty, value: PropertyValue, context?: TimeContext): SortKey {
-  return compileSortKey(property, context)(value);
-}
-
-export function comparePropertyValues(
-  property: SchemaProperty,
-  a: PropertyValue,
-  b: PropertyValue,
-  context?: TimeContext,
-): number {
-  const toKey = compileSortKey(property, context);
-  return compareSortKeys(toKey(a), toKey(b));
 }
 
 export function isDescending(direction: unknown): boolean {
@@ -158,15 +145,17 @@ function compileSorts(sorts: unknown, schema: readonly SchemaProperty[], context
     const property = schema.find((candidate) => candidate.property_id === id);
     if (!property) return [];
     const read = compileOrderedAccessor(property);
-    const toKey = compileSortKey(property, context);
-    return { property, descending: isDescending(sort.direction), keyOf: (row: DatabaseRow) => toKey(read(row)) };
+    const getSortKey = compileSortKey(property, context);
+    return { property, descending: isDescending(sort.direction), keyOf: (row: DatabaseRow) => getSortKey(read(row)) };
   });
 }
 
 /** The sort that decides first; null when a view has none. */
 export function compileFirstSort(sorts: unknown, schema: readonly SchemaProperty[], context?: TimeContext) {
   const [first] = compileSorts(sorts, schema, context);
-  return first ? { ...first, compare: (a: SortKey, b: SortKey) => compareSortKeys(a, b, first.descending) } : null;
+  return first
+    ? { ...first, compare: (a: SortKey, b: SortKey) => comparePropertyValues(a, b, first.descending) }
+    : null;
 }
 
 /** The rows in the order of a view's stored sorts, the first being the primary one; equal rows keep their order. */
@@ -287,7 +276,7 @@ function compareByPosition({ keys, descending }: SortColumn): (a: number, b: num
   const compareFully = (a: number, b: number) => {
     const first = keys[a] ?? null;
     const second = keys[b] ?? null;
-    return first === second ? 0 : compareSortKeys(first, second, descending);
+    return first === second ? 0 : comparePropertyValues(first, second, descending);
   };
   return (a, b) => {
     for (const numbers of parts) {

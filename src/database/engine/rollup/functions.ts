@@ -2,7 +2,7 @@ import type { DatabaseRow, JsonRecord, PropertyValue, RollupFunctionId, Zone } f
 import { isRecord, lookupTable } from '../../../shared/objects';
 import { MS_PER_DAY, toWallTime } from '../dates/calendar';
 import { readStart, toStartDate } from '../dates/dates';
-import { compileAccessor, propertyStub, toNumberValue } from '../values/values';
+import { compileAccessor, isRowField, propertyStub, toNumberValue } from '../values/values';
 
 export interface RollupOptions {
   /** The related rows in all, of which only some may have been read. */
@@ -314,12 +314,9 @@ export function executeRollupFunction(
   return step(values, options);
 }
 
-/** Times and authors that a row keeps in fields of its own. */
-const ROW_FIELDS = ['created_time', 'last_edited_time', 'created_by', 'last_edited_by'];
-
 /** The values of one property on the related rows; rows that never had one are left out. */
 export function extractPropertyValues(rows: readonly DatabaseRow[], propertyId: string): PropertyValue[] {
-  const readField = ROW_FIELDS.includes(propertyId) ? compileAccessor(propertyStub(propertyId, propertyId)) : undefined;
+  const readField = isRowField(propertyId) ? compileAccessor(propertyStub(propertyId, propertyId)) : undefined;
   return rows.flatMap((row): PropertyValue[] => {
     if (isRecord(row.properties) && Object.hasOwn(row.properties, propertyId)) return [row.properties[propertyId]];
     return readField ? [readField(row)] : [];

@@ -1,7 +1,11 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { getCellColorRuleStyle, getRowColorRuleStyle, normalizeColorRules } from '../layouts/colorRules';
 import { property, row } from '../testing';
-import { buildDependencyRelationConfigs, normalizeRelationConfig } from '../values/relations';
+import {
+  buildDependencyRelationConfigs,
+  buildSubItemRelationConfigs,
+  normalizeRelationConfig,
+} from '../values/relations';
 import { isRowVisibleToUser, normalizeDatabaseAccessConfig } from './access';
 
 afterEach(() => vi.useRealTimers());
@@ -22,6 +26,13 @@ describe('relation settings', () => {
       relation_limit: 12,
       visible_related_properties: ['a'],
       note: null,
+    });
+  });
+
+  it('names each side of sub-items after the other', () => {
+    expect(buildSubItemRelationConfigs('db', { parentName: 'Epic', relationLimit: 5 })).toMatchObject({
+      parent: { sub_item_role: 'parent', synced_property_name: 'Sub-items', two_way: true, relation_limit: 5 },
+      children: { sub_item_role: 'children', synced_property_name: 'Epic', database_id: 'db' },
     });
   });
 

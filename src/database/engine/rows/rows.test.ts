@@ -20,8 +20,8 @@ const task = (value: number) => ({ type: 'unique_id', prefix: 'TASK-', number: v
 describe('unique ids', () => {
   it('go on from the highest number held, also from one stored as text, and never below the settings', () => {
     const rows = [row('1', { id: task(7) }), row('2', { id: 'TASK-9' }), row('3')];
-    expect(getNextUniqueIdNumber(rows, 'id', number.property_config)).toBe(10);
-    expect(getNextUniqueIdNumber([], 'id', { start_number: 100, next_number: 5 })).toBe(100);
+    expect(getNextUniqueIdNumber(rows, number)).toBe(10);
+    expect(getNextUniqueIdNumber([], property('id', 'unique_id', { start_number: 100, next_number: 5 }))).toBe(100);
     expect(normalizeUniqueIdConfig({ prefix: ' INV- ', start_number: 100, next_number: 5 })).toEqual({
       prefix: 'INV-',
       start_number: 100,

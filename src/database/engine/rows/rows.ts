@@ -23,8 +23,8 @@ import {
   findOption,
   getPropertyOptions,
   getUniqueIdNumber,
+  isChecked,
   normalizePlaceValue,
-  propertyStub,
   toNumberValue,
   toPositiveInteger,
 } from '../values/values';
@@ -56,11 +56,7 @@ export function buildUniqueIdValue({ config, number }: { config?: unknown; numbe
 }
 
 /** One more than the highest number among the rows, and never below what the property's settings say. */
-export function getNextUniqueIdNumber(rows: readonly DatabaseRow[], propertyId: string, config?: unknown): number {
-  return nextNumber(rows, { ...propertyStub(propertyId), property_config: isRecord(config) ? config : {} });
-}
-
-function nextNumber(rows: readonly DatabaseRow[], property: SchemaProperty): number {
+export function getNextUniqueIdNumber(rows: readonly DatabaseRow[], property: SchemaProperty): number {
   const read = compileRawAccessor(property);
   const { next_number } = normalizeUniqueIdConfig(property.property_config);
   return rows.reduce((next, row) => Math.max(next, (getUniqueIdNumber(read(row)) ?? 0) + 1), next_number);
@@ -78,7 +74,10 @@ export function createUniqueIdNumbering(
   schema: readonly SchemaProperty[],
   rows: readonly DatabaseRow[],
 ): UniqueIdNumbering {
-  const counters = uniqueIdProperties(schema).map((property) => ({ property, next: nextNumber(rows, property) }));
+  const counters = uniqueIdProperties(schema).map((property) => ({
+    property,
+    next: getNextUniqueIdNumber(rows, property),
+  }));
   return (properties) => {
     let numbered = properties;
     for (const counter of counters) {
@@ -228,7 +227,7 @@ function defaultValue(
     case 'status':
       return resolveOptionId(property, value);
     case 'checkbox':
-      return value === true || value === 'true';
+      return isChecked(value);
     case 'date':
       return isRecord(value) ? copyValue(value) : { start: String(value) };
     default:

@@ -1,5 +1,12 @@
 import { describe, expect, it } from 'vitest';
-import { getCoverAltText, getCoverImageUrl, getVideoEmbedUrl, normalizeMediaList, removeMediaItem } from './media';
+import {
+  getCoverAltText,
+  getCoverImageUrl,
+  getVideoEmbedUrl,
+  moveMediaItem,
+  normalizeMediaList,
+  removeMediaItem,
+} from './media';
 
 const only = (value: unknown) => normalizeMediaList(value)[0];
 
@@ -37,8 +44,9 @@ describe('media values', () => {
     expect(getCoverAltText(null)).toBe('Cover');
   });
 
-  it('removes one entry', () => {
+  it('moves and removes one entry', () => {
     const list = normalizeMediaList(['https://x.org/a.png', 'https://x.org/b.png']);
+    expect([moveMediaItem(list, 1, 0), moveMediaItem(list, 0, 2)]).toEqual([list.toReversed(), list]);
     expect(removeMediaItem(list, list[0]?.id ?? '')).toEqual([list[1]]);
   });
 });

@@ -9,6 +9,7 @@ import {
   getOptionTextColor,
   moveSelectOption,
   normalizeSelectOptions,
+  removeSelectOption,
   validateSelectOptions,
 } from './options';
 import { getPropertyValue } from './values';
@@ -59,6 +60,7 @@ describe('select options', () => {
     expect(addSelectOption(options, { name: 'Mid' }, 'blue').at(-1)).toMatchObject({ name: 'Mid', color: 'blue' });
     expect(moveSelectOption(options, 0, 1).map((option) => option.name)).toEqual(['Low', 'High']);
     expect(moveSelectOption(options, 0, 5)).toEqual(options);
+    expect(removeSelectOption(options, 'x').map((option) => option.name)).toEqual(['High']);
     expect(findOptionByName(options, ' low')).toMatchObject({ id: 'x' });
     expect(findOptionByName(options, ' ')).toBeNull();
   });

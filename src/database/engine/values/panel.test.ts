@@ -1,7 +1,6 @@
 import { describe, expect, it } from 'vitest';
-import { property, row } from '../testing';
+import { row } from '../testing';
 import {
-  buildPropertyPanelItem,
   buildPropertyPanelItems,
   canOpenFullPage,
   formatPanelValue,
@@ -9,44 +8,46 @@ import {
   normalizeSchemaProperties,
   resolveRowOpenMode,
 } from './panel';
+import { getPropertyValue } from './values';
 
 describe('the property panel', () => {
-  it('lists the properties of the schema by position, without the title and the hidden ones', () => {
+  it('lists the properties of the schema by position, without the title and with the row’s own times last', () => {
     const schema = {
       properties: {
         price: { name: 'Price', type: 'number', config: { format: 'euro' }, position: 3 },
         name: { type: 'title', position: 0 },
         state: { type: 'status', position: 1 },
-        secret: { type: 'text', position: 2 },
+        made: { type: 'created_time', position: 2 },
       },
     };
-    const items = buildPropertyPanelItems(row('1', { price: '5', state: 'Done' }), schema, new Set(['secret']));
-    expect(items).toMatchObject([
-      { id: 'state', kind: 'select', value: 'Done', option: { name: 'Done' }, options: [{ name: 'Done' }] },
-      { id: 'price', label: 'Price', kind: 'text', value: '€5', rawValue: '5' },
-    ]);
+    const items = buildPropertyPanelItems(row('1', { price: '5', stray: 'x' }), normalizeSchemaProperties(schema));
+    expect(items.map(({ label }) => label)).toEqual(['state', 'Price', 'made']);
     expect(getTitlePropertyId(schema)).toBe('name');
     expect(normalizeSchemaProperties('none')).toEqual([]);
   });
 
   it('makes up properties from the row when there is no schema, but shows none of the page’s own data', () => {
     const stored = { title: 'T', content: '[]', icon: '🌱', _uiState: {}, Status: 'Open', Done: true };
-    expect(buildPropertyPanelItems({ ...row('1', stored), metadata: { Note: 'old' } }, [])).toMatchObject([
-      { id: 'Note', kind: 'text', value: 'old' },
-      { id: 'Status', kind: 'text', value: 'Open' },
-      { id: 'Done', kind: 'checkbox', checked: true, value: 'Checked' },
+    const items = buildPropertyPanelItems({ ...row('1', stored), metadata: { Note: 'old' } }, []);
+    expect(items.map((item) => [item.id, getPropertyValue(item.row, item.property)])).toEqual([
+      ['Note', 'old'],
+      ['Status', 'Open'],
+      ['Done', true],
     ]);
   });
 
   it.each([
-    ['checkbox', undefined, { kind: 'checkbox', checked: false }],
-    ['unique_id', { prefix: 'T-', number: 4 }, { kind: 'unique_id', value: 'T-4' }],
-    ['multi_select', ['a'], { kind: 'multi_select', value: 'a', selectedOptions: [{ name: 'a' }] }],
-    ['date', { start: '2024-05-01' }, { kind: 'date', value: 'May 1, 2024' }],
-    ['number', null, { kind: 'text', value: '' }],
-  ])('shows a %s of %j', (type, value, item) => {
-    const properties = value === undefined ? {} : { p: value };
-    expect(buildPropertyPanelItem(row('1', properties), property('p', type))).toMatchObject(item);
+    [{ checkbox: false }, 'checkbox', false],
+    [{ type: 'unique_id', number: 4 }, 'unique_id', { type: 'unique_id', number: 4 }],
+    [{ start: '2024-05-01' }, 'date', { start: '2024-05-01' }],
+    [{ id: 'o1', name: 'Open', color: 'red' }, 'text', 'Open'],
+    [['Home', { name: 'Work' }], 'text', 'Home, Work'],
+    [{ type: 'number', number: null }, 'text', ''],
+  ])('shows %j without a schema as a %s', (stored, type, shown) => {
+    const items = buildPropertyPanelItems(row('1', { p: stored }), []);
+    expect(items.map((item) => [item.property.property_type, getPropertyValue(item.row, item.property)])).toEqual([
+      [type, shown],
+    ]);
   });
 
   it.each([

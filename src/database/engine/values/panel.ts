@@ -1,44 +1,26 @@
-import type {
-  DatabaseRow,
-  JsonRecord,
-  KnownPropertyType,
-  PropertyType,
-  PropertyValue,
-  SchemaProperty,
-} from '../../../shared/databaseTypes';
+import type { DatabaseRow, JsonRecord, KnownPropertyType, SchemaProperty } from '../../../shared/databaseTypes';
 import { isOneOf, isRecord } from '../../../shared/objects';
 import { RESERVED_ROW_KEYS } from '../../../shared/records';
 import { runsToText, runText } from '../../../shared/textRuns';
 import { ROW_OPEN_MODES } from '../layouts/viewFormats';
-import { compileDateFormat, formatDateTimeForDisplay, formatNumberValue } from './format';
+import { formatDateTimeForDisplay } from './format';
 import { extractTextFromRichText } from './text';
 import {
   formatPlaceValue,
   formatUniqueIdValue,
-  getPropertyOptions,
-  getPropertyValue,
   getRawPropertyValue,
+  isRowField,
   normalizeSchemaProperty,
 } from './values';
 
-export { ROW_OPEN_MODES };
 export type RowOpenMode = (typeof ROW_OPEN_MODES)[number];
 
 export interface PropertyPanelItem {
   id: string;
   label: string;
-  propertyType: PropertyType;
-  /** Display text; empty when there is no value. */
-  value: string;
-  rawValue: PropertyValue;
-  /** The control to show. */
-  kind: 'unique_id' | 'button' | 'date' | 'checkbox' | 'select' | 'multi_select' | 'text';
-  config: JsonRecord;
-  /** Only on checkboxes. */
-  checked?: boolean;
-  option: JsonRecord | null;
-  selectedOptions: JsonRecord[];
-  options: JsonRecord[];
+  property: SchemaProperty;
+  /** The row as the property's editor is to read it. */
+  row: DatabaseRow;
 }
 
 /** A schema in any stored form: a list, or a record of properties by id. */
@@ -100,73 +82,16 @@ function runsText(runs: readonly unknown[]): string | null {
   return runsToText(runs.filter(isRecord)) || null;
 }
 
-function displayText(type: PropertyType, value: PropertyValue, config: JsonRecord): string {
-  switch (type) {
-    case 'unique_id':
-      return formatUniqueIdValue(value);
-    case 'place':
-      return formatPlaceValue(value);
-    case 'number':
-      return formatNumberValue(value, config);
-    case 'date':
-      return compileDateFormat(config)(value);
-    case 'created_time':
-    case 'last_edited_time':
-      return value ? formatDateTimeForDisplay(value) : '';
-    default:
-      return formatPanelValue(value) ?? '';
-  }
-}
-
 /** One line of the panel; null for the title, which the page shows above it. */
-export function buildPropertyPanelItem(row: DatabaseRow, property: SchemaProperty): PropertyPanelItem | null {
-  const { property_id: id, property_type: type, property_config: config } = property;
+function buildPropertyPanelItem(row: DatabaseRow, property: SchemaProperty): PropertyPanelItem | null {
+  const { property_id: id, property_type: type } = property;
   if (!id || type === 'title') return null;
-  const typed = getPropertyValue(row, property);
-  const rawValue = getRawPropertyValue(row, property) ?? typed;
-  const option = readOption(typed);
-  const options = getPropertyOptions(property);
-  const ticked = type === 'checkbox' ? typed === true : readChecked(property.row_local_fallback ? rawValue : typed);
-  const item: PropertyPanelItem = {
-    id,
-    label: property.property_name || id,
-    propertyType: type,
-    value: displayText(type, property.row_local_fallback ? rawValue : typed, config),
-    rawValue,
-    kind: kindOf(type, ticked !== null),
-    config,
-    option,
-    selectedOptions: readOptions(typed),
-    options: options.length > 0 || !option ? options : [option],
-  };
-  if (item.kind === 'checkbox') item.checked = ticked === true;
-  return item;
-}
-
-function kindOf(type: PropertyType, isTick: boolean): PropertyPanelItem['kind'] {
-  if (isOneOf(['unique_id', 'button', 'date'] as const, type)) return type;
-  if (isTick) return 'checkbox';
-  if (type === 'select' || type === 'status') return 'select';
-  return type === 'multi_select' ? 'multi_select' : 'text';
-}
-
-/** Whether a value is checked; null for one that is no checkbox value. */
-function readChecked(value: PropertyValue): boolean | null {
-  if (typeof value === 'boolean') return value;
-  return isRecord(value) && 'checkbox' in value ? Boolean(value.checkbox) : null;
-}
-
-function readOption(value: PropertyValue): JsonRecord | null {
-  if (typeof value === 'string' && value.trim() !== '') return { name: value.trim() };
-  if (!isRecord(value)) return null;
-  const inner = value.select || value.status;
-  if (isRecord(inner)) return inner;
-  return value.name ? value : null;
-}
-
-function readOptions(value: PropertyValue): JsonRecord[] {
-  const list = isRecord(value) ? value.multi_select : value;
-  return Array.isArray(list) ? list.filter(isRecord).filter((option) => Boolean(option.name)) : [];
+  const item = { id, label: property.property_name || id, property, row };
+  if (!property.row_local_fallback || (type !== 'text' && type !== 'checkbox')) return item;
+  // Without a schema a value can be of any form, which the editors of texts and ticks do not read.
+  const stored = getRawPropertyValue(row, property);
+  const value = type === 'text' ? formatPanelValue(stored) : Boolean(isRecord(stored) ? stored.checkbox : stored);
+  return { ...item, row: { ...row, properties: { ...row.properties, [id]: value } } };
 }
 
 /** The type that a value without a property seems to have. */
@@ -182,8 +107,7 @@ export function inferPropertyType(value: unknown): KnownPropertyType {
 const FALLBACK_POSITION = Number.MAX_SAFE_INTEGER - 1000;
 
 /** Properties made up from a row's own values, for a database whose schema is unknown. */
-export function getFallbackProperties(row: DatabaseRow, schema: unknown): SchemaProperty[] {
-  if (normalizeSchemaProperties(schema).length > 0) return [];
+function getFallbackProperties(row: DatabaseRow): SchemaProperty[] {
   return Object.entries(mergeRowMetadata(row).properties)
     .map(([key, value], index) => ({ key, value, index }))
     .filter(({ key }) => key !== 'title' && !RESERVED_ROW_KEYS.has(key))
@@ -197,17 +121,14 @@ export function getFallbackProperties(row: DatabaseRow, schema: unknown): Schema
     }));
 }
 
+/** Times and authors that every row has by itself come after what people put in. */
+const rankOf = ({ property_type }: SchemaProperty) => Number(isRowField(property_type));
+
 /** What the page of a row lists above its content. */
-export function buildPropertyPanelItems(
-  row: DatabaseRow,
-  schema: unknown,
-  hiddenIds: ReadonlySet<string> = new Set(),
-): PropertyPanelItem[] {
-  return [...normalizeSchemaProperties(schema), ...getFallbackProperties(row, schema)]
-    .sort((a, b) => a.property_position - b.property_position)
-    .map((property) => buildPropertyPanelItem(row, property))
-    .filter((item) => item !== null)
-    .filter((item) => !hiddenIds.has(item.id));
+export function buildPropertyPanelItems(row: DatabaseRow, schema: readonly SchemaProperty[]): PropertyPanelItem[] {
+  return (schema.length > 0 ? schema : getFallbackProperties(row))
+    .toSorted((a, b) => rankOf(a) - rankOf(b) || a.property_position - b.property_position)
+    .flatMap((property) => buildPropertyPanelItem(row, property) ?? []);
 }
 
 export function getTitlePropertyId(schema: unknown): string {

@@ -1,57 +1,6 @@
 import type { KnownPropertyType, OptionColorName, PropertyType, SelectOption } from '../../../shared/databaseTypes';
 import { lookupTable } from '../../../shared/objects';
-
-const TYPE_ICONS = lookupTable<Exclude<KnownPropertyType, 'status'>, string>({
-  title: '📝',
-  text: '📄',
-  rich_text: '📝',
-  number: '🔢',
-  checkbox: '☑️',
-  button: '◉',
-  unique_id: 'ID',
-  place: '📍',
-  select: '🏷️',
-  multi_select: '🏷️',
-  date: '📅',
-  people: '👤',
-  files: '📎',
-  url: '🔗',
-  email: '📧',
-  phone_number: '📞',
-  formula: '🧮',
-  relation: '🔗',
-  rollup: '📊',
-  created_time: '⏰',
-  created_by: '👤',
-  last_edited_time: '⏰',
-  last_edited_by: '👤',
-});
-
-const HEADER_ICONS = lookupTable<Exclude<KnownPropertyType, 'rich_text'>, string>({
-  title: 'Aa',
-  text: 'Aa',
-  number: '#',
-  checkbox: '☑️',
-  button: '◉',
-  unique_id: 'ID',
-  place: '📍',
-  select: '🏷️',
-  multi_select: '🏷️',
-  status: '🏷️',
-  date: '📅',
-  people: '👤',
-  files: '📎',
-  url: '🔗',
-  email: '📧',
-  phone_number: '📞',
-  formula: 'ƒx',
-  relation: '↔️',
-  rollup: '🔄',
-  created_time: '📅',
-  created_by: '👤',
-  last_edited_time: '📅',
-  last_edited_by: '👤',
-});
+import { PROPERTY_TYPE_CONFIGS } from './propertyTypes';
 
 const DEFAULT_NAMES = lookupTable<Exclude<KnownPropertyType, 'rich_text'>, string>({
   title: 'Name',
@@ -79,14 +28,9 @@ const DEFAULT_NAMES = lookupTable<Exclude<KnownPropertyType, 'rich_text'>, strin
   last_edited_by: 'Last edited by',
 });
 
-/** The icon of a type in the property panel. */
-export function getPropertyTypeIcon(type: PropertyType): string {
-  return TYPE_ICONS[type] ?? '📄';
-}
-
-/** The icon of a type in column headers, group headers and the type picker. */
+/** The icon of a type where only text fits, as in a native list of choices. */
 export function getPropertyHeaderIcon(type: PropertyType): string {
-  return HEADER_ICONS[type] ?? 'Aa';
+  return (type !== 'rich_text' && PROPERTY_TYPE_CONFIGS[type]?.icon) || 'Aa';
 }
 
 /** The name that a newly added property of each type gets. */

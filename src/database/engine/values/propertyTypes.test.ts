@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { getOptionColor, getPropertyHeaderIcon, getPropertyTypeGroups, getPropertyTypeIcon } from './presentation';
+import { getOptionColor, getPropertyHeaderIcon, getPropertyTypeGroups } from './presentation';
 import { normalizePropertyType, PROPERTY_TYPE_CONFIGS, PROPERTY_TYPES, ROLLUP_FUNCTIONS } from './propertyTypes';
 
 it('knows every type once, and its aliases only as they are spelled', () => {
@@ -11,7 +11,7 @@ it('knows every type once, and its aliases only as they are spelled', () => {
     'constructor',
   ]);
   expect(PROPERTY_TYPE_CONFIGS.constructor).toBeUndefined();
-  expect([getPropertyTypeIcon('status'), getPropertyHeaderIcon('rich_text')]).toEqual(['📄', 'Aa']);
+  expect(['number', 'rich_text', 'unknown'].map(getPropertyHeaderIcon)).toEqual(['#', 'Aa', 'Aa']);
   expect(getPropertyTypeGroups().flatMap((group) => group.items)).toHaveLength(22);
   expect(getPropertyTypeGroups({ includeTitle: true })[0]?.items[0]?.type).toBe('title');
   expect(['', '#123456'].map(getOptionColor)).toEqual(['var(--color-default, #e9e8e5)', '#123456']);

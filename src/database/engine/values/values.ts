@@ -8,6 +8,7 @@ import type {
   SchemaProperty,
   SchemaPropertyInput,
 } from '../../../shared/databaseTypes';
+import { trimmedText } from '../../../shared/json';
 import { isRecord } from '../../../shared/objects';
 import { RESERVED_ROW_KEYS } from '../../../shared/records';
 import { isOptionId, normalizeSelectOptions } from './options';
@@ -127,6 +128,9 @@ export function getPropertyValue(
 ): PropertyValue {
   return row && property ? compileAccessor(property)(row) : '';
 }
+
+/** Times and authors are fields of the row, not entries in its properties. */
+export const isRowField = (type: PropertyType): boolean => rowFieldReader(type) !== undefined;
 
 function rowFieldReader(type: PropertyType): Accessor | undefined {
   switch (type) {
@@ -290,6 +294,11 @@ export function toNumberValue(value: unknown): number | null {
   return Number.isFinite(number) ? number : null;
 }
 
+/** Rules, and values from older clients, hold a tick as the text "true". */
+export function isChecked(value: unknown): boolean {
+  return value === true || value === 'true';
+}
+
 /** A whole number of at least 1, also from its text. */
 export function toPositiveInteger(value: unknown): number | null {
   const number = typeof value === 'string' && value.trim() === '' ? Number.NaN : Number(value);
@@ -317,7 +326,7 @@ export function getDefaultPlaceConfig(): PlaceConfig {
 export function normalizePlaceConfig(config: unknown): PlaceConfig {
   const stored = isRecord(config) ? config : {};
   return {
-    default_country: trimmed(stored.default_country),
+    default_country: trimmedText(stored.default_country),
     include_coordinates: typeof stored.include_coordinates === 'boolean' ? stored.include_coordinates : true,
   };
 }
@@ -326,16 +335,12 @@ export function normalizePlaceValue(value: unknown): PlaceValue {
   const stored = isRecord(value) ? value : { address: value };
   return {
     type: 'place',
-    name: trimmed(stored.name),
-    address: trimmed(stored.address || stored.value),
+    name: trimmedText(stored.name),
+    address: trimmedText(stored.address || stored.value),
     latitude: toCoordinate(stored.latitude),
     longitude: toCoordinate(stored.longitude),
-    map_url: trimmed(stored.map_url || stored.url),
+    map_url: trimmedText(stored.map_url || stored.url),
   };
-}
-
-function trimmed(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
 }
 
 function toCoordinate(value: unknown): number | null {

@@ -6,7 +6,7 @@ import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes'
 import { generateUuid } from '../../../shared/ids';
 import { logger } from '../../../shared/logger';
 import { buildAbsolutePageUrl } from '../../engine/layouts/links';
-import { getRowSelectionState } from '../../engine/layouts/selection';
+import { getRowRangeIds, getRowSelectionState } from '../../engine/layouts/selection';
 import { extractTextFromRichText } from '../../engine/values/text';
 import type { RowActions, SelectionActions } from '../actions';
 import { discardUnsavedCells } from '../cells/unsavedCells';
@@ -43,7 +43,7 @@ interface RowActionContext {
   service: RowService;
   notify: Notifications['showNotification'];
   /** Shows a new row and puts the cursor into its name. */
-  focusRow: (rowId: string, propertyId: string) => void;
+  focusRow: (rowId: string) => void;
 }
 
 /** The title as links to a row name it. */
@@ -63,7 +63,7 @@ export function createRowActions(context: RowActionContext): Actions {
 
   function showNewRow(row: DatabaseRow): void {
     rows.add([row]);
-    context.focusRow(row.id, titleId());
+    context.focusRow(row.id);
   }
 
   const linkCopy = (source: DatabaseRow, copy: DatabaseRow): Promise<void> =>
@@ -103,6 +103,9 @@ export function createRowActions(context: RowActionContext): Actions {
   const selectedRows = (): DatabaseRow[] =>
     [...selection.getState().selectedIds].flatMap((id) => rows.getRow(id) ?? []);
 
+  const shownRows = (): DatabaseRow[] =>
+    display.getState().entries.flatMap((entry) => (entry.kind === 'row' && rows.getRow(entry.id)) || []);
+
   const clearSelection = () => {
     if (selection.getState().selectedIds.size > 0) selection.setState({ selectedIds: new Set() });
   };
@@ -124,7 +127,7 @@ export function createRowActions(context: RowActionContext): Actions {
         }
         const row = { id, type: 'database_row', database_id: databaseId };
         newRows.add({ ...row, properties: { ...values, _uiState: { isNew: true } } }, store);
-        context.focusRow(id, titleId());
+        context.focusRow(id);
         await newRows.stored(id);
         return rows.getRow(id);
       } catch (error) {
@@ -158,20 +161,23 @@ export function createRowActions(context: RowActionContext): Actions {
       }
     },
 
-    toggleRow(rowId, isSelected) {
-      const selectedIds = new Set(selection.getState().selectedIds);
-      if (isSelected) selectedIds.add(rowId);
-      else selectedIds.delete(rowId);
-      selection.setState({ selectedIds });
+    toggleRow(rowId, isSelected, { isRange = false } = {}) {
+      const { anchorRowId, selectedIds: before } = selection.getState();
+      const range = isRange && anchorRowId && before.size > 0 ? getRowRangeIds(shownRows(), anchorRowId, rowId) : [];
+      const selectedIds = new Set(before);
+      for (const id of range.length > 0 ? range : [rowId]) {
+        if (isSelected) selectedIds.add(id);
+        else selectedIds.delete(id);
+      }
+      selection.setState({ selectedIds, anchorRowId: rowId });
     },
 
     selectAllRows() {
-      const shown = display.getState().entries.flatMap((entry) => (entry.kind === 'row' ? [entry.id] : []));
-      const { checked } = getRowSelectionState(
-        selection.getState().selectedIds,
-        shown.flatMap((id) => rows.getRow(id) ?? []),
-      );
-      selection.setState({ selectedIds: new Set(checked ? [] : shown) });
+      const { checked, selectableRows } = getRowSelectionState(selection.getState().selectedIds, shownRows());
+      selection.setState({
+        selectedIds: new Set(checked ? [] : selectableRows.map(({ id }) => id)),
+        anchorRowId: null,
+      });
     },
 
     clearSelection,

@@ -6,7 +6,6 @@ import type { RowActions, TemplateActions } from '../actions';
 import { defaultTemplateIdOf } from '../databaseBlock';
 import type { DatabaseServices } from '../services';
 import type { SessionStores } from '../session';
-import { titlePropertyOf } from '../stores/schemaStore';
 import { currentViewOf } from '../stores/viewStore';
 import type { NewRows } from './newRows';
 import { newRowDay, newRowValues } from './newRowValues';
@@ -17,7 +16,7 @@ interface TemplateContext extends SessionStores {
   services: Pick<DatabaseServices, 'templates' | 'createRowFromTemplate' | 'refreshSettings'>;
   userId: () => string | null;
   notify: Notifications['showNotification'];
-  focusRow: (rowId: string, propertyId: string) => void;
+  focusRow: (rowId: string) => void;
   addBlankRow: RowActions['addDatabaseRow'];
 }
 
@@ -35,7 +34,7 @@ export function createTemplateActions(context: TemplateContext): TemplateActions
     // The change feed may have added the row already, as it was before its values were written.
     rows.add([row]);
     rows.change([row.id], (held) => ({ ...held, properties: row.properties }));
-    if (!isQuiet) context.focusRow(row.id, titlePropertyOf(properties)?.property_id ?? 'title');
+    if (!isQuiet) context.focusRow(row.id);
     return row;
   }
 

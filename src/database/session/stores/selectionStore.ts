@@ -4,6 +4,8 @@ import type { CellId } from './editStore';
 interface SelectionState {
   /** In the order in which the rows were ticked. */
   selectedIds: ReadonlySet<string>;
+  /** The row that was toggled last, where a range begins. */
+  anchorRowId: string | null;
   /** The row under the pointer, or the one that holds the focus. */
   hoveredRowId: string | null;
   /** The same for the cell. */
@@ -16,6 +18,7 @@ export type SelectionStore = StoreApi<SelectionState>;
 export const createSelectionStore = (): SelectionStore =>
   createStore<SelectionState>(() => ({
     selectedIds: new Set(),
+    anchorRowId: null,
     hoveredRowId: null,
     hoveredCell: null,
     draggedRowId: null,

@@ -4,9 +4,9 @@ import {
   getBoardCardDisplay,
   getBoardShowDescription,
   getBoardShowIcon,
-  getFilesProperties,
   getPreviewProperties,
 } from '../../engine/layouts/viewFormats';
+import { getFilesProperties } from '../../engine/values/propertyLists';
 import { viewTitleProperty } from '../shared/rowText';
 
 export function readBoardSettings(format: ViewFormat, schema: readonly SchemaProperty[]) {

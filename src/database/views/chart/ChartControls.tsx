@@ -1,11 +1,7 @@
 import { Checkbox } from '../../../kit';
 import type { SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
-import {
-  CHART_AGGREGATION_LABELS,
-  type ChartSettings,
-  getChartGroupProperties,
-  getNumberProperties,
-} from '../../engine/layouts/charts';
+import { CHART_AGGREGATION_LABELS, type ChartSettings } from '../../engine/layouts/charts';
+import { getChartGroupProperties, getNumberProperties } from '../../engine/values/propertyLists';
 import { BarSelect, propertyOptions } from '../shared/ViewBar';
 import styles from './chart.module.css';
 

@@ -2,6 +2,7 @@ import type { ComponentProps } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import type { DatabaseRow } from '../../../shared/databaseTypes';
+import { getRowDataAttributes } from '../../engine/layouts/selection';
 import { useDatabaseSession } from '../../session/session';
 import styles from './cards.module.css';
 import { useRowColor } from './useColorRules';
@@ -21,7 +22,7 @@ export function RowCard({ row, label, className, style, ...props }: RowCardProps
       // biome-ignore lint/a11y/noNoninteractiveTabindex: it holds buttons, so it cannot be one itself
       tabIndex={0}
       aria-label={label}
-      data-row-id={row.id}
+      {...getRowDataAttributes(row)}
       className={cx(styles.row, color.className, isSelected && styles.selected, className)}
       style={{ ...color.style, ...style }}
       onClick={(event) => {

@@ -41,7 +41,10 @@ export function RowGutter({ rowId }: { rowId: string }) {
         aria-label={`Select ${title || 'Untitled'}`}
         checked={isSelected}
         onClick={(event) => event.stopPropagation()}
-        onChange={(event) => actions.toggleRow(rowId, event.target.checked)}
+        onChange={({ target, nativeEvent }) => {
+          const isRange = nativeEvent instanceof MouseEvent && nativeEvent.shiftKey;
+          actions.toggleRow(rowId, target.checked, { isRange });
+        }}
       />
     </span>
   );

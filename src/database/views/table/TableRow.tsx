@@ -1,6 +1,7 @@
 import { type CSSProperties, memo } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
+import { getRowDataAttributes } from '../../engine/layouts/selection';
 import { useDatabaseSession } from '../../session/session';
 import { useRowColor } from '../shared/useColorRules';
 import { TableCell } from './TableCell';
@@ -28,7 +29,7 @@ export const TableRow = memo(function TableRow({ rowId, columnIds, groupLevel, i
       ref={measure}
       className={cx('notion-db-row', groupLevel !== null && 'grouped', isSelected && 'selected', color.className)}
       style={indent}
-      data-row-id={rowId}
+      {...getRowDataAttributes({ id: rowId })}
       data-group-level={groupLevel ?? undefined}
       data-index={index}
       // The header of the table is its first row.
