@@ -28,7 +28,8 @@ describe('the property panel', () => {
 
   it('makes up properties from the row when there is no schema, but shows none of the page’s own data', () => {
     const stored = { title: 'T', content: '[]', icon: '🌱', _uiState: {}, Status: 'Open', Done: true };
-    const items = buildPropertyPanelItems({ ...row('1', stored), metadata: { Note: 'old' } }, []);
+    const metadata = { Note: 'old', last_opened_at: '2024-05-01T10:00:00Z', _properties: {} };
+    const items = buildPropertyPanelItems({ ...row('1', stored), metadata }, []);
     expect(items.map((item) => [item.id, getPropertyValue(item.row, item.property)])).toEqual([
       ['Note', 'old'],
       ['Status', 'Open'],

@@ -104,13 +104,27 @@ export function inferPropertyType(value: unknown): KnownPropertyType {
   return 'checkbox' in value ? 'checkbox' : 'text';
 }
 
+/** What a page notes of itself in the metadata, where older rows also keep values. */
+const PAGE_NOTES = [
+  'last_opened_at',
+  'version_history',
+  'editor_page_width',
+  'appearance',
+  'is_template',
+  'is_default',
+  'isLocked',
+];
+
+const isPageData = (key: string): boolean =>
+  key === 'title' || key.startsWith('_') || RESERVED_ROW_KEYS.has(key) || PAGE_NOTES.includes(key);
+
 const FALLBACK_POSITION = Number.MAX_SAFE_INTEGER - 1000;
 
 /** Properties made up from a row's own values, for a database whose schema is unknown. */
 function getFallbackProperties(row: DatabaseRow): SchemaProperty[] {
   return Object.entries(mergeRowMetadata(row).properties)
     .map(([key, value], index) => ({ key, value, index }))
-    .filter(({ key }) => key !== 'title' && !RESERVED_ROW_KEYS.has(key))
+    .filter(({ key }) => !isPageData(key))
     .map(({ key, value, index }) => ({
       property_id: key,
       property_name: key,
