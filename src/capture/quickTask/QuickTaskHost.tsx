@@ -2,6 +2,7 @@ import { Suspense, useEffect, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import {
   dispatchOpenQuickTask,
+  onOpenQuickTask,
   parseQuickTaskUrl,
   QUICK_TASK_PATH,
   type QuickTaskLaunch,
@@ -24,12 +25,7 @@ export function QuickTaskHost({ onRefresh }: { onRefresh: () => void }) {
   const { pathname, search } = useLocation();
   const navigate = useNavigate();
 
-  useEffect(() => {
-    const open = ({ detail }: CustomEvent<QuickTaskLaunch>) =>
-      setOpening((before) => ({ key: (before?.key ?? 0) + 1, launch: detail ?? {} }));
-    window.addEventListener('talvoMindraOpenQuickTask', open);
-    return () => window.removeEventListener('talvoMindraOpenQuickTask', open);
-  }, []);
+  useEffect(() => onOpenQuickTask((launch) => setOpening((before) => ({ key: (before?.key ?? 0) + 1, launch }))), []);
 
   useEffect(() => {
     if (pathname.replace(/\/$/, '') !== QUICK_TASK_PATH) return;

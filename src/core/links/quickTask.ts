@@ -27,6 +27,22 @@ export function parseQuickTaskUrl(path: string): QuickTaskLaunch | null {
   return { text: query.get('text') ?? '', listen: isOn('listen'), autoPreview: isOn('preview') };
 }
 
+/** A link that starts the app arrives before the workspace, or even the sign-in, is on screen. */
+let waitingLaunch: QuickTaskLaunch | null = null;
+
 export function dispatchOpenQuickTask({ text = '', listen = false, autoPreview = false }: Partial<QuickTaskLaunch>) {
-  window.dispatchEvent(new CustomEvent(OPEN_QUICK_TASK_EVENT, { detail: { text, listen, autoPreview } }));
+  waitingLaunch = { text, listen, autoPreview };
+  window.dispatchEvent(new CustomEvent(OPEN_QUICK_TASK_EVENT, { detail: waitingLaunch }));
+}
+
+/** Reports each launch, beginning with one that nobody has taken yet. Returns its remover. */
+export function onOpenQuickTask(open: (launch: Partial<QuickTaskLaunch>) => void): () => void {
+  const take = (launch: Partial<QuickTaskLaunch>) => {
+    waitingLaunch = null;
+    open(launch);
+  };
+  const onEvent = ({ detail }: CustomEvent<QuickTaskLaunch>) => take(detail ?? {});
+  window.addEventListener(OPEN_QUICK_TASK_EVENT, onEvent);
+  if (waitingLaunch) take(waitingLaunch);
+  return () => window.removeEventListener(OPEN_QUICK_TASK_EVENT, onEvent);
 }

@@ -5,12 +5,14 @@ import { errorText } from '../../../shared/errorText';
 import { currentPath, navigateHistory } from '../../app/historyNavigation';
 import { closeAuthBrowser } from '../../auth/authBrowser';
 import { authTrace } from '../../auth/authTrace';
+import { tabStore } from '../../safeStorage';
 import { dispatchOpenQuickTask, parseQuickTaskUrl } from '../quickTask';
 import { isConsumedAuthCallbackRoute } from './consumedCallbacks';
 import { describeUrl, isAuthCallbackSearch, nativeUrlToWebPath, parseUrl } from './nativeUrls';
 
 const NATIVE_URL_EVENT = 'talvoMindraNativeUrl';
 const NATIVE_ROUTE_EVENT = 'talvoMindraNativeRoute';
+const OPENED_TASK_LINKS_KEY = 'talvomindra.openedQuickTaskLinks';
 const RECENT_CALLBACK_MS = 20_000;
 const PENDING_CALLBACK_MS = 2500;
 
@@ -31,6 +33,11 @@ declare global {
 const announceRoute = (rawUrl: string, webPath: string) =>
   window.dispatchEvent(new CustomEvent(NATIVE_ROUTE_EVENT, { detail: { rawUrl, webPath } }));
 
+function openedTaskLinks(): unknown[] {
+  const links = tabStore.getJson(OPENED_TASK_LINKS_KEY);
+  return Array.isArray(links) ? links : [];
+}
+
 async function routeAuthCallback(rawUrl: string, webPath: string): Promise<void> {
   if (isConsumedAuthCallbackRoute(webPath)) {
     authTrace('Native auth callback ignored', { reason: 'consumed-route' });
@@ -41,10 +48,14 @@ async function routeAuthCallback(rawUrl: string, webPath: string): Promise<void>
   const [inMobileShell, inDesktopShell] = [isMobileShell(), isDesktopShell()];
   authTrace('Native auth callback route started', { inMobileShell, inDesktopShell });
   if (inMobileShell || inDesktopShell) {
-    const { handleNativeAuthCallbackRoute } = await import('./nativeAuthCallbackBridge');
-    const { redeemed, session, error } = await handleNativeAuthCallbackRoute(webPath);
-    const errorMessage = error?.message;
-    authTrace('Native auth callback bridge completed', { redeemed, hasSession: session !== null, errorMessage });
+    try {
+      const { handleNativeAuthCallbackRoute } = await import('./nativeAuthCallbackBridge');
+      const { redeemed, session, error } = await handleNativeAuthCallbackRoute(webPath);
+      const errorMessage = error?.message;
+      authTrace('Native auth callback bridge completed', { redeemed, hasSession: session !== null, errorMessage });
+    } catch (error) {
+      authTrace('Native auth callback bridge failed', { message: errorText(error, 'unknown error') });
+    }
     return;
   }
   if (currentPath() !== webPath) navigateHistory(webPath, { replace: true });
@@ -55,22 +66,37 @@ async function routeAuthCallback(rawUrl: string, webPath: string): Promise<void>
 export async function routeNativeUrl(rawUrl: string): Promise<void> {
   try {
     const webPath = nativeUrlToWebPath(rawUrl);
-    authTrace('Native deep link received', { url: describeUrl(rawUrl), path: describeUrl(webPath) });
-    if (!webPath) return;
+    authTrace('Native deep link received', {
+      url: describeUrl(rawUrl),
+      path: describeUrl(webPath),
+      hasWebPath: webPath !== null,
+    });
+    if (!webPath) return authTrace('Native deep link ignored', { reason: 'no-web-path' });
     const { pathname, search } = parseUrl(webPath) ?? { pathname: '', search: '' };
     if (pathname === '/login' && isAuthCallbackSearch(search)) {
       await routeAuthCallback(rawUrl, webPath);
       return;
     }
     const quickTask = parseQuickTaskUrl(webPath);
-    if (!quickTask && currentPath() === webPath) return;
+    if (!quickTask && currentPath() === webPath)
+      return authTrace('Native deep link ignored', { reason: 'already-at-path' });
+    authTrace(quickTask ? 'Native quick task route started' : 'Native deep link route started');
     await closeAuthBrowser();
-    if (quickTask) dispatchOpenQuickTask(quickTask);
-    else navigateHistory(webPath, { replace: true });
+    if (quickTask) {
+      tabStore.setJson(OPENED_TASK_LINKS_KEY, [...new Set([...openedTaskLinks(), rawUrl])]);
+      dispatchOpenQuickTask(quickTask);
+    } else {
+      navigateHistory(webPath, { replace: true });
+    }
     announceRoute(rawUrl, webPath);
   } catch (error) {
     authTrace('Native deep link failed', { message: errorText(error, 'unknown error') });
   }
+}
+
+/** The shells name the link that started the app again after every reload, which must not add its task once more. */
+async function routeLaunchUrl(url: string): Promise<void> {
+  if (!openedTaskLinks().includes(url)) await routeNativeUrl(url);
 }
 
 let launchUrl: Promise<void> | null = null;
@@ -80,7 +106,7 @@ export function fetchLaunchUrlOnce(): Promise<void> {
   launchUrl ??= (async () => {
     if (!isMobileShell()) return;
     const url = await (await mobileShell()).launchUrl();
-    if (url) await routeNativeUrl(url);
+    if (url) await routeLaunchUrl(url);
   })().catch(() => {});
   return launchUrl;
 }
@@ -118,11 +144,10 @@ export async function waitForNativeAuthCallback(timeoutMs = PENDING_CALLBACK_MS)
 
 async function listenToDesktop(): Promise<void> {
   const shell = await desktopShell();
-  const route = (urls: string[]) => {
+  await shell.onDeepLinks((urls) => {
     for (const url of urls) void routeNativeUrl(url);
-  };
-  await shell.onDeepLinks(route);
-  route(await shell.currentDeepLinks());
+  });
+  for (const url of await shell.currentDeepLinks()) void routeLaunchUrl(url);
 }
 
 async function listenToMobile(): Promise<void> {
@@ -133,10 +158,15 @@ async function listenToMobile(): Promise<void> {
 /** From here on, addresses that arrive from the shells are followed. Called once, right before the first render. */
 export function registerNativeDeepLinkRouter(): void {
   window.__talvoMindraRouteNativeUrl = routeNativeUrl;
-  window.addEventListener(NATIVE_URL_EVENT, ({ detail }) => void routeNativeUrl(detail.url));
-
   const pending = window.__talvoMindraPendingNativeUrl;
+  authTrace('Native deep link router registered', { hasPendingNativeUrl: Boolean(pending) });
+  window.addEventListener(NATIVE_URL_EVENT, ({ detail }) => {
+    authTrace('Native custom event received', { url: describeUrl(detail.url) });
+    void routeNativeUrl(detail.url);
+  });
+
   if (pending) {
+    authTrace('Native pending URL replay queued');
     delete window.__talvoMindraPendingNativeUrl;
     queueMicrotask(() => void routeNativeUrl(pending));
   }

@@ -78,3 +78,31 @@ it('used callbacks are forgotten after half an hour', () => {
   window.__talvoMindraConsumedAuthCallbackRoutes = { 'state:new': minutesAgo(29), 'state:old': minutesAgo(31) };
   expect(['new', 'old'].map((state) => isConsumedAuthCallbackRoute(`/login?state=${state}`))).toEqual([true, false]);
 });
+
+it.each(['desktop', 'mobile'])(
+  'a quick-task link that starts the %s app waits for the workspace, and a reload does not repeat it',
+  async (kind) => {
+    const link = 'talvomindra://quick-task?text=Pay%20rent&preview=1';
+    /** Loads the page anew; gives what a workspace that appears late is asked to open. */
+    const start = async () => {
+      vi.resetModules();
+      const { FakeDesktopShell } = await import('../../../platform/fakes/desktop');
+      const { FakeMobileShell } = await import('../../../platform/fakes/mobile');
+      const { onOpenQuickTask } = await import('../quickTask');
+      const shell =
+        kind === 'desktop'
+          ? Object.assign(new FakeDesktopShell(), { deepLinks: [link] })
+          : Object.assign(new FakeMobileShell(), { launchedWith: link });
+      shell.install();
+      (await import('./deepLinkRouter')).registerNativeDeepLinkRouter();
+      await new Promise((resolve) => setTimeout(resolve));
+      const opened: unknown[] = [];
+      // The workspace appears once more after each change of account.
+      for (let mounts = 0; mounts < 2; mounts += 1) onOpenQuickTask((launch) => opened.push(launch))();
+      shell.remove();
+      return opened;
+    };
+    expect(await start()).toEqual([{ text: 'Pay rent', listen: false, autoPreview: true }]);
+    expect(await start()).toEqual([]);
+  },
+);
