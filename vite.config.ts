@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises';
+import { appendFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { brotliCompress } from 'node:zlib';
@@ -23,11 +23,25 @@ const compressScripts: Plugin = {
   },
 };
 
+/** Crawlers accept only a full address for the sitemap, so it is named only where the build knows the public site. */
+function nameSitemap(): Plugin {
+  let site = '';
+  return {
+    name: 'name-sitemap',
+    configResolved({ env }) {
+      site = String(env.VITE_PUBLIC_SITE_URL ?? '').replace(/\/+$/, '');
+    },
+    async writeBundle({ dir = '' }) {
+      if (site) await appendFile(join(dir, 'robots.txt'), `Sitemap: ${site}/sitemap.xml\n`);
+    },
+  };
+}
+
 /** A screen that imports one piece of the kit does not load the others. */
 const hasSideEffects = (id: string) => (/\/src\/kit\/\w+\.tsx?$/.test(id) ? false : undefined);
 
 export default defineConfig({
-  plugins: [react(), compressScripts],
+  plugins: [react(), compressScripts, nameSitemap()],
   build: {
     outDir: 'dist/client',
     target: 'es2023',
