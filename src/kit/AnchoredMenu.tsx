@@ -1,7 +1,7 @@
 import { Menu } from '@base-ui/react/menu';
 import { type ReactNode, useCallback, useId, useState } from 'react';
-import { DropdownMenuContent, ENABLED_MENU_ITEMS } from './DropdownMenu';
-import { containPresses, isTouchFirst } from './keys';
+import { DropdownMenuContent } from './DropdownMenu';
+import { containPresses } from './keys';
 import { Backdrop } from './Popover';
 import type { PlacementOptions } from './placePopover';
 import { type Anchor, anchorBox, anchorElement } from './useAnchoredPlacement';
@@ -30,10 +30,11 @@ function virtualElement(anchor: Anchor) {
   };
 }
 
+const ENABLED_MENU_ITEMS = '[role^="menuitem"]:not([data-disabled])';
+
 function focusFirstItem(menu: HTMLElement): void {
-  const search = isTouchFirst() ? null : menu.querySelector<HTMLElement>('[data-menu-search]');
   const chosen = menu.querySelector<HTMLElement>('[role="menuitemradio"][aria-checked="true"]');
-  (search ?? chosen ?? menu.querySelector<HTMLElement>(ENABLED_MENU_ITEMS))?.focus({ preventScroll: true });
+  (chosen ?? menu.querySelector<HTMLElement>(ENABLED_MENU_ITEMS))?.focus({ preventScroll: true });
 }
 
 /** A `DropdownMenu` without a button of its own, open for as long as it is rendered. */
@@ -73,7 +74,7 @@ export function AnchoredMenu({
 
   const onKeyDown: Menu.Popup.Props['onKeyDown'] = (event) => {
     event.stopPropagation();
-    const isOnItem = event.target instanceof Element && event.target.matches('[role^="menu"], [data-menu-search]');
+    const isOnItem = event.target instanceof Element && event.target.matches('[role^="menu"]');
     // Fields and buttons among the items keep their keys.
     if (!isOnItem && event.key !== 'Escape') event.preventBaseUIHandler();
     if (event.key !== 'Tab' || !isOnItem) return;

@@ -8,7 +8,6 @@ import { mergeClassName, styled } from './styled';
 import { VisuallyHidden } from './VisuallyHidden';
 
 export const Dialog = Primitive.Root;
-export const DialogTrigger = Primitive.Trigger;
 export const DialogClose = Primitive.Close;
 export const DialogOverlay = styled(Primitive.Backdrop, styles.overlay);
 export const DialogTitle = styled(Primitive.Title, styles.title);

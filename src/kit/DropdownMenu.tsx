@@ -1,13 +1,11 @@
 import { Menu } from '@base-ui/react/menu';
-import { Check, ChevronRight, Search } from 'lucide-react';
+import { Check, ChevronRight } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
 import { cx } from './cx';
 import styles from './popup.module.css';
 import { mergeClassName, styled } from './styled';
 
 type Inset = { /** Lines the text up with items that carry a mark. */ inset?: boolean };
-
-export const ENABLED_MENU_ITEMS = '[role^="menuitem"]:not([data-disabled])';
 
 export const DropdownMenu = Menu.Root;
 /** A plain button; `render={<Button variant="ghost" />}` gives it the look of another one. */
@@ -80,39 +78,6 @@ export function DropdownMenuItem({ inset, icon, destructive, className, children
       )}
       {children}
     </Menu.Item>
-  );
-}
-
-interface DropdownMenuSearchProps {
-  value: string;
-  onValueChange: (value: string) => void;
-  /** Also its name for screen readers. */
-  placeholder: string;
-}
-
-const MENU_KEYS = ['Escape', 'Tab', 'ArrowDown', 'ArrowUp'];
-
-/** A field above the items, which its owner filters. The arrow keys lead into them, and Enter chooses the first. */
-export function DropdownMenuSearch({ value, onValueChange, placeholder }: DropdownMenuSearchProps) {
-  return (
-    <label className={styles.search}>
-      <Search aria-hidden />
-      <input
-        type="text"
-        data-menu-search
-        aria-label={placeholder}
-        placeholder={placeholder}
-        value={value}
-        onChange={(event) => onValueChange(event.target.value)}
-        onKeyDown={(event) => {
-          // The menu would take a letter as a jump to the item that begins with it.
-          if (!MENU_KEYS.includes(event.key)) event.stopPropagation();
-          if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
-          event.preventDefault();
-          event.currentTarget.closest('[role="menu"]')?.querySelector<HTMLElement>(ENABLED_MENU_ITEMS)?.click();
-        }}
-      />
-    </label>
   );
 }
 

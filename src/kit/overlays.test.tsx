@@ -8,7 +8,6 @@ import {
   Dialog,
   DialogContent,
   DropdownMenuItem,
-  DropdownMenuSearch,
   DropdownMenuSub,
   DropdownMenuSubContent,
   DropdownMenuSubTrigger,
@@ -39,7 +38,6 @@ function Panel({ name, children }: { name: string; children?: ReactNode }) {
 function FruitMenu({ onChoose }: { onChoose: (name: string) => void }) {
   const button = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
-  const [query, setQuery] = useState('');
   const item = (name: string) => (
     <DropdownMenuItem key={name} onClick={() => onChoose(name)}>
       {name}
@@ -52,8 +50,7 @@ function FruitMenu({ onChoose }: { onChoose: (name: string) => void }) {
       </button>
       {isOpen && (
         <AnchoredMenu label="Fruit" anchor={button} onClose={() => setOpen(false)}>
-          <DropdownMenuSearch value={query} onValueChange={setQuery} placeholder="Search" />
-          {['apple', 'pear'].filter((name) => name.includes(query)).map(item)}
+          {['apple', 'pear'].map(item)}
           <DropdownMenuSub>
             <DropdownMenuSubTrigger>berries</DropdownMenuSubTrigger>
             <DropdownMenuSubContent>{item('currant')}</DropdownMenuSubContent>
@@ -103,9 +100,9 @@ test('a popover can leave the caret in a text', async () => {
 });
 
 test.each([
-  ['pe{Enter}', 'pear'],
-  ['{ArrowDown}|{Enter}', 'apple'],
-  ['zz{ArrowDown}|{ArrowRight}|{Enter}', 'currant'],
+  ['{Enter}', 'apple'],
+  ['{ArrowDown}|{Enter}', 'pear'],
+  ['{End}|{ArrowRight}|{Enter}', 'currant'],
   ['{Escape}', undefined],
 ])('in a menu inside a popover, %s chooses %s and closes only the menu', async (keys, chosen) => {
   const onChoose = vi.fn();
@@ -116,7 +113,7 @@ test.each([
   );
   await userEvent.click(button('Outer'));
   await userEvent.click(button('Fruit'));
-  await waitFor(() => expect(document.activeElement).toBe(screen.getByLabelText('Search')));
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByRole('menuitem', { name: 'apple' })));
   for (const step of keys.split('|')) {
     const before = document.activeElement;
     await userEvent.keyboard(step);

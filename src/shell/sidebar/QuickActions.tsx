@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { openAudioRecorder, useImportDialog } from '../../capture';
 import { navigateInApp } from '../../core/links/openLink';
 import { dispatchOpenQuickTask } from '../../core/links/quickTask';
-import { Tooltip, TooltipContent, TooltipTrigger } from '../../kit/Tooltip';
+import { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from '../../kit/Tooltip';
 import { closeSidebarOnPhone } from '../frame/frameStore';
 import styles from './QuickActions.module.css';
 
@@ -33,18 +33,20 @@ export function QuickActions() {
   const { openImportDialog } = useImportDialog();
   return (
     <div className={styles.actions}>
-      <Action label="Transcribe audio" title="Transcribe" run={openAudioRecorder}>
-        <AudioLines aria-hidden />
-      </Action>
-      <Action label="Quick Task" run={() => dispatchOpenQuickTask({})}>
-        <img src="/talvomindra_tasks_logo.png" alt="" />
-      </Action>
-      <Action label="Import files" run={openImportDialog}>
-        <Upload aria-hidden />
-      </Action>
-      <Action label="Screen Record" run={() => navigateInApp('/screen-record')}>
-        <MonitorUp aria-hidden />
-      </Action>
+      <TooltipProvider>
+        <Action label="Transcribe audio" title="Transcribe" run={openAudioRecorder}>
+          <AudioLines aria-hidden />
+        </Action>
+        <Action label="Quick Task" run={() => dispatchOpenQuickTask({})}>
+          <img src="/talvomindra_tasks_logo.png" alt="" />
+        </Action>
+        <Action label="Import files" run={openImportDialog}>
+          <Upload aria-hidden />
+        </Action>
+        <Action label="Screen Record" run={() => navigateInApp('/screen-record')}>
+          <MonitorUp aria-hidden />
+        </Action>
+      </TooltipProvider>
     </div>
   );
 }
