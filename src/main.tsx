@@ -11,7 +11,7 @@ import { bootstrapNativeAuthStorage, readStoredSession } from './core/auth/sessi
 import { hasSessionTokens } from './core/auth/sessionRules';
 import { registerNativeDeepLinkRouter } from './core/links/deepLinks/deepLinkRouter';
 import { configurePageLookup } from './core/links/openLink';
-import { isDesktopShell, isMobileShell } from './platform/shells';
+import { isInShell } from './platform/shells';
 import { logger } from './shared/logger';
 
 /** The first screen waits at most this long for the shell's record of who is signed in. */
@@ -42,7 +42,7 @@ function start(): void {
   );
 }
 
-if (isDesktopShell() || isMobileShell()) {
+if (isInShell()) {
   const patience = new Promise((resolve) => setTimeout(resolve, SHELL_PATIENCE_MS));
   const storage = bootstrapNativeAuthStorage().catch(() => {});
   void Promise.race([storage, patience]).then(start);

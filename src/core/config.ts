@@ -59,7 +59,7 @@ export function traceSampleRate(value: unknown): number {
   return Number.isFinite(rate) ? Math.min(0.05, Math.max(0, rate)) : 0.02;
 }
 
-const AI_PROVIDER_ALIASES: Readonly<Record<string, string>> = {
+export const AI_PROVIDER_ALIASES: Readonly<Record<string, string>> = {
   openrouter: 'openrouter',
   'openrouter.ai': 'openrouter',
   openai: 'openai',
@@ -78,7 +78,7 @@ const AI_PROVIDER_ALIASES: Readonly<Record<string, string>> = {
   'x.ai': 'xai',
 };
 
-const DEFAULT_MODEL_BY_PROVIDER: Readonly<Record<string, string>> = {
+export const DEFAULT_MODEL_BY_PROVIDER: Readonly<Record<string, string>> = {
   openrouter: 'openrouter/auto',
   openai: 'gpt-4o-mini',
   'openai-codex': 'gpt-5.5',
@@ -100,7 +100,6 @@ const defaultAi = resolveDefaultAi(setting(env.VITE_AI_DEFAULT_PROVIDER), settin
 
 export const DEFAULT_AI_PROVIDER = defaultAi.provider;
 export const DEFAULT_AI_MODEL = defaultAi.model;
-export { AI_PROVIDER_ALIASES, DEFAULT_MODEL_BY_PROVIDER };
 
 export const DEFAULT_QUICK_TASK_PROVIDER = 'openai-codex';
 export const DEFAULT_QUICK_TASK_MODEL = 'gpt-5.5';
@@ -170,7 +169,9 @@ export function resolveApiBaseUrl(): string {
   });
 }
 
+const getApiRoot = () => `${resolveApiBaseUrl()}/api`;
+
 /** The full address of a REST path such as `/v1/pages`. */
 export function buildApiUrl(path: string): string {
-  return `${resolveApiBaseUrl()}/api${path.startsWith('/') ? '' : '/'}${path}`;
+  return `${getApiRoot()}${path.startsWith('/') ? '' : '/'}${path}`;
 }

@@ -1,11 +1,11 @@
-import { isDesktopShell, isMobileShell } from '../platform/shells';
+import { isInShell } from '../platform/shells';
 
 const MAX_BYTES = 180;
 /** Invisible parts of emoji, which Unicode counts among the marks of letters. */
 const EMOJI_MARKS = /\p{Variation_Selector}|\u20E3/gu;
 
 /** The letters and digits of a saved file's name, for a character class. The shells take ASCII only. */
-export const fileNameLetters = (): string => (isMobileShell() || isDesktopShell() ? 'a-zA-Z0-9' : '\\p{L}\\p{M}\\p{N}');
+export const fileNameLetters = (): string => (isInShell() ? 'a-zA-Z0-9' : '\\p{L}\\p{M}\\p{N}');
 
 /** Turns every run of characters other than letters, digits, "-" and `signs` into one "-". */
 export const replaceUnsafeCharacters = (text: string, signs: '_' | '._'): string =>

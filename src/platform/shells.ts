@@ -22,6 +22,9 @@ export function isMobileShell(): boolean {
   return !isDesktopShell() && shellWindow()?.Capacitor?.isNativePlatform?.() === true;
 }
 
+/** Whether the page runs in either shell, and not in a browser. */
+export const isInShell = (): boolean => isDesktopShell() || isMobileShell();
+
 /** The phone's system, or null outside the mobile shell. */
 export function mobilePlatform(): 'android' | 'ios' | null {
   if (!isMobileShell()) return null;

@@ -1,5 +1,5 @@
 /** The buckets behind the names that stored addresses use for them. */
-const BUCKETS: ReadonlyMap<string, string> = new Map([
+const BUCKET_NAME_MAP: ReadonlyMap<string, string> = new Map([
   ['media', 'talvo-mindra-media'],
   ['dorudu-reder-images', 'talvo-mindra-media'],
   ['imports', 'talvo-mindra-imports'],
@@ -12,4 +12,4 @@ const BUCKETS: ReadonlyMap<string, string> = new Map([
   ['avatars', 'talvo-mindra-avatars'],
 ]);
 
-export const bucketName = (name: string) => BUCKETS.get(name) ?? name;
+export const bucketName = (name: string) => BUCKET_NAME_MAP.get(name) ?? name;

@@ -3,6 +3,12 @@ export type LogLevel = (typeof LOG_LEVELS)[keyof typeof LOG_LEVELS];
 
 /** Writes tagged messages, such as `[PageService] ...`, up to a level. */
 export class Logger {
+  static error = (...details: unknown[]) => logger.error(...details);
+  static warn = (...details: unknown[]) => logger.warn(...details);
+  static info = (...details: unknown[]) => logger.info(...details);
+  static debug = (...details: unknown[]) => logger.debug(...details);
+  static dev = (...details: unknown[]) => logger.dev(...details);
+
   constructor(public level: LogLevel = LOG_LEVELS.ERROR) {}
 
   error(...details: unknown[]): void {
@@ -20,6 +26,9 @@ export class Logger {
   debug(...details: unknown[]): void {
     if (this.level >= LOG_LEVELS.DEBUG) console.log(...details);
   }
+
+  /** Prints at no level. */
+  dev(..._details: unknown[]): void {}
 }
 
-export const logger = new Logger();
+export const logger: Logger = new Logger();

@@ -5,15 +5,7 @@ import type { EditorBlock, JsonRecord, RichTextSpan } from '../../../src/shared/
 import { runsToText } from '../../../src/shared/textRuns';
 import { extractTitleFromProperty } from '../../../src/shared/titles';
 
-export interface Run {
-  text: string;
-  bold?: boolean;
-  italic?: boolean;
-  underline?: boolean;
-  strikethrough?: boolean;
-  code?: boolean;
-  href?: string;
-}
+export type Run = Omit<RichTextSpan, 'textColor' | 'page_id'>;
 
 /** A page's content as a list of parts, independent of how blocks store it. Each export format renders these. */
 export type Part =

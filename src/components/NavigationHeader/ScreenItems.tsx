@@ -12,6 +12,7 @@ import {
   DropdownMenuLabel,
   DropdownMenuSeparator,
 } from '../../kit/DropdownMenu';
+import twoLines from '../../kit/twoLines.module.css';
 import styles from './UserMenu.module.css';
 
 const ADMIN_NAV_LINKS = [
@@ -28,7 +29,7 @@ export function DescribedItem({ Icon, description, ...item }: DescribedItemProps
   return (
     <DropdownMenuItem {...item}>
       <Icon aria-hidden />
-      <span className={styles.lines}>
+      <span className={twoLines.lines}>
         {item.label} <span>{description}</span>
       </span>
     </DropdownMenuItem>

@@ -12,7 +12,7 @@ import { AppErrorBoundary } from './AppErrorBoundary';
 import type { LoadablePart } from './AppPart';
 import { AppRouter } from './AppRouter';
 import { migrateStoredModelSettings } from './startUp/migrateStoredModelSettings';
-import { installStaleAssetReload } from './startUp/staleAssetReload';
+import { installStaleAssetReloadGuard } from './startUp/staleAssetReload';
 
 const NativeUpdateNotice = lazyComponent(async () => ({
   default: (await import('../updates/NativeUpdateNotice')).NativeUpdateNotice,
@@ -23,7 +23,7 @@ function StartUpTasks() {
   useEffect(() => {
     migrateStoredModelSettings();
     ensureAnalyticsSessionId();
-    return installStaleAssetReload();
+    return installStaleAssetReloadGuard();
   }, []);
   return null;
 }

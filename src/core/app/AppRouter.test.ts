@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { FakeDesktopShell } from '../../platform/fakes/desktop';
 import { isSignInAddress, shellKeyOf } from './AppRouter';
-import { installDesktopLinks } from './startUp/desktopLinks';
+import { installDesktopLinkInterceptor } from './startUp/desktopLinks';
 
 it.each([
   ['/login?recovery=1', true],
@@ -30,7 +30,7 @@ describe('a click on a link in the desktop shell', () => {
   let uninstall: () => void;
   beforeEach(() => {
     shell = new FakeDesktopShell().install();
-    uninstall = installDesktopLinks();
+    uninstall = installDesktopLinkInterceptor();
   });
   afterEach(() => {
     uninstall();

@@ -6,7 +6,7 @@ import { hasSessionTokens } from '../auth/sessionRules';
 import { useAuth } from '../auth/useAuth';
 import type { AuthUser } from '../backend/types';
 import { AppPart, createPart, type LoadablePart } from './AppPart';
-import { installDesktopLinks } from './startUp/desktopLinks';
+import { installDesktopLinkInterceptor } from './startUp/desktopLinks';
 import { WaitingScreen } from './WaitingScreen';
 
 export const signedOutApp = createPart(async () => (await import('../signIn/SignedOutRoutes')).SignedOutRoutes);
@@ -39,7 +39,7 @@ export function AppRouter({ signedInApp }: { signedInApp: LoadablePart }) {
   const isSignedIn = user !== null || hasSessionTokens(stored);
   const shellKey = shellKeyOf(user ?? stored?.user);
 
-  useEffect(installDesktopLinks, []);
+  useEffect(installDesktopLinkInterceptor, []);
   useEffect(() => {
     if (isSignedIn) return;
     // Preload the workspace while the sign-in form is being filled in.
@@ -47,10 +47,19 @@ export function AppRouter({ signedInApp }: { signedInApp: LoadablePart }) {
     window.addEventListener('input', prepare, { once: true });
     return () => window.removeEventListener('input', prepare);
   }, [isSignedIn, signedInApp]);
+  const authEmail = user?.email;
+  const cachedEmail = stored?.user.email;
   useEffect(() => {
     const path = window.location.pathname;
-    authTrace('AppRouter shell state', { loading, hasAuthenticatedShell: isSignedIn, activeShellKey: shellKey, path });
-  }, [loading, isSignedIn, shellKey]);
+    authTrace('AppRouter shell state', {
+      loading,
+      hasAuthenticatedShell: isSignedIn,
+      activeShellKey: shellKey,
+      authEmail,
+      cachedEmail,
+      path,
+    });
+  }, [loading, isSignedIn, shellKey, authEmail, cachedEmail]);
 
   if (loading && !isSignedIn) {
     return <WaitingScreen title="Starting TalvoMindra" text="Checking your secure session..." />;

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { render } from '@testing-library/react';
 import { expect, it } from 'vitest';
+import { StructuredData } from '../signIn/StructuredData';
 import { type PageMetadata, usePageMetadata } from './pageMetadata';
 
 function Screen(metadata: PageMetadata) {
@@ -28,5 +29,15 @@ it('sets what a screen names and leaves the rest to the screen before', () => {
     ['og:description', 'Sign in securely.'],
     ['og:type', 'website'],
     ['canonical', 'https://app.example/dashboard'],
+  ]);
+});
+
+it("lays a screen's data over the first record for search engines only, and makes up no rating", () => {
+  const { container } = render(<StructuredData data={{ name: 'Notes' }} />);
+  const records = [...container.querySelectorAll('script')].map((script) => JSON.parse(script.textContent));
+  expect(records.map((record) => [record['@type'], record.name, record.aggregateRating])).toEqual([
+    ['WebApplication', 'Notes', undefined],
+    ['BreadcrumbList', undefined, undefined],
+    ['SoftwareApplication', 'TalvoMindra', undefined],
   ]);
 });

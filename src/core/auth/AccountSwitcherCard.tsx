@@ -9,6 +9,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '../../kit/DropdownMenu';
+import twoLines from '../../kit/twoLines.module.css';
 import { errorText } from '../../shared/errorText';
 import type { AuthUser, ListedAccount } from '../backend/types';
 import type { TextNotice } from '../notices/NotificationProvider';
@@ -58,7 +59,7 @@ export function AccountSummary({ account, size }: { account: Account; size?: num
       <span className={styles.picture} aria-hidden>
         <AccountAvatar account={account} size={size} />
       </span>
-      <span className={styles.lines}>
+      <span className={twoLines.lines}>
         <strong>{getAccountDisplayName(account)}</strong>
         <span>{getAccountEmailLabel(account)}</span>
       </span>

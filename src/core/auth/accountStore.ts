@@ -86,77 +86,77 @@ function readPending(key: string): (JsonRecord & { createdAt: number }) | null {
 }
 
 /** The accounts that this device remembers, and what an account flow under way wants. */
-export function createAccountStore(mirror: Pick<AuthMirror, 'itemSet' | 'itemRemoved'>) {
-  const read = (): RememberedAccount[] => {
+export function createAccountStore(mirror: Pick<AuthMirror, 'mirrorAuthItemSet' | 'mirrorAuthItemRemove'>) {
+  const readRememberedAccounts = (): RememberedAccount[] => {
     const stored = localStore.getJson(REMEMBERED_ACCOUNTS_KEY);
     const accounts = (Array.isArray(stored) ? stored : []).flatMap((entry) => readAccount(entry) ?? []);
     return accounts.sort((a, b) => b.savedAt - a.savedAt);
   };
 
   /** When storage is full, the oldest accounts go first. */
-  const write = (accounts: readonly RememberedAccount[]): boolean => {
+  const writeRememberedAccounts = (accounts: readonly RememberedAccount[]): boolean => {
     const valid = accounts.flatMap((account) => readAccount(account) ?? []).slice(0, MAX_ACCOUNTS);
     for (let count = valid.length; count >= Math.min(1, valid.length); count -= 1) {
       const value = JSON.stringify(valid.slice(0, count));
       if (localStore.setText(REMEMBERED_ACCOUNTS_KEY, value)) {
-        void mirror.itemSet(REMEMBERED_ACCOUNTS_KEY, value);
+        void mirror.mirrorAuthItemSet(REMEMBERED_ACCOUNTS_KEY, value);
         return true;
       }
     }
     localStore.remove(REMEMBERED_ACCOUNTS_KEY);
-    void mirror.itemRemoved(REMEMBERED_ACCOUNTS_KEY);
+    void mirror.mirrorAuthItemRemove(REMEMBERED_ACCOUNTS_KEY);
     return false;
   };
 
-  const remember = (session: AuthSession): void => {
+  const rememberSession = (session: AuthSession): void => {
     const user = normalizeAccountUser(session.user);
     const accountId = accountIdOfUser(user);
     if (!user || !accountId || !session.refresh_token) return;
     const { access_token, refresh_token, expires_at } = session;
     const account = { accountId, user, tokens: { access_token, refresh_token, expires_at }, savedAt: Date.now() };
-    write([account, ...read().filter((other) => other.accountId !== accountId)]);
+    writeRememberedAccounts([account, ...readRememberedAccounts().filter((other) => other.accountId !== accountId)]);
     authTrace('Saved remembered backend account', { accountId, email: user.email });
   };
 
-  const find = (accountId: string, email?: string | null): RememberedAccount | null => {
-    const matches = read().filter((account) => account.accountId === accountId);
+  const findRememberedAccount = (accountId: string, email?: string | null): RememberedAccount | null => {
+    const matches = readRememberedAccounts().filter((account) => account.accountId === accountId);
     const sameEmail = matches.find((account) => account.user.email.toLowerCase() === email?.toLowerCase());
     return sameEmail ?? matches[0] ?? null;
   };
 
-  const clearPending = (): void => {
+  const clearPendingAccountAuth = (): void => {
     localStore.remove(PENDING_ADD_ACCOUNT_KEY);
     localStore.remove(PENDING_REAUTH_KEY);
   };
-  const clearLastAttempt = (): void => localStore.remove(LAST_ACCOUNT_AUTH_ATTEMPT_KEY);
+  const clearLastAccountAuthAttempt = (): void => localStore.remove(LAST_ACCOUNT_AUTH_ATTEMPT_KEY);
 
   return {
-    read,
-    write,
-    remember,
-    find,
+    readRememberedAccounts,
+    writeRememberedAccounts,
+    rememberSession,
+    findRememberedAccount,
 
     /** A session that somebody just signed in to: its account is remembered and the flow that led here is over. */
-    adopt(session: AuthSession, { keepsAttempt = false } = {}): void {
+    adoptSignedInSession(session: AuthSession, { keepsAttempt = false } = {}): void {
       if (!session.access_token) return;
-      remember(session);
-      if (!keepsAttempt) clearLastAttempt();
-      clearPending();
+      rememberSession(session);
+      if (!keepsAttempt) clearLastAccountAuthAttempt();
+      clearPendingAccountAuth();
     },
 
-    pendingAddAccount(): PendingAddAccount | null {
+    readPendingAddAccount(): PendingAddAccount | null {
       const pending = readPending(PENDING_ADD_ACCOUNT_KEY);
       return pending && { createdAt: pending.createdAt };
     },
 
-    pendingReauthentication(): PendingReauthentication | null {
+    readPendingReauthentication(): PendingReauthentication | null {
       const pending = readPending(PENDING_REAUTH_KEY);
       const accountId = text(pending?.accountId);
       if (!pending || !accountId) return null;
       return { accountId, expectedEmail: text(pending.expectedEmail), createdAt: pending.createdAt };
     },
 
-    lastAttempt(): AccountAuthAttempt | null {
+    readLastAccountAuthAttempt(): AccountAuthAttempt | null {
       const attempt = readPending(LAST_ACCOUNT_AUTH_ATTEMPT_KEY);
       if (!attempt) return null;
       const { createdAt } = attempt;
@@ -184,8 +184,8 @@ export function createAccountStore(mirror: Pick<AuthMirror, 'itemSet' | 'itemRem
       localStore.setJson(LAST_ACCOUNT_AUTH_ATTEMPT_KEY, { accountId, expectedEmail, rememberedUser: user, createdAt });
     },
 
-    clearPending,
-    clearLastAttempt,
+    clearPendingAccountAuth,
+    clearLastAccountAuthAttempt,
   };
 }
 

@@ -1,4 +1,5 @@
 import { errorText } from '../../shared/errorText';
+import { runSerially } from '../../shared/runSerially';
 import { singleFlight } from '../../shared/singleFlight';
 import type {
   AuthSession,
@@ -26,17 +27,20 @@ const BACKEND_UNREACHABLE = 'The account could not be reached right now. Check y
 /** After a recovery that could not reach the backend, the restored session is used unchanged for this long. */
 const RECOVERY_PAUSE_MS = 5000;
 
+/** Switching, recovering, renewing and forgetting run one after the other: each rewrites the stored accounts. */
+const ACCOUNTS_QUEUE = 'remembered accounts';
+
 export interface AccountParts {
   client: Pick<HostedAuth, 'getSession' | 'setSession' | 'signOut'>;
   /** A client that stores nothing, used to check an account before switching to it. */
   passingClient: () => Pick<HostedAuth, 'setSession' | 'refreshSession'>;
-  sessions: Pick<Sessions, 'active' | 'setActive' | 'refreshOnce'>;
+  sessions: Pick<Sessions, 'active' | 'setActive' | 'refreshSessionOnce'>;
   store: AccountStore;
   startOAuth: (options: OAuthOptions) => Promise<BackendResult<unknown>>;
 }
 
 /** The session that an account's stored tokens stand for. */
-const sessionOf = ({ tokens, user, accountId }: RememberedAccount): AuthSession => ({
+const rememberedAccountToSession = ({ tokens, user, accountId }: RememberedAccount): AuthSession => ({
   access_token: tokens.access_token ?? '',
   refresh_token: tokens.refresh_token ?? '',
   expires_at: tokens.expires_at,
@@ -73,13 +77,13 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
       session = data.session;
       if (session) sessions.setActive(session);
     }
-    if (session?.access_token) store.remember(session);
+    if (session?.access_token) store.rememberSession(session);
   };
 
-  const apply = (session: AuthSession, source: string, options?: { keepsAttempt: boolean }): void => {
+  const applySession = (session: AuthSession, source: string, options?: { keepsAttempt: boolean }): void => {
     clearLogoutInProgress();
     sessions.setActive(session);
-    store.adopt(session, options);
+    store.adoptSignedInSession(session, options);
     dispatchAuthSessionUpdated(session, source);
   };
 
@@ -110,7 +114,9 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
     const user = normalizeAccountUser(session.user) ?? account.user;
     const renewed = { user, tokens: { access_token, refresh_token, expires_at } };
     const isRead = isUnchanged(account);
-    store.write(store.read().map((other) => (isRead(other) ? { ...other, ...renewed } : other)));
+    store.writeRememberedAccounts(
+      store.readRememberedAccounts().map((other) => (isRead(other) ? { ...other, ...renewed } : other)),
+    );
   };
 
   const enter = async (session: AuthSession): Promise<AuthSession> => {
@@ -119,17 +125,9 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
     return data.session;
   };
 
-  /** Switching, recovering, renewing and forgetting run one after the other: each rewrites the stored accounts. */
-  let turn: Promise<unknown> = Promise.resolve();
-  const runSerially = <Result>(work: () => Promise<Result>): Promise<Result> => {
-    const result = turn.then(work);
-    turn = result.catch(() => {});
-    return result;
-  };
-
   const switchTo = async (accountId: string, expectedEmail?: string | null) => {
     await rememberCurrent();
-    const account = store.find(accountId, expectedEmail);
+    const account = store.findRememberedAccount(accountId, expectedEmail);
     if (!account) throw new Error(ACCOUNT_GONE);
     const { session, error } = await verifyAccount(account);
     if (isTransientAuthError(error)) throw new Error(BACKEND_UNREACHABLE);
@@ -137,7 +135,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
     const sameEmail = !expectedEmail || session.user.email?.toLowerCase() === expectedEmail.toLowerCase();
     if (accountIdOfUser(session.user) !== account.accountId || !sameEmail) throw new Error(ACCOUNT_MISMATCH);
     const entered = await enter(session);
-    apply(entered, 'backendAccountAuth.switchToAccount');
+    applySession(entered, 'backendAccountAuth.switchToAccount');
     return { session: entered, user: entered.user };
   };
 
@@ -145,7 +143,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
   const switchToAccount = singleFlight(
     async (accountId: string, expectedEmail?: string | null): Promise<SignInResult> => {
       authTrace('switchToAccount started', { accountId, expectedEmail });
-      const result = await reported(() => runSerially(() => switchTo(accountId, expectedEmail)));
+      const result = await reported(() => runSerially(ACCOUNTS_QUEUE, () => switchTo(accountId, expectedEmail)));
       if (result.error) {
         authTrace('switchToAccount failed', { accountId, expectedEmail, message: result.error.message });
       } else {
@@ -156,12 +154,12 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
     (accountId, _expectedEmail) => accountId,
   );
 
-  const restoreNewest = async (): Promise<SessionResult> => {
-    const [newest] = store.read();
+  const recoverRememberedSession = async (): Promise<SessionResult> => {
+    const [newest] = store.readRememberedAccounts();
     try {
       const held = (await client.getSession()).data.session ?? sessions.active();
       if (held?.access_token && held.refresh_token && (held.expires_at ?? 0) * 1000 > Date.now()) {
-        store.remember(held);
+        store.rememberSession(held);
         sessions.setActive(held);
         return { data: { session: held }, error: null };
       }
@@ -169,7 +167,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
       const { accountId, user } = newest;
       authTrace('Remembered backend session recovery started', { accountId, email: user.email });
       const { session, error } = await verifyAccount(newest);
-      if (error) return { data: { session: sessionOf(newest) }, error: asBackendError(error) };
+      if (error) return { data: { session: rememberedAccountToSession(newest) }, error: asBackendError(error) };
       if (!session) throw new Error('Remembered account session could not be restored.');
       if (accountIdOfUser(session.user) !== accountId) {
         return {
@@ -179,19 +177,19 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
       }
       const entered = await enter(session);
       // Nobody signed in here, and the sign-in screen still needs to know which account was wanted.
-      apply(entered, 'backendAccountAuth.recoverRememberedSession', { keepsAttempt: true });
+      applySession(entered, 'backendAccountAuth.recoverRememberedSession', { keepsAttempt: true });
       authTrace('Remembered backend session recovery succeeded', { accountId, email: user.email });
       return { data: { session: entered }, error: null };
     } catch (error) {
-      const session = sessions.active() ?? (newest ? sessionOf(newest) : null);
+      const session = sessions.active() ?? (newest ? rememberedAccountToSession(newest) : null);
       return { data: { session }, error: asBackendError(error) };
     }
   };
 
-  const dropNewest = (): void => {
-    const [newest, ...others] = store.read();
+  const removeMostRecentRememberedSession = (): void => {
+    const [newest, ...others] = store.readRememberedAccounts();
     if (!newest) return;
-    store.write(others);
+    store.writeRememberedAccounts(others);
     authTrace('Removed terminal remembered backend session', {
       accountId: newest.accountId,
       email: newest.user.email,
@@ -200,11 +198,11 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
 
   let pausedUntil = 0;
   const restore = async (): Promise<SessionResult | null> => {
-    const { data, error } = await restoreNewest();
+    const { data, error } = await recoverRememberedSession();
     if (error && isTerminalRefreshError(error)) {
       pausedUntil = 0;
       sessions.setActive(null);
-      dropNewest();
+      removeMostRecentRememberedSession();
       return { data: { session: null }, error };
     }
     if (data.session) {
@@ -218,21 +216,23 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
     }
     return error ? { data: { session: null }, error } : null;
   };
-  const recovering = singleFlight(() => runSerially(restore));
+  const recovering = singleFlight(() => runSerially(ACCOUNTS_QUEUE, restore));
 
   /** A session of the newest remembered account, when no other can be found; null when there is nothing to say. */
-  const recover = async (): Promise<SessionResult | null> => {
-    if (isLogoutInProgress() || isReturningWithCode() || store.read().length === 0) return null;
+  const recoverRememberedSessionOnce = async (): Promise<SessionResult | null> => {
+    if (isLogoutInProgress() || isReturningWithCode() || store.readRememberedAccounts().length === 0) return null;
     const session = sessions.active();
     if (Date.now() < pausedUntil && session?.access_token) return { data: { session }, error: null };
     return recovering();
   };
 
-  const renewed = async (account: RememberedAccount): Promise<{ session: AuthSession | null; error: unknown }> => {
+  const refreshRememberedSession = async (
+    account: RememberedAccount,
+  ): Promise<{ session: AuthSession | null; error: unknown }> => {
     const current = sessions.active();
     if (current && accountIdOfUser(current.user) === account.accountId) {
       if (!isSessionStale(current)) return { session: current, error: null };
-      const { data, error } = await sessions.refreshOnce();
+      const { data, error } = await sessions.refreshSessionOnce();
       return { session: data.session, error };
     }
     const { refresh_token = '' } = account.tokens;
@@ -243,19 +243,22 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
   /** The accounts with tokens that work; accounts whose refresh token is dead leave the store. */
   const renew = async (): Promise<RememberedAccount[]> => {
     const usable: RememberedAccount[] = [];
-    for (const account of store.read()) {
-      if (!isSessionStale(sessionOf(account))) {
+    for (const account of store.readRememberedAccounts()) {
+      if (!isSessionStale(rememberedAccountToSession(account))) {
         usable.push(account);
         continue;
       }
-      const { session, error } = await renewed(account).catch((thrown: unknown) => ({ session: null, error: thrown }));
+      const { session, error } = await refreshRememberedSession(account).catch((thrown: unknown) => ({
+        session: null,
+        error: thrown,
+      }));
       if (session && accountIdOfUser(session.user) === account.accountId) {
         renewStored(account, session);
-        const stored = store.find(account.accountId);
+        const stored = store.findRememberedAccount(account.accountId);
         if (stored) usable.push(stored);
       } else if (isTerminalRefreshError(error)) {
         const isRead = isUnchanged(account);
-        store.write(store.read().filter((other) => !isRead(other)));
+        store.writeRememberedAccounts(store.readRememberedAccounts().filter((other) => !isRead(other)));
       } else {
         authTrace('Remembered account left out of the list', {
           accountId: account.accountId,
@@ -265,10 +268,13 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
     }
     return usable;
   };
-  const renewing = singleFlight(() => runSerially(renew));
+  const renewing = singleFlight(() => runSerially(ACCOUNTS_QUEUE, renew));
 
-  const list = async ({ includeTokens = false, refreshTokens = false } = {}): Promise<ListedAccount[]> => {
-    const accounts = includeTokens && refreshTokens ? await renewing() : store.read();
+  const listRememberedAccounts = async ({
+    includeTokens = false,
+    refreshTokens = false,
+  } = {}): Promise<ListedAccount[]> => {
+    const accounts = includeTokens && refreshTokens ? await renewing() : store.readRememberedAccounts();
     const currentId = accountIdOfUser(sessions.active()?.user);
     return accounts.map(({ accountId, user, savedAt, tokens }) => ({
       accountId,
@@ -289,8 +295,8 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
   };
 
   return {
-    list,
-    recover,
+    listRememberedAccounts,
+    recoverRememberedSessionOnce,
     settled: () => recovering.settled(),
     switchToAccount,
 
@@ -301,11 +307,11 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
       }),
 
     /** Forgets an account on this device; gives the accounts that remain. */
-    async forget(accountId: string | null): Promise<RememberedAccount[]> {
+    async removeRememberedAccount(accountId: string | null): Promise<RememberedAccount[]> {
       if (!accountId) throw new Error('Could not identify the account to sign out. Reload and try again.');
-      return runSerially(async () => {
-        const remaining = store.read().filter((account) => account.accountId !== accountId);
-        store.write(remaining);
+      return runSerially(ACCOUNTS_QUEUE, async () => {
+        const remaining = store.readRememberedAccounts().filter((account) => account.accountId !== accountId);
+        store.writeRememberedAccounts(remaining);
         return remaining;
       });
     },
@@ -327,7 +333,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
       { afterCentralLogout = false, forceNew = true }: ReauthenticateOptions = {},
     ) =>
       reported(async () => {
-        const account = store.find(accountId, expectedEmail);
+        const account = store.findRememberedAccount(accountId, expectedEmail);
         if (!account) throw new Error(ACCOUNT_GONE);
         const loginHint = expectedEmail || account.user.email;
         store.noteReauthentication(account, loginHint, { resumed: afterCentralLogout });

@@ -21,7 +21,7 @@ function setFinish(time: number): void {
   window.__talvoMindraLastAuthBrowserFinishedAt = time;
 }
 
-function markFinished(): void {
+function markAuthBrowserFinished(): void {
   shown = null;
   setFinish(Date.now());
   window.dispatchEvent(new Event(AUTH_BROWSER_FINISHED_EVENT));
@@ -31,7 +31,7 @@ async function listenForFinish(): Promise<void> {
   if (isListening) return;
   isListening = true;
   try {
-    await (await mobileShell()).onBrowserFinished(markFinished);
+    await (await mobileShell()).onBrowserFinished(markAuthBrowserFinished);
   } catch {
     isListening = false;
   }
@@ -64,7 +64,7 @@ export async function openAuthBrowser(address: string, force = false): Promise<v
 export async function closeAuthBrowser(): Promise<void> {
   shown = null;
   if (isDesktopShell()) {
-    markFinished();
+    markAuthBrowserFinished();
     return;
   }
   setFinish(0);

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { FakeMobileShell } from '../../platform/fakes/mobile';
 import type { AuthEventListener, AuthSession } from '../backend/types';
 import { createAuthState } from './authState';
 import { markLogoutInProgress } from './logoutFlag';
@@ -112,4 +113,19 @@ it('an update without a session changes something only while signing out', async
   markLogoutInProgress();
   update();
   expect(store.getState().user).toBeNull();
+});
+
+it.each([
+  ['the app is resumed', (shell: FakeMobileShell) => shell.appState.send(true)],
+  ['the sign-in browser closes', () => window.dispatchEvent(new Event('talvoMindraAuthBrowserFinished'))],
+  ['the page becomes visible', () => document.dispatchEvent(new Event('visibilitychange'))],
+])('a phone finds a session that arrived meanwhile when %s', async (_name, comeBack) => {
+  const shell = new FakeMobileShell().install();
+  onTestFinished(() => shell.remove());
+  const store = startWith(null);
+  await settle();
+  expect(store.getState()).toMatchObject({ user: null, loading: false });
+  recovered = sessionOf('ada');
+  comeBack(shell);
+  await vi.waitFor(() => expect(store.getState().user?.id).toBe('ada'));
 });

@@ -42,7 +42,7 @@ export function createAuthState({ backend, getActiveSession, loadStoredSession }
   let roleGeneration = 0;
   /** The next event of the session then asks again. */
   let isRoleOpen = false;
-  const lookUpRole = async (userId: string): Promise<void> => {
+  const loadMembershipRole = async (userId: string): Promise<void> => {
     roleGeneration += 1;
     const generation = roleGeneration;
     store.setState({ role: 'user', roleLoading: true });
@@ -65,7 +65,7 @@ export function createAuthState({ backend, getActiveSession, loadStoredSession }
       roleGeneration += 1;
       store.setState({ role: 'user', roleLoading: false });
     } else if (accountId !== accountIdOfUser(known) || isRoleOpen) {
-      void lookUpRole(accountId);
+      void loadMembershipRole(accountId);
     }
   };
 
@@ -109,9 +109,13 @@ export function createAuthState({ backend, getActiveSession, loadStoredSession }
   const onSessionUpdated = ({ detail }: WindowEventMap[typeof AUTH_SESSION_UPDATED_EVENT]): void => {
     const { session, source = 'unknown' } = detail ?? {};
     const user = userOf(session ?? loadStoredSession());
-    authTrace('AuthContext applying session update', {
+    authTrace('AuthContext received session update event', {
       source,
       hasEventSession: Boolean(session),
+      fallbackCached: !session,
+    });
+    authTrace('AuthContext applying session update', {
+      source,
       email: user?.email,
       userId: user?.id,
       path: window.location.pathname,

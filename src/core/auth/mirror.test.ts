@@ -57,9 +57,9 @@ describe('in the desktop shell', () => {
     };
     const mirror = createAuthMirror();
     await Promise.all([
-      mirror.itemSet(REMEMBERED_ACCOUNTS_KEY, [account('a'), account('b')]),
-      mirror.itemSet(REMEMBERED_ACCOUNTS_KEY, 'no list'),
-      mirror.itemSet(REMEMBERED_ACCOUNTS_KEY, [account('a')]),
+      mirror.mirrorAuthItemSet(REMEMBERED_ACCOUNTS_KEY, [account('a'), account('b')]),
+      mirror.mirrorAuthItemSet(REMEMBERED_ACCOUNTS_KEY, 'no list'),
+      mirror.mirrorAuthItemSet(REMEMBERED_ACCOUNTS_KEY, [account('a')]),
     ]);
     expect(written).toEqual([['a', 'b'], ['a']]);
   });
@@ -117,8 +117,8 @@ describe('in the mobile shell', () => {
   it('a write that hangs holds nobody up, and a sign-out that cannot finish says so', async () => {
     shell.setPreference = () => new Promise(() => {});
     const mirror = createAuthMirror(20);
-    await mirror.itemSet(REMEMBERED_ACCOUNTS_KEY, []);
-    await expect(mirror.finishSignOut([])).rejects.toThrow(
+    await mirror.mirrorAuthItemSet(REMEMBERED_ACCOUNTS_KEY, []);
+    await expect(mirror.finishNativeSignOutStorage([])).rejects.toThrow(
       'Could not finish signing out on this device. Try signing out again before closing the app.',
     );
   });

@@ -1,7 +1,8 @@
 import { desktopShell } from '../../platform/desktop';
 import { type MobileShell, mobileShell } from '../../platform/mobile';
-import { isDesktopShell, isMobileShell } from '../../platform/shells';
+import { isDesktopShell, isInShell, isMobileShell } from '../../platform/shells';
 import { errorText } from '../../shared/errorText';
+import { runSerially } from '../../shared/runSerially';
 import { singleFlight } from '../../shared/singleFlight';
 import { TimeoutError, withTimeout } from '../../shared/withTimeout';
 import { config } from '../config';
@@ -13,12 +14,12 @@ import {
   isAccountMembership,
   keepMembers,
   mergeAccounts,
-  mergeSessionAndUser,
+  mergeNativeSessionAndUser,
   sessionUserId,
 } from './mirrorRules';
 import { hasSessionTokens } from './sessionRules';
 
-const MIRRORED_KEYS = [AUTH_TOKEN_KEY, CODE_VERIFIER_KEY, AUTH_USER_KEY, REMEMBERED_ACCOUNTS_KEY];
+const MIRRORED_AUTH_KEYS = [AUTH_TOKEN_KEY, CODE_VERIFIER_KEY, AUTH_USER_KEY, REMEMBERED_ACCOUNTS_KEY];
 
 /** Reading the desktop's account list and finishing a sign-out may take this many times the limit of one write. */
 const LONG_STEPS = 5;
@@ -35,9 +36,8 @@ const parse = (text: string | null): unknown => {
 /** Keeps the shells' own records of who is signed in the same as local storage. In a browser it does nothing. */
 export function createAuthMirror(timeoutMs = config.authMirrorTimeoutMs) {
   const writes = new Set<Promise<unknown>>();
-  let membershipWrites: Promise<unknown> = Promise.resolve();
 
-  const snapshot = () => MIRRORED_KEYS.map((key) => localStore.getText(key)).join('\n');
+  const snapshot = () => MIRRORED_AUTH_KEYS.map((key) => localStore.getText(key)).join('\n');
 
   /** Waits for pending writes, with a timeout: one that hangs in the shell must not block every session call. */
   const writesSettled = async () => {
@@ -49,7 +49,11 @@ export function createAuthMirror(timeoutMs = config.authMirrorTimeoutMs) {
     });
   };
 
-  async function mirror(operation: 'write' | 'remove', key: string, start: () => Promise<unknown>): Promise<void> {
+  async function mirrorAuthStorageWrite(
+    operation: 'write' | 'remove',
+    key: string,
+    start: () => Promise<unknown>,
+  ): Promise<void> {
     authTrace('Native auth storage mirror started', { operation, key, timeoutMs });
     const startedAt = Date.now();
     const work = start().finally(() => writes.delete(work));
@@ -69,32 +73,32 @@ export function createAuthMirror(timeoutMs = config.authMirrorTimeoutMs) {
   }
 
   /** Membership writes land strictly one after the other. */
-  async function writeMembership(accounts: unknown): Promise<void> {
+  async function writeDesktopAccountMembership(accounts: unknown): Promise<void> {
     if (!Array.isArray(accounts)) throw new Error('Desktop account membership must be an array.');
     const accountIds = accountIdsOf(accounts);
-    const write = membershipWrites.then(async () => (await desktopShell()).writeAccountMembership(accountIds));
-    membershipWrites = write.catch(() => {});
-    await write;
+    await runSerially('account membership', async () => (await desktopShell()).writeAccountMembership(accountIds));
   }
 
-  async function itemSet(key: string, value: unknown): Promise<void> {
+  async function mirrorAuthItemSet(key: string, value: unknown): Promise<void> {
     if (isDesktopShell() && key === REMEMBERED_ACCOUNTS_KEY) {
-      await mirror('write', key, async () => writeMembership(typeof value === 'string' ? JSON.parse(value) : value));
-    } else if (isMobileShell() && MIRRORED_KEYS.includes(key)) {
+      await mirrorAuthStorageWrite('write', key, async () =>
+        writeDesktopAccountMembership(typeof value === 'string' ? JSON.parse(value) : value),
+      );
+    } else if (isMobileShell() && MIRRORED_AUTH_KEYS.includes(key)) {
       const text = typeof value === 'string' ? value : JSON.stringify(value);
-      await mirror('write', key, async () => (await mobileShell()).setPreference(key, text));
+      await mirrorAuthStorageWrite('write', key, async () => (await mobileShell()).setPreference(key, text));
     }
   }
 
-  async function itemRemoved(key: string): Promise<void> {
+  async function mirrorAuthItemRemove(key: string): Promise<void> {
     if (isDesktopShell() && key === REMEMBERED_ACCOUNTS_KEY) {
-      await mirror('remove', key, () => writeMembership([]));
-    } else if (isMobileShell() && MIRRORED_KEYS.includes(key)) {
-      await mirror('remove', key, async () => (await mobileShell()).removePreference(key));
+      await mirrorAuthStorageWrite('remove', key, () => writeDesktopAccountMembership([]));
+    } else if (isMobileShell() && MIRRORED_AUTH_KEYS.includes(key)) {
+      await mirrorAuthStorageWrite('remove', key, async () => (await mobileShell()).removePreference(key));
     }
   }
 
-  async function bootstrapDesktop(): Promise<void> {
+  async function bootstrapDesktopAuthStorage(): Promise<void> {
     for (let attempt = 0; attempt < 2; attempt += 1) {
       await writesSettled();
       const before = snapshot();
@@ -123,7 +127,7 @@ export function createAuthMirror(timeoutMs = config.authMirrorTimeoutMs) {
     throw new Error('Desktop auth storage changed during startup. Try again.');
   }
 
-  async function readPreference(shell: MobileShell, key: string): Promise<unknown> {
+  async function readNativeAuthPreference(shell: MobileShell, key: string): Promise<unknown> {
     for (let attempt = 1; attempt <= 2; attempt += 1) {
       try {
         return parse(await withTimeout(shell.getPreference(key), timeoutMs, 'timed out'));
@@ -135,18 +139,18 @@ export function createAuthMirror(timeoutMs = config.authMirrorTimeoutMs) {
     throw new Error(`Native auth storage read timed out after two ${timeoutMs} ms attempts`);
   }
 
-  async function bootstrapMobile(): Promise<void> {
+  async function bootstrapMobileAuthStorage(): Promise<void> {
     const shell = await mobileShell();
     await writesSettled();
     const before = snapshot();
     const [nativeSession, nativeVerifier, nativeUser, nativeAccounts] = await Promise.all(
-      MIRRORED_KEYS.map((key) => readPreference(shell, key)),
+      MIRRORED_AUTH_KEYS.map((key) => readNativeAuthPreference(shell, key)),
     );
     if (snapshot() !== before) {
       authTrace('Native auth bootstrap discarded after local auth storage changed');
       return;
     }
-    const { session, user } = mergeSessionAndUser(
+    const { session, user } = mergeNativeSessionAndUser(
       { session: localStore.getJson(AUTH_TOKEN_KEY), user: localStore.getJson(AUTH_USER_KEY) },
       { session: nativeSession, user: nativeUser },
     );
@@ -158,13 +162,13 @@ export function createAuthMirror(timeoutMs = config.authMirrorTimeoutMs) {
     ];
     const kept = merged.filter(([, value]) => value !== null && value !== undefined);
     for (const [key, value] of kept) localStore.setJson(key, value);
-    await Promise.all(kept.map(([key, value]) => itemSet(key, JSON.stringify(value))));
+    await Promise.all(kept.map(([key, value]) => mirrorAuthItemSet(key, JSON.stringify(value))));
   }
 
   let done: Promise<void> | null = null;
   const reconcile = singleFlight(async () => {
-    if (isDesktopShell()) await bootstrapDesktop();
-    else if (isMobileShell()) await bootstrapMobile();
+    if (isDesktopShell()) await bootstrapDesktopAuthStorage();
+    else if (isMobileShell()) await bootstrapMobileAuthStorage();
   });
 
   /** Brings local storage and the shell's record together; once per page unless forced. */
@@ -179,14 +183,14 @@ export function createAuthMirror(timeoutMs = config.authMirrorTimeoutMs) {
   }
 
   /** The shell's part of a sign-out: only the remaining accounts stay. */
-  async function finishSignOut(remaining: unknown): Promise<void> {
+  async function finishNativeSignOutStorage(remaining: unknown): Promise<void> {
     if (!Array.isArray(remaining)) throw new Error('Remaining account state is required for sign-out.');
     if (localStore.getText(AUTH_TOKEN_KEY)) {
       throw new Error(
         'Could not finish signing out because another sign-in completed. Check the active account before trying again.',
       );
     }
-    if (!isDesktopShell() && !isMobileShell()) return;
+    if (!isInShell()) return;
 
     const before = snapshot();
     let expired = false;
@@ -197,7 +201,7 @@ export function createAuthMirror(timeoutMs = config.authMirrorTimeoutMs) {
       while (writes.size > 0) await Promise.allSettled(writes);
       assertUnchanged();
       if (isDesktopShell()) {
-        await writeMembership(remaining);
+        await writeDesktopAccountMembership(remaining);
         assertUnchanged();
         return;
       }
@@ -205,7 +209,7 @@ export function createAuthMirror(timeoutMs = config.authMirrorTimeoutMs) {
       assertUnchanged();
       await shell.setPreference(REMEMBERED_ACCOUNTS_KEY, JSON.stringify(remaining));
       assertUnchanged();
-      const others = MIRRORED_KEYS.filter((key) => key !== REMEMBERED_ACCOUNTS_KEY);
+      const others = MIRRORED_AUTH_KEYS.filter((key) => key !== REMEMBERED_ACCOUNTS_KEY);
       await Promise.all(others.map((key) => shell.removePreference(key)));
     };
     try {
@@ -220,20 +224,20 @@ export function createAuthMirror(timeoutMs = config.authMirrorTimeoutMs) {
   /** Where the backend client keeps the session. */
   const storage = {
     async getItem(key: string): Promise<string | null> {
-      if (isDesktopShell() && MIRRORED_KEYS.includes(key)) await bootstrap();
+      if (isDesktopShell() && MIRRORED_AUTH_KEYS.includes(key)) await bootstrap();
       return localStore.getText(key);
     },
     setItem(key: string, value: string): void {
       localStore.setText(key, value);
-      void itemSet(key, value);
+      void mirrorAuthItemSet(key, value);
     },
     removeItem(key: string): void {
       localStore.remove(key);
-      void itemRemoved(key);
+      void mirrorAuthItemRemove(key);
     },
   };
 
-  return { storage, bootstrap, finishSignOut, itemSet, itemRemoved };
+  return { storage, bootstrap, finishNativeSignOutStorage, mirrorAuthItemSet, mirrorAuthItemRemove };
 }
 
 export type AuthMirror = ReturnType<typeof createAuthMirror>;

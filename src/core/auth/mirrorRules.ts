@@ -66,7 +66,7 @@ const expiryOf = (session: unknown) => (isPlainRecord(session) ? Number(session.
 const refreshable = (session: unknown) => isPlainRecord(session) && Boolean(session.refresh_token);
 
 /** The session that lasts longer, and the user record that belongs to it. */
-export function mergeSessionAndUser(local: StoredSession, native: StoredSession): StoredSession {
+export function mergeNativeSessionAndUser(local: StoredSession, native: StoredSession): StoredSession {
   const localUserFirst = expiryOf(local.session) >= expiryOf(native.session);
   const user = localUserFirst ? (local.user ?? native.user) : (native.user ?? local.user);
   if (!local.session || !native.session) return { session: local.session ?? native.session, user };

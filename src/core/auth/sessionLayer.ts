@@ -15,7 +15,7 @@ export const sessions = createSessions({
   client: hostedAuth,
   mirror,
   accounts: store,
-  recover: () => accounts.recover(),
+  recover: () => accounts.recoverRememberedSessionOnce(),
 });
 
 export const accounts = createAccounts({
@@ -23,7 +23,7 @@ export const accounts = createAccounts({
   passingClient: createTemporaryAuth,
   sessions,
   store,
-  startOAuth: (options) => signIn.signInWithOAuth(options),
+  startOAuth: (options) => signIn.signInWithOAuthRedirect(options),
 });
 
 export const signIn = createSignIn({
@@ -45,9 +45,9 @@ export const {
 } = sessions;
 export const { isCodeExchangeInProgress } = signIn;
 export const {
-  clearPending: clearPendingAccountAuth,
-  clearLastAttempt: clearLastAccountAuthAttempt,
-  pendingAddAccount,
-  pendingReauthentication,
-  lastAttempt,
+  clearPendingAccountAuth,
+  clearLastAccountAuthAttempt,
+  readPendingAddAccount,
+  readPendingReauthentication,
+  readLastAccountAuthAttempt,
 } = store;

@@ -19,13 +19,13 @@ function tokenPayload(token: string): JsonRecord | null {
 const positive = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : 0);
 
 /** When the access token ends, in epoch seconds; 0 when nothing tells. */
-function sessionExpiry(session: Pick<AuthSession, 'access_token' | 'expires_at'>): number {
+function getSessionExpiry(session: Pick<AuthSession, 'access_token' | 'expires_at'>): number {
   return positive(session.expires_at) || positive(tokenPayload(session.access_token)?.exp);
 }
 
 /** The whole seconds that the access token has left; Infinity when nothing tells. */
 export function secondsLeft(session: AuthSession): number {
-  const expiry = sessionExpiry(session);
+  const expiry = getSessionExpiry(session);
   return expiry ? expiry - Math.floor(Date.now() / 1000) : Number.POSITIVE_INFINITY;
 }
 
@@ -42,7 +42,7 @@ export function isNewerSession(first: AuthSession | null, second: AuthSession | 
   if (!first?.access_token) return false;
   if (!second) return true;
   if (first.refresh_token && second.refresh_token && first.refresh_token !== second.refresh_token) return true;
-  const [firstExpiry, secondExpiry] = [sessionExpiry(first), sessionExpiry(second)];
+  const [firstExpiry, secondExpiry] = [getSessionExpiry(first), getSessionExpiry(second)];
   return firstExpiry > 0 && secondExpiry > 0 && firstExpiry > secondExpiry;
 }
 

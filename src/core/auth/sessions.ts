@@ -1,4 +1,4 @@
-import { isDesktopShell, isMobileShell } from '../../platform/shells';
+import { isDesktopShell, isInShell } from '../../platform/shells';
 import { errorText } from '../../shared/errorText';
 import { singleFlight } from '../../shared/singleFlight';
 import { TimeoutError, withTimeout } from '../../shared/withTimeout';
@@ -40,7 +40,7 @@ export function asBackendError(error: unknown): BackendError {
 export interface SessionParts {
   client: Pick<HostedAuth, 'getSession' | 'refreshSession' | 'onAuthStateChange'>;
   mirror: Pick<AuthMirror, 'bootstrap' | 'storage'>;
-  accounts: Pick<AccountStore, 'remember' | 'find'>;
+  accounts: Pick<AccountStore, 'rememberSession' | 'findRememberedAccount'>;
   /** Asks the remembered accounts for a session when there is none left; null when they have no answer. */
   recover: () => Promise<SessionResult | null>;
 }
@@ -48,7 +48,7 @@ export interface SessionParts {
 /** The one session that this page works with: found, kept fresh, and given up only when it is over. */
 export function createSessions({ client, mirror, accounts, recover }: SessionParts) {
   let active: AuthSession | null = null;
-  let ready = !isDesktopShell() && !isMobileShell();
+  let ready = !isInShell();
 
   const setActive = (session: AuthSession | null): void => {
     const userChanged = active?.user.id !== session?.user.id;
@@ -83,17 +83,19 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
       await mirror.bootstrap({ force });
     } catch (error) {
       if (isDesktopShell()) throw error;
-      authTrace('Native auth storage bootstrap failed', { message: errorText(error, 'unknown error') });
+      authTrace(force ? 'Native foreground auth rehydrate failed' : 'Native auth storage bootstrap failed', {
+        message: errorText(error, 'unknown error'),
+      });
     }
     ready = true;
   });
 
-  const ensureReady = async (): Promise<void> => {
+  const ensureNativeAuthStorageReady = async (): Promise<void> => {
     if (!ready) await bootstrapOnce(false);
   };
 
   /** The session to keep after a failed refresh or read that began with `before`. */
-  const keptAfter = (error: unknown, before: AuthSession | null): AuthSession | null => {
+  const fallbackSessionAfterError = (error: unknown, before: AuthSession | null): AuthSession | null => {
     const kept = stored();
     const newest = isNewerSession(kept, active ?? before) ? kept : (active ?? kept);
     if (!newest?.access_token) return null;
@@ -111,7 +113,7 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
   };
 
   const settleError = (error: BackendError, before: AuthSession | null): SessionResult => {
-    const kept = keptAfter(error, before);
+    const kept = fallbackSessionAfterError(error, before);
     if (kept) {
       adopt(kept);
       return found(kept);
@@ -121,11 +123,11 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
   };
 
   let refreshStartedAt = 0;
-  const refreshOnce = singleFlight(async (): Promise<SessionResult> => {
+  const refreshSessionOnce = singleFlight(async (): Promise<SessionResult> => {
     refreshStartedAt = Date.now();
     const before = active ?? stored();
     try {
-      await ensureReady();
+      await ensureNativeAuthStorageReady();
       // Reading comes first: the client refreshes an expired session by itself, and another tab may have been faster.
       const held = await client.getSession();
       const isNews = held.data.session && held.data.session.refresh_token !== before?.refresh_token;
@@ -136,7 +138,7 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
       }
       return error ? settleError(error, before) : found(null);
     } catch (error) {
-      const kept = keptAfter(error, before);
+      const kept = fallbackSessionAfterError(error, before);
       if (kept) adopt(kept);
       return kept ? found(kept) : failed(asBackendError(error));
     }
@@ -144,7 +146,7 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
 
   const refreshWithTimeout = async (): Promise<SessionResult> => {
     const session = active ?? stored();
-    const refresh = refreshOnce();
+    const refresh = refreshSessionOnce();
     if (!session?.access_token || secondsLeft(session) < USABLE_SECONDS) return refresh;
     const patience = Math.max(0, refreshStartedAt + REFRESH_PATIENCE_MS - Date.now());
     try {
@@ -155,21 +157,21 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
     }
   };
 
-  const refresh = async (): Promise<SessionResult> => {
+  const refreshOrRecoverSession = async (): Promise<SessionResult> => {
     const refreshed = await refreshWithTimeout();
     return refreshed.data.session ? refreshed : ((await recover()) ?? refreshed);
   };
 
   const needsRefresh = (session: AuthSession) => !session.access_token || isSessionStale(session);
 
-  async function getSession({ force, forceRefresh, refreshIfNeeded }: SessionOptions = {}): Promise<SessionResult> {
-    await ensureReady();
+  async function resolveSession({ force, forceRefresh, refreshIfNeeded }: SessionOptions = {}): Promise<SessionResult> {
+    await ensureNativeAuthStorageReady();
     const candidate = active ?? stored();
     // The client reads the same storage: where that is empty, it would find nothing either.
     if (!candidate) return (await recover()) ?? found(null);
-    if (force || forceRefresh) return refresh();
+    if (force || forceRefresh) return refreshOrRecoverSession();
     if (refreshIfNeeded && hasSessionTokens(candidate)) {
-      if (needsRefresh(candidate)) return refresh();
+      if (needsRefresh(candidate)) return refreshOrRecoverSession();
       setActive(candidate);
       return found(candidate);
     }
@@ -177,7 +179,7 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
       const { data, error } = await client.getSession();
       if (data.session) {
         adopt(data.session);
-        return isSessionStale(data.session) ? refresh() : { data: { session: data.session }, error };
+        return isSessionStale(data.session) ? refreshOrRecoverSession() : { data: { session: data.session }, error };
       }
       if (error) {
         const settled = settleError(error, candidate);
@@ -186,11 +188,11 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
       const kept = stored();
       if (kept && hasSessionTokens(kept)) {
         adopt(kept);
-        return needsRefresh(kept) ? refresh() : found(kept);
+        return needsRefresh(kept) ? refreshOrRecoverSession() : found(kept);
       }
       return (await recover()) ?? found(null);
     } catch (error) {
-      const kept = keptAfter(error, candidate);
+      const kept = fallbackSessionAfterError(error, candidate);
       if (kept) {
         adopt(kept);
         return found(kept);
@@ -200,33 +202,33 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
   }
 
   /** When a shell comes back to the foreground, its record may know more than local storage. */
-  async function recoverForeground(): Promise<SessionResult> {
-    if (isDesktopShell() || isMobileShell()) {
+  async function recoverNativeForegroundSession(): Promise<SessionResult> {
+    if (isInShell()) {
       ready = false;
       await bootstrapOnce.settled();
       await bootstrapOnce(true);
     }
     const candidate = active ?? stored();
     if (candidate) setActive(candidate);
-    return candidate && needsRefresh(candidate) ? refresh() : getSession({ refreshIfNeeded: true });
+    return candidate && needsRefresh(candidate) ? refreshOrRecoverSession() : resolveSession({ refreshIfNeeded: true });
   }
 
   // The client calls its listeners while it holds its lock, so nothing here may wait for the client.
   client.onAuthStateChange((event, session) => {
     if (session) {
       if (isLogoutInProgress()) return;
-      if (event === 'TOKEN_REFRESHED') accounts.remember(session);
+      if (event === 'TOKEN_REFRESHED') accounts.rememberSession(session);
       setActive(session);
     } else if (event === 'SIGNED_OUT') {
       // Signing out forgets the account before anything else, so here another tab has signed out on purpose.
-      if (active && !accounts.find(active.user.id)) markLogoutInProgress();
+      if (active && !accounts.findRememberedAccount(active.user.id)) markLogoutInProgress();
       const kept = isLogoutInProgress() ? null : stored();
       setActive(kept && hasSessionTokens(kept) ? kept : null);
     }
   });
 
   const refreshWhenVisible = () => {
-    if (document.visibilityState === 'visible') getSession({ refreshIfNeeded: true }).catch(() => {});
+    if (document.visibilityState === 'visible') resolveSession({ refreshIfNeeded: true }).catch(() => {});
   };
 
   return {
@@ -239,11 +241,11 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
       if (session && hasSessionTokens(session)) adopt(session);
       return active;
     },
-    ensureReady,
-    getSession,
-    refresh,
-    refreshOnce,
-    recoverForeground,
+    ensureNativeAuthStorageReady,
+    resolveSession,
+    refreshOrRecoverSession,
+    refreshSessionOnce,
+    recoverNativeForegroundSession,
     end,
     // Adding the same listener twice adds it once.
     startVisibilityRefresh: () => document.addEventListener('visibilitychange', refreshWhenVisible),

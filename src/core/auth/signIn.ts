@@ -1,4 +1,4 @@
-import { isDesktopShell, isMobileShell } from '../../platform/shells';
+import { isDesktopShell, isInShell, isMobileShell } from '../../platform/shells';
 import { singleFlight } from '../../shared/singleFlight';
 import type {
   AuthEventListener,
@@ -31,10 +31,8 @@ export interface SignInParts {
   sessions: Sessions;
   accounts: Accounts;
   store: AccountStore;
-  mirror: Pick<AuthMirror, 'finishSignOut'>;
+  mirror: Pick<AuthMirror, 'finishNativeSignOutStorage'>;
 }
-
-const inShell = () => isDesktopShell() || isMobileShell();
 
 /** Where the provider sends the user back to. */
 function resolveAuthRedirectUrl(): string {
@@ -87,7 +85,7 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
   const signInsUnderWay = new Set<HeldEvents>();
 
   /** Every way of signing in ends here: the session becomes the page's, its account is remembered. */
-  const signedIn = async <Result extends BackendResult<{ session: AuthSession | null }>>(
+  const settleSignIn = async <Result extends BackendResult<{ session: AuthSession | null }>>(
     work: () => Promise<Result>,
   ): Promise<Result> => {
     const held: HeldEvents = [];
@@ -98,7 +96,7 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
       if (!result.error && session) {
         clearLogoutInProgress();
         sessions.setActive(session);
-        store.adopt(session);
+        store.adoptSignedInSession(session);
         for (const event of held) if (isSameSession(event.session, session)) event.deliver();
       }
       return result;
@@ -111,7 +109,7 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
     (code: string): Promise<SignInResult> =>
       reported(
         () =>
-          signedIn(async () => {
+          settleSignIn(async () => {
             const { data, error } = await client.exchangeCodeForSession(code);
             if (data.session && 'redirectType' in data && data.redirectType === 'PASSWORD_RECOVERY') {
               markRecoverySession(data.session.user.id);
@@ -124,7 +122,7 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
   );
   let exchanges = 0;
 
-  async function signInWithOAuth({
+  async function signInWithOAuthRedirect({
     provider = 'google',
     forceNew = false,
     redirectTo = resolveAuthRedirectUrl(),
@@ -148,7 +146,7 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
     );
     if (error || !data?.url) return { data, error };
     authTrace('Backend OAuth URL prepared', describeOAuthUrl(data.url));
-    if (inShell() || !skipBrowserRedirect) {
+    if (isInShell() || !skipBrowserRedirect) {
       try {
         await openAuthBrowser(data.url, forceNew);
       } catch (failure) {
@@ -199,30 +197,30 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
     let accountId = accountIdOfUser(session?.user) ?? unfinishedAccountId;
     let isOut = false;
     try {
-      await sessions.ensureReady();
-      await Promise.all([sessions.refreshOnce.settled(), accounts.settled()]);
+      await sessions.ensureNativeAuthStorageReady();
+      await Promise.all([sessions.refreshSessionOnce.settled(), accounts.settled()]);
       accountId ??= accountIdOfUser((await client.getSession()).data.session?.user);
       unfinishedAccountId = accountId;
       // Forgotten first: other tabs hear of the sign-out at once and must not find the account to come back to.
-      const remaining = await accounts.forget(accountId);
+      const remaining = await accounts.removeRememberedAccount(accountId);
       const { error } = await client.signOut({ scope: 'local' });
       if (error) throw error;
       isOut = true;
       sessions.setActive(null);
       clearRecoverySession();
-      await mirror.finishSignOut(remaining);
+      await mirror.finishNativeSignOutStorage(remaining);
       unfinishedAccountId = null;
       return { data: { session: null, user: null }, error: null };
     } catch (error) {
       if (!isOut) {
         clearLogoutInProgress();
         const kept = sessions.active() ?? session;
-        if (kept) store.remember(kept);
+        if (kept) store.rememberSession(kept);
       } else {
         const newer = parseStoredSession(localStore.getJson(AUTH_TOKEN_KEY), null);
         if (newer?.access_token) {
           unfinishedAccountId = null;
-          store.remember(newer);
+          store.rememberSession(newer);
         }
       }
       return { data: null, error: asBackendError(error) };
@@ -269,13 +267,13 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
   }
 
   return {
-    signInWithOAuth,
+    signInWithOAuthRedirect,
     onAuthStateChange,
     updatePassword,
     isCodeExchangeInProgress: () => exchanges > 0,
 
     signInWithPassword: (credentials: { email: string; password: string }): Promise<SignInResult> =>
-      reported(() => signedIn(() => client.signInWithPassword(credentials)), null),
+      reported(() => settleSignIn(() => client.signInWithPassword(credentials)), null),
 
     async exchangeCodeForSession(code: string): Promise<SignInResult> {
       if (!code) {
@@ -292,7 +290,7 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
     signUp: ({ email, password, options = {} }: Parameters<BackendAuth['signUp']>[0]): Promise<SignInResult> =>
       reported(
         () =>
-          signedIn(() =>
+          settleSignIn(() =>
             client.signUp({
               email,
               password,

@@ -4,9 +4,9 @@ import { backendFetch } from '../auth/hostedAuth';
 import {
   accounts,
   hostedAuth,
-  lastAttempt,
-  pendingAddAccount,
-  pendingReauthentication,
+  readLastAccountAuthAttempt,
+  readPendingAddAccount,
+  readPendingReauthentication,
   sessions,
   signIn,
 } from '../auth/sessionLayer';
@@ -20,7 +20,7 @@ const data = createClient(config.backendUrl, config.backendPublicKey, {
   db: { schema: config.backendAppSchema },
   global: { fetch: backendFetch },
   accessToken: async () => {
-    const { data } = await sessions.getSession({ refreshIfNeeded: true });
+    const { data } = await sessions.resolveSession({ refreshIfNeeded: true });
     return data.session?.access_token ?? null;
   },
 });
@@ -36,10 +36,10 @@ const table = <Row>(schema: string, name: string) =>
 
 export const BackendClient: Backend = {
   auth: {
-    getSession: sessions.getSession,
-    refreshSession: sessions.refresh,
-    ensureFreshSession: () => sessions.getSession({ refreshIfNeeded: true }),
-    recoverNativeForegroundSession: sessions.recoverForeground,
+    getSession: sessions.resolveSession,
+    refreshSession: sessions.refreshOrRecoverSession,
+    ensureFreshSession: () => sessions.resolveSession({ refreshIfNeeded: true }),
+    recoverNativeForegroundSession: sessions.recoverNativeForegroundSession,
     async getUser() {
       try {
         const { data, error } = await hostedAuth.getUser();
@@ -49,7 +49,7 @@ export const BackendClient: Backend = {
       }
     },
     signInWithPassword: signIn.signInWithPassword,
-    signInWithOAuth: signIn.signInWithOAuth,
+    signInWithOAuth: signIn.signInWithOAuthRedirect,
     exchangeCodeForSession: signIn.exchangeCodeForSession,
     signUp: signIn.signUp,
     resetPasswordForEmail: signIn.resetPasswordForEmail,
@@ -63,17 +63,17 @@ export const BackendClient: Backend = {
     addAccount: accounts.addAccount,
     async getRememberedAccounts(options) {
       try {
-        return { data: { accounts: await accounts.list(options) }, error: null };
+        return { data: { accounts: await accounts.listRememberedAccounts(options) }, error: null };
       } catch (error) {
         return { data: { accounts: [] }, error: asBackendError(error) };
       }
     },
     getPendingReauthentication: async () => ({
-      data: { pending: pendingReauthentication() },
+      data: { pending: readPendingReauthentication() },
       error: null,
     }),
-    getPendingAddAccount: async () => ({ data: { pending: pendingAddAccount() }, error: null }),
-    getLastAccountAuthAttempt: async () => ({ data: { attempt: lastAttempt() }, error: null }),
+    getPendingAddAccount: async () => ({ data: { pending: readPendingAddAccount() }, error: null }),
+    getLastAccountAuthAttempt: async () => ({ data: { attempt: readLastAccountAuthAttempt() }, error: null }),
   },
 
   from: (name) => table(config.backendAppSchema, name),

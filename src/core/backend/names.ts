@@ -2,7 +2,7 @@ import type { FunctionInvokeOptions } from '@supabase/supabase-js';
 import { config } from '../config';
 
 /** What older names of tables, schemas and functions are called on the backend. */
-const TABLES: Readonly<Record<string, string>> = {
+const TABLE_NAME_MAP: Readonly<Record<string, string>> = {
   gmail_emails: 'emails',
   outlook_emails: 'emails',
   gmail_summaries: 'email_summaries',
@@ -16,7 +16,7 @@ const TABLES: Readonly<Record<string, string>> = {
 
 const LEGACY_APP_SCHEMAS = ['core', 'notion', 'integrations', 'infra', 'analytics'];
 
-const FUNCTIONS: Readonly<Record<string, { name: string; action?: string }>> = {
+const FUNCTION_NAME_MAP: Readonly<Record<string, { name: string; action?: string }>> = {
   'system-health': { name: 'talvo-mindra-system-health' },
   'analytics-ingest': { name: 'talvo-mindra-analytics-ingest' },
   'admin-operations': { name: 'talvo-mindra-admin-operations' },
@@ -24,14 +24,14 @@ const FUNCTIONS: Readonly<Record<string, { name: string; action?: string }>> = {
   'admin-operations/update-role': { name: 'talvo-mindra-admin-operations', action: 'update-role' },
 };
 
-export const tableName = (name: string) => TABLES[name] ?? name;
+export const tableName = (name: string) => TABLE_NAME_MAP[name] ?? name;
 export const schemaName = (name: string) => (LEGACY_APP_SCHEMAS.includes(name) ? config.backendAppSchema : name);
 
 export function resolveFunctionInvocation(
   name: string,
   options: FunctionInvokeOptions = {},
 ): { name: string; options: FunctionInvokeOptions } {
-  const target = FUNCTIONS[name];
+  const target = FUNCTION_NAME_MAP[name];
   if (!target?.action) return { name: target?.name ?? name, options };
   const body = typeof options.body === 'object' ? options.body : {};
   return {

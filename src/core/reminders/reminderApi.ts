@@ -1,24 +1,21 @@
-import { isPlainRecord, type JsonRecord } from '../../shared/json';
+import { asRecord, firstText, type JsonRecord } from '../../shared/json';
 import type { ReminderPayload, TaskReminder } from '../../shared/taskReminder';
 import { type ApiRequestOptions, apiRequest } from '../backend/apiRequest';
 
 export type { TaskReminder };
 
-const textOf = (...values: unknown[]) =>
-  values.find((value): value is string => typeof value === 'string' && value !== '');
-
 /** A received reminder with the defaults for what it lacks. */
 export function normalizeTaskReminder(received: unknown): TaskReminder {
-  const reminder = isPlainRecord(received) ? received : {};
+  const reminder = asRecord(received);
   return {
     ...reminder,
     id: String(reminder.id ?? ''),
-    target_block_id: textOf(reminder.target_block_id, reminder.targetBlockId) ?? null,
-    source_property_id: textOf(reminder.source_property_id, reminder.sourcePropertyId) ?? null,
-    timezone: textOf(reminder.timezone) ?? 'UTC',
-    channel: textOf(reminder.channel) ?? 'in_app',
-    status: textOf(reminder.status) ?? 'scheduled',
-    metadata: { version: 1, ...(isPlainRecord(reminder.metadata) ? reminder.metadata : {}) },
+    target_block_id: firstText(reminder.target_block_id, reminder.targetBlockId),
+    source_property_id: firstText(reminder.source_property_id, reminder.sourcePropertyId),
+    timezone: firstText(reminder.timezone) ?? 'UTC',
+    channel: firstText(reminder.channel) ?? 'in_app',
+    status: firstText(reminder.status) ?? 'scheduled',
+    metadata: { version: 1, ...asRecord(reminder.metadata) },
   };
 }
 

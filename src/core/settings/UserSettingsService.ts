@@ -11,7 +11,7 @@ interface SettingsRow {
   updated_at: string;
 }
 
-interface ApiKeyRow {
+interface UserApiKey {
   id: string;
   provider: string;
   api_key: string;
@@ -98,7 +98,7 @@ export class UserSettingsService {
     });
   }
 
-  private keys = () => BackendClient.from<ApiKeyRow>('user_api_keys');
+  private keys = () => BackendClient.from<UserApiKey>('user_api_keys');
 
   async saveApiKey(provider: string, apiKey: string): Promise<void> {
     await logged('Error in saveApiKey:', async () => {

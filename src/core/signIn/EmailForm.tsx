@@ -1,5 +1,6 @@
 import { Button } from '../../kit/Button';
 import { Field } from './Field';
+import { Form } from './Form';
 import styles from './forms.module.css';
 import { MIN_PASSWORD_LENGTH } from './signInMessages';
 import type { Fields, FormMode } from './signInState';
@@ -27,14 +28,7 @@ export function EmailForm(props: EmailFormProps) {
   const [label, busyLabel] = SUBMIT[mode];
 
   return (
-    <form
-      className={styles.form}
-      noValidate
-      onSubmit={(event) => {
-        event.preventDefault();
-        onSubmit();
-      }}
-    >
+    <Form onSubmit={onSubmit}>
       <Field
         id="login-email"
         label="Email"
@@ -65,6 +59,6 @@ export function EmailForm(props: EmailFormProps) {
           Forgot password?
         </Button>
       )}
-    </form>
+    </Form>
   );
 }

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { useStore } from 'zustand';
 import { useAuth } from '../auth/useAuth';
-import { followAddress } from './followAddress';
+import { runLoginCallbackFlow } from './loginCallbackFlow';
 import { DEFAULT_DESTINATION, takeStoredPostAuthRedirect } from './postAuthRedirect';
 import { SignInScreen } from './SignInScreen';
 import { createSignInFlow } from './signInFlow';
@@ -28,7 +28,7 @@ export function LoginForm() {
   }, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new address is the reason to start over
   useEffect(() => {
-    followAddress(flow);
+    runLoginCallbackFlow(flow);
     return flow.stop;
   }, [flow, search, nativeRoutes]);
 

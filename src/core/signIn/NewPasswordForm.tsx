@@ -1,5 +1,6 @@
 import { Button } from '../../kit/Button';
 import { Field } from './Field';
+import { Form } from './Form';
 import styles from './forms.module.css';
 import { MIN_PASSWORD_LENGTH } from './signInMessages';
 import type { Fields } from './signInState';
@@ -24,14 +25,7 @@ export function NewPasswordForm(props: NewPasswordFormProps) {
   };
 
   return (
-    <form
-      className={styles.form}
-      noValidate
-      onSubmit={(event) => {
-        event.preventDefault();
-        onSubmit();
-      }}
-    >
+    <Form onSubmit={onSubmit}>
       {accountEmail && (
         <>
           <p className={styles.note}>
@@ -66,6 +60,6 @@ export function NewPasswordForm(props: NewPasswordFormProps) {
       <Button type="submit" disabled={isBusy}>
         {isSubmitting ? 'Updating password...' : 'Update password'}
       </Button>
-    </form>
+    </Form>
   );
 }

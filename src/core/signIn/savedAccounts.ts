@@ -1,9 +1,8 @@
 import { errorText } from '../../shared/errorText';
 import type { ListedAccount } from '../backend/types';
 import type { SignInFlow } from './signInFlow';
+import { START_FAILED_MESSAGE } from './signInMessages';
 import { EMPTY_FIELDS } from './signInState';
-
-const START_FAILED = 'Unable to start secure sign-in.';
 
 /** The part of the address before the at sign, else the user's name. */
 export function accountName({ user }: ListedAccount): string | null {
@@ -29,7 +28,7 @@ export async function signInAgain(flow: SignInFlow, account: ListedAccount): Pro
   try {
     await flow.services.accounts.reauthenticateAccount(account.accountId, account.user.email || undefined);
   } catch (error) {
-    flow.fail(error, START_FAILED);
+    flow.fail(error, START_FAILED_MESSAGE);
   }
 }
 
@@ -40,7 +39,7 @@ export async function addAccount(flow: SignInFlow): Promise<void> {
     flow.settle({ addsAccount: true, phase: 'form' });
     flow.services.navigate('/login?add_account=1');
   } catch (error) {
-    flow.fail(error, START_FAILED);
+    flow.fail(error, START_FAILED_MESSAGE);
   }
 }
 

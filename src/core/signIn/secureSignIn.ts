@@ -1,7 +1,6 @@
 import type { SignInFlow } from './signInFlow';
+import { START_FAILED_MESSAGE } from './signInMessages';
 import { pauseBeforeOAuth } from './signInWaits';
-
-const START_FAILED = 'Unable to start secure sign-in.';
 
 /** Sends the person to the provider's page. */
 export async function startOAuthSignIn(flow: SignInFlow): Promise<void> {
@@ -16,7 +15,7 @@ export async function startOAuthSignIn(flow: SignInFlow): Promise<void> {
     if (error) throw error;
   } catch (error) {
     flow.oauthStarted = false;
-    flow.fail(error, START_FAILED);
+    flow.fail(error, START_FAILED_MESSAGE);
   }
 }
 
@@ -45,6 +44,6 @@ export async function retrySignIn(flow: SignInFlow): Promise<void> {
       await startOAuthSignIn(flow);
     }
   } catch (error) {
-    flow.fail(error, START_FAILED);
+    flow.fail(error, START_FAILED_MESSAGE);
   }
 }

@@ -3,7 +3,7 @@ import { act, cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { AuthSession, AuthUser, ListedAccount } from '../backend/types';
-import { followAddress } from './followAddress';
+import { runLoginCallbackFlow } from './loginCallbackFlow';
 import { readStoredPostAuthRedirect } from './postAuthRedirect';
 import { SignInScreen } from './SignInScreen';
 import { createSignInFlow, type SignInServices } from './signInFlow';
@@ -70,7 +70,7 @@ async function openLogin(
   const services = fakeServices(search, changes, auth);
   const flow = createSignInFlow(services);
   render(<SignInScreen flow={flow} />);
-  await act(() => followAddress(flow));
+  await act(() => runLoginCallbackFlow(flow));
   return { services, flow };
 }
 
@@ -229,10 +229,10 @@ describe('returning from a provider', () => {
       },
     );
     const flow = createSignInFlow(services);
-    const first = followAddress(flow);
+    const first = runLoginCallbackFlow(flow);
     await vi.waitFor(() => expect(flow.lastExchangedCode).toBe('slow'));
     search = '?add_account=1';
-    await followAddress(flow);
+    await runLoginCallbackFlow(flow);
     answer({ data: null, error: { message: 'too late' } });
     await first;
     expect(flow.store.getState()).toMatchObject({ addsAccount: true, phase: 'form', error: null });

@@ -1,10 +1,12 @@
+import { escapeRegExp } from '../../shared/escape';
 import { config } from '../config';
 
 export const MIN_PASSWORD_LENGTH = 12;
 export const SECURE_SIGN_IN_FAILED_MESSAGE = 'Unable to complete secure sign-in. Please try again.';
+export const START_FAILED_MESSAGE = 'Unable to start secure sign-in.';
 export const RESET_LINK_INVALID_MESSAGE =
   'This password-reset link is invalid or has expired. Request a new link to continue.';
-const ACCOUNT_EXISTS_MESSAGE =
+export const ACCOUNT_EXISTS_MESSAGE =
   'An account with this email already exists. Sign in instead, or use Sign in with Google.';
 
 export function passwordLengthMessage(): string {
@@ -26,15 +28,13 @@ function textOf(error: unknown): string {
   return String(field(error, 'message') ?? (typeof error === 'object' ? '' : (error ?? '')));
 }
 
-const withoutCase = (name: string) => new RegExp(name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'), 'gi');
-
 /** What a person may read of a sign-in error: no broken-flow or programming texts, no name of the service behind. */
 export function sanitizeAuthError(error: unknown, backendName = config.backendProductName): string {
   const text = textOf(error);
   if (!text || isAuthFlowStateError(text) || /not a function|is undefined/i.test(text)) {
     return SECURE_SIGN_IN_FAILED_MESSAGE;
   }
-  return backendName ? text.replace(withoutCase(backendName), 'secure sign-in') : text;
+  return backendName ? text.replace(new RegExp(escapeRegExp(backendName), 'gi'), 'secure sign-in') : text;
 }
 
 /**
@@ -62,5 +62,3 @@ export function mapSignUpError(error: unknown): string {
   }
   return sanitizeAuthError(error);
 }
-
-export { ACCOUNT_EXISTS_MESSAGE };

@@ -1,3 +1,5 @@
+import { escapeRegExp } from '../../../shared/escape';
+
 /** Diagnostics that drown everything else: any output that contains one of these is dropped. */
 const NOISE_TEXTS = [
   'Download the React DevTools',
@@ -115,8 +117,7 @@ const NOISE_PATTERNS = [
   '[\\u{1F300}-\\u{1F9FF}]',
 ];
 
-const escapeText = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
-const NOISE = new RegExp([...NOISE_TEXTS.map(escapeText), ...NOISE_PATTERNS].join('|'), 'u');
+const NOISE = new RegExp([...NOISE_TEXTS.map(escapeRegExp), ...NOISE_PATTERNS].join('|'), 'u');
 
 const BARE_WORDS = ['Object', 'Array', 'undefined', 'null'];
 const NOISY_START = /^(Processing model|Model \d+|Including model:|ObjectModel|ObjectIncluding)/;

@@ -12,7 +12,7 @@ function clickedAddress(event: MouseEvent): string | null {
 }
 
 /** In the desktop shell's only window, links open inside the app or in the system's browser. Returns its remover. */
-export function installDesktopLinks(): () => void {
+export function installDesktopLinkInterceptor(): () => void {
   const onClick = (event: MouseEvent) => {
     const address = clickedAddress(event);
     if (address) void openLink(address, { event });

@@ -51,7 +51,7 @@ async function reloadIfReachable(page: Window): Promise<void> {
 }
 
 /** Loads the page anew when its own files are gone, as they are after a deployment. Returns its remover. */
-export function installStaleAssetReload(
+export function installStaleAssetReloadGuard(
   page: Window = window,
   reload = (): unknown => reloadIfReachable(page),
 ): () => void {

@@ -5,7 +5,7 @@ import { deployment } from '../../deployment';
 import { installConsoleNoiseFilter } from './consoleNoiseFilter';
 import { scrubErrorReport } from './errorReportScrubber';
 import { migrateStoredModelSettings } from './migrateStoredModelSettings';
-import { installStaleAssetReload } from './staleAssetReload';
+import { installStaleAssetReloadGuard } from './staleAssetReload';
 
 beforeEach(() => {
   localStorage.clear();
@@ -96,7 +96,7 @@ describe('files that are gone after a deployment', () => {
   const openPage = () => {
     remove();
     const page = new Proxy(window, { get: (target, key) => Reflect.get(target, key).bind?.(target) });
-    remove = installStaleAssetReload(page, reload);
+    remove = installStaleAssetReloadGuard(page, reload);
   };
 
   it('reload the page at most once a minute', () => {

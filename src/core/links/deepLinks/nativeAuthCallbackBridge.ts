@@ -1,4 +1,4 @@
-import { isDesktopShell, isMobileShell } from '../../../platform/shells';
+import { isInShell } from '../../../platform/shells';
 import { errorText } from '../../../shared/errorText';
 import { currentPath, navigateHistory } from '../../app/historyNavigation';
 import { authTrace } from '../../auth/authTrace';
@@ -9,12 +9,12 @@ import { hasSessionTokens } from '../../auth/sessionRules';
 import { asBackendError } from '../../auth/sessions';
 import { BackendClient } from '../../backend/BackendClient';
 import type { AuthSession, BackendError } from '../../backend/types';
+import { SECURE_SIGN_IN_FAILED_MESSAGE } from '../../signIn/signInMessages';
 import { storeAuthBridgeError } from './bridgeError';
 import { consumeAuthCallbackRoute, isConsumedAuthCallbackRoute } from './consumedCallbacks';
 import { describeUrl, hasNativeAuthCallbackSearch, parseUrl } from './nativeUrls';
 
 const ANNOUNCE_AGAIN_MS = 750;
-const FALLBACK_ERROR = 'Unable to complete secure sign-in. Please try again.';
 
 export interface RedeemResult {
   redeemed: boolean;
@@ -24,43 +24,54 @@ export interface RedeemResult {
 
 const NOTHING: RedeemResult = { redeemed: false, session: null, error: null };
 
-let isRedeeming = false;
+let isNativeAuthCallbackRedeemInProgress = false;
 
-async function redeem(search: string): Promise<RedeemResult> {
+async function redeemNativeAuthCallbackIfPresent(search: string): Promise<RedeemResult> {
   const code = new URLSearchParams(search).get('code');
   const { auth } = BackendClient;
   const { data, error } = code
     ? await auth.exchangeCodeForSession(code)
     : await auth.getSession({ forceRefresh: true });
   const session = data?.session ?? null;
-  if (!hasSessionTokens(session)) return { redeemed: false, session: null, error };
+  if (!hasSessionTokens(session)) {
+    if (error) authTrace('Native auth callback failed', { message: error.message });
+    return { redeemed: false, session: null, error };
+  }
   authTrace('Native auth callback redeemed', { email: session?.user.email, path: window.location.pathname });
   return { redeemed: true, session, error: null };
 }
 
-function announce(session: AuthSession | null, source: string): void {
+function announce(session: AuthSession | null, { isReplay = false } = {}): void {
+  const announced = session ?? getActiveSession();
   loadStoredSession();
-  dispatchAuthSessionUpdated(session ?? getActiveSession(), source);
+  authTrace(isReplay ? 'Replaying auth session updated event' : 'Dispatching auth session updated event', {
+    email: announced?.user.email,
+    path: window.location.pathname,
+  });
+  dispatchAuthSessionUpdated(
+    announced,
+    isReplay ? 'nativeAuthCallbackBridge.replay' : 'nativeAuthCallbackBridge.route',
+  );
 }
 
-function openAfter({ redeemed, session, error }: RedeemResult): void {
+function routeAfterNativeAuthCallback({ redeemed, session, error }: RedeemResult): void {
   const path = window.location.pathname;
   if (redeemed) {
     clearLogoutInProgress();
-    announce(session, 'nativeAuthCallbackBridge.route');
+    announce(session);
     const target = path.startsWith('/login') ? '/dashboard' : path;
     if (path !== target || window.location.search) navigateHistory(target, { replace: true });
     // Screens that were still loading hear of it as well.
-    setTimeout(() => announce(session, 'nativeAuthCallbackBridge.replay'), ANNOUNCE_AGAIN_MS);
+    setTimeout(() => announce(session, { isReplay: true }), ANNOUNCE_AGAIN_MS);
   } else {
-    storeAuthBridgeError(errorText(error, FALLBACK_ERROR));
+    storeAuthBridgeError(errorText(error, SECURE_SIGN_IN_FAILED_MESSAGE));
     if (currentPath() !== '/login') navigateHistory('/login', { replace: true });
   }
 }
 
 /** Ends a sign-in that came back to a shell from another browser: once, whatever number of times it is delivered. */
 export async function handleNativeAuthCallbackRoute(address: string): Promise<RedeemResult> {
-  if (!isDesktopShell() && !isMobileShell()) return NOTHING;
+  if (!isInShell()) return NOTHING;
   const skip = (reason: string) => {
     authTrace('Native auth callback route skipped', { reason, url: describeUrl(address) });
     return NOTHING;
@@ -69,18 +80,21 @@ export async function handleNativeAuthCallbackRoute(address: string): Promise<Re
   if (!hasNativeAuthCallbackSearch(search)) return skip('no-inline-path');
   const inlinePath = window.location.pathname + search;
   if (isConsumedAuthCallbackRoute(address)) return skip('consumed-route');
-  if (isRedeeming || isCodeExchangeInProgress()) return skip('callback-in-progress');
+  if (isNativeAuthCallbackRedeemInProgress || isCodeExchangeInProgress()) return skip('callback-in-progress');
 
   authTrace('Handling native auth callback', { url: describeUrl(inlinePath) });
-  isRedeeming = true;
+  isNativeAuthCallbackRedeemInProgress = true;
   try {
     if (currentPath() !== inlinePath) navigateHistory(inlinePath, { replace: true });
-    const result = await redeem(search).catch((error: unknown) => ({ ...NOTHING, error: asBackendError(error) }));
+    const result = await redeemNativeAuthCallbackIfPresent(search).catch((error: unknown) => ({
+      ...NOTHING,
+      error: asBackendError(error),
+    }));
     if (result.redeemed) consumeAuthCallbackRoute(address);
-    if (result.redeemed || result.error) openAfter(result);
+    if (result.redeemed || result.error) routeAfterNativeAuthCallback(result);
     else authTrace('Native auth callback route completed without session');
     return result;
   } finally {
-    isRedeeming = false;
+    isNativeAuthCallbackRedeemInProgress = false;
   }
 }

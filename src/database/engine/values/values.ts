@@ -1,6 +1,7 @@
 import type {
   DatabaseRow,
   JsonRecord,
+  PersonRef,
   PlaceConfig,
   PlaceValue,
   PropertyType,
@@ -163,7 +164,7 @@ function typedReader(property: SchemaProperty): (value: unknown) => PropertyValu
     case 'multi_select':
       return optionListReader(property);
     case 'people':
-      return (value) => listOfRecords(value, (text) => ({ id: text, name: text }));
+      return (value) => listOfRecords(value, (text) => ({ id: text, name: text }) satisfies PersonRef);
     case 'files':
       return (value) => listOfRecords(value, (text) => ({ name: text, url: text }));
     case 'date':

@@ -2,14 +2,17 @@ import { errorText } from '../../shared/errorText';
 import type { AuthSession, BackendError } from '../backend/types';
 import { resolvePostAuthRedirect, storePostAuthRedirect } from './postAuthRedirect';
 import type { SignInFlow, Step } from './signInFlow';
-import { RESET_LINK_INVALID_MESSAGE, refusalMessage, SECURE_SIGN_IN_FAILED_MESSAGE } from './signInMessages';
+import {
+  RESET_LINK_INVALID_MESSAGE,
+  refusalMessage,
+  SECURE_SIGN_IN_FAILED_MESSAGE,
+  START_FAILED_MESSAGE,
+} from './signInMessages';
 import { readSignInQuery, type SignInQuery } from './signInQuery';
 import { EMPTY_FIELDS } from './signInState';
 
-const START_FAILED = 'Unable to start secure sign-in.';
-
 /** Finds out what the address and the device ask for: runs when the screen appears and whenever the address changes. */
-export function followAddress(flow: SignInFlow): Promise<void> {
+export function runLoginCallbackFlow(flow: SignInFlow): Promise<void> {
   return flow.run(async (step) => {
     const { services } = flow;
     services.stashPendingAndroidShare();
@@ -115,7 +118,7 @@ async function reauthenticate(
     afterCentralLogout: true,
   });
   const [result] = await step(Promise.allSettled([work]));
-  if (result.status === 'rejected') flow.fail(result.reason, errorText(readError, START_FAILED));
+  if (result.status === 'rejected') flow.fail(result.reason, errorText(readError, START_FAILED_MESSAGE));
 }
 
 interface Exchange {
