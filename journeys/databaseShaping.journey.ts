@@ -1,7 +1,7 @@
 import { cp, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Page } from '@playwright/test';
+import type { Page, Route } from '@playwright/test';
 import type { ViewRecord } from '../src/data/databases/DatabaseViewService';
 import { changeDataFolder, expect, type Person, preparedData, signIn, signUp, startServer, test } from './fixtures';
 import { cellOf, createTable, runs, storedRows, waitUntilSaved } from './testData';
@@ -162,9 +162,12 @@ test('a row becomes the default template, and a color rule marks its copies', as
   await expect(page.getByText('Default template updated')).toBeVisible();
   await page.keyboard.press('Escape');
 
+  // The name is typed before the server has answered.
+  const request = new Promise<Route>((resolve) => void page.route('**/instantiate', resolve));
   await button(page, 'New page').last().click();
-  await page.getByRole('textbox', { name: 'Name' }).fill('Rent');
+  await page.keyboard.type('Rent');
   await page.keyboard.press('Enter');
+  await (await request).continue();
   await expect
     .poll(async () => (await storedRows(person, id))[2]?.properties)
     .toMatchObject({ title: runs('Rent'), amount: 2 });

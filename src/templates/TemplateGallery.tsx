@@ -24,6 +24,8 @@ export interface TemplateGalleryProps {
   databaseId?: string;
   onDefaultTemplateChange?: (templateId: string | null) => void;
   onEditTemplate?: (templateId: string) => void;
+  /** Whether closing gives the focus back to where it was. */
+  returnsFocus?: () => boolean;
 }
 
 const CATEGORIES = [
@@ -125,7 +127,13 @@ export function TemplateGallery(props: TemplateGalleryProps) {
 
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
-      <DialogContent size="xl" isolated className={styles.gallery} closeLabel="Close template gallery">
+      <DialogContent
+        size="xl"
+        isolated
+        className={styles.gallery}
+        closeLabel="Close template gallery"
+        finalFocus={props.returnsFocus}
+      >
         <DialogHeader>
           <DialogTitle>{databaseId ? 'Row Templates' : 'Template Gallery'}</DialogTitle>
           <DialogDescription>

@@ -103,6 +103,10 @@ it('keeps row templates with their database, one of them the default', async () 
   expect(row).toMatchObject({ type: 'database_row', database_id: database.id, title: 'Bug' });
   expect(row.properties).toMatchObject({ status: 'open', metadata: { description: 'For bugs' } });
   expect(row.properties).not.toHaveProperty('nr');
+  const named = { parentId: database.id, id: crypto.randomUUID() };
+  for (const attempt of ['first', 'repeated']) {
+    expect((await send('POST', `/v1/templates/${bug.id}/instantiate`, named)).id, attempt).toBe(named.id);
+  }
 
   expect((await ben.api(`/v1/templates/${bug.id}`, { method: 'DELETE' })).status).toBe(404);
   expect((await anna.api(`/v1/templates/${row.id}`, { method: 'DELETE' })).status).toBe(404);

@@ -42,10 +42,16 @@ export function templates(context: ServerContext): Hono<ApiEnv> {
   });
 
   api.post('/v1/templates/:id/instantiate', async (c) => {
-    const { parentId } = await readBody(c);
-    const page = await database.asUser(c.get('caller'), async (sql) =>
-      createFromTemplate(sql, await readTemplateSource(sql, c.req.param('id')), nonEmptyText(parentId)),
-    );
+    const body = await readBody(c);
+    const [id, parentId] = [nonEmptyText(body.id), nonEmptyText(body.parentId)];
+    const page = await database.asUser(c.get('caller'), async (sql) => {
+      // A client that names the new page may ask again after a lost answer.
+      const [created] = await sql.query<BlockRecord>(
+        `select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = $1 and parent_id is not distinct from $2`,
+        [id, parentId],
+      );
+      return created ?? createFromTemplate(sql, await readTemplateSource(sql, c.req.param('id')), parentId, id);
+    });
     return c.json(toPage(page), 201);
   });
 
@@ -174,13 +180,18 @@ export async function readTemplateSource(sql: Sql, id: string): Promise<Template
   };
 }
 
-async function createFromTemplate(sql: Sql, source: TemplateSource, parentId: string | null): Promise<BlockRecord> {
+async function createFromTemplate(
+  sql: Sql,
+  source: TemplateSource,
+  parentId: string | null,
+  id: string | null = null,
+): Promise<BlockRecord> {
   const isRow = source.type === 'database_row';
   const databaseId = isRow ? (parentId ?? source.databaseId) : null;
   const renamed = new Map<string, string>();
   const [page] = await sql.query<BlockRecord>(
-    `insert into talvo_mindra.blocks (type, database_id, parent_id, teamspace_id, properties, content)
-     values ($1, $2, $3, (select teamspace_id from talvo_mindra.blocks where id = $3), $4::jsonb, $5)
+    `insert into talvo_mindra.blocks (type, database_id, parent_id, teamspace_id, properties, content, id)
+     values ($1, $2, $3, (select teamspace_id from talvo_mindra.blocks where id = $3), $4::jsonb, $5, $6)
      returning ${PAGE_COLUMNS}`,
     [
       source.type,
@@ -188,6 +199,7 @@ async function createFromTemplate(sql: Sql, source: TemplateSource, parentId: st
       databaseId ?? parentId,
       storedJson(databaseId ? await withoutUniqueIds(sql, databaseId, source.properties) : source.properties),
       storedJson(withNewIds(source.blocks, renamed)),
+      id ?? crypto.randomUUID(),
     ],
   );
   if (!page) throw new Error('The page was not stored.');

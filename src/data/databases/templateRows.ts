@@ -6,6 +6,8 @@ import { TemplateService } from '../templates/TemplateService';
 import { DatabaseService } from './DatabaseService';
 
 export interface TemplateRowOptions {
+  /** The id under which the row is already shown. */
+  rowId: string;
   /** Win over the template's values. */
   values: RowProperties;
   /** Fill what the template leaves open. */
@@ -18,10 +20,10 @@ export interface TemplateRowOptions {
 export function createRowFromTemplate(
   databaseId: string,
   templateId: string,
-  { values, defaults, schema, userId }: TemplateRowOptions,
+  { rowId, values, defaults, schema, userId }: TemplateRowOptions,
 ): Promise<DatabaseRow> {
   return runSerially(`numbers ${databaseId}`, async () => {
-    const { content: _content, ...created } = await TemplateService.instantiateTemplate(templateId, databaseId);
+    const { content: _content, ...created } = await TemplateService.instantiateTemplate(templateId, databaseId, rowId);
     const { localProperties, persistedProperties } = buildNewRowProperties({
       templateProperties: { ...defaults, ...created.properties },
       initialProps: values,

@@ -30,10 +30,10 @@ export const TemplateService = {
     }),
 
   /** Creates a page from a template, or a row when the parent is a database. */
-  instantiateTemplate: (templateId: string, parentId?: string | null) =>
+  instantiateTemplate: (templateId: string, parentId?: string | null, id?: string) =>
     request<PageRecord>('instantiating template', 'Failed to instantiate template', [templateId, 'instantiate'], {
       method: 'POST',
-      body: { parentId: parentId || undefined },
+      body: { parentId: parentId || undefined, id },
     }),
 
   /** Fills an existing page with a template. */

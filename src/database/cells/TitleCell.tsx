@@ -49,7 +49,9 @@ function TitleCellView({
 }: TitleCellProps) {
   const startText = isNew && UNTITLED.has(value) ? '' : value;
   const [isEditingHere, setIsEditingHere] = useState(false);
-  const [text, setText] = useState(startText);
+  // Until something is typed the field follows the row, whose name may still arrive from its template.
+  const [typed, setTyped] = useState<string | null>(null);
+  const text = typed ?? startText;
   const [isActive, setIsActive] = useState(false);
   const input = useRef<HTMLInputElement>(null);
   const startedFor = useRef<string | null>(null);
@@ -57,7 +59,7 @@ function TitleCellView({
   const isOpen = isEditing ?? isEditingHere;
 
   const start = () => {
-    setText(startText);
+    setTyped(null);
     if (isEditing === undefined) setIsEditingHere(true);
     else onStartEdit?.();
   };
@@ -66,7 +68,7 @@ function TitleCellView({
     else onFinishEdit?.();
   };
 
-  if (!isOpen && text !== startText) setText(startText);
+  if (!isOpen && typed !== null) setTyped(null);
 
   const opensByItself = isNew && row.id !== '' && UNTITLED.has(value) && !isOpen;
   useEffect(() => {
@@ -87,6 +89,13 @@ function TitleCellView({
     };
   }, [isOpen, editInputRef]);
 
+  // Typing replaces a template's name, whether it begins before that arrives or after.
+  const wasUnnamed = useRef(false);
+  useLayoutEffect(() => {
+    if (wasUnnamed.current && startText && typed === null) input.current?.select();
+    wasUnnamed.current = !startText;
+  }, [startText, typed]);
+
   if (isOpen) {
     const commit = () => {
       if (text !== value && !isCanceled.current) onUpdateName(text);
@@ -101,7 +110,7 @@ function TitleCellView({
         value={text}
         onChange={(event) => {
           event.stopPropagation();
-          setText(event.target.value);
+          setTyped(event.target.value);
           onTypeName?.(event.target.value);
         }}
         onClick={(event) => event.stopPropagation()}
@@ -114,7 +123,7 @@ function TitleCellView({
           if (event.key === 'Enter') {
             event.currentTarget.blur();
           } else {
-            setText(value);
+            setTyped(null);
             isCanceled.current = true;
             onCancel?.(event);
             finish();

@@ -47,14 +47,14 @@ export function createActions(parts: ActionParts): DatabaseActions {
   const cellSaves = createCellSaves(context);
   const editActions = createEditActions({ ...context, ...cellSaves });
   const focusRow = (rowId: string) => editActions.moveTo(getNewRowFocus(rowId, context.schema.getState().properties));
-  const rowActions = createRowActions({ ...context, focusRow });
+  const { addRow, ...rowActions } = createRowActions({ ...context, focusRow });
   const propertyActions = createPropertyActions(context);
   return {
     ...cellSaves,
     ...editActions,
     ...rowActions,
     ...createRowMoves({ ...context, ...cellSaves }),
-    ...createTemplateActions({ ...context, focusRow, addBlankRow: rowActions.addDatabaseRow }),
+    ...createTemplateActions({ ...context, addRow }),
     ...createScheduleActions({ ...context, updateRowProperties: services.rows.updateRowProperties }),
     ...createTransferActions({
       ...context,

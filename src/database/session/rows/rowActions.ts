@@ -1,8 +1,9 @@
 import type { Notifications } from '../../../core/notices/NotificationProvider';
+import { isUnreachable } from '../../../data/autosave/reconnect';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import type { DuplicateRowOptions } from '../../../data/databases/databaseRows';
 import { copyTextToClipboard } from '../../../platform/clipboard';
-import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
+import type { DatabaseRow, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
 import { generateUuid } from '../../../shared/ids';
 import { logger } from '../../../shared/logger';
 import { buildAbsolutePageUrl } from '../../engine/layouts/links';
@@ -52,7 +53,16 @@ function linkTitle({ properties, title }: DatabaseRow): string {
   return extractTextFromRichText(Array.isArray(stored) ? stored.slice(0, 1) : stored) || title || 'Untitled';
 }
 
-type Actions = Pick<RowActions, 'addDatabaseRow' | 'duplicateRow' | 'deleteRow'> & SelectionActions;
+/** Stores the row that is already shown under `rowId`; null leaves it to be stored blank. */
+export type RowCreator = (rowId: string, starting: ReturnType<typeof newRowValues>) => Promise<DatabaseRow | null>;
+
+/** Shows a new row with the cursor in its name, then stores it. Gives nothing when that fails. */
+export type AddRow = (
+  given?: RowProperties,
+  options?: { isQuiet?: boolean; create?: RowCreator; failureMessage?: string },
+) => Promise<DatabaseRow | undefined>;
+
+type Actions = Pick<RowActions, 'duplicateRow' | 'deleteRow'> & SelectionActions & { addRow: AddRow };
 
 export function createRowActions(context: RowActionContext): Actions {
   const { databaseId, rows, newRows, schema, views, selection, panels, display, operations, service, notify } = context;
@@ -85,9 +95,22 @@ export function createRowActions(context: RowActionContext): Actions {
 
   /** Removes a new row that could not be stored, unless the user has typed in it: then it stays, to be retried. */
   function discardUnwrittenRow(rowId: string): void {
+    if (!newRows.isWaiting(rowId)) return;
     if (rows.getState().edits.has(rowId) || context.edit.getState().draft?.rowId === rowId) return;
     newRows.discard(rowId);
     removeRows([rowId]);
+  }
+
+  /** Calls back once the cursor is not in the row. */
+  function afterEditOf(rowId: string, then: () => void): void {
+    const check = () => {
+      if (context.edit.getState().cell?.rowId === rowId) return;
+      stop();
+      // By then the ending edit has saved its draft.
+      queueMicrotask(then);
+    };
+    const stop = context.edit.subscribe(check);
+    check();
   }
 
   /** Waits for a new row; one that the server cannot get is given up. */
@@ -110,33 +133,41 @@ export function createRowActions(context: RowActionContext): Actions {
     if (selection.getState().selectedIds.size > 0) selection.setState({ selectedIds: new Set() });
   };
 
-  return {
-    async addDatabaseRow(given, { isQuiet = false } = {}) {
-      // A database that was just opened may not know yet which values a new row starts with.
-      if (properties().length === 0) await context.loadedSchema();
-      const id = generateUuid();
-      const starting = newRowValues(properties(), currentViewOf(views.getState()), given, newRowDay(views.getState()));
-      const values = { ...starting.defaults, ...starting.values };
-      const facts = { ...known(), rowId: id };
-      const store = () => operations().addNewRow(databaseId, titleId(), values, facts);
-      try {
-        if (isQuiet) {
-          const row = await store();
-          rows.add([row]);
-          return row;
-        }
-        const row = { id, type: 'database_row', database_id: databaseId };
-        newRows.add({ ...row, properties: { ...values, _uiState: { isNew: true } } }, store);
-        context.focusRow(id);
-        await newRows.stored(id);
-        return rows.getRow(id);
-      } catch (error) {
-        logger.error('Failed to add a row:', error);
-        notify({ message: 'Failed to add new row', type: 'error' });
-        if (!isQuiet) discardUnwrittenRow(id);
-        return undefined;
+  const addRow: AddRow = async (given, { isQuiet = false, create, failureMessage = 'Failed to add new row' } = {}) => {
+    // A database that was just opened may not know yet which values a new row starts with.
+    if (properties().length === 0) await context.loadedSchema();
+    const id = generateUuid();
+    const starting = newRowValues(properties(), currentViewOf(views.getState()), given, newRowDay(views.getState()));
+    const values = { ...starting.defaults, ...starting.values };
+    const facts = { ...known(), rowId: id };
+    const storeBlank = () => operations().addNewRow(databaseId, titleId(), values, facts);
+    const store = create ? async () => (await create(id, starting)) ?? storeBlank() : storeBlank;
+    try {
+      if (isQuiet) {
+        const row = await store();
+        rows.add([row]);
+        // The change feed may have added the row already, as it was before its values were written.
+        if (create) rows.change([id], (held) => ({ ...held, properties: row.properties }));
+        return row;
       }
-    },
+      const row = { id, type: 'database_row', database_id: databaseId };
+      newRows.add({ ...row, properties: { ...values, _uiState: { isNew: true } } }, store);
+      context.focusRow(id);
+      await newRows.stored(id);
+      return rows.getRow(id);
+    } catch (error) {
+      logger.error('Failed to add a row:', error);
+      notify({ message: failureMessage, type: 'error' });
+      if (isQuiet) return undefined;
+      // Offline the failure comes before the first key, and what is typed can still be sent later.
+      if (isUnreachable(error)) afterEditOf(id, () => discardUnwrittenRow(id));
+      else discardUnwrittenRow(id);
+      return undefined;
+    }
+  };
+
+  return {
+    addRow,
 
     async duplicateRow(row) {
       try {

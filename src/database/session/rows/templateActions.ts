@@ -1,14 +1,12 @@
 import type { Notifications } from '../../../core/notices/NotificationProvider';
-import type { DatabaseRow, RowProperties } from '../../../shared/databaseTypes';
 import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
 import type { RowActions, TemplateActions } from '../actions';
 import { defaultTemplateIdOf } from '../databaseBlock';
 import type { DatabaseServices } from '../services';
 import type { SessionStores } from '../session';
-import { currentViewOf } from '../stores/viewStore';
 import type { NewRows } from './newRows';
-import { newRowDay, newRowValues } from './newRowValues';
+import type { AddRow, RowCreator } from './rowActions';
 
 interface TemplateContext extends SessionStores {
   databaseId: string;
@@ -16,27 +14,22 @@ interface TemplateContext extends SessionStores {
   services: Pick<DatabaseServices, 'templates' | 'createRowFromTemplate' | 'refreshSettings'>;
   userId: () => string | null;
   notify: Notifications['showNotification'];
-  focusRow: (rowId: string) => void;
-  addBlankRow: RowActions['addDatabaseRow'];
+  addRow: AddRow;
 }
 
 /** The row templates of a database. `addDatabaseRow` starts from the default template when there is one. */
 export function createTemplateActions(context: TemplateContext): TemplateActions & Pick<RowActions, 'addDatabaseRow'> {
-  const { databaseId, host, templates, rows, schema, views, panels, services, notify } = context;
+  const { databaseId, host, templates, schema, panels, services, notify, addRow } = context;
 
-  async function addFromTemplate(templateId: string, given?: RowProperties, isQuiet = false): Promise<DatabaseRow> {
-    const { properties } = schema.getState();
-    const row = await services.createRowFromTemplate(databaseId, templateId, {
-      ...newRowValues(properties, currentViewOf(views.getState()), given, newRowDay(views.getState())),
-      schema: properties,
-      userId: context.userId(),
-    });
-    // The change feed may have added the row already, as it was before its values were written.
-    rows.add([row]);
-    rows.change([row.id], (held) => ({ ...held, properties: row.properties }));
-    if (!isQuiet) context.focusRow(row.id);
-    return row;
-  }
+  const fromTemplate =
+    (templateId: string): RowCreator =>
+    (rowId, starting) =>
+      services.createRowFromTemplate(databaseId, templateId, {
+        ...starting,
+        rowId,
+        schema: schema.getState().properties,
+        userId: context.userId(),
+      });
 
   function fail(log: string, error: unknown, message: string): undefined {
     logger.error(log, error);
@@ -46,24 +39,21 @@ export function createTemplateActions(context: TemplateContext): TemplateActions
   return {
     addDatabaseRow(given, options) {
       const templateId = defaultTemplateIdOf(host.getState());
-      if (!templateId) return context.addBlankRow(given, options);
+      if (!templateId) return addRow(given, options);
       if (!options?.isQuiet) notify({ message: 'Applying default template...', type: 'info' });
-      return addFromTemplate(templateId, given, options?.isQuiet).catch((error: unknown) =>
-        // The template has been deleted since it was made the default.
-        asRecord(error).status === 404
-          ? context.addBlankRow(given, options)
-          : fail('Failed to add a row:', error, 'Failed to add new row'),
-      );
+      const create: RowCreator = (rowId, starting) =>
+        fromTemplate(templateId)(rowId, starting).catch((error: unknown) => {
+          // The template has been deleted since it was made the default.
+          if (asRecord(error).status === 404) return null;
+          throw error;
+        });
+      return addRow(given, { ...options, create });
     },
 
     async applyRowTemplate(templateId) {
       if (templates.getState().isGalleryOpen) templates.setState({ isGalleryOpen: false, status: 'stale' });
-      try {
-        await addFromTemplate(templateId);
-        notify({ message: 'Template applied successfully', type: 'success' });
-      } catch (error) {
-        fail('Failed to apply row template:', error, 'Failed to apply template');
-      }
+      const row = await addRow({}, { create: fromTemplate(templateId), failureMessage: 'Failed to apply template' });
+      if (row) notify({ message: 'Template applied successfully', type: 'success' });
     },
 
     async loadRowTemplates() {
