@@ -215,6 +215,24 @@ describe('a new row', () => {
     expect(titles(server).at(-1)).toBe('Milk');
   });
 
+  it('stays under the cursor while the server is away, and goes when it is left empty', async () => {
+    const { server, session, actions, mark, type } = await openDatabase();
+    server.failure = new TypeError('Failed to fetch');
+    await actions.addDatabaseRow();
+    actions.moveTo(null);
+    await settled();
+    expect(session.rows.getState().order).toHaveLength(5);
+
+    await actions.addDatabaseRow();
+    const id = session.edit.getState().cell?.rowId ?? '';
+    type(id, 'title', 'Bread');
+    actions.moveTo(null);
+    await vi.waitFor(() => expect(mark(id, 'title')?.state).toBe('failed'));
+    server.failure = null;
+    expect(await actions.retryCell(id, 'title')).toBe(true);
+    expect(titles(server).at(-1)).toBe('Bread');
+  });
+
   it('goes again when it cannot be stored; one that was written in is kept until it can', async () => {
     const { server, session, actions, mark } = await openDatabase();
     server.failure = new Error('refused');
@@ -393,6 +411,20 @@ describe('work on many rows', () => {
     expect(names).toEqual([['High', 'Low'], ['Home', 'Bills'], []]);
     expect(server.rows[0]?.properties).toMatchObject({ rank: high.id, tags: optionsOf('tags'), code: 'x' });
     expect(server.rows[1]?.properties.rank).toEqual(optionsOf('rank')[1]?.id);
+  });
+
+  it('exports the rows of a merge that the screen does not show yet', async () => {
+    const { actions, server } = await openDatabase();
+    const files: Array<Blob | MediaSource> = [];
+    vi.spyOn(URL, 'createObjectURL').mockImplementation((file) => `blob:${files.push(file)}`);
+    server.held = [];
+    void actions.mergeCsvIntoDatabase(new File(['title\nRent\n'], 'plan.csv'));
+    await vi.waitFor(() => expect(server.held).toHaveLength(1));
+    server.held.pop()?.();
+    await vi.waitFor(() => expect(server.notices).toContain('Merged 1 row from CSV'));
+    server.held = null;
+    await actions.exportDatabaseView('csv');
+    expect(files[0] instanceof Blob && (await files[0].text())).toContain('Rent');
   });
 
   it('exports every row, not only the loaded ones, and merges a file line by line', async () => {

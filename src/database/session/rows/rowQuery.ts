@@ -68,6 +68,7 @@ export function createRowQueries({
   notify: Notifications['showNotification'];
 }): RowQueries {
   let requests = 0;
+  let refreshesInFlight = 0;
   let lastQuery: ViewQuery | null = null;
   /** The query that the loaded rows and the cursor belong to. */
   let loadedQuery: ViewQuery | null = null;
@@ -214,7 +215,12 @@ export function createRowQueries({
 
     async refreshLoadedRows() {
       if (paging.getState().isLoadingMore || !stopListening) return;
-      if (await runRowQuery({ count: reloadCount() })) loadRest();
+      refreshesInFlight += 1;
+      try {
+        if (await runRowQuery({ count: reloadCount() })) loadRest();
+      } finally {
+        refreshesInFlight -= 1;
+      }
     },
 
     async loadAllRows() {
@@ -222,7 +228,12 @@ export function createRowQueries({
       // A refresh meanwhile would start over.
       paging.setState({ isLoadingMore: true });
       try {
-        if (paging.getState().hasMore && !canAppend()) await runRowQuery();
+        // What is shown may be about to change, as after a CSV merge or a change of the filter.
+        const isChanging = refreshesInFlight > 0 || !dequal(loadedQuery, currentQuery());
+        if (isChanging || (paging.getState().hasMore && !canAppend())) {
+          clearTimeout(timer);
+          await runRowQuery();
+        }
         while (canAppend()) await appendRows(MAX_ROWS_PER_REQUEST);
         if (paging.getState().hasMore) throw new Error('The remaining rows could not be loaded.');
       } finally {
