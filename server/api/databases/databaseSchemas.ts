@@ -15,6 +15,7 @@ import {
   type StoredProperty,
   syncRelationProperty,
 } from './relationProperties';
+import { numberExistingRows } from './uniqueIds';
 
 export function databaseSchemas(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
@@ -25,6 +26,9 @@ export function databaseSchemas(context: ServerContext): Hono<ApiEnv> {
     api.post(path, async (c) => {
       const body = await readBody(c);
       const result = await database.asUser(c.get('caller'), (sql) => createProperty(sql, body));
+      if (result.schema?.property_type === 'unique_id') {
+        await numberExistingRows(database, c.get('caller'), result.schema);
+      }
       return c.json(result, 201);
     });
   }

@@ -140,7 +140,17 @@ describe('properties', () => {
     expect(await linked(schema.property_id)).toHaveLength(24);
   });
 
+  it('of a unique id number the rows that are there already, oldest first', async () => {
+    const ids = await createRows(tasks, 3);
+    const key = { property_id: 'key', property_type: 'unique_id', property_config: { prefix: 'T-', start_number: 7 } };
+    await send('POST', '/database-schema/', { database_id: tasks, ...key });
+    const rows = await Promise.all(ids.map((id) => send('GET', `/v1/pages/${id}`)));
+    expect(rows).toMatchObject(['T-7', 'T-8', 'T-9'].map((display) => ({ properties: { key: { display } } })));
+  });
+
   it('of a two-way relation bring the reverse property with the same links', async () => {
+    const config = { visible_properties: ['title'] };
+    await send('POST', `/database-views/${projects}`, { name: 'Table', view_type: 'table', config });
     const { schema, related_database_ids } = await createRelation({ two_way: true, synced_property_name: 'Its tasks' });
     expect(related_database_ids).toEqual([projects]);
     const reverse = (await send('GET', `/database-schema/${projects}`)).schemas[0];
@@ -150,6 +160,9 @@ describe('properties', () => {
     });
     const reverseId = reverse?.property_id ?? '';
     expect(schema.property_config).toMatchObject({ to_property_id: reverseId, synced_property_id: reverseId });
+    expect((await send('GET', `/database-views/${projects}`)).views).toMatchObject([
+      { config: { visible_properties: ['title', reverseId] } },
+    ]);
 
     const [task] = await createRows(tasks, 1);
     const [project] = await createRows(projects, 1);

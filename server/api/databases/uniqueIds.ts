@@ -1,7 +1,10 @@
-import { buildUniqueIdValue } from '../../../src/database/engine/rows/rows';
+import { buildUniqueIdValue, createUniqueIdNumbering } from '../../../src/database/engine/rows/rows';
 import { getUniqueIdNumber } from '../../../src/database/engine/values/values';
+import { chunksOf } from '../../../src/shared/chunks';
+import type { SchemaProperty } from '../../../src/shared/databaseTypes';
 import type { JsonRecord } from '../../../src/shared/records';
-import { lock, type Sql } from '../../database/database';
+import { storedJson } from '../../../src/shared/storableJson';
+import { type Caller, type Database, lock, type Sql } from '../../database/database';
 
 const listUniqueIds = (sql: Sql, databaseId: string) =>
   sql.query<{ id: string; config: JsonRecord }>(
@@ -48,4 +51,38 @@ export async function highestUniqueIds(sql: Sql, databaseId: string): Promise<Js
     if (taken?.number) highest[id] = buildUniqueIdValue({ config, number: taken.number });
   }
   return highest;
+}
+
+const ROWS_PER_TRANSACTION = 250;
+
+/** Numbers the rows that were there before a unique id was added, oldest first. Nobody can fill that column by hand. */
+export async function numberExistingRows(
+  database: Database,
+  caller: Caller,
+  property: SchemaProperty & { database_id: string },
+): Promise<void> {
+  const { database_id: databaseId, property_id: propertyId } = property;
+  const rows = await database.asUser(caller, (sql) =>
+    sql.query<{ id: string }>(
+      `select id from talvo_mindra.blocks
+       where database_id = $1 and type = 'database_row' and not properties ? $2
+         and properties #>> '{metadata,is_template}' is distinct from 'true'
+       order by created_at, position, id`,
+      [databaseId, propertyId],
+    ),
+  );
+  for (const slice of chunksOf(
+    rows.map(({ id }) => id),
+    ROWS_PER_TRANSACTION,
+  )) {
+    await database.asUser(caller, async (sql) => {
+      const highest = { id: '', properties: await highestUniqueIds(sql, databaseId) };
+      const numbering = createUniqueIdNumbering([property], [highest]);
+      await sql.query(
+        `update talvo_mindra.blocks set properties = properties || ($1::jsonb -> id)
+         where id = any($2::text[]) and not properties ? $3`,
+        [storedJson(Object.fromEntries(slice.map((id) => [id, numbering({})]))), slice, propertyId],
+      );
+    });
+  }
 }

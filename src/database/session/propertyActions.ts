@@ -76,7 +76,10 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
   async function showProperty(propertyId: string): Promise<void> {
     const view = currentViewOf(views.getState());
     if (Array.isArray(view?.visible_properties)) {
-      await setVisibleProperties(addVisibleProperty(properties(), view, propertyId));
+      // A two-way relation within one database comes with its other side.
+      const reverse = properties().find(({ property_config }) => property_config?.to_property_id === propertyId);
+      const shown = addVisibleProperty(properties(), view, reverse?.property_id ?? propertyId);
+      await setVisibleProperties(addVisibleProperty(properties(), { visible_properties: shown }, propertyId));
     }
   }
 
