@@ -16,6 +16,9 @@ export interface EmojiPickerProps {
   className?: string;
 }
 
+/** The picker counts rows and columns from 0, screen readers from 1. */
+const fromOne = (index: number | undefined) => (index === undefined ? undefined : index + 1);
+
 const LIST_PARTS: EmojiPickerListComponents = {
   CategoryHeader: ({ category, ...props }) => (
     <div className={styles.category} {...props}>
@@ -23,12 +26,18 @@ const LIST_PARTS: EmojiPickerListComponents = {
     </div>
   ),
   Row: ({ children, ...props }) => (
-    <div className={styles.row} {...props}>
+    <div className={styles.row} {...props} {...{ 'aria-rowindex': fromOne(props['aria-rowindex']) }}>
       {children}
     </div>
   ),
   Emoji: ({ emoji, ...props }) => (
-    <button type="button" className={styles.emoji} title={emoji.label} {...props}>
+    <button
+      type="button"
+      className={styles.emoji}
+      title={emoji.label}
+      {...props}
+      {...{ 'aria-colindex': fromOne(props['aria-colindex']) }}
+    >
       {emoji.emoji}
     </button>
   ),

@@ -15,6 +15,15 @@ import { defaultTemplateIdOf } from '../session/databaseBlock';
 import { useDatabaseSession } from '../session/session';
 import styles from './NewPageButton.module.css';
 
+/** A menu may hold nothing but entries, so its notes are disabled ones. */
+function MenuNote({ children }: { children: string }) {
+  return (
+    <div className={styles.note} role="menuitem" tabIndex={-1} aria-disabled aria-live="polite">
+      {children}
+    </div>
+  );
+}
+
 function TemplateItems() {
   const { templates: store, host, actions } = useDatabaseSession();
   const { templates, status } = useStore(store);
@@ -22,9 +31,7 @@ function TemplateItems() {
   if (status === 'failed') {
     return (
       <>
-        <p className={styles.note} role="alert">
-          Could not load templates. Check your connection and try again.
-        </p>
+        <MenuNote>Could not load templates. Check your connection and try again.</MenuNote>
         <DropdownMenuItem icon={<RotateCw />} closeOnClick={false} onClick={() => void actions.loadRowTemplates()}>
           Retry loading templates
         </DropdownMenuItem>
@@ -32,11 +39,7 @@ function TemplateItems() {
     );
   }
   if (status !== 'loaded' || templates.length === 0) {
-    return (
-      <p className={styles.note} role="status">
-        {status === 'loaded' ? 'No templates yet' : 'Loading templates...'}
-      </p>
-    );
+    return <MenuNote>{status === 'loaded' ? 'No templates yet' : 'Loading templates...'}</MenuNote>;
   }
   return templates.map(({ id, properties }) => {
     const label = extractTextFromRichText(properties.title || properties.name) || 'Untitled';

@@ -122,20 +122,22 @@ export default function RelationLinkDialog({
                 </li>
               ))}
             {list.hasNextPage && !list.isFetching && !list.error && <EndOfList onReach={list.fetchNextPage} />}
-            <li className={styles.status} role={list.error ? 'alert' : 'status'}>
-              {list.error ? (
-                <>
-                  {errorText(list.error, 'Unable to load related pages. Please retry.')}
-                  <Button variant="outline" size="sm" onClick={() => void list.refetch()}>
-                    Retry search
-                  </Button>
-                </>
-              ) : pages.length === 0 ? (
-                (isSearching && 'Searching...') || (search ? 'No pages found' : 'No available pages')
-              ) : (
-                (list.isFetchingNextPage && 'Loading more...') ||
-                (!list.hasNextPage && pages.length > PAGE_SIZE && 'End of results')
-              )}
+            <li>
+              <div className={styles.status} role={list.error ? 'alert' : 'status'}>
+                {list.error ? (
+                  <>
+                    {errorText(list.error, 'Unable to load related pages. Please retry.')}
+                    <Button variant="outline" size="sm" onClick={() => void list.refetch()}>
+                      Retry search
+                    </Button>
+                  </>
+                ) : pages.length === 0 ? (
+                  (isSearching && 'Searching...') || (search ? 'No pages found' : 'No available pages')
+                ) : (
+                  (list.isFetchingNextPage && 'Loading more...') ||
+                  (!list.hasNextPage && pages.length > PAGE_SIZE && 'End of results')
+                )}
+              </div>
             </li>
           </ul>
         </search>

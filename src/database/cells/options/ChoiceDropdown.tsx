@@ -90,6 +90,7 @@ export function ChoiceDropdown({
           ref={searchField}
           type="text"
           placeholder={searchLabel}
+          aria-label={searchLabel}
           value={query}
           onChange={(event) => onQueryChange(event.target.value)}
         />

@@ -3,6 +3,7 @@ import { cx } from '../../../kit';
 import popup from '../../../kit/popup.module.css';
 import type { SelectOption } from '../../../shared/databaseTypes';
 import { getOptionColor, OPTION_COLORS } from '../../engine/values/presentation';
+import { OptionPill } from './OptionPill';
 import styles from './options.module.css';
 import type { OptionList } from './useOptionList';
 
@@ -10,12 +11,15 @@ interface OptionLine {
   option: SelectOption;
   /** The line of the grid, from 1. */
   line: number;
+  /** The pointer or the focus has come to this line. */
+  onReach: () => void;
 }
 
 export function OptionChoice({
   option,
   line,
   isChosen,
+  onReach,
   onChoose,
 }: OptionLine & { isChosen: boolean; onChoose: () => void }) {
   return (
@@ -26,21 +30,27 @@ export function OptionChoice({
       data-choice
       className={cx(popup.line, styles.option)}
       style={{ gridRow: line }}
-      title={option.name}
+      onPointerEnter={onReach}
+      onFocus={onReach}
       onClick={onChoose}
     >
-      <span className={styles.swatch} style={{ background: getOptionColor(option.color) }} />
-      <span className={styles.optionName}>{option.name}</span>
+      <OptionPill name={option.name} color={option.color} />
       {isChosen && <Check aria-hidden />}
     </button>
   );
 }
 
-export function OptionTools({ option, line, list }: OptionLine & { list: OptionList }) {
+export function OptionTools({
+  option,
+  line,
+  list,
+  isReached,
+  onReach,
+}: OptionLine & { list: OptionList; isReached: boolean }) {
   const place = list.options.findIndex((entry) => entry.id === option.id);
   const { name } = option;
   return (
-    <div className={styles.tools} style={{ gridRow: line }}>
+    <div className={cx(styles.tools, isReached && styles.reached)} style={{ gridRow: line }} onPointerEnter={onReach}>
       <button
         type="button"
         className={styles.tool}

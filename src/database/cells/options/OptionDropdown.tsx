@@ -21,6 +21,7 @@ export function OptionDropdown({ anchor, host, list, focusSearch, onClose }: Opt
   const { property, value } = host;
   const name = property.property_name || property.name || 'Property';
   const [query, setQuery] = useState('');
+  const [reachedLine, setReachedLine] = useState<number | null>(null);
 
   const chosen = list.isMultiple
     ? resolveSelectOptions(value, list.options)
@@ -48,7 +49,7 @@ export function OptionDropdown({ anchor, host, list, focusSearch, onClose }: Opt
             Clear
           </button>
         )}
-        <div className={styles.options}>
+        <div className={styles.options} onPointerLeave={() => setReachedLine(null)}>
           {/* Controls are no part of a list box, so each option's stand beside it, in the same line of the grid. */}
           <div
             className={styles.group}
@@ -62,6 +63,7 @@ export function OptionDropdown({ anchor, host, list, focusSearch, onClose }: Opt
                 option={option}
                 line={index + 1}
                 isChosen={chosen.some((entry) => entry.name === option.name)}
+                onReach={() => setReachedLine(index)}
                 onChoose={() => finish(() => list.choose({ ...option }))}
               />
             ))}
@@ -69,7 +71,14 @@ export function OptionDropdown({ anchor, host, list, focusSearch, onClose }: Opt
           {list.canManage && (
             <div className={styles.group}>
               {shown.map((option, index) => (
-                <OptionTools key={option.id} option={option} line={index + 1} list={list} />
+                <OptionTools
+                  key={option.id}
+                  option={option}
+                  line={index + 1}
+                  list={list}
+                  isReached={index === reachedLine}
+                  onReach={() => setReachedLine(index)}
+                />
               ))}
             </div>
           )}

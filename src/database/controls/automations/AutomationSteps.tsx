@@ -82,19 +82,27 @@ export function TriggerCard({ step, properties, onChange }: StepProps<Automation
 }
 
 export function ConditionCard({ step, properties, onChange }: StepProps<AutomationConditionRule | undefined>) {
-  if (!step) {
-    const property = defaultActionProperty(properties);
-    const add = () => onChange({ id: `condition-${Date.now()}`, property, condition: 'equals', value: '' });
-    return (
-      <Card title="Only if">
-        <Button variant="outline" size="sm" onClick={add}>
-          Add condition
-        </Button>
-      </Card>
-    );
-  }
+  const add = () =>
+    onChange({
+      id: `condition-${Date.now()}`,
+      property: defaultActionProperty(properties),
+      condition: 'equals',
+      value: '',
+    });
   return (
     <Card title="Only if">
+      {step && <ConditionFields step={step} properties={properties} onChange={onChange} />}
+      {/* One button for both, so that it keeps the focus. */}
+      <Button variant={step ? 'ghost' : 'outline'} size="sm" onClick={step ? () => onChange(undefined) : add}>
+        {step ? 'Remove condition' : 'Add condition'}
+      </Button>
+    </Card>
+  );
+}
+
+function ConditionFields({ step, properties, onChange }: StepProps<AutomationConditionRule>) {
+  return (
+    <>
       <FieldRow>
         <SelectField
           label="Condition property"
@@ -116,10 +124,7 @@ export function ConditionCard({ step, properties, onChange }: StepProps<Automati
           onChange={(value) => onChange({ ...step, value })}
         />
       )}
-      <Button variant="ghost" size="sm" onClick={() => onChange(undefined)}>
-        Remove condition
-      </Button>
-    </Card>
+    </>
   );
 }
 

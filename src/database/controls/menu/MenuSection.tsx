@@ -1,5 +1,5 @@
 import { ChevronRight } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import { cx, PopoverItem } from '../../../kit';
 import styles from './menu.module.css';
 
@@ -22,8 +22,13 @@ interface ExpanderProps {
 
 /** An entry that shows or hides a section. */
 export function Expander({ icon, isExpanded, onToggle, children }: ExpanderProps) {
+  const entry = useRef<HTMLButtonElement>(null);
+  // The section would otherwise open below the menu's edge.
+  useEffect(() => {
+    if (isExpanded) entry.current?.scrollIntoView?.({ block: 'start' });
+  }, [isExpanded]);
   return (
-    <PopoverItem icon={icon} aria-expanded={isExpanded} onClick={onToggle}>
+    <PopoverItem ref={entry} icon={icon} aria-expanded={isExpanded} onClick={onToggle}>
       {children}
       <ChevronRight className={cx(styles.arrow, isExpanded && 'expanded')} aria-hidden />
     </PopoverItem>

@@ -1,5 +1,6 @@
 import { Search, SlidersHorizontal, X } from 'lucide-react';
 import { useRef } from 'react';
+import { flushSync } from 'react-dom';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import { DATABASE_TOOLBAR_PANELS, getVisiblePropertyIds } from '../../engine/layouts/visibility';
@@ -19,9 +20,11 @@ function RowSearch() {
   const search = useStore(views, (state) => state.search);
   const { totalCount, hasMore } = useStore(paging);
   const loaded = useStore(display, (state) => state.accessibleIds.length);
+  const opener = useRef<HTMLButtonElement>(null);
   if (!isOpen && search === '') {
     return (
       <button
+        ref={opener}
         type="button"
         className={styles.tool}
         title="Search"
@@ -33,8 +36,11 @@ function RowSearch() {
     );
   }
   const close = () => {
-    actions.search('');
-    panels.setState({ isSearchOpen: false });
+    flushSync(() => {
+      actions.search('');
+      panels.setState({ isSearchOpen: false });
+    });
+    opener.current?.focus();
   };
   return (
     <div className={styles.search}>
@@ -69,6 +75,11 @@ function PropertiesButton() {
   const button = useRef<HTMLButtonElement>(null);
   const properties = useStore(schema, (state) => state.properties);
   const view = useStore(views, currentViewOf);
+  // The panel closes for the dialog, which gives the focus back to where it found it.
+  const openDialog: typeof actions.openPropertyDialog = (property) => {
+    button.current?.focus();
+    actions.openPropertyDialog(property);
+  };
   return (
     <>
       <button
@@ -90,8 +101,8 @@ function PropertiesButton() {
           visiblePropertyIds={getVisiblePropertyIds(properties, view)}
           onClose={actions.closePanels}
           onToggleProperty={actions.toggleProperty}
-          onEditProperty={actions.openPropertyDialog}
-          onAddProperty={() => actions.openPropertyDialog(null)}
+          onEditProperty={openDialog}
+          onAddProperty={() => openDialog(null)}
           onDuplicateProperty={actions.duplicateProperty}
           onDeleteProperty={actions.deleteProperty}
           onMoveProperty={actions.moveProperty}

@@ -122,7 +122,11 @@ function AddPropertyCell() {
       </button>
       <AddPropertyMenu
         showPropertyMenu={isOpen}
-        addProperty={actions.addPropertyFromMenu}
+        addProperty={(...chosen) => {
+          // The menu closes, and would take the focus with it.
+          button.current?.focus({ preventScroll: true });
+          return actions.addPropertyFromMenu(...chosen);
+        }}
         onClose={() => panels.setState({ isAddPropertyMenuOpen: false })}
         anchorRef={button}
       />
