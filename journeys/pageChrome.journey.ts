@@ -46,10 +46,14 @@ test('a page gets a cover, an icon and a star, and keeps them', async ({ page, p
   await page.mouse.up();
   await page.getByRole('slider', { name: 'Cover zoom' }).press('End');
   await button(page, 'Save').click();
+  await expect(button(page, 'Reposition')).toBeFocused();
 
   // Removed and chosen again before the first change was saved.
   await button(page, 'Add icon').click();
-  await page.getByRole('button', { name: '🚀' }).last().click();
+  await page.getByLabel('Search emoji').fill('sunflower');
+  await expect(page.getByRole('gridcell', { name: 'Sunflower' })).toHaveAttribute('aria-selected', 'true');
+  await page.keyboard.press('Enter');
+  await expect(button(page, 'Change page icon')).toHaveText('🌻');
   await button(page, 'Change page icon').click();
   await page.getByRole('button', { name: 'Remove icon' }).click();
   await button(page, 'Add icon').click();
@@ -145,6 +149,8 @@ test('a page keeps properties of its own, and is exported with what was just typ
   await expect(panel).toContainText('By train');
   await panel.getByRole('button', { name: 'Delete property' }).click();
   await expect.poll(values).not.toContain('By train');
+  await page.keyboard.press('Escape');
+  await expect(panel).toBeHidden();
 
   await page.getByLabel('Page title').press('Enter');
   await expect(page.locator('.rich-text-editor')).toBeFocused();

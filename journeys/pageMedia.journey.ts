@@ -47,6 +47,7 @@ test('a pasted image, an attached file and an image dropped on a callout are the
   await page.getByText('Packing').click();
   await bringImage(page.locator('.rich-text-editor'), 'paste');
   await expect(page.getByRole('img', { name: 'paste.png' })).toHaveJSProperty('naturalWidth', 400);
+  expect(await page.getByText('Pasting image...').count()).toBe(0);
   await expect(page.getByLabel('Caption')).toBeFocused();
   await page.keyboard.type('The van');
   await page.getByRole('slider', { name: 'Image width' }).press('ArrowLeft');

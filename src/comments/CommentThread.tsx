@@ -1,8 +1,8 @@
 import { ChevronRight, MessageSquare, X } from 'lucide-react';
-import { useId, useState } from 'react';
+import { useId, useLayoutEffect, useRef, useState } from 'react';
 import { useAuth } from '../core/auth/useAuth';
 import { type CommentNode, CommentService } from '../data/comments/CommentService';
-import { Button, ConfirmTrashDialog, cx } from '../kit';
+import { Button, ConfirmTrashDialog, cx, isTouchFirst } from '../kit';
 import { CommentForm } from './CommentForm';
 import { type CommentActions, CommentItem } from './CommentItem';
 import styles from './CommentThread.module.css';
@@ -50,6 +50,26 @@ function OpenThread({
   const [pendingDelete, setPendingDelete] = useState<CommentNode | null>(null);
   const [showsResolved, setShowsResolved] = useState(false);
 
+  const section = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    const opener = document.activeElement;
+    const element = section.current;
+    // On a touch screen the field would open the keyboard over the comments.
+    (isTouchFirst() ? element : element?.querySelector('textarea'))?.focus();
+    return () => {
+      const hasFocus = element?.contains(document.activeElement) || document.activeElement === document.body;
+      if (hasFocus && opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+    };
+  }, []);
+
+  // A button that disables or removes itself, or a form that closes, would take the keyboard's focus with it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: these are the changes after which it can be lost
+  useLayoutEffect(() => {
+    const { activeElement } = document;
+    if (activeElement === document.body || activeElement?.matches(':disabled'))
+      section.current?.focus({ preventScroll: true });
+  }, [isSaving, replyingTo, editing]);
+
   const open = comments.filter((comment) => !comment.is_resolved);
   const resolved = comments.filter((comment) => comment.is_resolved);
 
@@ -90,7 +110,19 @@ function OpenThread({
   );
 
   return (
-    <section className={styles.thread} aria-labelledby={titleId}>
+    <section
+      ref={section}
+      className={styles.thread}
+      aria-labelledby={titleId}
+      tabIndex={-1}
+      onKeyDown={(event) => {
+        // The dialogs that it opens have their own Escape.
+        const isOwn = event.target instanceof Node && event.currentTarget.contains(event.target);
+        if (event.key !== 'Escape' || !isOwn || !onClose) return;
+        event.stopPropagation();
+        onClose();
+      }}
+    >
       <header className={styles.header}>
         <MessageSquare aria-hidden />
         <h3 id={titleId}>Comments</h3>

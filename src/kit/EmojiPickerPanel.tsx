@@ -1,4 +1,5 @@
 import { EmojiPicker, type EmojiPickerListComponents } from 'frimousse';
+import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { Button, buttonVariants } from './Button';
 import { cx } from './cx';
 import styles from './EmojiPicker.module.css';
@@ -25,8 +26,9 @@ const LIST_PARTS: EmojiPickerListComponents = {
       {category.label}
     </div>
   ),
+  // The picker finds a row by this index to scroll to it, so it stays as it is; only the invalid 0 is left out.
   Row: ({ children, ...props }) => (
-    <div className={styles.row} {...props} {...{ 'aria-rowindex': fromOne(props['aria-rowindex']) }}>
+    <div className={styles.row} {...props} {...(props['aria-rowindex'] === 0 && { 'aria-rowindex': undefined })}>
       {children}
     </div>
   ),
@@ -43,7 +45,21 @@ const LIST_PARTS: EmojiPickerListComponents = {
   ),
 };
 
+/** The package listens for its keys on the document, which the keys of a popover or a menu never reach. */
+function forwardKey(event: KeyboardEvent): void {
+  const { key } = event;
+  if ((key !== 'Enter' && !key.startsWith('Arrow')) || event.nativeEvent.isComposing) return;
+  event.preventDefault();
+  event.stopPropagation();
+  document.dispatchEvent(new globalThis.KeyboardEvent('keydown', { key }));
+}
+
 export default function EmojiPickerPanel({ onSelect, onRemove, autoFocus = true, className }: EmojiPickerProps) {
+  const search = useRef<HTMLInputElement>(null);
+  // The attribute would focus the field before the package knows it, and its keys would stay off.
+  useEffect(() => {
+    if (autoFocus) search.current?.focus({ preventScroll: true });
+  }, [autoFocus]);
   return (
     <EmojiPicker.Root
       columns={9}
@@ -53,7 +69,8 @@ export default function EmojiPickerPanel({ onSelect, onRemove, autoFocus = true,
     >
       <div className={styles.top}>
         <EmojiPicker.Search
-          autoFocus={autoFocus}
+          ref={search}
+          onKeyDown={forwardKey}
           aria-label="Search emoji"
           placeholder="Search emoji..."
           className={cx(field.field, styles.search)}
@@ -65,7 +82,7 @@ export default function EmojiPickerPanel({ onSelect, onRemove, autoFocus = true,
           </Button>
         )}
       </div>
-      <EmojiPicker.Viewport className={styles.viewport}>
+      <EmojiPicker.Viewport className={styles.viewport} onKeyDown={forwardKey}>
         <EmojiPicker.Loading className={styles.state}>
           <Spinner size="lg" role="status" aria-label="Loading emoji" />
         </EmojiPicker.Loading>

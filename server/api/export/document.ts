@@ -15,7 +15,7 @@ export type Part =
   | { kind: 'quote'; runs: Run[] }
   | { kind: 'code'; language: string; text: string }
   | { kind: 'divider' }
-  | { kind: 'image'; address: string; caption: string }
+  | { kind: 'image'; address: string; caption: string; width?: number }
   | { kind: 'table'; rows: string[][] };
 
 export interface Links {
@@ -116,7 +116,8 @@ function partsOf(block: EditorBlock, links: Links, depth: number): Part[] {
       return [{ kind: 'table', rows: tableRows(block) }];
     case 'image': {
       const address = fileAddress(block, properties);
-      return address ? [{ kind: 'image', address: links.file(address), caption: plainText }] : [];
+      const width = typeof block.width === 'number' && block.width >= 1 ? Math.round(block.width) : undefined;
+      return address ? [{ kind: 'image', address: links.file(address), caption: plainText, width }] : [];
     }
     case 'file':
     case 'audio':

@@ -54,7 +54,8 @@ function partToHtml(part: Exclude<Part, { kind: 'item' }>): string {
       return '<hr>';
     case 'image': {
       const caption = escapeHtml(part.caption);
-      const picture = `<img src="${escapeHtml(part.address)}" alt="${caption}">`;
+      const width = part.width ? ` width="${part.width}"` : '';
+      const picture = `<img src="${escapeHtml(part.address)}" alt="${caption}"${width}>`;
       return `<figure>${picture}${caption ? `<figcaption>${caption}</figcaption>` : ''}</figure>`;
     }
     case 'table':

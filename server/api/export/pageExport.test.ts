@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest';
 import { parseCsvText } from '../../../src/database/engine/transfer/csvText';
 import type { PageRecord } from '../../../src/shared/records';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
+import { toPdf } from './pdf';
 
 let server: TestServer;
 let anna: TestUser;
@@ -166,6 +167,20 @@ it('writes a PDF with letters beyond the Latin ones, pictures and long tables', 
   expect(pdf.toString('latin1')).toContain('/Subtype /Image');
   const characters = readableCharacters(pdf);
   for (const character of 'ŻółćЖизньΩμέγα☑北京とうきょ서울注释') expect(characters).toContain(character);
+});
+
+const svg = (width: number, height: number) =>
+  Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><circle r="9"/></svg>`);
+
+it.each([
+  ['a GIF', 'dot.gif', Buffer.from('R0lGODlhAQABAIAAAP8AAAAAACwAAAAAAQABAAACAkQBADs=', 'base64'), true],
+  ['an SVG', 'dot.svg', svg(40, 20), true],
+  ['an SVG of endless height', 'long.svg', svg(1, 50_000), false],
+  ['a damaged GIF', 'torn.gif', Buffer.from('GIF89a\x01\x00\x01\x00 torn'), false],
+])('draws %s in a PDF, or attaches it', async (_, name, content, isDrawn) => {
+  const pictures = new Map([[name, { name, content }]]);
+  const pdf = Buffer.from(await toPdf('Dots', [{ kind: 'image', address: name, caption: '' }], pictures));
+  expect([pdf.includes('/Subtype /Image'), pdf.includes('/EmbeddedFile')]).toEqual([isDrawn, !isDrawn]);
 });
 
 it('writes a database as a table that can be read back', async () => {

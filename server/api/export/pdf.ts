@@ -1,10 +1,12 @@
 import PDFDocument from 'pdfkit';
 import type { Part, Run } from './document';
 import { type Face, FONT_FILES, splitByFace } from './pdfFonts';
+import { convertToPng } from './pdfPictures';
 
 const SIZE = 10.5;
 const HEADING_SIZES = { 1: 17, 2: 14.5, 3: 12.5 };
 const INDENT = 16;
+const POINTS_PER_PIXEL = 0.75;
 const GRAY = '#59636e';
 const LINE = '#d0d7de';
 const LINK = '#0550ae';
@@ -12,7 +14,12 @@ const LINK = '#0550ae';
 /** The stored pictures of a document, by their addresses. */
 export type Pictures = ReadonlyMap<string, { name: string; content: Uint8Array }>;
 
-export async function toPdf(title: string, parts: Part[], pictures: Pictures): Promise<Uint8Array> {
+export async function toPdf(title: string, parts: Part[], stored: Pictures): Promise<Uint8Array> {
+  const pictures = new Map(stored);
+  for (const [address, { name, content }] of stored) {
+    const png = await convertToPng(name, Buffer.from(content));
+    if (png) pictures.set(address, { name, content: png });
+  }
   const pdf = new PDFDocument({ size: 'A4', margin: 56, info: { Title: title }, font: FONT_FILES.text });
   for (const [name, file] of Object.entries(FONT_FILES)) pdf.registerFont(name, file);
   const chunks: Buffer[] = [];
@@ -152,7 +159,7 @@ function writeRuns(pdf: Pdf, runs: Run[], { size = SIZE, width, color = 'black',
 
 function writePicture(
   pdf: Pdf,
-  { address, caption }: { address: string; caption: string },
+  { address, caption, width: chosenWidth }: Extract<Part, { kind: 'image' }>,
   stored: { name: string; content: Uint8Array } | undefined,
   width: number,
 ): void {
@@ -160,13 +167,14 @@ function writePicture(
   const picture = file && sizeOf(pdf, file);
   if (file && picture) {
     const height = pdf.page.height - pdf.page.margins.top - pdf.page.margins.bottom;
-    const scale = Math.min(1, width / picture.width, (height * 0.6) / picture.height);
+    const wanted = chosenWidth ? chosenWidth * POINTS_PER_PIXEL : picture.width;
+    const scale = Math.min(Math.min(width, wanted) / picture.width, (height * 0.6) / picture.height);
     if (pdf.y + picture.height * scale > pdf.page.height - pdf.page.margins.bottom) pdf.addPage();
     const top = pdf.y;
     pdf.image(file, pdf.x, top, { width: picture.width * scale });
     pdf.y = top + picture.height * scale + 4;
   }
-  // A page shows PNG and JPEG only; any other picture goes along as an attached file.
+  // A picture that a page cannot show goes along as an attached file.
   if (file && !picture) pdf.file(file, { name: stored.name });
   const whereabouts = picture ? '' : stored ? `Attached image: ${stored.name}` : address;
   const text = [caption, whereabouts].filter(Boolean).join('\n');

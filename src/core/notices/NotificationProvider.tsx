@@ -32,6 +32,8 @@ export interface TextNotice {
   type?: NoticeType;
   /** Milliseconds until it goes by itself. */
   duration?: number;
+  /** For work that is running: the notice goes when this settles, however long that takes. */
+  until?: Promise<unknown>;
   action?: NoticeAction;
 }
 
@@ -72,12 +74,14 @@ export function NotificationProvider({ children }: { children: ReactNode }) {
           setNotices((shown) => [...shown, { id, render }]);
           return;
         }
-        const { title, message, type = 'error', duration = DEFAULT_DURATION, action } = notice;
+        const { title, message, type = 'error', duration = DEFAULT_DURATION, until, action } = notice;
         // Typing in a locked page reports every key. A notice with an action stays, as each acts on its own thing.
         const isRepeated = (other: Notice) =>
           'message' in other && !other.action && other.message === message && other.title === title;
         setNotices((shown) => [...shown.filter((other) => !isRepeated(other)), { id, title, message, type, action }]);
-        setTimeout(() => hideNotification(id), duration);
+        const hide = () => hideNotification(id);
+        if (until) until.then(hide, hide);
+        else setTimeout(hide, duration);
       },
     }),
     [hideNotification],

@@ -22,10 +22,12 @@ export function CoverDisplay({ cover, isLocked, onChangeCover, onReposition, onR
   const isImage = cover.type === 'image';
   const address = useSignedUrl(isImage ? cover.value : null);
   const [isRepositioning, setRepositioning] = useState(false);
+  const [wasRepositioned, setRepositioned] = useState(false);
 
   if (isRepositioning && isImage && !isLocked) {
     const finish = (placement: CoverPlacement | null) => {
       setRepositioning(false);
+      setRepositioned(true);
       if (placement) onReposition(placement);
     };
     return <RepositionedCover cover={cover} address={address} onFinish={finish} />;
@@ -39,7 +41,7 @@ export function CoverDisplay({ cover, isLocked, onChangeCover, onReposition, onR
             Change cover
           </button>
           {isImage && (
-            <button type="button" onClick={() => setRepositioning(true)}>
+            <button ref={wasRepositioned ? focusOnMount : null} type="button" onClick={() => setRepositioning(true)}>
               Reposition
             </button>
           )}
@@ -89,14 +91,19 @@ function RepositionedCover({ cover: { position_x, position_y, zoom }, address, o
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const move = KEY_MOVES[event.key];
-    if (move) setDraft(computeCoverDragPosition(draft, ...move));
-    else if (event.key === 'Escape') onFinish(null);
-    else return;
+    if (!move) return;
     event.preventDefault();
+    setDraft(computeCoverDragPosition(draft, ...move));
+  };
+  const cancelOnEscape = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return;
+    event.preventDefault();
+    onFinish(null);
   };
 
   return (
-    <div className={cx('page-cover', styles.cover)} style={getCoverStyle(address, draft)}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: only hears Escape on the controls inside
+    <div className={cx('page-cover', styles.cover)} style={getCoverStyle(address, draft)} onKeyDown={cancelOnEscape}>
       <button
         ref={focusOnMount}
         type="button"

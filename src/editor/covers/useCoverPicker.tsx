@@ -1,4 +1,4 @@
-import { Suspense, use, useState } from 'react';
+import { Suspense, use, useEffect, useRef, useState } from 'react';
 import { getCoverInfo, isValidCover } from '../../data/pages/coverRules';
 import { lazyComponent } from '../../kit/lazyComponent';
 import type { PageChrome } from '../page/notionPageProps';
@@ -12,6 +12,24 @@ export function useCoverPicker({ page, userId, changeCover }: PageChrome) {
   const [isOpen, setOpen] = useState(false);
   const info = getCoverInfo(page);
   const cover = isValidCover(info) && (info.type === 'color' || info.type === 'image') ? info : null;
+  const hasCover = cover !== null;
+
+  // The button that adds or removes the cover goes with its work; the one that takes its place gets the focus.
+  const isChangedHere = useRef(false);
+  const change: PageChrome['changeCover'] = (next) => {
+    isChangedHere.current = true;
+    return changeCover(next);
+  };
+  useEffect(() => {
+    if (!isChangedHere.current) return;
+    isChangedHere.current = false;
+    // A row may lie over the page that it was opened from.
+    const buttons = document.querySelectorAll<HTMLElement>(
+      hasCover ? '.page-cover button:first-child' : '.add-cover-button',
+    );
+    if (document.activeElement === document.body) [...buttons].at(-1)?.focus({ preventScroll: true });
+  }, [hasCover]);
+
   const open = () => setOpen(true);
   const close = () => {
     setOpen(false);
@@ -19,8 +37,14 @@ export function useCoverPicker({ page, userId, changeCover }: PageChrome) {
   };
   const picker = (isOpen || host?.showCoverOptionsForNoCover) && (
     <Suspense>
-      <CoverPicker userId={userId} hasCover={cover !== null} onChoose={changeCover} onClose={close} />
+      <CoverPicker userId={userId} hasCover={hasCover} onChoose={change} onClose={close} />
     </Suspense>
   );
-  return { cover, picker, changeCover: open, addCover: host?.onRequestCoverOptions ?? open };
+  return {
+    cover,
+    picker,
+    changeCover: open,
+    removeCover: () => change(null),
+    addCover: host?.onRequestCoverOptions ?? open,
+  };
 }

@@ -106,7 +106,7 @@ export function AudioBlock(props: BlockSlotProps) {
             size="icon"
             aria-label="Download audio file"
             title="Download audio file"
-            disabled={saving.status === 'running'}
+            busy={saving.status === 'running'}
             onClick={download}
           >
             <Download aria-hidden />

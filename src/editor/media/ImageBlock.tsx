@@ -7,9 +7,17 @@ import type { EditorBlock } from '../../shared/records';
 import { type BlockSlotProps, useEditor } from '../page/EditorContext';
 import { Caption } from './Caption';
 import { DropZone } from './DropZone';
-import { clampImageWidth, getImageAltText, getImageAspectRatio, getImageCaption, withAspectRatio } from './images';
+import {
+  clampImageWidth,
+  getImageAltText,
+  getImageAspectRatio,
+  getImageCaption,
+  measureRatio,
+  withAspectRatio,
+} from './images';
 import styles from './media.module.css';
 import { ResizableBox } from './ResizableBox';
+import { getSeenRatio, rememberRatio } from './seenRatios';
 import { useBlockUpload } from './useBlockUpload';
 import { useIsNear } from './useIsNear';
 
@@ -36,7 +44,8 @@ function Picture({ block }: { block: EditorBlock }) {
   const [attempt, setAttempt] = useState(0);
   const [load, setLoad] = useState<'loading' | 'loaded' | 'failed'>('loading');
   const media = useMediaAddress(isNear ? (block.url ?? null) : null, attempt);
-  const aspectRatio = getImageAspectRatio(block) ?? (load === 'loaded' ? 'auto' : undefined);
+  const recordedRatio = getImageAspectRatio(block);
+  const aspectRatio = recordedRatio ?? (load === 'loaded' ? 'auto' : (getSeenRatio(block.id) ?? undefined));
   const error =
     media?.state === 'failed'
       ? 'This image could not be loaded securely. Check your connection and retry.'
@@ -69,7 +78,10 @@ function Picture({ block }: { block: EditorBlock }) {
           alt={getImageAltText(block)}
           decoding="async"
           referrerPolicy="no-referrer"
-          onLoad={() => setLoad('loaded')}
+          onLoad={({ currentTarget }) => {
+            if (recordedRatio === null) rememberRatio(block.id, measureRatio(currentTarget));
+            setLoad('loaded');
+          }}
           onError={() => setLoad('failed')}
           onPointerUp={focusBlock}
         />

@@ -50,17 +50,7 @@ export function placeImages(editor: PageEditor, images: EditorBlock[], targetId:
   editor.change(target ? editSiblings(editor.blocks, target.id, insert) : insert(editor.blocks));
 }
 
-/** Uploads image files one after another and places those that arrived. Edits made meanwhile are kept. */
-export async function insertImageFiles(
-  editor: PageEditor,
-  files: readonly File[],
-  targetId: string | null,
-  how: keyof typeof WAYS,
-): Promise<void> {
-  const way = WAYS[how];
-  editor.notify('info', way.running(files.length));
-  const focusBefore = editor.focusRevision;
-  const blocksBefore = editor.blocks;
+async function uploadImages(files: readonly File[], way: (typeof WAYS)[keyof typeof WAYS]) {
   const images: EditorBlock[] = [];
   const failures: string[] = [];
   for (const file of files) {
@@ -71,6 +61,22 @@ export async function insertImageFiles(
       failures.push(getImageErrorMessage(error, way.failure));
     }
   }
+  return { images, failures };
+}
+
+/** Uploads image files one after another and places those that arrived. Edits made meanwhile are kept. */
+export async function insertImageFiles(
+  editor: PageEditor,
+  files: readonly File[],
+  targetId: string | null,
+  how: keyof typeof WAYS,
+): Promise<void> {
+  const way = WAYS[how];
+  const focusBefore = editor.focusRevision;
+  const blocksBefore = editor.blocks;
+  const uploads = uploadImages(files, way);
+  editor.notify('info', way.running(files.length), uploads);
+  const { images, failures } = await uploads;
   const last = images.at(-1);
   if (!last) return editor.notify('error', failures[0] ?? way.failure);
   if (how === 'dropOnCallout' && findBlock(editor.blocks, targetId ?? '')?.type !== 'callout') {

@@ -8,6 +8,8 @@ import { collectImageFiles, createImageBlockFromUrl, getDroppedWebUrl, isTextWit
 /** Values of properties take files by themselves. */
 const PROPERTY_AREAS = '[data-block-type^="database"], .database-row-properties-panel, .page-properties-panel';
 
+const onlyImages = (how: string) => `Only images can be ${how} here. Type /file to attach another kind of file.`;
+
 function consume(event: SyntheticEvent): void {
   event.preventDefault();
   event.stopPropagation();
@@ -38,7 +40,13 @@ export function createImageTransfers({ editor, operations }: EditorContextValue)
     onPasteCapture(event: ClipboardEvent) {
       const files = collectImageFiles(event.clipboardData);
       const target = ownTarget(event);
-      if (!target || files.length === 0 || isTextWithPicture(event.clipboardData)) return;
+      if (!target) return;
+      if (files.length === 0) {
+        const isOtherFile = event.clipboardData.files.length > 0 && !event.clipboardData.getData('text/plain');
+        if (isOtherFile) editor.notify('info', onlyImages('pasted'));
+        return;
+      }
+      if (isTextWithPicture(event.clipboardData)) return;
       consume(event);
       void insertImageFiles(editor, files, blockAt(target)?.id ?? editor.store.get().activeId, 'paste');
     },
@@ -73,7 +81,7 @@ export function createImageTransfers({ editor, operations }: EditorContextValue)
         editor.focusBlock(calloutId, 'end');
         editor.notify('success', 'Image added to callout');
       } else if (event.dataTransfer.types.includes('Files')) {
-        editor.notify('info', 'Only images can be dropped here. Type /file to attach another kind of file.');
+        editor.notify('info', onlyImages('dropped'));
       } else editor.notify('error', 'Only HTTP or HTTPS image links can be dropped here.');
     },
   };

@@ -78,13 +78,15 @@ export function createImageBlockFromUrl(address: string): EditorBlock {
   return imageBlock(href, { source: 'drop-url', sourceName: name || hostname || 'External image' });
 }
 
+export const measureRatio = ({ naturalWidth, naturalHeight }: HTMLImageElement): number | null =>
+  naturalWidth && naturalHeight ? Number((naturalWidth / naturalHeight).toPrecision(5)) : null;
+
 /** The block with the proportions of its file, when the browser can read them. */
 export async function withAspectRatio(block: EditorBlock, file: Blob): Promise<EditorBlock> {
   const image = new Image();
   image.src = URL.createObjectURL(file);
   await new Promise((resolve) => Object.assign(image, { onload: resolve, onerror: resolve }));
   URL.revokeObjectURL(image.src);
-  if (!image.naturalWidth || !image.naturalHeight) return block;
-  const aspectRatio = Number((image.naturalWidth / image.naturalHeight).toPrecision(5));
-  return { ...block, properties: { ...block.properties, aspectRatio } };
+  const aspectRatio = measureRatio(image);
+  return aspectRatio ? { ...block, properties: { ...block.properties, aspectRatio } } : block;
 }

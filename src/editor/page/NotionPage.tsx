@@ -93,8 +93,8 @@ function OpenNotionPage(props: OpenNotionPageProps) {
 
   const announcer = useRef<HTMLDivElement>(null);
   const [open] = useState(() => {
-    const notify: EditorContextValue['editor']['notify'] = (type, message) =>
-      latest.current.showNotification?.({ type, message });
+    const notify: EditorContextValue['editor']['notify'] = (type, message, until) =>
+      latest.current.showNotification?.({ type, message, until });
     const opened = new OpenPage(page, {
       page: () => latest.current.page,
       queue: () => queueRef.current,

@@ -75,7 +75,7 @@ export interface NotionPageProps {
   onTogglePropertiesPanel?: (open?: boolean) => void;
   onPageSelect?: (page: OpenedRow) => void;
   onDatabaseRowOpen?: RowOpener;
-  showNotification?: (notice: { type: NoticeType; message: string }) => void;
+  showNotification?: (notice: { type: NoticeType; message: string; until?: Promise<unknown> }) => void;
   breadcrumbs?: readonly Breadcrumb[];
   onBreadcrumbClick?: (breadcrumb: Breadcrumb) => void;
 

@@ -28,7 +28,8 @@ export interface PageEditorHost {
   isLocked(): boolean;
   /** What to tell the user when the page is read-only for another reason than its lock. */
   lockReason?(): string | undefined;
-  notify(type: NoticeType, message: string): void;
+  /** With `until`, the notice stays for as long as that work runs. */
+  notify(type: NoticeType, message: string, until?: Promise<unknown>): void;
   /** Called when a block that has no text editor takes the focus. */
   focusElement(blockId: string): void;
 }
@@ -74,8 +75,8 @@ export class PageEditor implements BlockEditingController {
     return this.host.isLocked();
   }
 
-  notify(type: NoticeType, message: string): void {
-    this.host.notify(type, message);
+  notify(...notice: Parameters<PageEditorHost['notify']>): void {
+    this.host.notify(...notice);
   }
 
   /** Shows a notice and returns false when the page is locked. */

@@ -1,5 +1,5 @@
 import { Plus, Trash2, X } from 'lucide-react';
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { UserDisplay } from '../../database/cells';
 import { PropertyTypeIcon } from '../../database/controls';
 import { SYSTEM_PROPERTY_TYPES } from '../../database/engine/rows/rows';
@@ -53,6 +53,7 @@ export default function PagePropertiesPanel({
 }) {
   const { page, isLocked } = chrome;
   const panel = useRef<HTMLElement>(null);
+  const addButton = useRef<HTMLButtonElement>(null);
   const [isAdding, setAdding] = useState(false);
   const { properties, isLoading, ...actions } = usePanelProperties(chrome);
 
@@ -75,11 +76,43 @@ export default function PagePropertiesPanel({
     return () => window.removeEventListener('resize', place);
   }, []);
 
+  useEffect(() => {
+    // The menu that opened the panel first gives the focus back to its button.
+    let opener: Element | null = null;
+    const element = panel.current;
+    const frame = requestAnimationFrame(() => {
+      opener = document.activeElement;
+      element?.focus({ preventScroll: true });
+    });
+    return () => {
+      cancelAnimationFrame(frame);
+      if (document.activeElement === document.body && opener instanceof HTMLElement)
+        opener.focus({ preventScroll: true });
+    };
+  }, []);
+
+  const onKeyDown = ({ key, target, currentTarget }: KeyboardEvent) => {
+    // In a field or a picker, Escape only ends that.
+    const isOwn = target instanceof Element && currentTarget.contains(target) && !target.matches('input, textarea');
+    if (key === 'Escape' && isOwn) onRequestClose();
+  };
+  const deleteProperty = (property: SchemaProperty) => {
+    panel.current?.focus({ preventScroll: true });
+    void actions.deletePanelProperty(property);
+  };
+
   return (
-    <aside ref={panel} className={cx('page-properties-panel visible', styles.panel)} aria-label="Page properties">
+    <aside
+      tabIndex={-1}
+      onKeyDown={onKeyDown}
+      ref={panel}
+      className={cx('page-properties-panel visible', styles.panel)}
+      aria-label="Page properties"
+    >
       <header>
         <h2>Properties</h2>
         <Button
+          ref={addButton}
           id="panel-add-prop-btn"
           variant="ghost"
           size="icon"
@@ -100,6 +133,7 @@ export default function PagePropertiesPanel({
         onClose={() => setAdding(false)}
         onAddProperty={(type) => {
           setAdding(false);
+          addButton.current?.focus();
           void actions.addPanelProperty(type);
         }}
       />
@@ -119,7 +153,7 @@ export default function PagePropertiesPanel({
               <Item
                 key={property.property_id}
                 property={property}
-                onDelete={isLocked ? undefined : () => actions.deletePanelProperty(property)}
+                onDelete={isLocked ? undefined : () => deleteProperty(property)}
               >
                 {SYSTEM_PROPERTY_TYPES.has(property.property_type) ? (
                   <SystemValue property={property} value={systemValueOf(page, property)} />

@@ -37,7 +37,7 @@ interface PageTopProps {
 export function PageTop({ chrome }: PageTopProps) {
   const { page, rowDatabaseId, changeTitle } = chrome;
   const schema = useRowSchema(rowDatabaseId);
-  const { cover, picker, changeCover, addCover } = useCoverPicker(chrome);
+  const { cover, picker, changeCover, removeCover, addCover } = useCoverPicker(chrome);
   const isPeek = use(RoutePageHostContext) === null;
   const { editor } = useEditor();
   useEffect(
@@ -64,7 +64,7 @@ export function PageTop({ chrome }: PageTopProps) {
           isLocked={chrome.isLocked}
           onChangeCover={changeCover}
           onReposition={(placement) => chrome.changeCover({ ...placement })}
-          onRemove={() => chrome.changeCover(null)}
+          onRemove={removeCover}
         />
       )}
       {picker}

@@ -98,7 +98,7 @@ export function PageExportDialog({ isOpen, onClose, page, subpageCount, onConfir
           <Button variant="outline" disabled={isExporting} onClick={onClose}>
             Cancel
           </Button>
-          <Button disabled={isExporting} onClick={confirm}>
+          <Button busy={isExporting} onClick={confirm}>
             {isExporting && <Spinner />}
             {isExporting ? 'Exporting...' : `Export ${includeChildren ? 'Archive' : format.label}`}
           </Button>

@@ -1,7 +1,6 @@
-import { useLayoutEffect, useRef } from 'react';
 import { useStore } from 'zustand';
 import { CommentThread } from '../../../comments/CommentThread';
-import { isTouchFirst, Portal } from '../../../kit';
+import { Portal } from '../../../kit';
 import type { CellCommentsRequest } from '../../session/cells/cellProps';
 import { useDatabaseSession } from '../../session/session';
 import styles from './screen.module.css';
@@ -21,26 +20,9 @@ export function CellComments() {
 
 function OpenComments({ blockId, pageId, label }: CellCommentsRequest) {
   const { comments, actions } = useDatabaseSession();
-  const panel = useRef<HTMLElement>(null);
-  useLayoutEffect(() => {
-    const opener = document.activeElement;
-    if (!isTouchFirst()) panel.current?.querySelector('textarea')?.focus();
-    return () => {
-      if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
-    };
-  }, []);
   const close = () => comments.setState({ open: null });
   return (
-    <aside
-      ref={panel}
-      className={styles.comments}
-      aria-label={`${label} comments`}
-      onKeyDown={(event) => {
-        // The dialogs that it opens have their own Escape.
-        const isOwn = event.target instanceof Node && event.currentTarget.contains(event.target);
-        if (event.key === 'Escape' && isOwn) close();
-      }}
-    >
+    <aside className={styles.comments} aria-label={`${label} comments`}>
       <CommentThread
         isOpen
         blockId={blockId}

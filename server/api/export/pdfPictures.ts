@@ -1,0 +1,31 @@
+import { openSvg } from '../../svgRenderer';
+
+/** Sharp enough across the width of a printed page. */
+const SVG_WIDTH = 1400;
+const MAX_PIXELS = 16_000_000;
+
+/** The renderer reads the first frame of a GIF that stands in an SVG. */
+function gifAsSvg(file: Buffer): string {
+  const size = `width="${file.readUInt16LE(6)}" height="${file.readUInt16LE(8)}"`;
+  const image = `<image ${size} href="data:image/gif;base64,${file.toString('base64')}"/>`;
+  return `<svg xmlns="http://www.w3.org/2000/svg" ${size}>${image}</svg>`;
+}
+
+/** A GIF or an SVG as a PNG, which a PDF can hold; null for any other picture, and one that is damaged or huge. */
+export async function convertToPng(name: string, file: Buffer): Promise<Buffer | null> {
+  const isGif = file.toString('latin1', 0, 4) === 'GIF8';
+  if (!isGif && !/\.svg$/i.test(name)) return null;
+  try {
+    const picture = isGif
+      ? await openSvg(gifAsSvg(file), { mode: 'original' })
+      : await openSvg(file.toString(), { mode: 'width', value: SVG_WIDTH });
+    const width = isGif ? picture.width : SVG_WIDTH;
+    if ((width * width * picture.height) / picture.width > MAX_PIXELS) return null;
+    const image = picture.render();
+    // What the renderer cannot read it leaves blank.
+    return image.pixels.some(Boolean) ? Buffer.from(image.asPng()) : null;
+  } catch {
+    // The document says that the picture is attached instead.
+    return null;
+  }
+}

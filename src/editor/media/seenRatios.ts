@@ -1,0 +1,27 @@
+import { localStore } from '../../core/safeStorage';
+import { asRecord } from '../../shared/json';
+
+/*
+ * The proportions of images whose blocks record none (imported ones, and those added by address), as this device saw
+ * them. They are kept here and not in the block, because looking at a page must not count as an edit.
+ */
+
+const KEY = 'talvomindra.imageRatios';
+const MAX_KEPT = 1000;
+
+let ratios: Map<string, unknown> | undefined;
+
+function load(): Map<string, unknown> {
+  ratios ??= new Map(Object.entries(asRecord(localStore.getJson(KEY))));
+  return ratios;
+}
+
+export function getSeenRatio(blockId: string): number | null {
+  const ratio = load().get(blockId);
+  return typeof ratio === 'number' && ratio > 0 ? ratio : null;
+}
+
+export function rememberRatio(blockId: string, ratio: number | null): void {
+  if (ratio === null || ratio === getSeenRatio(blockId)) return;
+  localStore.setJson(KEY, Object.fromEntries([...load().set(blockId, ratio)].slice(-MAX_KEPT)));
+}
