@@ -57,7 +57,13 @@ export default function IconPicker({
     message: 'Failed to upload icon',
   });
   return (
-    <Popover label="Page icon" anchor={anchor} className={cx('icon-picker-menu', styles.iconPicker)} onClose={onClose}>
+    <Popover
+      label="Page icon"
+      anchor={anchor}
+      initialFocus={tab === 'emoji' ? 'input' : undefined}
+      className={cx('icon-picker-menu', styles.iconPicker)}
+      onClose={onClose}
+    >
       <Tabs value={tab} onValueChange={(next) => onDraftChange({ ...draft, tab: String(next) })}>
         <div className={styles.top}>
           <TabsList>

@@ -60,7 +60,12 @@ export function PageIconButtons({ chrome: { icon, isLocked, userId, changeIcon }
             hasIcon={icon !== null}
             draft={draft}
             onDraftChange={setDraft}
-            onChoose={changeIcon}
+            onChoose={(next) => {
+              changeIcon(next);
+              // An upload can end when the person is already writing elsewhere.
+              if (document.activeElement?.matches('body, .icon-picker-menu, .icon-picker-menu *'))
+                button.current?.focus({ preventScroll: true });
+            }}
             onClose={() => setPicking(false)}
           />
         </Suspense>

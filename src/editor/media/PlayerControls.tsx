@@ -47,6 +47,7 @@ export function PlayerControls({ playback, labels, canPlay, keySeconds, children
         size="icon"
         aria-label={isPlaying ? labels.pause : labels.play}
         title={isPlaying ? 'Pause' : 'Play'}
+        data-play-button
         disabled={!canPlay}
         onClick={playback.toggle}
       >

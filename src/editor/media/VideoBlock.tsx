@@ -135,7 +135,18 @@ export function VideoBlock(props: BlockSlotProps) {
             <track kind="captions" label="Video captions" />
           </video>
           {!playback.isPlaying && !failure && (
-            <button type="button" aria-label="Play video" onClick={playback.toggle}>
+            <button
+              type="button"
+              aria-label="Play video"
+              onClick={({ currentTarget }) => {
+                // This button goes when the video starts; the one in the bar stays.
+                currentTarget
+                  .closest('.video-block')
+                  ?.querySelector<HTMLElement>('[data-play-button]')
+                  ?.focus({ preventScroll: true });
+                playback.toggle();
+              }}
+            >
               <Play aria-hidden />
             </button>
           )}

@@ -1,5 +1,6 @@
 import { Plus, Trash2, X } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { UserDisplay } from '../../database/cells';
 import { PropertyTypeIcon } from '../../database/controls';
 import { SYSTEM_PROPERTY_TYPES } from '../../database/engine/rows/rows';
@@ -12,6 +13,8 @@ import styles from './PagePropertiesPanel.module.css';
 import { PanelValue } from './PanelValue';
 import { systemProperties, systemValueOf } from './panelProperties';
 import { usePanelProperties } from './usePanelProperties';
+
+const TOGGLE = '[data-page-properties-toggle]';
 
 function Item({
   property,
@@ -59,8 +62,7 @@ export default function PagePropertiesPanel({
 
   useOutsidePress(panel, ({ target }) => {
     // Menus and pickers, those of this panel among them, stand outside the application's frame.
-    const isInFrame =
-      target instanceof Element && target.closest('.app-layout') && !target.closest('[data-page-properties-toggle]');
+    const isInFrame = target instanceof Element && target.closest('.app-layout') && !target.closest(TOGGLE);
     if (isInFrame) onRequestClose();
   });
   useLayoutEffect(() => {
@@ -77,24 +79,18 @@ export default function PagePropertiesPanel({
   }, []);
 
   useEffect(() => {
-    // The menu that opened the panel first gives the focus back to its button.
-    let opener: Element | null = null;
-    const element = panel.current;
-    const frame = requestAnimationFrame(() => {
-      opener = document.activeElement;
-      element?.focus({ preventScroll: true });
-    });
-    return () => {
-      cancelAnimationFrame(frame);
-      if (document.activeElement === document.body && opener instanceof HTMLElement)
-        opener.focus({ preventScroll: true });
-    };
+    // From the page's menu the keyboard could reach the panel only through the whole bar and header.
+    if (document.activeElement?.closest(`${TOGGLE}, [role="menu"]`)) panel.current?.focus({ preventScroll: true });
   }, []);
 
+  const close = () => {
+    onRequestClose();
+    document.querySelector<HTMLElement>(`button${TOGGLE}`)?.focus();
+  };
   const onKeyDown = ({ key, target, currentTarget }: KeyboardEvent) => {
     // In a field or a picker, Escape only ends that.
     const isOwn = target instanceof Element && currentTarget.contains(target) && !target.matches('input, textarea');
-    if (key === 'Escape' && isOwn) onRequestClose();
+    if (key === 'Escape' && isOwn) close();
   };
   const deleteProperty = (property: SchemaProperty) => {
     panel.current?.focus({ preventScroll: true });
@@ -123,7 +119,7 @@ export default function PagePropertiesPanel({
         >
           <Plus aria-hidden />
         </Button>
-        <Button variant="ghost" size="icon" aria-label="Close properties" onClick={onRequestClose}>
+        <Button variant="ghost" size="icon" aria-label="Close properties" onClick={close}>
           <X aria-hidden />
         </Button>
       </header>
@@ -132,7 +128,8 @@ export default function PagePropertiesPanel({
         anchorSelector="#panel-add-prop-btn"
         onClose={() => setAdding(false)}
         onAddProperty={(type) => {
-          setAdding(false);
+          // The item keeps the focus for as long as the menu stands.
+          flushSync(() => setAdding(false));
           addButton.current?.focus();
           void actions.addPanelProperty(type);
         }}

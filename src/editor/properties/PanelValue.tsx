@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { NotionPropertyRenderer } from '../../database/cells';
+import { tabStopsOf } from '../../kit/keys';
 import type { PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
 import type { JsonRecord } from '../../shared/records';
 
@@ -30,9 +31,24 @@ export function PanelValue({ property, value, ownerId, onSave, onConfigure }: Pa
   const saveOnClose = useEffectEvent(save);
   useEffect(() => () => saveOnClose(), []);
 
+  // A field that a key closes would take the focus with it.
+  const box = useRef<HTMLDivElement>(null);
+  const wasKeyPressed = useRef(false);
+  const isEditing = draft !== null;
+  useEffect(() => {
+    if (!isEditing && wasKeyPressed.current && box.current && document.activeElement === document.body) {
+      tabStopsOf(box.current)[0]?.focus();
+    }
+    wasKeyPressed.current = false;
+  }, [isEditing]);
+
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only hears the focus leave the field inside
     <div
+      ref={box}
+      onKeyDownCapture={({ key }) => {
+        wasKeyPressed.current = key === 'Enter' || key === 'Escape';
+      }}
       onBlur={({ currentTarget, relatedTarget }) => unsaved.current && !currentTarget.contains(relatedTarget) && save()}
     >
       <NotionPropertyRenderer
@@ -41,7 +57,7 @@ export function PanelValue({ property, value, ownerId, onSave, onConfigure }: Pa
         property={property}
         value={value}
         databaseId={ownerId}
-        isEditing={draft !== null}
+        isEditing={isEditing}
         editValue={draft?.value}
         onEdit={(initial) => setDraft({ value: initial })}
         setEditValue={(next) => {

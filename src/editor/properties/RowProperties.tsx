@@ -1,5 +1,6 @@
 import { ChevronRight, Plus } from 'lucide-react';
-import { useEffect, useId, useState } from 'react';
+import { useEffect, useId, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { CommentThread } from '../../comments/CommentThread';
 import { CommentService } from '../../data/comments/CommentService';
 import { dispatchRowPropertiesUpdated } from '../../data/live/rowSyncEvents';
@@ -65,6 +66,13 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
   const items = schema ? buildPropertyPanelItems(row, schema) : [];
   const properties = items.map(({ property }) => property);
 
+  // The form and a deleted line take the focus with them.
+  const addButtonRef = useRef<HTMLButtonElement>(null);
+  const closeForm = () => {
+    flushSync(() => setAdding(false));
+    if (document.activeElement === document.body) addButtonRef.current?.focus({ preventScroll: true });
+  };
+
   const add = async (name: string, type: string) => {
     if (DIALOG_TYPES.has(type)) {
       setPreset({ name: name.trim(), type });
@@ -73,10 +81,11 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
     const property = await createRowProperty(databaseId, name, type);
     const value = getDefaultRowPropertyValue(property.property_type, property.property_config);
     await actions.saveCell(page.id, property.property_id, value);
-    setAdding(false);
+    closeForm();
   };
 
   const remove = async ({ property_id: propertyId }: SchemaProperty) => {
+    addButtonRef.current?.focus({ preventScroll: true });
     await deleteRowProperty(databaseId, propertyId);
     chrome.queuePageUpdate({ properties: { [propertyId]: null } });
     dispatchRowPropertiesUpdated(databaseId, page.id, { [propertyId]: null });
@@ -86,7 +95,13 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
     counts[buildCellCommentBlockId({ databaseId, rowId: page.id, propertyId })] ?? 0;
 
   const addButton = !isLocked && (
-    <button type="button" className={styles.add} aria-label="Add database row property" onClick={() => setAdding(true)}>
+    <button
+      ref={addButtonRef}
+      type="button"
+      className={styles.add}
+      aria-label="Add database row property"
+      onClick={() => setAdding(true)}
+    >
       <Plus aria-hidden /> Add property
     </button>
   );
@@ -134,7 +149,7 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
               ))}
             </dl>
           )}
-          {isAdding ? <NewPropertyForm onCreate={add} onCancel={() => setAdding(false)} /> : addButton}
+          {isAdding ? <NewPropertyForm onCreate={add} onCancel={closeForm} /> : addButton}
           {preset && (
             <LazyPropertyEditor
               databaseId={databaseId}
