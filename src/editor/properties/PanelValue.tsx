@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { NotionPropertyRenderer } from '../../database/cells';
 import { tabStopsOf } from '../../kit/keys';
 import type { PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
@@ -31,24 +31,33 @@ export function PanelValue({ property, value, ownerId, onSave, onConfigure }: Pa
   const saveOnClose = useEffectEvent(save);
   useEffect(() => () => saveOnClose(), []);
 
-  // A field that a key closes would take the focus with it.
+  // The value and its editor replace one another, and each would take the focus with it.
   const box = useRef<HTMLDivElement>(null);
   const wasKeyPressed = useRef(false);
   const isEditing = draft !== null;
   useEffect(() => {
-    if (!isEditing && wasKeyPressed.current && box.current && document.activeElement === document.body) {
-      tabStopsOf(box.current)[0]?.focus();
+    if ((isEditing || wasKeyPressed.current) && box.current && document.activeElement === document.body) {
+      const day = box.current.querySelector<HTMLElement>('[data-day][tabindex="0"]');
+      (day ?? tabStopsOf(box.current)[0])?.focus();
     }
     wasKeyPressed.current = false;
   }, [isEditing]);
+
+  const onKeyDownCapture = (event: KeyboardEvent) => {
+    const { key, target, currentTarget } = event;
+    wasKeyPressed.current = key === 'Enter' || key === 'Escape';
+    // A date's editor has no Escape of its own here; the lists that it opens have.
+    if (key !== 'Escape' || isTyped || !isEditing || !(target instanceof Element)) return;
+    if (!currentTarget.contains(target) || target.matches('[aria-expanded="true"]')) return;
+    event.stopPropagation();
+    cancel();
+  };
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only hears the focus leave the field inside
     <div
       ref={box}
-      onKeyDownCapture={({ key }) => {
-        wasKeyPressed.current = key === 'Enter' || key === 'Escape';
-      }}
+      onKeyDownCapture={onKeyDownCapture}
       onBlur={({ currentTarget, relatedTarget }) => unsaved.current && !currentTarget.contains(relatedTarget) && save()}
     >
       <NotionPropertyRenderer
