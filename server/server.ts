@@ -109,7 +109,10 @@ async function open(options: ServerOptions, opened: (close: () => unknown) => vo
   let listener: ReturnType<typeof getRequestListener> | undefined;
   const server = createServer((request, response) => {
     if (listener) return void listener(request, response);
-    response.writeHead(503, { 'Retry-After': '1', 'Content-Type': 'text/plain' }).end('TalvoMindra is starting.');
+    // A browser that came early asks again by itself.
+    response
+      .writeHead(503, { 'Retry-After': '1', Refresh: '1', 'Content-Type': 'text/plain' })
+      .end('TalvoMindra is starting.');
   });
   // Uploads of long recordings need a generous timeout.
   server.requestTimeout = 0;
