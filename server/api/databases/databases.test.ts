@@ -81,7 +81,9 @@ it('gives rows that two windows number alike numbers of their own', async () => 
   const create = (value: unknown) =>
     send('POST', '/v1/blocks', { type: 'database_row', database_id: tasks, properties: { number: value } });
   const seventh = { type: 'unique_id', prefix: 'T-', number: 7, display: 'T-7' };
-  const [first, second] = await Promise.all([create(seventh), create(seventh)]);
+  const created = await Promise.all([create(seventh), create(seventh)]);
+  // Either request may arrive first.
+  const [first, second] = JSON.stringify(created[0].properties).includes('T-7') ? created : created.reverse();
   const eighth = { type: 'unique_id', prefix: 'T-', number: 8, display: 'T-8' };
   expect([first?.properties, second?.properties]).toEqual([{ number: seventh }, { number: eighth }]);
   await send('DELETE', `/v1/pages/${second?.id}`);
