@@ -75,11 +75,12 @@ function PropertiesButton() {
   const button = useRef<HTMLButtonElement>(null);
   const properties = useStore(schema, (state) => state.properties);
   const view = useStore(views, currentViewOf);
-  // The panel closes for the dialog, which gives the focus back to where it found it.
-  const openDialog: typeof actions.openPropertyDialog = (property) => {
-    button.current?.focus();
-    actions.openPropertyDialog(property);
-  };
+  // The panel closes for the dialog, which gives the focus back to where it found it. A menu moves it until its click ends.
+  const openDialog: typeof actions.openPropertyDialog = (property) =>
+    queueMicrotask(() => {
+      button.current?.focus();
+      actions.openPropertyDialog(property);
+    });
   return (
     <>
       <button
