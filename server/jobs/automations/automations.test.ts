@@ -98,6 +98,7 @@ it('adds one page, not an endless chain, and notifies with the row’s values', 
   await sweep();
   await sweep();
   expect(await values('title')).toMatchObject(['Draft', [{ plain_text: 'Review Draft' }]]);
+  expect((await values('status'))[1]).toBe('o-Open');
   expect(await query('select message, metadata from talvo_mindra.reminders where target_block_id = $1', [id])).toEqual([
     { message: 'Draft: 3', metadata: { version: 1, automation_run_id: expect.any(String) } },
   ]);

@@ -2,6 +2,7 @@ import { withComputedValues } from '../../../src/database/engine/computed/comput
 import { zoneNamed } from '../../../src/database/engine/dates/calendar';
 import { compileFilter, filteredPropertyIds, mergeViewFilters } from '../../../src/database/engine/query/filter';
 import { type AutomationCallbacks, runAutomationActions } from '../../../src/database/engine/rows/automations';
+import { getFirstStatuses } from '../../../src/database/engine/rows/rows';
 import type { DatabaseAutomation } from '../../../src/shared/automationRecords';
 import type {
   DatabaseRow,
@@ -153,7 +154,7 @@ function collectEffects(automation: DatabaseAutomation, { schema, time }: Settin
         const propertyId = key === 'title' ? titleId : key;
         return [propertyId, toStored(propertyId, value)];
       });
-      plan.newRows.push(Object.fromEntries(values));
+      plan.newRows.push({ ...getFirstStatuses(schema), ...Object.fromEntries(values) });
       plan.effects += 1;
     },
     onSendNotification(message, row) {

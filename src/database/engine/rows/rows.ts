@@ -325,3 +325,12 @@ export function withSystemProperties(databaseId: string, schema: readonly Schema
   );
   return [...marked, ...buildMissingSystemProperties(databaseId, schema)];
 }
+
+/** A new row starts at the first option of each status. */
+export function getFirstStatuses(schema: readonly SchemaProperty[]): RowProperties {
+  const statuses = schema.flatMap((property) => {
+    const [first] = property.property_type === 'status' ? getPropertyOptions(property) : [];
+    return first ? [[property.property_id, first.id ?? first.name]] : [];
+  });
+  return Object.fromEntries(statuses);
+}

@@ -1,8 +1,7 @@
 import type { RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
 import { type Day, dayKey, today } from '../../engine/layouts/days';
-import { getDefaultsFromFilter } from '../../engine/rows/rows';
+import { getDefaultsFromFilter, getFirstStatuses } from '../../engine/rows/rows';
 import { firstOfTypes } from '../../engine/values/propertyLists';
-import { getPropertyOptions } from '../../engine/values/values';
 import { currentViewOf, type ViewRecord, type ViewState } from '../stores/viewStore';
 
 /** A calendar or a timeline shows only rows with a date. */
@@ -24,13 +23,9 @@ export function newRowValues(
   given: RowProperties = {},
   day?: Day,
 ): { defaults: RowProperties; values: RowProperties } {
-  const statuses = schema.flatMap((property) => {
-    const [first] = property.property_type === 'status' ? getPropertyOptions(property) : [];
-    return first ? [[property.property_id, first.id ?? first.name]] : [];
-  });
   // The filter's values keep the row in the view that it was added to.
   return {
-    defaults: { ...Object.fromEntries(statuses), ...(day !== undefined && placeOnDay(schema, view, day)) },
+    defaults: { ...getFirstStatuses(schema), ...(day !== undefined && placeOnDay(schema, view, day)) },
     values: { ...getDefaultsFromFilter(view?.query?.filter, schema), ...given },
   };
 }
