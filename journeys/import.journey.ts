@@ -40,6 +40,7 @@ test('an export is dropped, counted up, and found in the workspace; a sound file
   await expect(main.getByText('Stray')).toBeVisible();
   await expect(main.getByText('1.50')).toBeVisible();
   await expect(main.locator('img[src*="100_.png"]')).toHaveJSProperty('naturalWidth', 1);
+  await expect(main.locator('img[src*="100_.png"]').locator('..')).toHaveCSS('aspect-ratio', '1 / 1');
   await main.getByRole('link', { name: 'notes', exact: true }).click();
   await expect(main.getByRole('checkbox', { name: 'Toggle to-do state' })).toBeChecked();
 });

@@ -10,6 +10,8 @@ export interface Attachment {
   /** Its path in the media bucket, and the address that blocks store. */
   path: string;
   url: string;
+  /** Of a picture, once it is unpacked: its block then keeps its room until it arrives. */
+  aspectRatio?: number;
 }
 
 const MORE_TYPES = new Map(

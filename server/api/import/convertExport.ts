@@ -13,6 +13,7 @@ import { Attachments } from './attachments';
 import { buildDatabase, findTwoWayPairs, type PendingRelation } from './databases/buildDatabase';
 import type { ExportPlan } from './databases/findDatabases';
 import { readTable } from './databases/readTable';
+import { readImageRatio } from './imageRatio';
 import { type ImportSettings, storageFolder } from './importSettings';
 import type { RowColumns } from './markdownPage';
 import { attachmentBlock, type LinkTargets, linkedPage, linksOfPage } from './pageLinks';
@@ -39,10 +40,13 @@ function derivedId(importId: string, exportId: string): string {
 
 async function* convertFiles(folder: string, { attachments, problems }: Conversion): AsyncGenerator<Piece> {
   let count = 0;
-  for (const [archivePath, { entry, name, path, mimeType }] of attachments.all) {
+  for (const [archivePath, attachment] of attachments.all) {
+    const { entry, name, path, mimeType } = attachment;
     const staged = `file-${count++}`;
     try {
       await entry.saveAs(join(folder, staged));
+      if (mimeType.startsWith('image/'))
+        attachment.aspectRatio = await readImageRatio(join(folder, staged), entry.size);
       yield { kind: 'files', record: { staged, path, mimeType, size: entry.size } };
     } catch (error) {
       if (error instanceof Error && 'syscall' in error) throw error;

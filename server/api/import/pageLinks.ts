@@ -25,10 +25,10 @@ export interface LinkTargets {
   idOf(exportId: string): string;
 }
 
-export function attachmentBlock({ url, name, mimeType, entry }: Attachment, label = name): EditorBlock {
+export function attachmentBlock({ url, name, mimeType, entry, aspectRatio }: Attachment, label = name): EditorBlock {
   const properties = { sourceName: label, mimeType, source: 'import' };
   const [kind] = mimeType.split('/');
-  if (kind === 'image') return { ...imageBlock(url, ''), properties };
+  if (kind === 'image') return { ...imageBlock(url, ''), properties: { ...properties, aspectRatio } };
   const children = [{ text: '' }];
   if (kind === 'audio' || kind === 'video') return newBlock(kind, { url, fileName: label, children, properties });
   return newBlock('file', { url, name: label, children, properties: { ...properties, size: entry.size } });

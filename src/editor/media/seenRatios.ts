@@ -2,7 +2,7 @@ import { localStore } from '../../core/safeStorage';
 import { asRecord } from '../../shared/json';
 
 /*
- * The proportions of images whose blocks record none (imported ones, and those added by address), as this device saw
+ * The proportions of images whose blocks record none (such as those added by address), as this device saw
  * them. They are kept here and not in the block, because looking at a page must not count as an edit.
  */
 
