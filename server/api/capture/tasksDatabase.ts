@@ -7,6 +7,7 @@ import type { BlockRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import { extractTitle, extractTitleFromProperties } from '../../../src/shared/titles';
 import { lock, type Sql } from '../../database/database';
+import { createView } from '../databases/databaseViews';
 import { outsideTrash } from '../pages/blockRecords';
 import { createBlock } from '../pages/blocks';
 
@@ -84,5 +85,12 @@ export async function ensureTasksDatabase(sql: Sql, userId: string): Promise<{ i
       ],
     );
   }
+  // A column of the usual width cuts a date off before its year and time.
+  await createView(sql, id, {
+    is_default: true,
+    config: { icon: '📋' },
+    visible_properties: TASKS_SCHEMA.map(({ property_id }) => property_id),
+    format: { column_widths: { due: 260 } },
+  });
   return { id, title: TASKS_TITLE };
 }
