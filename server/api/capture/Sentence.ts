@@ -4,12 +4,39 @@ const WORDS_BEFORE_GAP = new RegExp(
   `(?:\\b(?:on|at|by|for|due|before|until|till|from|starting|around|in the|the|this|and|with|it's|it is)\\s+|[,(-]\\s*)*${GAP}+\\)?`,
   'giu',
 );
+/** Stands for words that look like dates or times and are none; they come back unchanged in the title. */
+const VERBATIM_MARK = '\u{E001}';
+const VERBATIM = new RegExp(
+  [
+    /(?:https?:\/\/|www\.)\S+/,
+    /\S+@\S+/,
+    /\S+\.(?:pdf|docx?|xlsx?|pptx?|csv|txt|md|zip|png|jpe?g)\b/,
+    /#[\w-]+/,
+    /["“][^"”]+["”]/,
+    /\b(?:[Vv]ersion |v)\d+(?:\.\d+)+/,
+    /\b(?:Dr|Mr|Mrs|Ms|Prof)\.? (?:Sun|March|April|May|June|August)\b/,
+    /(?<![:.])\b\d+ [A-Z]\w+ (?:Street|St|Road|Rd|Avenue|Ave|Lane)\b/,
+    // "Chapter 10 tomorrow" is not ten o'clock.
+    /(?<=[a-z] )(?<!\b(?:[Aa]t|[Bb]y|from|to|until|till|before|after|around|for|and|or) )\d\d?(?= (?:today|tonight|tomorrow)\b)/,
+    new RegExp(VERBATIM_MARK),
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'g',
+);
 const INTRODUCTION =
   /^(?:please\s+)?(?:remind me\s*(?:to|about|of|that)?|(?:don'?t|do not) forget(?: to)?|remember to|i (?:need|have) to|(?:add|create) (?:a )?(?:task|reminder)(?: to|:)|to-?do:)\s+/i;
 
 /** A sentence from which the recognized phrases are taken one by one; what is left is the task's title. */
 export class Sentence {
-  constructor(public text: string) {}
+  text: string;
+  private readonly verbatim: readonly string[];
+
+  constructor(text: string) {
+    const unquoted = text.replace(/^["“]([^"”]+)["”]$/, '$1');
+    this.verbatim = unquoted.match(VERBATIM) ?? [];
+    this.text = unquoted.replace(VERBATIM, VERBATIM_MARK);
+  }
 
   /** The first match of a pattern, taken out of the sentence. */
   take(pattern: RegExp): RegExpExecArray | null {
@@ -29,6 +56,7 @@ export class Sentence {
       .replace(/^[ ,.:;!-]+|[ ,.:;!-]+$/g, '')
       .replace(/ ([,.;])/g, '$1')
       .replace(INTRODUCTION, '');
-    return title.charAt(0).toUpperCase() + title.slice(1);
+    const verbatim = [...this.verbatim];
+    return (title.charAt(0).toUpperCase() + title.slice(1)).replaceAll(VERBATIM_MARK, () => verbatim.shift() ?? '');
   }
 }

@@ -1,4 +1,10 @@
-import { fromWallTime, toWallTime, wallMidnight } from '../../../src/database/engine/dates/calendar';
+import {
+  dayKeyOf,
+  fromWallTime,
+  MS_PER_DAY,
+  toWallTime,
+  wallMidnight,
+} from '../../../src/database/engine/dates/calendar';
 import { REMINDER_OFFSETS } from '../../../src/database/engine/dates/dates';
 import { REMINDER_OFFSET_MS } from '../../../src/database/engine/dates/reminders';
 import type { Zone } from '../../../src/shared/databaseTypes';
@@ -6,7 +12,7 @@ import { Sentence } from './Sentence';
 import { spellOutDates } from './spellOutDates';
 import { takeDue, takeLastDay, takeZone } from './taskDates';
 import { type TaskReading, toDueText } from './taskReading';
-import { takeRepeat } from './taskRepeats';
+import { takeLengthInDays, takeRepeat } from './taskRepeats';
 
 const PRIORITIES: ReadonlyArray<[RegExp, TaskReading['priority']]> = [
   [/\b(?:low[ -]priority|priority:? low|not urgent|no rush|p3)\b/i, 'Low'],
@@ -39,17 +45,19 @@ export function readTaskSentence(text: string, now: number, zone: Zone): TaskRea
   const priority = PRIORITIES.find(([pattern]) => sentence.take(pattern))?.[1];
   const reminder = takeReminder(sentence, ambiguities);
   const repeat = takeRepeat(sentence);
-  const until = repeat && takeLastDay(sentence, toWallTime(now, zone));
+  const lastDay = repeat && takeLastDay(sentence, toWallTime(now, zone));
+  const days = repeat && takeLengthInDays(sentence);
   const namedZone = takeZone(sentence);
   const dueThere = takeDue(sentence, repeat, { now, zone: namedZone ?? zone }, ambiguities);
   const due = namedZone && dueThere !== null ? toWallTime(fromWallTime(dueThere, namedZone), zone) : dueThere;
+  const until = lastDay ?? (days && due !== null ? dayKeyOf(due + (days - 1) * MS_PER_DAY) : null);
   return {
     title: sentence.toTitle() || first,
     notes: notesAt && text.slice(notesAt.index + notesAt[0].length).trim(),
     due: due === null ? null : toDueText(due),
     priority,
     reminder,
-    repeat: until ? { ...repeat, until } : repeat,
+    repeat: repeat && until ? { ...repeat, until } : repeat,
     ambiguities,
   };
 }

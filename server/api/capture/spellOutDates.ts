@@ -1,4 +1,5 @@
 import { dayKeyOf, MS_PER_DAY, wallDay } from '../../../src/database/engine/dates/calendar';
+import { DAY } from './taskRepeats';
 
 const WEEKDAYS = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday'];
 const ORDINALS = ['first', 'second', 'third', 'fourth'];
@@ -6,6 +7,13 @@ const WEEKDAY_OF_MONTH = new RegExp(
   `\\b(?:every|each|on the) (${ORDINALS.join('|')}|last) (${WEEKDAYS.join('|')}) of (?:the|every|each) month\\b`,
   'i',
 );
+
+const THREE_OR_MORE_WEEKDAYS = new RegExp(
+  `(?<!(?:every|each|other|,|/) ?)\\b(?:on )?(${DAY}(?:(?:,? and |, ?| & |/)${DAY}){2,})\\b`,
+  'i',
+);
+
+const WEEKDAY_BEFORE_DATE = new RegExp(`\\b(?:on )?${DAY},? (?=the \\d\\d?(?:st|nd|rd|th)(?:$|[,.]| at ))`, 'i');
 
 /** The next day, today included, that is the first, second ... or last such weekday of its month. */
 function nextWeekdayOfMonth(ordinal: string, weekday: string, today: number): number {
@@ -23,7 +31,28 @@ export function spellOutDates(text: string, today: number, guesses: string[]): s
     guesses.push(explanation);
     return spelled;
   };
+  const isWeekend = [0, 6].includes(new Date(today).getUTCDay());
   return text
+    .replace(/\b(?:the )?day after tomorrow\b/i, `on ${dayKeyOf(today + 2 * MS_PER_DAY)}`)
+    .replace(/\b(?:the )?([1-9]|[12]\d|3[01])(?:st|nd|rd|th) of next month\b/i, (_, date: string) => {
+      const [year, month] = [new Date(today).getUTCFullYear(), new Date(today).getUTCMonth() + 2];
+      return dayKeyOf(Math.min(wallDay(year, month, Number(date)), wallDay(year, month + 1, 0)));
+    })
+    .replace(WEEKDAY_BEFORE_DATE, 'on ')
+    .replace(/\b(?:midnight (?:tonight|today)|(?:tonight|today) (?:at|by|before) midnight)\b/i, () =>
+      guess('today at 11:59pm', 'Midnight was taken as 11:59 PM.'),
+    )
+    .replace(/\bthis weekend\b/i, (words) => (isWeekend ? guess('today', `"${words}" was taken as today.`) : words))
+    .replace(/\bin (?:(an|one|\d+) hours? and a half|(one|\d+) and a half hours)\b/i, (_, before, after) => {
+      return `in ${(Number(before ?? after) || 1) * 60 + 30} minutes`;
+    })
+    .replace(/\bfirst thing(?: in the morning|(?= tomorrow| on | \w+day\b))/i, (words) =>
+      guess('at 9am', `"${words}" was taken as 9:00 AM.`),
+    )
+    .replace(/(?<=[a-z] )(?<!\b(?:from|at|between) )\d\d?-\d\d? ?[ap]m\b/i, 'from $&')
+    .replace(THREE_OR_MORE_WEEKDAYS, (_, days: string) =>
+      guess(`every ${days}`, 'Several weekdays were named, so the task repeats on them every week.'),
+    )
     .replace(/\bhalf past (\d\d?)/i, '$1:30')
     .replace(/\b(?:a )?quarter past (\d\d?)/i, '$1:15')
     .replace(/\b(?:a )?quarter to (\d\d?)(?![\d:]| ?[ap]\.?m\b)/i, (_, hour) => `${Number(hour) - 1 || 12}:45`)

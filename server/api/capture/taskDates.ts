@@ -19,6 +19,30 @@ const clockText = (timeOfDay: number) =>
 const dayText = (day: number) =>
   new Date(day).toLocaleDateString('en-US', { timeZone: 'UTC', weekday: 'long', month: 'long', day: 'numeric' });
 
+const INTRODUCED = /\b(?:on|by|due|before|until)\s+$/i;
+
+/** "On Saturday" says when more surely than the "Sunday" of "a Sunday roast". */
+const isIntroducedAsDue = ({ text, index }: ParsedResult, sentence: string) =>
+  /^(?:on|today|tonight|tomorrow)\b/i.test(text) || INTRODUCED.test(sentence.slice(0, index));
+
+/** Whether a find begins a list, as in "8am and 8pm". Only it can be used, so the whole list stays in the title. */
+const beginsList = ({ text, index }: ParsedResult, others: ParsedResult[], sentence: string) =>
+  others.some((other) => /^,? (?:and|or) $/i.test(sentence.slice(index + text.length, other.index)));
+
+/** Takes a find along with the "in" of "in March" or the "to" of "move it to Friday", but not the "in" of "check in". */
+function takeFind(sentence: Sentence, { text, index, start }: ParsedResult): void {
+  const isMonth = start.isCertain('month') && !start.isCertain('day');
+  const pattern = isMonth ? /\bin $/i : /(?<=\b(?:move|postpone|push|reschedule) .*)\bto $/i;
+  const lead = pattern.exec(sentence.text.slice(0, index))?.[0].length ?? 0;
+  sentence.takeAt(index - lead, lead + text.length);
+}
+
+/** "5/1" is the first of May to some and the fifth of January to others. */
+function hasOpenOrder(text: string): boolean {
+  const [, first, second] = /\b(\d\d?)\/(\d\d?)\b/.exec(text) ?? [];
+  return Number(first) !== Number(second) && Number(first) <= 12 && Number(second) <= 12;
+}
+
 /** Whether a find names a time for the task, unlike "sun cream", "a 30 min video" or "Friday's notes". */
 function isAboutTheTask({ text, index }: ParsedResult, sentence: string): boolean {
   const before = sentence.slice(0, index);
@@ -129,13 +153,17 @@ export function takeDue(
   const today = midnightOf(wallNow);
   let day = takeDayOfMonth(sentence, today) ?? takeEndOfMonth(sentence, today);
   const finds = findDates(sentence.text, wallNow).filter((find) => isAboutTheTask(find, sentence.text));
-  const dated = finds.find((find) => /tonight|week|month|year/i.test(find.text) || namesDay(find));
+  const days = finds.filter((find) => /tonight|week|month|year/i.test(find.text) || namesDay(find));
   const timed =
     finds.find(({ start }) => start.isCertain('hour')) ??
     finds.find(({ text }) => /morning|afternoon|evening|night/i.test(text));
+  const dated =
+    days.find((find) => isIntroducedAsDue(find, sentence.text)) ?? days.find((find) => find === timed) ?? days[0];
   const used = finds.filter((find) => find === dated || find === timed);
-  for (const { index, text } of used) sentence.takeAt(index, text.length);
-  if (used.length < finds.length) guesses.push('Several dates were named; the first one is used.');
+  const unused = finds.filter((find) => !used.includes(find));
+  for (const find of used) if (!beginsList(find, unused, sentence.text)) takeFind(sentence, find);
+  const chosen = dated ?? timed;
+  if (chosen && unused.length > 0) guesses.push(`Several dates were named; "${chosen.text}" is used.`);
 
   if (timed?.tags().has('result/relativeDateAndTime')) {
     // "In two hours" counts real hours, also across a clock change.
@@ -144,7 +172,8 @@ export function takeDue(
   if (timed && /\b[A-Z]{2,3}T\b|\b(?:UTC|GMT|[ECMP]T)\b/.test(timed.text))
     return toWallTime(timed.start.date().getTime(), zone);
   if (dated) day ??= midnightOf(dated.start.date().getTime());
-  if (dated && day !== null && /\bnext\b|^(?!.*(?:day|\d|tomorrow|tonight))/i.test(dated.text)) {
+  const isVague = (text: string) => /\bnext\b|^(?!.*(?:day|\d|tomorrow|tonight))/i.test(text) || hasOpenOrder(text);
+  if (dated && day !== null && isVague(dated.text)) {
     guesses.push(`"${dated.text}" was taken as ${dayText(day)}.`);
   }
 

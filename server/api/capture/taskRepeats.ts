@@ -2,10 +2,13 @@ import type { Sentence } from './Sentence';
 import type { TaskRepeat } from './taskReading';
 
 const DAY_NAMES = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'];
-const DAY = '(?:sun|mon|tues?|wed(?:nes)?|thu(?:rs?)?|fri|sat(?:ur)?)(?:day)?';
+export const DAY = '(?:sun|mon|tues?|wed(?:nes)?|thu(?:rs?)?|fri|sat(?:ur)?)(?:day)?';
 const PLURAL_DAY = '(?:sun|mon|tues|wednes|thurs|fri|satur)days';
 const listOf = (item: string) => `${item}(?:(?:,? and |, ?| & |/)${item})*`;
-const ON_DAYS = new RegExp(`\\b(?:(?:every|each) (other )?(${listOf(`${DAY}s?`)})|on (${listOf(PLURAL_DAY)}))\\b`, 'i');
+const ON_DAYS = new RegExp(
+  `\\b(?:(?:every|each) (other )?(${listOf(`${DAY}s?`)})|(?:on |(?=${listOf(PLURAL_DAY)} at ))(${listOf(PLURAL_DAY)}))\\b`,
+  'i',
+);
 const COUNTS = ['one', 'two', 'three', 'four', 'five', 'six', 'seven', 'eight', 'nine', 'ten'];
 const BY_INTERVAL = new RegExp(
   `\\b(?:every|each) (?:(other|[1-9]\\d{0,2}|${COUNTS.join('|')}) )?(day|week|month|year)s?\\b`,
@@ -46,6 +49,14 @@ export function takeRepeat(sentence: Sentence): TaskRepeat | null {
   const interval = count === 'other' ? 2 : Number(count) || COUNTS.indexOf(count) + 1;
   if (interval === 1) return { preset: PRESET_OF_UNIT[unit] };
   return interval === 2 && unit === 'week' ? { preset: 'biweekly' } : { preset: 'custom', interval, unit };
+}
+
+/** Takes "for 2 weeks" from a repeating task, and gives the number of days. */
+export function takeLengthInDays(sentence: Sentence): number | null {
+  const pattern = new RegExp(`\\bfor (a|[1-9]\\d{0,2}|${COUNTS.join('|')}) (day|week)s?\\b`, 'i');
+  const [, count, unit] = sentence.take(pattern)?.map((part) => part.toLowerCase()) ?? [];
+  if (!count) return null;
+  return (Number(count) || COUNTS.indexOf(count) + 1 || 1) * (unit === 'week' ? 7 : 1);
 }
 
 /** The weekdays on which a series may begin; null when any day will do. */
