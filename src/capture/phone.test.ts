@@ -178,6 +178,14 @@ describe('reminders in the shells', () => {
     ]);
   });
 
+  it('reminders that fall due together leave in groups, so that each gets its time in sight', async () => {
+    answer(() => ({ reminders: [...'abcde'].map((id) => ({ ...reminders[0], id })) }));
+    const stop = startReminderDelivery(notify);
+    await pass(2000);
+    stop();
+    expect(notices.map(({ duration }) => duration)).toEqual([20_000, 20_000, 10_000, 10_000, 10_000]);
+  });
+
   it('a hidden window leaves reminders until it is seen again', async () => {
     const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
     const stop = startReminderDelivery(notify);

@@ -27,6 +27,8 @@ import { dismissReminder, listDueReminders, type TaskReminder } from './reminder
 
 const FIRST_POLL_MS = 1500;
 const NOTICE_MS = 10_000;
+/** As many notices as a small screen shows, and a person reads, at once. */
+const NOTICES_AT_ONCE = 3;
 
 type Notify = (notice: TextNotice) => void;
 
@@ -96,7 +98,11 @@ function pollDueReminders(platform: ReminderPlatform, notify: Notify): StopListe
   const poll = singleFlight(async () => {
     if (!(await canReachUser(platform))) return;
     const due = await listDueReminders(new Date().toISOString(), false, getNotificationDeviceId(platform));
-    for (const reminder of due) if (!isStopped) await deliver(reminder, platform, notify);
+    for (const [index, reminder] of due.entries()) {
+      // Later notices push this one out of sight, so it stays until they have gone.
+      const duration = NOTICE_MS * Math.ceil((due.length - index) / NOTICES_AT_ONCE);
+      if (!isStopped) await deliver(reminder, platform, (notice) => notify({ ...notice, duration }));
+    }
   });
   const run = () => void poll().catch(warn('Due reminder poll failed'));
   const first = setTimeout(run, FIRST_POLL_MS);
