@@ -18,10 +18,10 @@ export function DateCell(props: CellProps) {
   const reminder = reminderTextOf(value, config);
   const title = `${text || EMPTY}${reminder && ` · Remind ${reminder.toLowerCase()}`}`;
   return (
-    <RestingCell {...props} title={title}>
+    <RestingCell {...props} title={title} valueText={reminder ? `${text || EMPTY}, ${reminder} reminder` : title}>
       <span className={styles.line} data-quiet={text ? undefined : ''}>
         {text || EMPTY}
-      </span>
+      </span>{' '}
       <ReminderMark text={reminder} />
     </RestingCell>
   );

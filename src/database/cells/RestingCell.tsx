@@ -9,13 +9,25 @@ interface RestingCellProps extends Pick<CellProps, 'row' | 'property' | 'label' 
   /** What is edited; the cell's label when left out. The value follows it. */
   name?: string;
   title?: string;
+  /** The value in the cell's name, which has to contain the visible words; `title` when left out. */
+  valueText?: string;
   className?: string;
   /** "Empty" without it. */
   children?: ReactNode;
 }
 
 /** A value that is not being edited. A click or any key that writes starts the edit, and the key is the first typed. */
-export function RestingCell({ row, property, label, onCellClick, name, title, className, children }: RestingCellProps) {
+export function RestingCell({
+  row,
+  property,
+  label,
+  onCellClick,
+  name,
+  title,
+  valueText = title,
+  className,
+  children,
+}: RestingCellProps) {
   const edit = () => onCellClick?.(row.id, property.property_id);
   const onKeyDown = (event: KeyboardEvent) => {
     // The field takes the focus before the browser writes the character.
@@ -23,7 +35,7 @@ export function RestingCell({ row, property, label, onCellClick, name, title, cl
   };
   return (
     <Pressable
-      label={`Edit ${name ?? label}: ${title ?? EMPTY}`}
+      label={`Edit ${name ?? label}: ${valueText ?? EMPTY}`}
       title={title ?? (children ? undefined : EMPTY)}
       className={cx(styles.resting, className)}
       onPress={edit}
