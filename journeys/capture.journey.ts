@@ -67,6 +67,7 @@ test('a voice recording survives a failed upload and becomes a page with a playe
   await button(page, 'Finish').click();
   await expect(dialog).toContainText('Error: Upload failed');
   await expect(button(page, 'Download')).toBeVisible();
+  await expect(button(page, 'Try again')).toBeFocused();
   await button(page, 'Try again').click();
 
   const { properties, id } = await openedPage(page, person);
@@ -82,7 +83,11 @@ test('a voice recording survives a failed upload and becomes a page with a playe
   await failOnce(page, '/recordings/uploaded');
   await button(page, 'Start recording').click();
   await expect.poll(() => secondsShown(page)).toBeGreaterThanOrEqual(1);
+  // What offers to try again must be there without a network.
+  await page.route('**/assets/**', (route) => route.abort());
   await page.keyboard.press('Escape');
+  await expect(button(page, 'Download')).toBeVisible();
+  await page.unroute('**/assets/**');
   await page.getByRole('list', { name: 'Unsaved recordings' }).getByRole('button', { name: 'Try again' }).click();
   await expect(listed).toHaveCount(2);
   await page
@@ -116,6 +121,7 @@ test('a screen recording with the camera keeps moving without animation frames, 
   await page.getByRole('switch', { name: 'Include webcam' }).click();
   await page.keyboard.press('Escape');
   await button(page, 'Start Preview').click();
+  await expect(button(page, 'Record')).toBeFocused();
   await button(page, 'Drag to move').press('ArrowLeft');
 
   // A hidden tab gets no animation frames.

@@ -5,11 +5,12 @@ import { lazyComponent } from '../kit/lazyComponent';
 import type { PageRecord } from '../shared/records';
 import { AudioRecorder } from './microphone/AudioRecorder';
 import { QuickTaskHost } from './quickTask/QuickTaskHost';
+import { loadUnsavedRecordingList } from './recordings/loadRecorder';
 import { unsavedRecordings } from './recordings/unsavedRecordings';
 import { ShareInbox } from './shares/ShareInbox';
 
 const UnsavedRecordingList = lazyComponent(async () => ({
-  default: (await import('./recordings/UnsavedRecordingList')).UnsavedRecordingList,
+  default: await loadUnsavedRecordingList(),
 }));
 
 const ShareSaveDialog = lazyComponent(async () => ({

@@ -1,3 +1,5 @@
+import { loadRecorder } from './recordings/loadRecorder';
+
 export { ImportDialogProvider, useImportDialog } from './import/ImportDialogProvider';
 
 export const loadImportDialog = async () => (await import('./import/ImportDialog')).ImportDialog;
@@ -6,5 +8,6 @@ export const loadImportHistoryPage = async () => (await import('./import/ImportH
 export { CaptureHost } from './CaptureHost';
 export { openAudioRecorder } from './microphone/AudioRecorder';
 export { getQuickTaskDatabaseOptions } from './quickTask/quickTaskApi';
-export const loadScreenRecordingPage = async () => (await import('./screen/ScreenRecordingPage')).ScreenRecordingPage;
+export const loadScreenRecordingPage = async () =>
+  (await loadRecorder(import('./screen/ScreenRecordingPage'))).ScreenRecordingPage;
 export const loadWatchCompanion = async () => (await import('./watch/WatchCompanion')).WatchCompanion;

@@ -3,9 +3,10 @@ import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import type { AuthUser } from '../../core/backend/types';
 import { lazyComponent } from '../../kit/lazyComponent';
+import { loadRecorder } from '../recordings/loadRecorder';
 
 const AudioRecorderDialog = lazyComponent(async () => ({
-  default: (await import('./AudioRecorderDialog')).AudioRecorderDialog,
+  default: (await loadRecorder(import('./AudioRecorderDialog'))).AudioRecorderDialog,
 }));
 
 const isOpen = createStore(() => false);

@@ -90,13 +90,13 @@ export function AudioRecorderDialog({ userId, username = 'User', onClose }: Audi
           <DialogFooter>
             <Button
               variant="outline"
-              disabled={!isRunning}
+              busy={!isRunning}
               onClick={isPaused ? recording.resumeAudioRecording : recording.pauseAudioRecording}
             >
               {isPaused ? <Play aria-hidden /> : <Pause aria-hidden />}
               {isPaused ? 'Resume' : 'Pause'}
             </Button>
-            <Button disabled={!isRunning} onClick={recording.finishRecording}>
+            <Button busy={!isRunning} onClick={recording.finishRecording}>
               <Check aria-hidden /> Finish
             </Button>
           </DialogFooter>

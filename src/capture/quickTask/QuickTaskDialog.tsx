@@ -137,7 +137,7 @@ export function QuickTaskDialog(props: QuickTaskDialogProps) {
             <Button variant="outline" disabled={isBusy} onClick={onClose}>
               Cancel
             </Button>
-            <Button type="submit" disabled={isBusy || !text.trim()}>
+            <Button type="submit" busy={isBusy} disabled={!text.trim()}>
               {isBusy && <Spinner size="sm" className="quick-task-dialog__spinner" />}
               {isBusy ? busyLabel : idleLabel}
             </Button>

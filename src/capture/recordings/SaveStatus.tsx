@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { Button } from '../../kit/Button';
@@ -28,6 +28,20 @@ export function SaveStatus({ save, describeFailure, onDiscard }: SaveStatusProps
       )
       .finally(() => setHasDownloaded(true));
 
+  // The button that began the attempt is gone while it runs, so a failure has to give the focus a new place.
+  const retryButton = useRef<HTMLButtonElement>(null);
+  const [hasRetried, setHasRetried] = useState(false);
+  const retry = () => {
+    setHasRetried(true);
+    void save.run();
+  };
+  useEffect(() => {
+    const button = retryButton.current;
+    if (progress.phase !== 'failed' || !button) return;
+    const isFocusLost = document.activeElement?.contains(button);
+    if (isFocusLost && (hasRetried || button.closest('[role="dialog"]'))) button.focus();
+  }, [progress.phase, hasRetried]);
+
   if (progress.phase === 'saved') return null;
   if (progress.phase === 'failed') {
     return (
@@ -38,7 +52,9 @@ export function SaveStatus({ save, describeFailure, onDiscard }: SaveStatusProps
           </p>
         )}
         <div className={capture.row}>
-          <Button onClick={() => save.run()}>Try again</Button>
+          <Button ref={retryButton} onClick={retry}>
+            Try again
+          </Button>
           <Button variant="outline" onClick={download}>
             Download
           </Button>

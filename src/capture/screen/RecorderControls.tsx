@@ -41,10 +41,7 @@ export function RecorderControls({ engine, state, onOpenSettings }: RecorderCont
       <Tooltip disabled={!title}>
         <TooltipTrigger
           render={
-            <Button
-              variant={state.isPreviewActive ? 'destructive' : 'default'}
-              disabled={!run || !state.settingsLoaded}
-            />
+            <Button variant={state.isPreviewActive ? 'destructive' : 'default'} busy={!run || !state.settingsLoaded} />
           }
           onClick={run}
         >
