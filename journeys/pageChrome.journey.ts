@@ -2,9 +2,9 @@ import { readFile } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
 import type { PageRecord } from '../src/shared/records';
 import { expect, type Person, test } from './fixtures';
-import { createTable } from './testData';
+import { cellOf, createTable } from './testData';
 
-/* What stands around a page's text: cover, icon, properties, templates, backlinks, export. */
+/* What stands around a page's text: cover, icon, properties, templates, backlinks, comments, export. */
 
 const PICTURE = {
   name: 'Hills.SVG',
@@ -118,6 +118,36 @@ test('a mention shows as a backlink for as long as its text is there', async ({ 
   for (let key = 0; key < 4; key += 1) await page.keyboard.press('Backspace');
   await openGarden();
   await expect.poll(() => person.api(`/v1/mentions/page/${id}`)).toHaveLength(0);
+});
+
+test("a comment on a cell is counted and answered on the row's page, until it is resolved", async ({
+  page,
+  person,
+}) => {
+  const { id, rowIds } = await createTable(person, 'Guests', 1);
+  const panel = page.getByRole('complementary', { name: /comments$/ });
+  const cell = cellOf(page, rowIds[0], 'amount');
+  await page.goto(`/files/editor/${id}`);
+  await cell.hover();
+  await cell.getByRole('button', { name: /^Open comments/ }).click();
+  await panel.getByLabel('New comment').fill('Is this right?');
+  await panel.getByRole('button', { name: 'Comment', exact: true }).click();
+  await expect(cell.getByRole('button', { name: /1 active comment$/ })).toBeVisible();
+
+  await page.goto(`/files/editor/${rowIds[0]}`);
+  await expect(page.getByRole('group', { name: 'Page activity' }).getByTitle('1 active comments')).toBeVisible();
+  await page.getByRole('button', { name: /^Properties/ }).click();
+  await page.getByRole('button', { name: /1 active comment$/ }).click();
+  await panel.getByRole('button', { name: 'Reply' }).click();
+  await page.keyboard.type('It is');
+  await panel.getByRole('button', { name: 'Reply' }).click();
+  await expect(panel.getByRole('listitem').getByRole('listitem')).toContainText('It is');
+  await panel.getByRole('button', { name: 'Resolve comment' }).click();
+  await expect(panel.getByRole('button', { name: '1 resolved comment' })).toBeVisible();
+  expect(await person.api(`/v1/comments/page/${rowIds[0]}`)).toMatchObject([
+    { content: 'Is this right?', resolved_by: person.id },
+    { content: 'It is' },
+  ]);
 });
 
 test("a property that is added in a database's panel becomes a column of its table", async ({ page, person }) => {
