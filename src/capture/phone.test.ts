@@ -7,6 +7,7 @@ import type { SharePayload } from '../core/shares/shareTypes';
 import { PageService } from '../data/pages/PageService';
 import { FakeDesktopShell } from '../platform/fakes/desktop';
 import { FakeMobileShell } from '../platform/fakes/mobile';
+import { transformBlockToPage } from '../shared/pageRecords';
 import { ScreenRecordingEngine } from './screen/ScreenRecordingEngine';
 import { screenRecordingSettings } from './screen/ScreenRecordingSettings';
 import { ShareInbox } from './shares/ShareInbox';
@@ -248,7 +249,7 @@ describe('shares', () => {
     vi.spyOn(PageService, 'createPage').mockImplementation(async () => {
       send({ text: 'Second' });
       window.dispatchEvent(new Event('focus'));
-      return PageService.transformBlockToPage(JSON.parse('{"id": "saved", "type": "page", "properties": {}}'));
+      return transformBlockToPage(JSON.parse('{"id": "saved", "type": "page", "properties": {}}'));
     });
     await saveTo('trips');
     send({ text: 'First' });

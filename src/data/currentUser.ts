@@ -7,3 +7,7 @@ export async function requireUserId(): Promise<string> {
   if (error || !id) throw new Error('User not authenticated');
   return id;
 }
+
+/** An `or` filter for the rows that a user sees: their own, and those that belong to nobody. */
+export const buildVisibilityFilter = (userId?: string | null): string =>
+  userId ? `created_by.eq.${userId},created_by.is.null` : 'created_by.is.null';

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { TestUser } from '../../server/testing';
-import type { AutosaveClock } from './autosave/autosaveQueue';
 import type { CommentNode } from './comments/CommentService';
-import { type SignedIn, signInToTestServer } from './testing/signedIn';
+import { quickClock } from './testing/quickClock';
+import { type SignedIn, signInToTestServer, storedBlock } from './testing/signedIn';
 
 let signedIn: SignedIn;
 let services: Awaited<ReturnType<typeof loadServices>>;
@@ -42,20 +42,11 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(() => signedIn?.server.close());
 
-/** All waits of the queue are fifty times shorter. */
-const quickClock: AutosaveClock = {
-  now: () => performance.now() * 50,
-  after: (milliseconds, run) => {
-    const timer = setTimeout(run, milliseconds / 50);
-    return () => clearTimeout(timer);
-  },
-};
-
 const paragraph = (text: string, id = crypto.randomUUID()) => ({ id, type: 'paragraph', children: [{ text }] });
 
 /** Opens a page for writing, as its editor does. */
 function openPage(pageId: string) {
-  const queue = services.openAutosaveQueue(pageId, signedIn.user.id, quickClock);
+  const queue = services.openAutosaveQueue(pageId, signedIn.user.id, quickClock(50));
   const close = services.holdAutosaveQueue(queue, signedIn.user.id);
   return { queue, close };
 }
@@ -142,7 +133,7 @@ it('lets two people talk about a row that belongs to nobody', async () => {
   const answer = { block_id: cell, page_id: rowId, content: 'Yes', parent_comment_id: mine.id, created_by: ben.id };
   expect((await ben.client.from('comments').insert(answer)).error).toBeNull();
   await vi.waitFor(() => expect(seen).toMatchObject([{ replies: [{ content: 'Yes', author: { full_name: 'Ben' } }] }]));
-  expect(await CommentService.getCommentCount(cell)).toBe(2);
+  expect((await ben.client.rpc('get_comment_count', { p_block_id: cell })).data).toBe(2);
   expect(Object.keys(await CommentService.getPageComments(rowId))).toEqual([cell]);
   expect(await CommentService.countOpenThreads([rowId, 'another'])).toEqual({ [cell]: 1 });
 
@@ -152,6 +143,19 @@ it('lets two people talk about a row that belongs to nobody', async () => {
   await vi.waitFor(() => expect(seen).toEqual([]));
   expect(changes.slice(0, 3)).toEqual(['insert', 'insert', 'update']);
   unsubscribe();
+});
+
+it('does not take comments that cannot be read for an empty thread', async () => {
+  vi.spyOn(services.logger, 'warn').mockImplementation(() => {});
+  const replies = [
+    [Response.json([], { headers: { 'X-TalvoMindra-Comments-Available': 'false' } }), 'temporarily unavailable'],
+    [Response.json({}), 'could not be read'],
+    [new Response('Bad gateway', { status: 502 }), 'Comment request failed with status 502'],
+  ] as const;
+  for (const [reply, message] of replies) {
+    vi.spyOn(globalThis, 'fetch').mockResolvedValueOnce(reply);
+    await expect(services.CommentService.getBlockComments('cell')).rejects.toThrow(message);
+  }
 });
 
 it('finds what an "@" can mean, and tells a page at once who mentions it', async () => {
@@ -181,35 +185,33 @@ it('finds what an "@" can mean, and tells a page at once who mentions it', async
   await vi.waitFor(mentionUntilSeen, { interval: 200, timeout: 5000 });
   unsubscribe();
   unsubscribeSecond();
-  expect(await MentionService.getMentionsOnPage(source.id)).not.toHaveLength(0);
-  await MentionService.syncBlockMentions('block', source.id, []);
-  expect(await MentionService.getMentionsInBlock('block')).toEqual([]);
+  const mentions = await MentionService.getMentionsOnPage(source.id);
+  expect(mentions).not.toHaveLength(0);
+  for (const { id } of mentions) await MentionService.deleteMention(id);
+  expect(await MentionService.getMentionsOnPage(source.id)).toEqual([]);
 });
 
 it('shows one block on two pages until the copy is unlinked', async () => {
   vi.spyOn(services.logger, 'error').mockImplementation(() => {});
   const { BlockService, PageService, SyncedBlockService } = services;
   const [from, to] = [await PageService.createPage({}), await PageService.createPage({})];
-  const { id: source } = await BlockService.createBlock({
-    type: 'paragraph',
-    parentId: from.id,
-    properties: { children: [{ text: 'One' }] },
-  });
+  const { id: source, type, children } = paragraph('One');
+  await BlockService.createBlocks([{ id: source, type, parentId: from.id, properties: { children } }]);
   const { instance_block_id: copy } = await SyncedBlockService.createSyncedCopy(source, to.id);
   await SyncedBlockService.createSyncedCopy(source, to.id);
   expect(await SyncedBlockService.getSyncedInstances(source)).toHaveLength(2);
   expect(await SyncedBlockService.findSources([source])).toEqual(new Set([source]));
   await SyncedBlockService.propagateChanges(source, undefined, { children: [{ text: 'Two' }] });
-  expect(await BlockService.getBlock(copy)).toMatchObject({
+  expect(await storedBlock(signedIn, copy)).toMatchObject({
     type: 'synced_block',
     properties: { synced_from: source, children: [{ text: 'Two' }] },
   });
 
   await expect(SyncedBlockService.unlinkInstance(source)).rejects.toThrow('Cannot unlink the original block');
   await SyncedBlockService.unlinkInstance(copy);
-  const unlinked = await BlockService.getBlock(copy);
+  const unlinked = await storedBlock(signedIn, copy);
   expect(unlinked).toMatchObject({ type: 'paragraph', properties: { children: [{ text: 'Two' }] } });
-  expect(unlinked.properties).not.toHaveProperty('synced_from');
-  expect(await SyncedBlockService.getSourceBlockId(copy)).toBeNull();
+  expect(unlinked?.properties).not.toHaveProperty('synced_from');
+  expect(await SyncedBlockService.getSyncInfo(copy)).toBeNull();
   await expect(SyncedBlockService.unlinkInstance(copy)).rejects.toThrow('Block is not a synced instance');
 });

@@ -3,8 +3,8 @@ import { logger } from '../../shared/logger';
 import type { JsonRecord } from '../../shared/records';
 import {
   AUTOSAVE_DEFAULTS,
+  type AutosaveEntry,
   addPayload,
-  type BlockEntry,
   dropOversizedContentSnapshot,
   foldBlockEntries,
   LONGEST_WAIT_MS,
@@ -87,7 +87,7 @@ function resolve(source: PayloadSource, id: string): JsonRecord | null {
 }
 
 /** A block's payload as one record; null when its sources say that nothing is left to save. */
-function resolveBlock({ payloads, blockId }: BlockEntry): JsonRecord | null {
+function resolveBlock({ payloads, blockId }: AutosaveEntry): JsonRecord | null {
   const records = payloads.flatMap((source) => resolve(source, blockId) ?? []);
   return records.length === 0 ? null : Object.assign({}, ...records);
 }
@@ -100,7 +100,7 @@ function resolvePage(payloads: readonly PayloadSource[], pageId: string): JsonRe
 }
 
 interface TakenBlock {
-  entry: BlockEntry;
+  entry: AutosaveEntry;
   payload: JsonRecord;
 }
 
@@ -120,10 +120,10 @@ export class AutosaveQueue {
   #options: AutosaveOptions = {};
 
   /** In the order in which each block was first changed. */
-  #blocks = new Map<string, BlockEntry>();
+  #blocks = new Map<string, AutosaveEntry>();
   #page: PageEntry | null = null;
   /** What the running commit has written or is writing; it returns to the queue when the commit fails. */
-  #inFlightBlocks = new Map<string, BlockEntry>();
+  #inFlightBlocks = new Map<string, AutosaveEntry>();
   #inFlightPage: PageEntry | null = null;
 
   #lastCommit: Promise<boolean> = Promise.resolve(true);
@@ -221,7 +221,7 @@ export class AutosaveQueue {
     };
   }
 
-  #enqueueBlock(next: BlockEntry): void {
+  #enqueueBlock(next: AutosaveEntry): void {
     const { blockId } = next;
     const entry = foldBlockEntries(this.#blocks.get(blockId), next, this.#inFlightBlocks.has(blockId));
     if (entry) this.#blocks.set(blockId, entry);
@@ -407,8 +407,8 @@ export class AutosaveQueue {
   }
 
   /** In-flight and queued changes as one list, older ones first. */
-  #mergedEntries(): Map<string, BlockEntry> {
-    const joined = new Map<string, BlockEntry>();
+  #mergedEntries(): Map<string, AutosaveEntry> {
+    const joined = new Map<string, AutosaveEntry>();
     for (const [blockId, taken] of this.#inFlightBlocks) {
       const newer = this.#blocks.get(blockId);
       // Whether the failed write took effect is unknown.

@@ -14,7 +14,7 @@ export const MAX_CONTENT_SNAPSHOT_LENGTH = 65535;
 export type PayloadSource = JsonRecord | ((id: string) => JsonRecord | null);
 
 /** One block's unsaved change. */
-export interface BlockEntry {
+export interface AutosaveEntry {
   blockId: string;
   operation: 'create' | 'update' | 'delete';
   /** In the order in which they came; each is merged over the ones before. */
@@ -35,10 +35,10 @@ export function addPayload(payloads: readonly PayloadSource[], source: PayloadSo
  * @param beingWritten an earlier change of the block is on its way to the server
  */
 export function foldBlockEntries(
-  queued: BlockEntry | undefined,
-  next: BlockEntry,
+  queued: AutosaveEntry | undefined,
+  next: AutosaveEntry,
   beingWritten: boolean,
-): BlockEntry | null {
+): AutosaveEntry | null {
   if (!queued) return beingWritten && next.operation === 'create' ? { ...next, mayExist: true } : next;
   const { retryCount } = queued;
   if (next.operation === 'delete') {

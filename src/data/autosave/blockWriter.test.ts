@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import { type SignedIn, signInToTestServer } from '../testing/signedIn';
+import { type SignedIn, signInToTestServer, storedBlock } from '../testing/signedIn';
 import type { BlockChange } from './blockWriter';
 
 let workspace: SignedIn;
@@ -7,12 +7,11 @@ let services: Awaited<ReturnType<typeof load>>;
 let pageId: string;
 
 async function load() {
-  const [{ blockWriter, finishBlockChanges }, { BlockService }, { PageService }] = await Promise.all([
+  const [{ blockWriter, finishBlockChanges }, { PageService }] = await Promise.all([
     import('./blockWriter'),
-    import('../blocks/BlockService'),
     import('../pages/PageService'),
   ]);
-  return { ...blockWriter, finishBlockChanges, BlockService, PageService };
+  return { ...blockWriter, finishBlockChanges, PageService };
 }
 
 beforeAll(async () => {
@@ -39,22 +38,22 @@ describe('blockWriter', () => {
     const block = newBlock('old');
     await services.write([block], pageId);
     await services.write([{ ...block, payload: { ...block.payload, properties: properties('new') } }], pageId);
-    expect(await services.BlockService.getBlock(block.blockId)).toMatchObject({ properties: properties('new') });
+    expect(await storedBlock(workspace, block.blockId)).toMatchObject({ properties: properties('new') });
   });
 
   it('writes nothing when a deletion was taken back before it was saved', async () => {
     const block = newBlock('same');
     await services.write([block], pageId);
-    const before = await services.BlockService.getBlock(block.blockId);
+    const before = await storedBlock(workspace, block.blockId);
     await services.write([{ ...block, mayExist: true }], pageId);
-    expect(await services.BlockService.getBlock(block.blockId)).toEqual(before);
+    expect(await storedBlock(workspace, block.blockId)).toEqual(before);
   });
 
   it('brings back a block that another window deleted while it was being edited', async () => {
     const { blockId } = newBlock();
     const payload = { type: 'quote', properties: properties('still here') };
     await services.write([{ blockId, operation: 'update', payload }], pageId);
-    expect(await services.BlockService.getBlock(blockId)).toMatchObject({ parent_id: pageId, ...payload });
+    expect(await storedBlock(workspace, blockId)).toMatchObject({ parent_id: pageId, ...payload });
   });
 
   it('writes and removes row by row when the server did not take the blocks along with the page', async () => {
@@ -74,17 +73,17 @@ describe('blockWriter', () => {
       pageId,
     );
     await services.write([{ blockId, operation: 'update', payload: { properties: properties('b') } }], pageId);
-    expect(await services.BlockService.getBlock(blockId)).toMatchObject({
+    expect(await storedBlock(workspace, blockId)).toMatchObject({
       properties: { icon: 'A', ...properties('b') },
     });
     await services.write([{ blockId, operation: 'update', payload: { properties: { icon: null } } }], pageId);
-    expect((await services.BlockService.getBlock(blockId)).properties).toEqual({ icon: null });
+    expect((await storedBlock(workspace, blockId))?.properties).toEqual({ icon: null });
   });
 
   it('saves text with characters that the database refuses', async () => {
     const block = newBlock('a\0b\ud83d');
     await services.write([block], pageId);
-    expect((await services.BlockService.getBlock(block.blockId)).properties).toEqual(properties('ab\ufffd'));
+    expect((await storedBlock(workspace, block.blockId))?.properties).toEqual(properties('ab\ufffd'));
   });
 
   it('deletes a block with all below it, and does not mind when it is gone', async () => {
@@ -93,7 +92,7 @@ describe('blockWriter', () => {
     await services.write([{ ...child, payload: { ...child.payload, parentId: parent.blockId } }], pageId);
     await services.remove([parent.blockId]);
     await services.remove([parent.blockId]);
-    expect(await services.BlockService.getChildBlocks(parent.blockId)).toEqual([]);
+    expect(await storedBlock(workspace, child.blockId)).toBeNull();
     expect((await services.PageService.getPage(pageId)).children).toEqual([]);
   });
 

@@ -3,22 +3,14 @@ import { TEST_PASSWORD } from '../../../server/testing';
 import type { EditorBlock } from '../../shared/records';
 import { BadNetwork } from '../testing/badNetwork';
 import { type KillableServer, startKillableServer } from '../testing/killableServer';
+import { quickClock } from '../testing/quickClock';
 import { Random } from '../testing/random';
-import type { AutosaveClock } from './autosaveQueue';
 
 const SEEDS = Number(process.env.LOST_EDIT_SEEDS ?? 10);
 const EDITS = 2000;
 /** Pages that are edited at the same time: a crash of the server hits all of them. */
 const AT_ONCE = 10;
 
-/** All waits are a hundred times shorter. */
-const quickClock: AutosaveClock = {
-  now: () => performance.now() * 100,
-  after: (milliseconds, run) => {
-    const timer = setTimeout(run, milliseconds / 100);
-    return () => clearTimeout(timer);
-  },
-};
 const pause = (milliseconds: number) => new Promise<void>((resolve) => setTimeout(resolve, milliseconds));
 
 let server: KillableServer;
@@ -81,7 +73,7 @@ class PageWriter implements Writer {
   constructor(pageId: string, random: Random) {
     this.#pageId = pageId;
     this.#random = random;
-    this.#queue = services.openAutosaveQueue(pageId, server.user.id, quickClock);
+    this.#queue = services.openAutosaveQueue(pageId, server.user.id, quickClock(100));
     this.#release = services.holdAutosaveQueue(this.#queue, server.user.id);
   }
 
@@ -135,7 +127,7 @@ class PageWriter implements Writer {
       }
       await pause(20);
     }
-    this.#queue = services.openAutosaveQueue(this.#pageId, server.user.id, quickClock);
+    this.#queue = services.openAutosaveQueue(this.#pageId, server.user.id, quickClock(100));
     this.#release = services.holdAutosaveQueue(this.#queue, server.user.id);
   }
 

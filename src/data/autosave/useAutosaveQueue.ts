@@ -10,8 +10,6 @@ import {
 } from './autosaveQueues';
 import { setLeaveGuard } from './leaveGuard';
 
-export { AUTOSAVE_DEFAULTS } from './autosaveRules';
-
 export interface UseAutosaveQueueOptions extends AutosaveOptions {
   /** Empty while there is no page: nothing is saved then. */
   pageId: string;

@@ -64,18 +64,17 @@ describe('BlockService', () => {
     expect(table.writes).toHaveLength(1);
   });
 
-  it('takes a block that is stored already for created', async () => {
+  it('refuses a taken id as a conflict, and leaves the parent alone', async () => {
     table.taken = 'b1';
-    const created = BlockService.createBlock({ id: 'b1', type: 'paragraph', parentId: 'p1' });
-    await expect(created).resolves.toMatchObject({ properties: { text: 'stored' } });
+    const created = BlockService.createBlocks([{ id: 'b1', type: 'paragraph', parentId: 'p1' }]);
+    await expect(created).rejects.toSatisfy(isBlockCreateConflict);
     expect(table.writes.map(([kind]) => kind)).toEqual(['insert']);
-    await expect(BlockService.createBlock({ type: 'paragraph' })).rejects.toMatchObject({ code: '23505' });
   });
 
   it('stops marking parents once the table shows that it has no such mark', async () => {
     table.missing = ['has_children'];
-    await BlockService.createBlock({ type: 'paragraph', parentId: 'p1' });
-    await BlockService.createBlock({ type: 'paragraph', parentId: 'p2' });
+    await BlockService.createBlocks([{ type: 'paragraph', parentId: 'p1' }]);
+    await BlockService.createBlocks([{ type: 'paragraph', parentId: 'p2' }]);
     expect(table.writes.map(([kind]) => kind)).toEqual(['insert', 'update', 'insert']);
   });
 });

@@ -7,13 +7,8 @@ import { logger } from '../../shared/logger';
 import type { BlockRecord, JsonRecord } from '../../shared/records';
 import { storableJson } from '../../shared/storableJson';
 import { requireUserId } from '../currentUser';
-import { logged } from '../logged';
-import {
-  getUnknownColumnFromError,
-  isBlockCreateConflict,
-  isMissingHasChildrenColumnError,
-  RETRYABLE_UNKNOWN_COLUMNS,
-} from './blockErrors';
+import { quoteValue } from '../textSearch';
+import { getUnknownColumnFromError, isMissingHasChildrenColumnError, RETRYABLE_UNKNOWN_COLUMNS } from './blockErrors';
 
 export interface BlockInput {
   /** Without one the backend assigns it. */
@@ -29,7 +24,7 @@ export type StoredBlock = Pick<BlockRecord, 'id' | 'type' | 'parent_id' | 'datab
 
 const ROWS_PER_REQUEST = 200;
 
-let hasChildrenUnsupported = false;
+let hasChildrenSchemaUnsupported = false;
 
 /** Parents whose flag is known to be set: most new blocks need no second request. */
 const flaggedParents = new Set<string>();
@@ -69,7 +64,7 @@ export function preserveIconAndCover(next: unknown, stored: unknown): unknown {
 
 /** Skips the write when the flag already has this value: every write to a page row makes all windows reload it. */
 async function setHasChildren(parentId: string, value: boolean): Promise<void> {
-  if (hasChildrenUnsupported || (value && flaggedParents.has(parentId))) return;
+  if (hasChildrenSchemaUnsupported || (value && flaggedParents.has(parentId))) return;
   flaggedParents.delete(parentId);
   const { error } = await blocks()
     .update({ has_children: value })
@@ -84,51 +79,18 @@ async function setHasChildren(parentId: string, value: boolean): Promise<void> {
     logger.error('Error updating parent has_children:', error);
     throw error;
   }
-  hasChildrenUnsupported = true;
+  hasChildrenSchemaUnsupported = true;
   logger.warn('Skipping parent has_children update because the blocks schema does not support it:', error);
 }
 
 async function updateParentHasChildren(parentId: string): Promise<void> {
-  if (hasChildrenUnsupported) return;
+  if (hasChildrenSchemaUnsupported) return;
   const { data, error } = await blocks().select('id').eq('parent_id', parentId).limit(1);
   if (error) {
     logger.error('Error updating parent has_children:', error);
     throw error;
   }
   await setHasChildren(parentId, (data ?? []).length > 0);
-}
-
-async function getBlock(blockId: string): Promise<BlockRecord> {
-  return logged('Error fetching block:', async () => {
-    const { data, error } = await blocks().select('*').eq('id', blockId).single();
-    if (error || !data) throw error ?? new Error(`Block ${blockId} not found`);
-    return data;
-  });
-}
-
-async function getChildBlocks(parentId: string): Promise<BlockRecord[]> {
-  return logged('Error fetching child blocks:', async () => {
-    const { data, error } = await blocks()
-      .select('*')
-      .eq('parent_id', parentId)
-      .order('created_at', { ascending: true });
-    if (error) throw error;
-    return data ?? [];
-  });
-}
-
-async function createBlock(input: BlockInput): Promise<BlockRecord> {
-  return logged('Error creating block:', async () => {
-    const userId = await requireUserId();
-    const { data, error } = await blocks().insert(newRow(input, userId)).select('*').single();
-    if (error && input.id && isBlockCreateConflict(error)) {
-      logger.warn('Block create conflict; using existing persisted block:', input.id);
-      return getBlock(input.id);
-    }
-    if (error || !data) throw error ?? new Error('The new block was not returned');
-    if (input.parentId) await setHasChildren(input.parentId, true);
-    return data;
-  });
 }
 
 /** Stores new blocks, many in one request. All or none of a request's rows are stored; a taken id is an error. */
@@ -216,7 +178,7 @@ async function deleteBlocks(ids: readonly string[]): Promise<void> {
   const levels = chunksOf(ids, IDS_PER_REQUEST);
   // Found children join the list that is being walked.
   for (const level of levels) {
-    const list = level.map((id) => `"${id.replace(/["\\]/g, '\\$&')}"`).join();
+    const list = level.map(quoteValue).join();
     const { data, error } = await blocks().select('id,parent_id').or(`id.in.(${list}),parent_id.in.(${list})`);
     if (error) throw error;
     const found = data ?? [];
@@ -234,24 +196,11 @@ async function deleteBlocks(ids: readonly string[]): Promise<void> {
   for (const parentId of parents) if (!toDelete.has(parentId)) await updateParentHasChildren(parentId);
 }
 
-async function deleteBlock(blockId: string): Promise<void> {
-  return logged('Error deleting block:', async () => {
-    const { error } = await blocks().select('id').eq('id', blockId).single();
-    if (error) throw error;
-    await deleteBlocks([blockId]);
-  });
-}
-
-/** Single rows of the table `blocks`. Failures are logged and raised as the backend gave them. */
+/** The rows of the table `blocks` that hold a page's text. Failures are raised as the backend gave them. */
 export const BlockService = {
-  createBlock,
   createBlocks,
-  getBlock,
   findBlocks,
   replaceBlocks,
-  getChildBlocks,
   updateBlock,
-  deleteBlock,
   deleteBlocks,
-  updateParentHasChildren,
 };

@@ -38,10 +38,6 @@ async function getSyncedInstances(sourceBlockId: string): Promise<JsonRecord[]> 
   return data ?? [];
 }
 
-async function hasSyncedInstances(blockId: string): Promise<boolean> {
-  return (await getSyncedInstances(blockId)).length > 0;
-}
-
 /** The blocks among these that have copies. Negative results are cached, as this runs after every save. */
 async function findSources(blockIds: readonly string[]): Promise<Set<string>> {
   const now = Date.now();
@@ -81,10 +77,6 @@ async function getSyncInfo(blockId: string): Promise<SyncedBlockLink | null> {
   const { data, error } = await links().select('*').eq('instance_block_id', blockId).maybeSingle();
   if (error) logger.error('[SyncedBlockService] Error getting sync info:', error);
   return error ? null : data;
-}
-
-async function getSourceBlockId(blockId: string): Promise<string | null> {
-  return (await getSyncInfo(blockId))?.source_block_id ?? null;
 }
 
 async function addLink(link: Omit<SyncedBlockLink, 'id'>): Promise<SyncedBlockLink> {
@@ -176,10 +168,8 @@ function subscribeToSyncChanges(blockId: string, onChange: (changed: true) => vo
 export const SyncedBlockService = {
   createSyncedCopy,
   getSyncedInstances,
-  hasSyncedInstances,
   findSources,
   getSyncInfo,
-  getSourceBlockId,
   propagateChanges,
   unlinkInstance,
   subscribeToSyncChanges,

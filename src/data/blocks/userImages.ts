@@ -20,7 +20,8 @@ async function addressOf({ bucket, isPublic }: ImageFolder, path: string): Promi
   return data.signedUrl;
 }
 
-export async function uploadUserImage(folder: ImageFolder, userId: string, file: File): Promise<string> {
+/** Gives the path at which the image is stored. */
+export async function storeUserImage(folder: ImageFolder, userId: string, file: File): Promise<string> {
   if (!isImageFile(file)) throw new EditorImageValidationError(`"${file.name}" is not a supported image.`);
   const path = buildCoverUploadPath(userId, file.name);
   const { error } = await BackendClient.storage.from(folder.bucket).upload(path, file, { upsert: true });
@@ -28,17 +29,27 @@ export async function uploadUserImage(folder: ImageFolder, userId: string, file:
     throw new EditorImageValidationError(`"${file.name}" is too large. Choose a smaller image and try again.`);
   }
   if (error) throw error;
-  return addressOf(folder, path);
+  return path;
+}
+
+export async function uploadUserImage(folder: ImageFolder, userId: string, file: File): Promise<string> {
+  return addressOf(folder, await storeUserImage(folder, userId, file));
+}
+
+export interface UserImage {
+  path: string;
+  url: string;
 }
 
 /** Newest first. An image that cannot be signed is left out. */
-export async function listUserImages(folder: ImageFolder, userId: string): Promise<string[]> {
+export async function listUserImages(folder: ImageFolder, userId: string): Promise<UserImage[]> {
   const { data, error } = await BackendClient.storage
     .from(folder.bucket)
     .list(userId, { limit: folder.listLimit, offset: 0, sortBy: { column: 'created_at', order: 'desc' } });
   // Someone who has never uploaded has no folder.
   if (error?.message.includes('The resource was not found')) return [];
   if (error) throw error;
-  const results = await Promise.allSettled(data.map(({ name }) => addressOf(folder, `${userId}/${name}`)));
+  const paths = data.map(({ name }) => `${userId}/${name}`);
+  const results = await Promise.allSettled(paths.map(async (path) => ({ path, url: await addressOf(folder, path) })));
   return results.flatMap((result) => (result.status === 'fulfilled' ? [result.value] : []));
 }

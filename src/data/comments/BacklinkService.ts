@@ -42,23 +42,9 @@ async function getBacklinks(pageId: string, { skipCache = false }: { skipCache?:
   }
 }
 
-async function getBacklinkCount(pageId: string): Promise<number> {
-  try {
-    return (await getBacklinks(pageId)).length;
-  } catch (error) {
-    logger.error('[BacklinkService] Error getting backlink count:', error);
-    return 0;
-  }
-}
-
 function invalidateCache(pageId: string): void {
   backlinks.forget(pageId);
   logger.debug('[BacklinkService] Cache invalidated for:', pageId);
-}
-
-function clearCache(): void {
-  backlinks.clear();
-  logger.debug('[BacklinkService] All cache cleared');
 }
 
 /** Gives the new list whenever a mention of the page comes or goes; a list that cannot be loaded is not given. */
@@ -71,4 +57,4 @@ function subscribeToBacklinks(pageId: string, onChange: (backlinks: Backlink[]) 
 }
 
 /** Which pages point at a page. */
-export const BacklinkService = { getBacklinks, getBacklinkCount, invalidateCache, clearCache, subscribeToBacklinks };
+export const BacklinkService = { getBacklinks, invalidateCache, subscribeToBacklinks };

@@ -194,27 +194,6 @@ async function deleteComment(id: string): Promise<true> {
   return true;
 }
 
-async function getCommentCount(commentKey: string): Promise<number> {
-  const { data, error } = await BackendClient.rpc<number>('get_comment_count', { p_block_id: commentKey });
-  if (error) logger.error('[CommentService] Error getting comment count:', error);
-  return error ? 0 : (data ?? 0);
-}
-
-/** Adds who wrote the comments, where the comments do not say so themselves. */
-async function hydrateCommentAuthors<Comment extends CommentRecord>(list: Comment[]): Promise<Comment[]> {
-  const ids = [...new Set(list.map((comment) => comment.created_by).filter(Boolean))];
-  if (ids.length === 0) return list;
-  const { data, error } = await BackendClient.from<CommentAuthor>('profiles')
-    .select('id,full_name,avatar_url,email')
-    .in('id', ids);
-  if (error) {
-    logger.warn('[CommentService] Failed to hydrate comment authors:', error);
-    return list;
-  }
-  const authors = new Map((data ?? []).map((author) => [author.id, author]));
-  return list.map((comment) => ({ ...comment, author: authors.get(comment.created_by) ?? comment.author }));
-}
-
 export type CommentChange = 'insert' | 'update' | 'delete';
 
 /** Follows the comments of a page, from `onJoin` on; gives the function that ends that. */
@@ -240,13 +219,10 @@ export const CommentService = {
   getPageComments,
   /** The unresolved top-level comments of several pages, counted by what they are about, in one request. */
   countOpenThreads: openThreadCounts.get,
-  buildCommentTree,
   createComment,
   updateComment,
   deleteComment,
   resolveComment,
   unresolveComment,
-  getCommentCount,
-  hydrateCommentAuthors,
   subscribeToComments,
 };

@@ -2,7 +2,7 @@ import { apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
-import type { BlockRecord, JsonRecord } from '../../shared/records';
+import type { BlockRecord } from '../../shared/records';
 import { extractTitleFromProperties } from '../../shared/titles';
 import { requireUserId } from '../currentUser';
 import { logged as loggedAs } from '../logged';
@@ -39,16 +39,6 @@ export interface MentionRecord {
 export type NewMention = Pick<MentionRecord, 'source_block_id' | 'source_page_id' | 'mention_type'> &
   Partial<MentionRecord>;
 
-/** One mention in a block's text. */
-export interface BlockMention {
-  type: string;
-  target_id?: string | null;
-  target_date?: string | null;
-  display_text?: string | null;
-  position_start?: number | null;
-  position_end?: number | null;
-}
-
 const logged = <Result>(doing: string, work: () => Promise<Result>) =>
   loggedAs(`[MentionService] Error ${doing}:`, work);
 
@@ -65,11 +55,6 @@ async function fetchMentionApi(path: string): Promise<MentionRecord[]> {
 async function getMentionsOnPage(pageId: string): Promise<MentionRecord[]> {
   if (!pageId) return [];
   return orNone(logged('getting mentions on page', () => fetchMentionApi(`/page/${encodeURIComponent(pageId)}`)));
-}
-
-async function getMentionsInBlock(blockId: string): Promise<MentionRecord[]> {
-  if (!blockId) return [];
-  return orNone(logged('getting mentions in block', () => fetchMentionApi(`/block/${encodeURIComponent(blockId)}`)));
 }
 
 const KINDS: Readonly<Record<string, string>> = { database: 'Database', database_row: 'Row' };
@@ -190,19 +175,6 @@ function createMention(mention: NewMention): Promise<MentionRecord> {
   });
 }
 
-function updateMention(id: string, changes: JsonRecord): Promise<MentionRecord> {
-  return logged('updating mention', async () => {
-    const { data, error } = await mentions()
-      .update({ ...changes, updated_at: new Date().toISOString() })
-      .eq('id', id)
-      .select('*')
-      .single();
-    if (error || !data) throw error ?? new Error('The mention was not returned');
-    logger.debug('[MentionService] Updated mention:', id);
-    return data;
-  });
-}
-
 function deleteMention(id: string): Promise<true> {
   return logged('deleting mention', async () => {
     const { error } = await mentions().delete().eq('id', id);
@@ -212,41 +184,11 @@ function deleteMention(id: string): Promise<true> {
   });
 }
 
-/** Replaces what is known of the mentions in a block's text. */
-function syncBlockMentions(blockId: string, pageId: string, list: readonly BlockMention[]): Promise<void> {
-  return logged('syncing block mentions', async () => {
-    const userId = await requireUserId();
-    await mentions().delete().eq('source_block_id', blockId);
-    if (list.length > 0) {
-      const { error } = await mentions().insert(
-        list.map((mention) => ({
-          source_block_id: blockId,
-          source_page_id: pageId,
-          mention_type: mention.type,
-          target_id: mention.target_id ?? null,
-          target_date: mention.target_date ?? null,
-          display_text: mention.display_text ?? null,
-          position_start: mention.position_start ?? null,
-          position_end: mention.position_end ?? null,
-          created_by: userId,
-        })),
-      );
-      if (error) throw error;
-    }
-    logger.debug('[MentionService] Synced mentions for block:', blockId, 'count:', list.length);
-  });
-}
-
 /** What an "@" in a text can point at, and what such mentions there are. */
 export const MentionService = {
   searchTargets,
-  searchPages,
   searchPeople,
-  generateDateSuggestions,
   getMentionsOnPage,
-  getMentionsInBlock,
   createMention,
-  updateMention,
   deleteMention,
-  syncBlockMentions,
 };

@@ -1,18 +1,7 @@
 import { registerAccountCache } from '../../core/accountCaches';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { withComputedValues } from '../../database/engine/computed/computeValues';
-import {
-  buildFormulaContext,
-  compileFormula,
-  evaluate,
-  evaluateExpression,
-  type FormulaContext,
-  findLinkedInputs,
-} from '../../database/engine/formula/evaluate';
-import { FORMULA_FUNCTIONS } from '../../database/engine/formula/functions';
-import { normalizePropertyValue } from '../../database/engine/formula/operands';
-import { parse } from '../../database/engine/formula/parse';
-import { tokenize } from '../../database/engine/formula/tokenize';
+import { compileFormula, findLinkedInputs } from '../../database/engine/formula/evaluate';
 import { batched } from '../../shared/batched';
 import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
 import type { DatabaseRow, FormulaValue, SchemaProperty } from '../../shared/databaseTypes';
@@ -119,11 +108,6 @@ async function readRowWithSchema(
   }
 }
 
-async function getFormulaContext(rowId: string): Promise<FormulaContext> {
-  const { row, schema } = await readRowWithSchema(rowId);
-  return buildFormulaContext(row, schema);
-}
-
 /** Compiled formulas, cached per schema. */
 const compiled = new WeakMap<SchemaProperty[], Map<string, (row: DatabaseRow) => FormulaValue>>();
 
@@ -190,14 +174,4 @@ function computeFormula(
 /** Computes formula properties and caches their results. */
 export const FormulaEngine = {
   computeFormula,
-  getFormulaContext,
-  normalizePropertyValue,
-  evaluateExpression,
-  tokenize,
-  parse,
-  evaluate,
-  getCachedFormula,
-  isCacheExpired,
-  cacheFormulaResult,
-  getAvailableFunctions: () => FORMULA_FUNCTIONS,
 };

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { type SignedIn, signInToTestServer } from '../testing/signedIn';
-import type { RelatedPage, RelatedPageList, RelationListOptions } from './RelationEngine';
+import type { RelatedPage, RelatedPageList, RelationListOptions } from './relationLists';
 
 let signedIn: SignedIn;
 let services: Awaited<ReturnType<typeof loadServices>>;
@@ -172,15 +172,8 @@ it('says what is wrong with a change of links, and sends no impossible one', asy
   await expect(change(1, 1)).rejects.toThrow('Unable to confirm every relation change.');
   vi.stubGlobal('fetch', connection);
 
-  const [project = ''] = await addRows(projects, ['Project']);
-  const relation = await RelationEngine.getRelationByProperty(task, propertyId);
-  if (!relation) throw new Error('No relation');
-  await RelationEngine.validatePageRelation(task, project, relation);
-  await expect(RelationEngine.validatePageRelation(project, project, relation)).rejects.toThrow(
-    'Source page is not in',
-  );
-  await expect(RelationEngine.validatePageRelation(task, task, relation)).rejects.toThrow('Target page is not in');
   expect(await RelationEngine.getRelationByProperty(task, 'title')).toBeNull();
   expect(await RelationEngine.getRelatedPages(task, 'title')).toMatchObject({ results: [], hasMore: false });
-  expect(await RelationEngine.getRelationStats(tasks)).toMatchObject({ total_relations: 1, one_way_relations: 1 });
+  const stats = await signedIn.user.client.rpc('get_relation_stats', { p_database_id: tasks });
+  expect(stats.data).toMatchObject([{ total_relations: 1, one_way_relations: 1 }]);
 });

@@ -3,20 +3,18 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { ExpiringCache } from '../../core/expiringCache';
 import { batched } from '../../shared/batched';
 import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
-import { logger } from '../../shared/logger';
 import type { BlockRecord } from '../../shared/records';
 import { onDatabaseSchemaChanged } from '../databases/databaseSchemas';
 import { logged } from '../logged';
 import {
   EMPTY_LIST,
-  extractPageTitle,
   listAvailableRows,
   listLinkedRows,
   type RelatedPageList,
   type RelationListOptions,
 } from './relationLists';
 
-export type { RelatedPage, RelatedPageList, RelationListOptions, RelationSort } from './relationLists';
+export type { RelationListOptions } from './relationLists';
 
 export interface RelationRecord {
   id: string;
@@ -37,13 +35,6 @@ export interface RelationLink {
   created_time: string;
 }
 
-export interface RelationStats {
-  total_relations: number;
-  total_links: number;
-  two_way_relations: number;
-  one_way_relations: number;
-}
-
 /** How many pairs the server linked or unlinked. */
 export interface LinkReply {
   success: number;
@@ -61,8 +52,7 @@ const NO_ROW = 'PGRST116';
 const relations = new ExpiringCache<RelationRecord | null>(RELATION_CACHE_TTL_MS, CACHE_LIMIT);
 const linkedIds = new ExpiringCache<string[]>(RELATION_CACHE_TTL_MS, CACHE_LIMIT);
 const lists = new ExpiringCache<RelatedPageList>(RELATION_CACHE_TTL_MS, CACHE_LIMIT);
-const stats = new ExpiringCache<RelationStats>(RELATION_CACHE_TTL_MS, CACHE_LIMIT);
-const caches = [relations, linkedIds, lists, stats];
+const caches = [relations, linkedIds, lists];
 
 const linkListeners = new Set<(rowIds: readonly string[]) => void>();
 
@@ -211,119 +201,12 @@ function getAvailablePages(
   );
 }
 
-async function preloadRelatedPages(rowIds: readonly string[], propertyId: string): Promise<void> {
-  await Promise.allSettled(rowIds.map((rowId) => getRelatedPages(rowId, propertyId, { useCache: true })));
-}
-
-function createRelation(
-  fromDatabaseId: string,
-  toDatabaseId: string,
-  fromPropertyId: string,
-  toPropertyId: string | null = null,
-  relationType = 'one_way',
-): Promise<RelationRecord> {
-  return logged('Error creating relation:', async () => {
-    const { data, error } = await BackendClient.from<RelationRecord>('relations')
-      .insert({
-        from_database_id: fromDatabaseId,
-        to_database_id: toDatabaseId,
-        from_property_id: fromPropertyId,
-        to_property_id: toPropertyId,
-        relation_type: relationType,
-      })
-      .select('*')
-      .single();
-    if (error || !data) throw error ?? new Error('The new relation was not returned');
-    clearRelationCache();
-    return data;
-  });
-}
-
-function deleteRelation(relationId: string): Promise<void> {
-  return logged('Error deleting relation:', async () => {
-    const links = await BackendClient.from('relation_links').delete().eq('relation_id', relationId);
-    if (links.error) throw links.error;
-    const { error } = await BackendClient.from('relations').delete().eq('id', relationId);
-    if (error) throw error;
-    clearRelationCache();
-  });
-}
-
-async function checkExistingLink(relationId: string, rowId: string, targetId: string): Promise<boolean> {
-  const { data, error } = await BackendClient.from('relation_links')
-    .select('id')
-    .eq('relation_id', relationId)
-    .eq('from_page_id', rowId)
-    .eq('to_page_id', targetId)
-    .single();
-  if (error && error.code !== NO_ROW) logger.error('Error checking existing link:', error);
-  return data !== null;
-}
-
-/** Throws the reason why two rows cannot be linked. */
-function validatePageRelation(rowId: string, targetId: string, relation: RelationRecord): Promise<void> {
-  return logged('Error validating page relation:', async () => {
-    const { data, error } = await BackendClient.from<BlockRecord>('blocks')
-      .select('id,database_id,type,parent_id')
-      .in('id', [rowId, targetId]);
-    if (error) throw error;
-    const source = data?.find(({ id }) => id === rowId);
-    const target = data?.find(({ id }) => id === targetId);
-    if (!source || !target) throw new Error('One or both pages not found');
-    if (source.type !== 'database_row' || target.type !== 'database_row') {
-      throw new Error('Relations can only be created between database rows. Use parent_id for page hierarchy.');
-    }
-    const expect = (which: string, expected: string, actual: string | null) => {
-      if (actual === expected) return;
-      throw new Error(`${which} page is not in the expected database. Expected: ${expected}, Got: ${actual}`);
-    };
-    expect('Source', relation.from_database_id, source.database_id);
-    expect('Target', relation.to_database_id, target.database_id);
-    if (rowId === targetId) throw new Error('A page cannot be related to itself');
-    logger.debug('[RelationEngine] Validation passed for relation between database rows');
-  });
-}
-
-const NO_STATS: RelationStats = { total_relations: 0, total_links: 0, two_way_relations: 0, one_way_relations: 0 };
-
-async function getRelationStats(databaseId: string): Promise<RelationStats> {
-  try {
-    return await stats.getOrLoad(`stats_${databaseId}`, async () => {
-      const { data, error } = await BackendClient.rpc<RelationStats[]>('get_relation_stats', {
-        p_database_id: databaseId,
-      });
-      if (error) throw error;
-      return data?.[0] ?? NO_STATS;
-    });
-  } catch (error) {
-    logger.error('Error getting relation stats:', error);
-    return NO_STATS;
-  }
-}
-
-function getCacheStats() {
-  const relationCacheSize = caches.reduce((total, cache) => total + cache.size, 0);
-  return { relationCacheSize, pageCacheSize: 0, totalCacheSize: relationCacheSize };
-}
-
 /** The rows that relation properties link with each other. */
 export const RelationEngine = {
   linkPages: (from: Ids, to: Ids, propertyId: string) => changePages('add', from, to, propertyId),
   unlinkPages: (from: Ids, to: Ids, propertyId: string) => changePages('remove', from, to, propertyId),
-  batchLinkPages: (from: Ids, to: Ids, propertyId: string) => changeLinks('add', from, to, propertyId),
-  batchUnlinkPages: (from: Ids, to: Ids, propertyId: string) => changeLinks('remove', from, to, propertyId),
   getRelatedPages,
   getAvailablePages,
   getRelationByProperty,
-  getLinkedPageIds,
-  createRelation,
-  deleteRelation,
-  checkExistingLink,
-  validatePageRelation,
-  getRelationStats,
-  preloadRelatedPages,
-  extractPageTitle,
   clearPageCache,
-  clearRelationCache,
-  getCacheStats,
 };

@@ -1,7 +1,7 @@
 import { BackendClient } from '../../core/backend/BackendClient';
 import { ExpiringCache } from '../../core/expiringCache';
 import { aggregate, compileRollupInput } from '../../database/engine/computed/computeValues';
-import * as functions from '../../database/engine/rollup/functions';
+import { isRollupFunction } from '../../database/engine/rollup/functions';
 import { batched } from '../../shared/batched';
 import { chunksOf } from '../../shared/chunks';
 import type { RollupConfig, RollupFunctionId, RollupResult } from '../../shared/databaseTypes';
@@ -73,7 +73,7 @@ interface Rollup {
 
 function readConfig({ relation_property_id, rollup_property_id, function: functionId }: RollupConfig): Rollup {
   if (!relation_property_id || !rollup_property_id || !functionId) throw new Error('Invalid rollup configuration');
-  if (!functions.isRollupFunction(functionId)) throw new Error(`Unknown rollup function: ${functionId}`);
+  if (!isRollupFunction(functionId)) throw new Error(`Unknown rollup function: ${functionId}`);
   return { relationId: relation_property_id, propertyId: rollup_property_id, functionId };
 }
 
@@ -138,4 +138,4 @@ async function computeRollup(
 }
 
 /** Computes rollup properties: what the related rows' values of one property add up to. */
-export const RollupEngine = { ...functions, computeRollup };
+export const RollupEngine = { computeRollup };

@@ -9,25 +9,13 @@ import { logger } from '../../shared/logger';
 import type { BlockRecord, JsonRecord } from '../../shared/records';
 import { getAvailableDatabases } from '../pages/pageWrites';
 import { TaskReminderService } from '../reminders/TaskReminderService';
-import {
-  buildNewRowData,
-  createBlock,
-  createRow,
-  duplicateRow,
-  findHighestNumbers,
-  loadRows,
-  loadRowsPage,
-  queryRows,
-} from './databaseRows';
+import { buildNewRowData, createBlock, createRow, duplicateRow, findHighestNumbers, queryRows } from './databaseRows';
 import {
   createDatabaseProperty,
   deleteDatabaseProperty,
   getDatabaseSchema,
-  getKnownDatabaseId,
-  getParentDatabaseId,
   updateDatabaseProperty,
 } from './databaseSchemas';
-import { getPropertyColors, validatePropertyConfig } from './propertyConfigs';
 import { storeRowPositions } from './rowPositions';
 import { changeStoredProperties, type RowAuthor, type SavedRow, saveRowValues } from './rowWrites';
 
@@ -134,8 +122,6 @@ const getDatabasePropertiesForRollup = (databaseId: string): Promise<SchemaPrope
 /** The rows of databases: what screens read of them and write to them. */
 export const DatabaseService = {
   queryRows,
-  loadRows,
-  loadRowsPage,
   loadSchema: getDatabaseSchema,
 
   buildNewRowData,
@@ -153,9 +139,5 @@ export const DatabaseService = {
   createDatabaseProperty,
   updateDatabaseProperty,
   deleteDatabaseProperty,
-  getKnownDatabaseId,
-  getParentDatabaseId,
-  getPropertyColors,
-  validatePropertyConfig,
   getAvailableDatabases,
 };

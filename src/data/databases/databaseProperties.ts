@@ -8,7 +8,7 @@ import { errorText } from '../../shared/errorText';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { BlockRecord, JsonRecord } from '../../shared/records';
-import { buildVisibilityFilter } from './databaseRows';
+import { buildVisibilityFilter } from '../currentUser';
 import { invalidateSchemaCaches } from './databaseSchemas';
 import { legacyColumnsToProperties } from './legacyColumns';
 
@@ -190,7 +190,11 @@ export async function loadProperties(databaseId: string, userId: string | null):
     throw block.reason;
   }
   const older = legacyProperties(databaseId, block.value);
-  if (schema.status === 'fulfilled') return addMissingProperties(databaseId, older);
+  if (schema.status === 'fulfilled') {
+    if (older.length === 0)
+      logger.warn('[loadProperties] No properties found in database block or database_schemas table');
+    return addMissingProperties(databaseId, older);
+  }
   logger.warn('[loadProperties] Falling back from database_schemas to inline database block schema:', schema.reason);
   if (older.length > 0) return withSystemProperties(databaseId, older);
   logger.error('Error loading properties:', schema.reason);

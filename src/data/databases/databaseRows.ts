@@ -1,6 +1,5 @@
 import { registerAccountCache } from '../../core/accountCaches';
 import { type ApiRequestOptions, apiFetch, readApiError } from '../../core/backend/apiRequest';
-import { BackendClient } from '../../core/backend/BackendClient';
 import { assignUniqueIds, buildDuplicateRow, newRowRecord, stripUiState } from '../../database/engine/rows/rows';
 import { toRichText } from '../../database/engine/values/text';
 import { normalizeBlockContent } from '../../shared/blockContent';
@@ -14,29 +13,10 @@ import type {
   SchemaProperty,
   SortEntry,
 } from '../../shared/databaseTypes';
-import { asRecord, isPlainRecord } from '../../shared/json';
+import { isPlainRecord } from '../../shared/json';
 import type { BlockRecord, EditorBlock } from '../../shared/records';
 import { runSerially } from '../../shared/runSerially';
 import { getPage } from '../pages/pageApi';
-
-/** The columns to select when page content is not needed. */
-export const DATABASE_ROW_COLUMNS = [
-  'id',
-  'parent_id',
-  'database_id',
-  'created_at',
-  'updated_at',
-  'created_by',
-  'last_edited_by',
-  'archived',
-  'in_trash',
-  'type',
-  'position',
-  'teamspace_id',
-  'properties',
-];
-
-export const DEFAULT_ROW_LIMIT = 100;
 
 /** The request body of the server's row query. */
 export interface DatabaseQuery {
@@ -58,23 +38,6 @@ export interface DatabaseQueryResult {
   /** In the order in which they are shown. */
   rows: DatabaseRow[];
   pageInfo: { hasMore: boolean; endCursor: string | null; totalCount?: number; limit?: number };
-}
-
-export interface RowPage {
-  rows: DatabaseRow[];
-  hasMore: boolean;
-  limit: number;
-  offset: number;
-  nextOffset: number | null;
-  totalLoaded: number;
-}
-
-export interface RowWindow {
-  userId?: string | null;
-  includeTrashed?: boolean;
-  limit?: number;
-  offset?: number;
-  includeContent?: boolean;
 }
 
 export interface NewRowOptions {
@@ -117,66 +80,6 @@ export async function queryRows(query: DatabaseQuery): Promise<DatabaseQueryResu
     throw new Error('Database query returned an invalid response');
   }
   return result;
-}
-
-/** A user sees their own rows and those that belong to nobody. */
-export const buildVisibilityFilter = (userId?: string | null): string =>
-  userId ? `created_by.eq.${userId},created_by.is.null` : 'created_by.is.null';
-
-function withoutContent(row: DatabaseRow): DatabaseRow {
-  if (!Object.hasOwn(asRecord(row.properties), 'content')) return row;
-  const { content: _content, ...properties } = row.properties;
-  return { ...row, properties };
-}
-
-/** Rows with a position come first, in that order; the rest keep their order. */
-function byPosition(a: DatabaseRow, b: DatabaseRow): number {
-  const place = ({ position }: DatabaseRow) =>
-    Number.isFinite(position) ? Number(position) : Number.POSITIVE_INFINITY;
-  return place(a) === place(b) ? 0 : place(a) - place(b);
-}
-
-async function readWindow(
-  databaseId: string,
-  { userId, includeTrashed, includeContent }: RowWindow,
-  from: number,
-  to: number,
-): Promise<DatabaseRow[]> {
-  let query = BackendClient.from<DatabaseRow>('blocks')
-    .select(includeContent ? '*' : DATABASE_ROW_COLUMNS.join(', '))
-    .eq('database_id', databaseId)
-    .eq('type', 'database_row')
-    .or('properties->metadata->>is_template.is.null,properties->metadata->>is_template.neq.true')
-    .or(buildVisibilityFilter(userId));
-  if (!includeTrashed) query = query.or('in_trash.eq.false,in_trash.is.null');
-  const { data, error } = await query.order('updated_at', { ascending: false }).order('id').range(from, to);
-  if (error) throw error;
-  return includeContent ? (data ?? []) : (data ?? []).map(withoutContent);
-}
-
-const readLimit = (limit?: number) => Math.max(1, Number(limit) || DEFAULT_ROW_LIMIT);
-
-/** The rows that were changed last, straight from the table. */
-export async function loadRows(databaseId: string, options: RowWindow = {}): Promise<DatabaseRow[]> {
-  const rows = await readWindow(databaseId, options, 0, readLimit(options.limit) - 1);
-  return rows.sort(byPosition);
-}
-
-export async function loadRowsPage(databaseId: string, options: RowWindow = {}): Promise<RowPage> {
-  const limit = readLimit(options.limit);
-  const offset = Math.max(0, Number(options.offset) || 0);
-  // Fetch one extra row to learn whether there are more.
-  const read = await readWindow(databaseId, options, offset, offset + limit);
-  const hasMore = read.length > limit;
-  const rows = read.slice(0, limit).sort(byPosition);
-  return {
-    rows,
-    hasMore,
-    limit,
-    offset,
-    nextOffset: hasMore ? offset + rows.length : null,
-    totalLoaded: rows.length,
-  };
 }
 
 export function buildNewRowData(

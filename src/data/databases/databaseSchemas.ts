@@ -9,16 +9,6 @@ import { logger } from '../../shared/logger';
 import type { BlockRecord, JsonRecord, SchemaProperty } from '../../shared/records';
 import { legacyColumnsToProperties } from './legacyColumns';
 
-/** A property with its short aliases filled in. */
-export interface KeyedProperty extends SchemaProperty {
-  name: string;
-  type: string;
-  config: JsonRecord;
-  position: number;
-}
-
-export type KeyedSchema = Record<string, KeyedProperty>;
-
 export interface PropertyDraft {
   id?: string;
   property_id?: string;
@@ -115,7 +105,6 @@ async function loadSchema(databaseId: string): Promise<{ schema: SchemaProperty[
 }
 
 const schemas = createSharedRequest({ lifetime: Number.POSITIVE_INFINITY, load: loadSchema });
-const keyedSchemas = new WeakMap<SchemaProperty[], KeyedSchema>();
 
 /** A database's properties in their order. */
 export async function getDatabaseSchema(databaseId: string | null | undefined): Promise<SchemaProperty[]> {
@@ -124,22 +113,6 @@ export async function getDatabaseSchema(databaseId: string | null | undefined): 
   const result = await schemas.get(id);
   if (!result.isCurrent && schemas.peek(id) === result) schemas.forget(id);
   return result.schema;
-}
-
-/** A database's properties by their id. */
-export async function getActualDatabaseSchemaForPanel(databaseId: string): Promise<KeyedSchema> {
-  const schema = await getDatabaseSchema(databaseId);
-  let keyed = keyedSchemas.get(schema);
-  if (!keyed) {
-    const entries = schema.map((property): [string, KeyedProperty] => {
-      const { property_id, property_name, property_type, property_config, property_position } = property;
-      const short = { name: property_name, type: property_type, config: property_config, position: property_position };
-      return [property_id, { ...property, ...short }];
-    });
-    keyed = Object.fromEntries(entries);
-    keyedSchemas.set(schema, keyed);
-  }
-  return keyed;
 }
 
 const changeListeners = new Set<(databaseId: string) => void>();
@@ -217,24 +190,4 @@ export async function deleteDatabaseProperty(databaseId: string, propertyId: str
   const path = `${databasePath(databaseId)}/${encodeURIComponent(propertyId)}`;
   await changeSchema('deleting', databaseId, () => schemaApiRequest(path, { method: 'DELETE' }));
   return true;
-}
-
-/** The database id recorded on the item itself, without a request. */
-export function getKnownDatabaseId(item: unknown): string | null {
-  const { type, id, parent_database_id, _databaseId, database_id } = asRecord(item);
-  if (type === 'database' && nonEmptyText(id)) return nonEmptyText(id);
-  return nonEmptyText(parent_database_id) ?? nonEmptyText(_databaseId) ?? nonEmptyText(database_id);
-}
-
-/** The database of a row; null for anything else, and when it cannot be read. */
-export async function getParentDatabaseId(blockId: string): Promise<string | null> {
-  const { data, error } = await BackendClient.from<BlockRecord>('blocks')
-    .select('type,database_id')
-    .eq('id', blockId)
-    .maybeSingle();
-  if (error) {
-    if (error.code !== 'PGRST116') logger.error('Error getting parent database ID:', error);
-    return null;
-  }
-  return data?.type === 'database_row' ? data.database_id || null : null;
 }

@@ -1,31 +1,17 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../core/accountCaches';
 import { logger } from '../../shared/logger';
-import { transformBlockToPage } from '../../shared/pageRecords';
 import type { PageRecord } from '../../shared/records';
 import { getAllPages } from '../pages/pageList';
-import { loadTeamspaces } from '../pages/teamspaces';
+import { getTeamspaces } from '../pages/teamspaces';
+import { samplePage } from '../testing/samplePage';
 import { fetchWorkspaceData } from './workspaceDataService';
 
 vi.mock('../pages/pageList', () => ({ getAllPages: vi.fn() }));
-vi.mock('../pages/teamspaces', () => ({ loadTeamspaces: vi.fn() }));
+vi.mock('../pages/teamspaces', () => ({ getTeamspaces: vi.fn() }));
 
 const page = (id: string, title: string, isFavorite = false): PageRecord =>
-  transformBlockToPage({
-    id,
-    type: 'page',
-    parent_id: null,
-    database_id: null,
-    teamspace_id: null,
-    position: 0,
-    properties: { title, is_favorite: isFavorite },
-    created_by: null,
-    last_edited_by: null,
-    created_at: '',
-    updated_at: '',
-    archived: false,
-    in_trash: false,
-  });
+  samplePage(id, { title, properties: { title, is_favorite: isFavorite } });
 
 let titles = ['One', 'Two'];
 
@@ -33,12 +19,12 @@ function serve(): void {
   vi.mocked(getAllPages).mockImplementation(async ({ favoritesOnly } = {}) =>
     favoritesOnly ? [page('p0', titles[0] ?? '', true)] : titles.map((title, index) => page(`p${index}`, title)),
   );
-  vi.mocked(loadTeamspaces).mockImplementation(async () => [{ id: 't', name: 'Team', created_by: null }]);
+  vi.mocked(getTeamspaces).mockImplementation(async () => [{ id: 't', name: 'Team', created_by: null }]);
 }
 
 afterEach(() => {
   vi.mocked(getAllPages).mockReset();
-  vi.mocked(loadTeamspaces).mockReset();
+  vi.mocked(getTeamspaces).mockReset();
   resetAccountCaches();
 });
 
@@ -48,11 +34,11 @@ describe('fetchWorkspaceData', () => {
     const [first, second] = await Promise.all([fetchWorkspaceData(), fetchWorkspaceData()]);
     expect(second).toBe(first);
     expect(await fetchWorkspaceData()).toBe(first);
-    expect(loadTeamspaces).toHaveBeenCalledTimes(1);
+    expect(getTeamspaces).toHaveBeenCalledTimes(1);
     const waiting = fetchWorkspaceData({ includeTeamspaces: false });
     const forced = fetchWorkspaceData({ includeTeamspaces: false, force: true });
     expect(await waiting).toBe(await forced);
-    expect(loadTeamspaces).toHaveBeenCalledTimes(1);
+    expect(getTeamspaces).toHaveBeenCalledTimes(1);
   });
 
   it('lists a favorite once, at its place in the page list', async () => {
@@ -78,7 +64,7 @@ describe('fetchWorkspaceData', () => {
     vi.spyOn(logger, 'error').mockImplementation(() => {});
     serve();
     await fetchWorkspaceData({ force: true });
-    vi.mocked(loadTeamspaces).mockRejectedValueOnce(new Error('offline'));
+    vi.mocked(getTeamspaces).mockRejectedValueOnce(new Error('offline'));
     const { errors, teamspaces } = await fetchWorkspaceData({ force: true });
     expect(errors).toEqual([{ source: 'teamspaces', error: new Error('offline') }]);
     expect(teamspaces).toHaveLength(1);

@@ -4,16 +4,7 @@ import { logger } from '../../shared/logger';
 import type { PageRecord, Teamspace } from '../../shared/records';
 import { getAllPages } from '../pages/pageList';
 import type { PageListOptions } from '../pages/pageListRules';
-import { loadTeamspaces } from '../pages/teamspaces';
-
-export { createRetryingEventStream, openRealtimeEventStream, parseEventStreamFrame } from './eventStream';
-export {
-  getWorkspaceRealtimeSubscriptions,
-  startWorkspaceSyncFallback,
-  subscribeWorkspaceChanges,
-  WORKSPACE_SYNC_FALLBACK_INTERVAL_MS,
-  type WorkspaceChangeEvent,
-} from './workspaceFeed';
+import { getTeamspaces } from '../pages/teamspaces';
 
 export interface WorkspaceLoadError {
   source: 'pages' | 'teamspaces';
@@ -93,7 +84,7 @@ async function loadWorkspace(
   const [pages, favorites, teamspaces] = await Promise.all([
     load('pages', 'pages', getAllPages({ ...pageOptions, force })),
     load('pages', 'favorite rows', getAllPages(FAVORITE_ROWS)),
-    includeTeamspaces ? load('teamspaces', 'teamspaces', loadTeamspaces()) : [],
+    includeTeamspaces ? load('teamspaces', 'teamspaces', getTeamspaces()) : [],
   ]);
   const joined = new Map([...(pages ?? []), ...(favorites ?? [])].map((page) => [page.id, page]));
   return { pages: [...joined.values()], teamspaces: teamspaces ?? [], errors };

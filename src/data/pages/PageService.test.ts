@@ -14,6 +14,8 @@ afterAll(() => workspace?.server.close());
 const block = (id: string) => ({ id, type: 'paragraph', children: [{ text: id }] });
 const blockIds = (page: { content?: string }) => JSON.parse(page.content ?? '').map(({ id }: { id: string }) => id);
 
+const answerOnce = (reply: Response) => vi.spyOn(globalThis, 'fetch').mockResolvedValueOnce(reply);
+
 // Refusals are logged as well.
 beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -47,14 +49,43 @@ describe('PageService', () => {
     await expect(PageService.restoreFromTrash(id)).rejects.toThrow(`Page with ID ${id} not found or access denied`);
   });
 
-  it('leads from a row through its database to the page that holds it', async () => {
+  it('moves a page into a new teamspace, and out to the private top level', async () => {
     const top = await PageService.createPage({ title: 'Top' });
-    const database = await PageService.createPage({ title: 'Base', type: 'database', parentId: top.id });
-    const row = await PageService.createPage({ title: 'Row', type: 'database_row', database_id: database.id });
-    const trail = async () => (await PageService.getPageBreadcrumbs(row.id)).map(({ title }) => title);
-    expect(await trail()).toEqual(['Top', 'Base', 'Row']);
-    await PageService.moveBlock(database.id, 'root', 'none');
-    expect(await trail()).toEqual(['Base', 'Row']);
+    const { id } = await PageService.createPage({ title: 'Inner', parentId: top.id });
+    const team = await PageService.createTeamspace('Team');
+    expect(await PageService.moveBlock(id, 'root', team.id, 0)).toMatchObject({ parent_id: null, position: 0 });
+    const listed = async () => (await PageService.getAllPages({ teamspaceId: team.id })).map((page) => page.id);
+    expect(await listed()).toEqual([id]);
+    expect(await PageService.moveBlock(id, 'root', 'none')).toMatchObject({ parent_id: null, teamspace_id: null });
+    expect(await listed()).toEqual([]);
+  });
+
+  it('counts an edit as a version, and opening a page as none', async () => {
+    const { id } = await PageService.createPage();
+    await PageService.markPageOpened(id);
+    expect(await PageService.getVersionHistory(id)).toEqual([]);
+    await PageService.updatePage(id, { title: 'New' });
+    const versions = await PageService.getVersionHistory(id);
+    expect(versions).toMatchObject([{ changed_fields: ['title'], edited_by: workspace.user.email }]);
+  });
+
+  it('exports text as text and an archive as a file, and passes on why it cannot', async () => {
+    const { id } = await PageService.createPage({ content: JSON.stringify([block('Words')]) });
+    expect(await PageService.exportPage(id, 'html')).toContain('Words');
+    expect(await PageService.exportPage(id, 'md', { includeChildren: true })).toBeInstanceOf(Blob);
+    answerOnce(Response.json({ error: 'Too large.', suggestion: 'Export less.' }, { status: 400 }));
+    await expect(PageService.exportPage(id)).rejects.toThrow('Too large. Export less.');
+  });
+
+  it('says whether shares can be saved, and what to do when that is unknown', async () => {
+    const { getNativeShareSaveCapabilities: ask } = await import('./pageSharing');
+    const refusals = { 403: 'Authentication expired.', 404: 'needs an update', 503: '(HTTP 503)' };
+    for (const [status, message] of Object.entries(refusals)) {
+      answerOnce(new Response(null, { status: Number(status) }));
+      await expect(ask()).rejects.toThrow(message);
+    }
+    answerOnce(new Response(null, { status: 401 }));
+    expect(await ask()).toMatchObject({ create_request_replay: true, conditional_content_update: true });
   });
 
   it('lists archived pages from the table like the others', async () => {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../core/accountCaches';
 import { apiRequest } from '../../core/backend/apiRequest';
-import { TalvoDocsHomeService as home } from './TalvoDocsHomeService';
+import * as home from './TalvoDocsHomeService';
 
 vi.mock('../../core/backend/apiRequest', () => ({ apiRequest: vi.fn() }));
 

@@ -70,5 +70,4 @@ export async function resolveTalvoDocsHomeRowPlacement(options: HomeOptions = {}
 export const TalvoDocsHomeService = {
   ensureTalvoDocsHomeDatabase,
   resolveTalvoDocsHomeDatabaseId,
-  resolveTalvoDocsHomeRowPlacement,
 };

@@ -4,12 +4,10 @@ import { createSharedRequest } from '../../core/sharedRequest';
 import { errorText } from '../../shared/errorText';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
-import { getBreadcrumbParentId, mergePageChildrenIntoContent, transformBlockToPage } from '../../shared/pageRecords';
-import type { BlockRecord, Breadcrumb, JsonRecord, PageRecord } from '../../shared/records';
+import { mergePageChildrenIntoContent, transformBlockToPage } from '../../shared/pageRecords';
+import type { BlockRecord, JsonRecord, PageRecord } from '../../shared/records';
 import { findUnsavedEdits, finishPageSave } from '../autosave/openSaves';
 import { applyUnsavedEdits } from '../autosave/unsavedEdits';
-
-const MAX_TRAIL = 20;
 
 export const pagePath = (pageId: string) => `/v1/pages/${encodeURIComponent(pageId)}`;
 
@@ -18,10 +16,8 @@ export async function readRefusal(reply: Response): Promise<JsonRecord> {
   return asRecord(await reply.json().catch(() => null));
 }
 
-/** The error of a refused request. Its message holds everything that was said, which helps to find the cause. */
-export async function failedReply(reply: Response, fallback: string): Promise<ApiError> {
-  const body = await readRefusal(reply);
-  const { error, message, details, code, authDiagnostics } = body;
+/** Everything that a refusal says, which helps to find the cause. */
+function describeApiError({ error, message, details, code, authDiagnostics }: JsonRecord): string {
   const parts = [
     nonEmptyText(error),
     message === error ? null : nonEmptyText(message),
@@ -29,8 +25,14 @@ export async function failedReply(reply: Response, fallback: string): Promise<Ap
     code ? `code: ${code}` : null,
     authDiagnostics ? `authDiagnostics: ${JSON.stringify(authDiagnostics)}` : null,
   ].filter((part) => part !== null);
-  const text = parts.length > 0 ? parts.join(' | ') : `${fallback} (${reply.status})`;
-  return new ApiError(text, reply.status, nonEmptyText(code), body);
+  return parts.join(' | ');
+}
+
+/** The error of a refused request. */
+export async function failedReply(reply: Response, fallback: string): Promise<ApiError> {
+  const body = await readRefusal(reply);
+  const text = describeApiError(body) || `${fallback} (${reply.status})`;
+  return new ApiError(text, reply.status, nonEmptyText(body.code), body);
 }
 
 /** What the page API sends: a page, or from older servers its stored row, which has no title of its own. */
@@ -112,33 +114,6 @@ export async function probePageAccess(pageId: string, accessToken: string): Prom
   if (reply.ok) return true;
   if (reply.status === 403 || reply.status === 404) return false;
   throw await failedReply(reply, 'Failed to check page access');
-}
-
-/** The way to a page, outermost first; it begins at the first ancestor that can be read. */
-export async function getPageBreadcrumbs(pageId: string): Promise<Breadcrumb[]> {
-  const trail: Breadcrumb[] = [];
-  const seen = new Set<string>();
-  let next: string | null = pageId || null;
-  while (next && !seen.has(next) && seen.size < MAX_TRAIL) {
-    const id: string = next;
-    seen.add(id);
-    try {
-      const page = await getPageViaApi(id, { includeChildren: false });
-      if (!page?.id) break;
-      trail.unshift({
-        id: page.id,
-        title: page.title || 'Untitled',
-        type: page.type || 'page',
-        onClick: (open) => open?.(page),
-      });
-      next = getBreadcrumbParentId(page);
-    } catch (error) {
-      if (trail.length === 0) logger.error('[PageService] Current page not found for breadcrumbs:', id, error);
-      else logger.warn('[PageService] Breadcrumb ancestor not accessible:', id, error);
-      break;
-    }
-  }
-  return trail;
 }
 
 export async function getVersionHistory(pageId: string): Promise<JsonRecord[]> {

@@ -1,8 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../core/accountCaches';
 import { apiFetch } from '../../core/backend/apiRequest';
-import { transformBlockToPage } from '../../shared/pageRecords';
-import type { PageRecord } from '../../shared/records';
+import { samplePage as page } from '../testing/samplePage';
 import { clearNativePageListCache, getAllPagesViaApi } from './pageList';
 import { filterPages, resolvePageSort, sortPagesStable } from './pageListRules';
 
@@ -11,25 +10,6 @@ vi.mock('../../core/backend/apiRequest', async (load) => ({
   ...(await load<typeof import('../../core/backend/apiRequest')>()),
   apiFetch: vi.fn(),
 }));
-
-function page(id: string, fields: Partial<PageRecord> = {}): PageRecord {
-  const record = transformBlockToPage({
-    id,
-    type: 'page',
-    parent_id: null,
-    database_id: null,
-    teamspace_id: null,
-    position: 0,
-    properties: { title: id },
-    created_by: null,
-    last_edited_by: null,
-    created_at: '2026-01-01',
-    updated_at: '2026-01-01',
-    archived: false,
-    in_trash: false,
-  });
-  return { ...record, ...fields };
-}
 
 const pages = (count: number, from = 0) => Array.from({ length: count }, (_, index) => page(`p${from + index}`));
 

@@ -1,11 +1,11 @@
 import { apiFetch } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { createSharedRequest } from '../../core/sharedRequest';
-import { logger } from '../../shared/logger';
 import { toListedPage } from '../../shared/pageRecords';
 import type { BlockRecord, PageRecord } from '../../shared/records';
 import { isTemplatePage } from '../../shared/titles';
-import { requireUserId } from '../currentUser';
+import { buildVisibilityFilter, requireUserId } from '../currentUser';
+import { logged } from '../logged';
 import { failedReply, getNativeDatabaseParentViaApi } from './pageApi';
 import {
   canUsePageListApi,
@@ -28,19 +28,18 @@ interface Piece<Item> {
   isEnd?: boolean;
 }
 
-const pageLists = createSharedRequest({
-  lifetime: LIST_LIFETIME_MS,
-  load: async (address: string): Promise<Piece<PageRecord | BlockRecord>> => {
-    const reply = await apiFetch(address, { retryAfterRefresh: true });
-    if (!reply.ok) throw await failedReply(reply, 'Failed to fetch pages');
-    if (reply.headers.has('X-Partial-Results')) {
-      throw new Error('The page list is incomplete. Retry loading your workspace.');
-    }
-    const items: unknown = await reply.json().catch(() => null);
-    if (!Array.isArray(items)) throw new Error('Invalid page list response. Retry loading your workspace.');
-    return { items, isEnd: reply.headers.has('X-TalvoMindra-List-End') };
-  },
-});
+async function fetchNativePageListViaApi(address: string): Promise<Piece<PageRecord | BlockRecord>> {
+  const reply = await apiFetch(address, { retryAfterRefresh: true });
+  if (!reply.ok) throw await failedReply(reply, 'Failed to fetch pages');
+  if (reply.headers.has('X-Partial-Results')) {
+    throw new Error('The page list is incomplete. Retry loading your workspace.');
+  }
+  const items: unknown = await reply.json().catch(() => null);
+  if (!Array.isArray(items)) throw new Error('Invalid page list response. Retry loading your workspace.');
+  return { items, isEnd: reply.headers.has('X-TalvoMindra-List-End') };
+}
+
+const pageLists = createSharedRequest({ lifetime: LIST_LIFETIME_MS, load: fetchNativePageListViaApi });
 
 /** Every write of a page invalidates the cached lists. */
 export const clearNativePageListCache = (): void => pageLists.clear();
@@ -136,7 +135,7 @@ async function getAllPagesFromTable(options: PageListOptions): Promise<PageRecor
     let query = BackendClient.from<BlockRecord>('blocks')
       .select('*')
       .in('type', types)
-      .or(`created_by.eq.${userId},created_by.is.null`);
+      .or(buildVisibilityFilter(userId));
     if (favoritesOnly) query = query.contains('properties', { is_favorite: true });
     if (archived !== undefined) query = archived === null ? query.is('archived', null) : query.eq('archived', archived);
     if (inTrash !== undefined) query = inTrash === null ? query.is('in_trash', null) : query.eq('in_trash', inTrash);
@@ -169,11 +168,7 @@ async function getAllPagesFromTable(options: PageListOptions): Promise<PageRecor
 }
 
 /** The pages, databases or rows of the signed-in user. Listed pages come without their text. */
-export async function getAllPages(options: PageListOptions = {}): Promise<PageRecord[]> {
-  try {
-    return await (canUsePageListApi(options) ? getAllPagesViaApi(options) : getAllPagesFromTable(options));
-  } catch (error) {
-    logger.error('Error fetching pages:', error);
-    throw error;
-  }
+export function getAllPages(options: PageListOptions = {}): Promise<PageRecord[]> {
+  const load = canUsePageListApi(options) ? getAllPagesViaApi : getAllPagesFromTable;
+  return logged('Error fetching pages:', () => load(options));
 }

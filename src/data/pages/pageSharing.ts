@@ -91,26 +91,6 @@ export async function appendNativeShareContent(pageId: string, blocks: readonly 
   throw new Error(KEEPS_CHANGING);
 }
 
-export interface ImportedContent {
-  blocks: readonly EditorBlock[];
-  fileName?: string;
-  format?: string;
-}
-
-export async function mergeImportedContent(
-  pageId: string,
-  { blocks }: ImportedContent,
-  mode: 'append' | 'prepend' | 'replace' = 'append',
-): Promise<PageRecord> {
-  const current = readBlocks(await getPage(pageId)) ?? [];
-  const merged = {
-    append: [...current, ...blocks],
-    prepend: [...blocks, ...current],
-    replace: blocks,
-  }[mode];
-  return updatePage(pageId, { content: JSON.stringify(merged), last_edited_time: new Date().toISOString() });
-}
-
 export type PageExportFormat = 'md' | 'html' | 'pdf' | 'csv';
 
 /** The exported file: binary for a PDF and for every export with subpages, which is a ZIP archive. */

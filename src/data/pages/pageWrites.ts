@@ -6,7 +6,7 @@ import { logger } from '../../shared/logger';
 import { toListedPage, transformBlockToPage } from '../../shared/pageRecords';
 import type { BlockRecord, JsonRecord, PageRecord } from '../../shared/records';
 import { extractTitleFromProperties } from '../../shared/titles';
-import { requireUserId } from '../currentUser';
+import { buildVisibilityFilter, requireUserId } from '../currentUser';
 import { failedReply, pagePath } from './pageApi';
 import { clearNativePageListCache } from './pageList';
 
@@ -104,7 +104,7 @@ export function restoreFromTrash(pageId: string): Promise<PageRecord> {
     const { data, error } = await BackendClient.from<BlockRecord>('blocks')
       .update({ in_trash: false, last_edited_by: userId, updated_at: new Date().toISOString() })
       .eq('id', pageId)
-      .or(`created_by.eq.${userId},created_by.is.null`)
+      .or(buildVisibilityFilter(userId))
       .select('*')
       .maybeSingle();
     if (error) throw error;

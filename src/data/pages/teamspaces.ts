@@ -3,17 +3,8 @@ import { logger } from '../../shared/logger';
 import type { Teamspace } from '../../shared/records';
 import { requireUserId } from '../currentUser';
 
-/** All teamspaces by name; none when they cannot be read. `loadTeamspaces` tells the two apart. */
+/** All teamspaces by name. A failure is raised: an empty list would make them vanish from the sidebar. */
 export async function getTeamspaces(): Promise<Teamspace[]> {
-  try {
-    return await loadTeamspaces();
-  } catch (error) {
-    logger.error('Error fetching teamspaces:', error);
-    return [];
-  }
-}
-
-export async function loadTeamspaces(): Promise<Teamspace[]> {
   const { data, error } = await BackendClient.from<Teamspace>('teamspaces').select('*').order('name', {
     ascending: true,
   });

@@ -1,8 +1,6 @@
 import {
   cancelReminder,
   createReminder,
-  dismissReminder,
-  listDueReminders,
   listReminders,
   type TaskReminder,
   updateReminder,
@@ -45,11 +43,5 @@ function syncDatePropertyReminder(source: DateReminderSource): Promise<TaskRemin
 }
 
 export const TaskReminderService = {
-  listReminders,
-  createReminder,
-  updateReminder,
-  listDueReminders,
-  dismissReminder,
-  cancelReminder,
   syncDatePropertyReminder,
 };

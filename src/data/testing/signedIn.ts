@@ -1,5 +1,6 @@
 import { vi } from 'vitest';
 import { startTestServer, TEST_PASSWORD, type TestServer, type TestUser } from '../../../server/testing';
+import type { BlockRecord } from '../../shared/records';
 
 export interface SignedIn {
   server: TestServer;
@@ -38,4 +39,11 @@ export async function signInToTestServer(): Promise<SignedIn> {
   const { error } = await BackendClient.auth.signInWithPassword({ email: user.email, password: TEST_PASSWORD });
   if (error) throw error;
   return { server, user, requests };
+}
+
+/** A row of `blocks` as the server holds it; null when there is none. */
+export async function storedBlock({ user }: SignedIn, id: string): Promise<BlockRecord | null> {
+  const { data, error } = await user.client.from('blocks').select('*').eq('id', id).maybeSingle();
+  if (error) throw error;
+  return data;
 }

@@ -15,6 +15,7 @@ export function useUserImages(
   const { data, isPending } = useQuery({
     queryKey: ['user-images', folder.bucket, userId],
     queryFn: () => logged('Error listing uploaded images:', () => listUserImages(folder, userId)),
+    select: (images) => images.map(({ url }) => url),
     ...READ_ONCE,
   });
   const upload = useUpload(async (file) => onUploaded(await uploadUserImage(folder, userId, file)), {

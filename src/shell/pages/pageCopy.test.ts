@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
+import { samplePage } from '../../data/testing/samplePage';
 import { buildPageCopy } from './pageCopy';
-import { samplePage } from './testing';
 
 it('copies a page with its text under new block ids, without what marks the original', () => {
   const page = samplePage('plan', {

@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest';
+import { samplePage } from '../../data/testing/samplePage';
 import type { PageRecord } from '../../shared/records';
 import { computeReorderPosition, type PageMove, type PagePlace, resolvePageMove } from './pageOrder';
 import { buildPageTree, keepUnchangedTree } from './pageTree';
-import { samplePage } from './testing';
 
 describe('the position after a drop', () => {
   const siblings = [0, 1000, 2000].map((position) => samplePage(`at${position}`, { position }));

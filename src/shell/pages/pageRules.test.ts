@@ -7,6 +7,7 @@ import {
   normalizeHexColor,
 } from '../../data/pages/coverRules';
 import { getPageWidthMode, isPageLocked } from '../../data/pages/pageFlags';
+import { samplePage } from '../../data/testing/samplePage';
 import type { PageRecord } from '../../shared/records';
 import { getLastOpenedAt, getRecentPages, isPageFavorite, markPageOpenedLocally } from './pageMarks';
 import {
@@ -16,7 +17,6 @@ import {
   parsePageContent,
   pickNewerPageVersion,
 } from './pageRules';
-import { samplePage } from './testing';
 
 const text = (words: string) => JSON.stringify([{ id: 'b', type: 'paragraph', children: [{ text: words }] }]);
 const block = (fields: object) => samplePage('p', { content: JSON.stringify([{ id: 'b', children: [], ...fields }]) });

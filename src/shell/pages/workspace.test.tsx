@@ -6,6 +6,7 @@ import { DATABASE_ROW_SYNC_EVENT } from '../../data/live/rowSyncEvents';
 import { fetchWorkspaceData } from '../../data/live/workspaceDataService';
 import { editOpenPage, findOpenPage, holdOpenPage, receiveLoadedPage } from '../../data/pages/openPages';
 import { PageService } from '../../data/pages/PageService';
+import { samplePage } from '../../data/testing/samplePage';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import { followSelectedPage } from './breadcrumbs';
@@ -20,7 +21,6 @@ import {
 } from './pageActions';
 import { getLastOpenedAt, isPageFavorite } from './pageMarks';
 import { findPage, pageStore } from './pageStore';
-import { samplePage } from './testing';
 import { usePage, usePageTree } from './usePages';
 import { connectNotices } from './workspaceNotices';
 import { PAGES_FAILED, receiveChange, refreshWorkspace } from './workspaceSync';

@@ -3,12 +3,12 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { resolveApiBaseUrl } from '../../core/config';
 import { invalidateSchemaCaches } from '../../data/databases/databaseSchemas';
 import { dispatchRowInserted, dispatchRowPropertiesUpdated, dispatchRowSyncEvent } from '../../data/live/rowSyncEvents';
+import { fetchWorkspaceData } from '../../data/live/workspaceDataService';
 import {
-  fetchWorkspaceData,
   startWorkspaceSyncFallback,
   subscribeWorkspaceChanges,
   type WorkspaceChangeEvent,
-} from '../../data/live/workspaceDataService';
+} from '../../data/live/workspaceFeed';
 import { isAnyOpenPageTrashed, refreshTrashState } from '../../data/pages/openPages';
 import { clearAllDatabaseSnapshots, clearDatabaseSnapshot } from '../../database/engine/rows/rowSync';
 import { asRecord, nonEmptyText } from '../../shared/json';

@@ -1,6 +1,6 @@
 import { describe, expect, it, test } from 'vitest';
+import { samplePage } from '../../data/testing/samplePage';
 import type { PageRecord } from '../../shared/records';
-import { samplePage } from '../pages/testing';
 import { dropPositionAt, listKeyboardStops, resolveDrop } from './dropPlaces';
 import { listTreeRows, withoutBranch } from './treeRows';
 
