@@ -11,6 +11,8 @@ export const MODEL_LIST_TIMEOUT_MS = 8000;
 const CHATGPT_MODELS = 'gpt-5.5,gpt-5.2-codex';
 /** Listed by providers, but unable to answer a chat. */
 const NOT_FOR_CHAT = /embed|whisper|\btts\b|transcribe|moderation|realtime|\bocr\b|^(davinci|babbage)-|\baqa\b/i;
+/** Listed last: the first model replaces a saved one that is not offered, and must answer with text. */
+const MAKES_MEDIA = /dall-e|image|sora|veo/i;
 
 const entries = z.array(
   z.object({ id: z.string().optional(), name: z.string().nullish(), displayName: z.string().optional() }),
@@ -32,13 +34,14 @@ export async function fetchModels(
   const reply = await fetch(connection.baseURL + modelsPath, { headers, signal });
   if (!reply.ok) throw await failureOfReply(provider, connection, reply);
   const { data, models } = listReply.parse(await reply.json());
-  return (data ?? models ?? [])
+  const listed = (data ?? models ?? [])
     .map((entry) => {
       const id = entry.id ?? entry.name?.replace(/^models\//, '') ?? '';
       return { id, name: entry.displayName ?? id };
     })
     .filter(({ id }) => id && !NOT_FOR_CHAT.test(id))
     .sort((a, b) => a.id.localeCompare(b.id, 'en', { numeric: true }));
+  return [...listed.filter(({ id }) => !MAKES_MEDIA.test(id)), ...listed.filter(({ id }) => MAKES_MEDIA.test(id))];
 }
 
 async function listModels(context: ServerContext, caller: Caller, provider: ProviderId): Promise<ListedModel[]> {

@@ -161,6 +161,13 @@ it('lists the models that can chat, and tells a failure from an empty list', asy
   expect((await anna.api('/v1/ai/models/openai')).status).toBe(502);
 });
 
+it('lists the models that answer with text before those that make images', async () => {
+  const data = ['gpt-image-1', 'o3', 'dall-e-3', 'gpt-4o'].map((id) => ({ id }));
+  providers.routes.set('/v1/models', () => [200, { data }]);
+  const { models } = await anna.send<{ models: { id: string }[] }>('GET', '/v1/ai/models/openai');
+  expect(models.map(({ id }) => id)).toEqual(['gpt-4o', 'o3', 'dall-e-3', 'gpt-image-1']);
+});
+
 it('opens the diagnostics to operators only', async () => {
   expect(await anna.send('POST', '/v1/ai/providers/anthropic/verify')).toEqual({ latency_ms: expect.any(Number) });
   expect((await ben.api('/v1/ai/logs')).status).toBe(403);
