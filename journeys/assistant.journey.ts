@@ -73,8 +73,9 @@ test('a chat streams, is named and saved, and stays whole beside another that is
   await page.reload();
   await expect(answers(page)).toHaveText(['Go in May.']);
 
-  await page.getByRole('button', { name: 'New Chat' }).click();
+  await page.getByRole('button', { name: 'New Chat', exact: true }).click();
   await expect(answers(page)).toHaveCount(0);
+  await expect(composer(page)).toBeFocused();
   await send(page, 'Slow story, please');
   await expect(answers(page)).toContainText('Once.');
   await expect(answers(page)).not.toContainText('The end.');
@@ -166,6 +167,11 @@ test('a key and a model chosen in the settings reach the chat, and an answer is 
   await page.goto('/ai-chat');
   await send(page, 'Hello');
   await expect(answers(page)).toContainText('Add your OpenAI API key under Settings');
+  await page.getByRole('button', { name: 'New Chat', exact: true }).click();
+  await expect(answers(page)).toHaveCount(0);
+  await header(page).click();
+  await page.getByRole('menuitem', { name: 'Not saved' }).click();
+  await expect(page.getByRole('article', { name: 'Your message' })).toContainText('Hello');
 
   await page.goto('/settings?tab=ai');
   for (const name of ['OpenAI API Key', 'ElevenLabs API Key']) {
@@ -245,12 +251,18 @@ test('ChatGPT is connected with a code', async ({ page, person, providers }) => 
 
 test('a Mindra and its file travel with a message', async ({ page, chatter, providers }) => {
   providers.mock.onMessage('harbor', { content: 'At nine.' });
+  await page.route('**/v1/mindras*', (route) => route.abort());
   await page.goto('/settings?tab=mindras');
+  const saved = page.getByRole('region', { name: 'Saved Mindras' });
+  await expect(saved).toContainText('Could not load Mindras.');
+  await page.unroute('**/v1/mindras*');
+  await saved.getByRole('button', { name: 'Retry' }).click();
   await expect(page.getByText('No Mindras yet.')).toBeVisible();
   await page.getByLabel('Name', { exact: true }).fill('Captain');
   await page.getByLabel('Instructions').fill('Answer like a captain.');
   await page.getByRole('button', { name: 'Save Mindra' }).click();
   await expect(page.getByText('Mindra saved.')).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Save Mindra' })).toBeFocused();
   await page.getByLabel('Description').fill('Typed and not saved');
   const buffer = Buffer.from('The harbor opens at nine.');
   await page.locator('#mindra-knowledge-files').setInputFiles({ name: 'hours.txt', mimeType: 'text/plain', buffer });

@@ -1,7 +1,9 @@
 import { ArrowUp, ImagePlus, Square, X } from 'lucide-react';
 import { type ChangeEvent, type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
+import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { Button, isTouchFirst } from '../../kit';
 import type { ModelChoice } from '../models/savedModel';
+import type { ChatAttachment } from './attachments';
 import styles from './Composer.module.css';
 import { sendChatMessage } from './chatActions';
 import { resolveChatModel } from './chatRequests';
@@ -24,7 +26,7 @@ function focusField(field: HTMLTextAreaElement | null): void {
   if (!isTouchFirst()) field?.focus();
 }
 
-function Thumbnails() {
+function Thumbnails({ onRemove }: { onRemove: (id: ChatAttachment['id']) => void }) {
   const attachments = useChat((state) => state.attachments);
   if (attachments.length === 0) return null;
   return (
@@ -32,11 +34,7 @@ function Thumbnails() {
       {attachments.map(({ id, name, dataUrl }) => (
         <li key={id}>
           <img src={dataUrl} alt={name} />
-          <button
-            type="button"
-            aria-label={`Remove ${name}`}
-            onClick={() => chatStore.setState({ attachments: attachments.filter((other) => other.id !== id) })}
-          >
+          <button type="button" aria-label={`Remove ${name}`} onClick={() => onRemove(id)}>
             <X aria-hidden />
           </button>
         </li>
@@ -57,12 +55,11 @@ function MessageField({ field, placeholder, onSend }: MessageFieldProps) {
   const currentId = useChat((state) => state.currentId);
   const browsing = useRef<{ position: HistoryPosition | null; text: string } | null>(null);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another conversation has other prompts
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another conversation has other prompts, and is opened to write in
   useEffect(() => {
     browsing.current = null;
-  }, [currentId]);
-
-  useEffect(() => focusField(field.current), [field]);
+    focusField(field.current);
+  }, [currentId, field]);
 
   const handleInputChange = ({ target }: ChangeEvent<HTMLTextAreaElement>) => {
     browsing.current = null;
@@ -117,6 +114,16 @@ export function Composer() {
     focusField(field.current);
   };
 
+  const removeAttachment = (id: ChatAttachment['id']) => {
+    chatStore.setState(({ attachments }) => ({ attachments: attachments.filter((other) => other.id !== id) }));
+    focusField(field.current);
+  };
+
+  useEffect(() => {
+    setLeaveGuard(field, !isEmpty);
+    return () => setLeaveGuard(field, false);
+  }, [isEmpty]);
+
   // Notices would lie on the send button and the model picker, just when an error asks for another try.
   useEffect(() => {
     const { style } = document.documentElement;
@@ -126,7 +133,7 @@ export function Composer() {
 
   return (
     <div className={styles.composer}>
-      <Thumbnails />
+      <Thumbnails onRemove={removeAttachment} />
       <MessageField field={field} placeholder={placeholderFor(environment.settings)} onSend={handleSendMessage} />
       <div className={styles.buttons}>
         <input

@@ -41,7 +41,8 @@ async function shareMessage(text: string, notify: Notify): Promise<void> {
 /** The buttons that change the conversation. Apart from the others, since only they follow whether the chat is busy. */
 function ConversationActions({ message, index }: { message: ChatMessage; index: number }) {
   const environment = useChatEnvironment();
-  const disabled = useChat((state) => state.activity !== null || !selectCurrent(state)?.isStored);
+  const disabled = useChat((state) => !selectCurrent(state)?.isStored);
+  const busy = useChat((state) => state.activity !== null);
 
   const regenerate = async () => {
     const id = await regenerateAnswer(environment, index);
@@ -55,6 +56,7 @@ function ConversationActions({ message, index }: { message: ChatMessage; index: 
         Icon={ThumbsUp}
         aria-pressed={message.feedback === 'like'}
         disabled={disabled}
+        busy={busy}
         onClick={() => rateAnswer(environment, message.id, 'like')}
       />
       <IconButton
@@ -62,9 +64,10 @@ function ConversationActions({ message, index }: { message: ChatMessage; index: 
         Icon={ThumbsDown}
         aria-pressed={message.feedback === 'dislike'}
         disabled={disabled}
+        busy={busy}
         onClick={() => rateAnswer(environment, message.id, 'dislike')}
       />
-      <IconButton label="Regenerate response" Icon={RefreshCw} disabled={disabled} onClick={regenerate} />
+      <IconButton label="Regenerate response" Icon={RefreshCw} disabled={disabled} busy={busy} onClick={regenerate} />
     </>
   );
 }

@@ -20,9 +20,14 @@ const COMPONENTS: Components = {
       children
     ),
   img: ({ src, alt }) => <AdaptiveImage source={typeof src === 'string' ? src : ''} alt={alt || 'Generated image'} />,
+  input: ({ checked }) => <input type="checkbox" aria-label="Done" checked={checked} disabled />,
+  // biome-ignore-start lint/a11y/noNoninteractiveTabindex: the keys must be able to scroll them sideways
+  pre: ({ children }) => <pre tabIndex={0}>{children}</pre>,
+  table: ({ children }) => <table tabIndex={0}>{children}</table>,
+  // biome-ignore-end lint/a11y/noNoninteractiveTabindex: as above
 };
 
-/** Raw HTML is shown as text. Addresses pass unchanged, because the two components above check them. */
+/** Raw HTML is shown as text. Addresses pass unchanged, because the link and image components check them. */
 const Markdown = memo(({ text }: { text: string }) => (
   <ReactMarkdown remarkPlugins={PLUGINS} components={COMPONENTS} urlTransform={(url) => url}>
     {text}

@@ -46,16 +46,17 @@ export function MindraPanel({ isEnabled }: { isEnabled: boolean }) {
   };
 
   const count = selected.length;
+  const caption = count > 0 ? `Use Mindras (${count})` : 'Use Mindras';
   return (
     <>
       <Button
         {...trigger}
         variant="ghost"
         className={styles.mindraButton}
-        aria-label={`Select Mindras for this chat${count > 0 ? `, ${count} selected` : ''}`}
+        aria-label={`${caption}: Select Mindras for this chat${count > 0 ? `, ${count} selected` : ''}`}
       >
         <Brain aria-hidden />
-        Use Mindras{count > 0 && ` (${count})`}
+        {caption}
       </Button>
       {isOpen && (
         <Popover {...popover} label="Mindras included with your message" width={320} placement={{ side: 'above' }}>
@@ -86,7 +87,7 @@ export function MindraPanel({ isEnabled }: { isEnabled: boolean }) {
               </label>
             ))}
             {hasNextPage && (
-              <Button variant="outline" size="sm" disabled={query.isFetchingNextPage} onClick={loadMore}>
+              <Button variant="outline" size="sm" busy={query.isFetchingNextPage} onClick={loadMore}>
                 {query.isFetchingNextPage ? 'Loading more Mindras…' : 'Load more Mindras'}
               </Button>
             )}

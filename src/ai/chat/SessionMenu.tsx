@@ -22,9 +22,13 @@ export function SessionMenu({ mainSessionId }: { mainSessionId: string | null })
   const navigate = useNavigate();
   const { updateSettings } = useSettings();
   const { showNotification } = useNotification();
-  const sessions = useChat((state) => state.conversations).filter(({ isStored }) => isStored);
   const currentId = useChat((state) => state.currentId);
+  // The sidebar lists only stored chats, so this is the way back to one whose first answer or save failed.
+  const sessions = useChat((state) => state.conversations).filter(
+    ({ session_id, isStored }) => isStored || session_id !== currentId,
+  );
   const current = sessions.find(({ session_id }) => session_id === currentId);
+  const currentTitle = current?.title || 'New Chat';
   const isMain = currentId === mainSessionId;
 
   const setMain = () =>
@@ -39,10 +43,10 @@ export function SessionMenu({ mainSessionId }: { mainSessionId: string | null })
       <DropdownMenu>
         <h1>
           <DropdownMenuTrigger
-            aria-label="Switch chat session"
+            aria-label={`Switch chat session: ${currentTitle}`}
             render={<Button variant="ghost" size="sm" className={styles.title} />}
           >
-            <span className={styles.ellipsis}>{current?.title || 'New Chat'}</span>
+            <span className={styles.ellipsis}>{currentTitle}</span>
             <ChevronDown aria-hidden />
           </DropdownMenuTrigger>
         </h1>
@@ -62,10 +66,11 @@ export function SessionMenu({ mainSessionId }: { mainSessionId: string | null })
           )}
           <DropdownMenuSeparator />
           <DropdownMenuLabel>Switch session</DropdownMenuLabel>
-          {sessions.map(({ session_id: id, title }) => (
+          {sessions.map(({ session_id: id, title, isStored }) => (
             <DropdownMenuItem key={id} onClick={() => navigate(chatPathFrom(window.location.search, id))}>
               <span className={styles.ellipsis}>{title || 'Untitled Chat'}</span>
               <Mark text={id === currentId ? 'Current' : id === mainSessionId && 'Main'} />
+              <Mark text={!isStored && 'Not saved'} />
             </DropdownMenuItem>
           ))}
           {sessions.length === 0 && <DropdownMenuItem disabled>No saved sessions yet</DropdownMenuItem>}

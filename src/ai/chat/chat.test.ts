@@ -173,10 +173,13 @@ describe('a conversation', () => {
     expect(asks()).toBe(false);
   });
 
-  it('offers to save again after a failed save', async () => {
+  it.each([
+    ['when asked to', () => notify.mock.lastCall?.[0].action.onClick()],
+    ['when the connection returns', () => window.dispatchEvent(new Event('online'))],
+  ])('repeats a failed save %s', async (_name, trigger) => {
     beforeSave = vi.fn(async () => {}).mockRejectedValueOnce(new Error('Offline'));
     await send('one');
-    notify.mock.lastCall?.[0].action.onClick();
+    trigger();
     await vi.waitFor(() => expect([...stored.values()]).toEqual([['one', 're one']]));
   });
 

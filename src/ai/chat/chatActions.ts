@@ -89,13 +89,6 @@ async function writeNewestMessages(userId: string, id: string): Promise<void> {
   }));
 }
 
-async function saveConversation(environment: ChatEnvironment, id: string): Promise<void> {
-  await inSaveQueue(id, () => writeNewestMessages(environment.userId, id)).catch(() => {
-    const action = { label: 'Try again', onClick: () => void saveConversation(environment, id) };
-    environment.notify({ message: 'Failed to save chat session', duration: 30_000, action });
-  });
-}
-
 function appendMessage(id: string, message: ChatMessage): void {
   updateConversation(id, ({ messages }) => ({ messages: [...messages, message], hasUnsavedMessages: true }));
 }
@@ -118,6 +111,26 @@ async function nameConversation(id: string, target: ChatModel): Promise<void> {
   await inSaveQueue(id, () => renameChatSession(id, title)).catch((error: unknown) =>
     logger.error('[AIChat] Error saving chat title:', error),
   );
+}
+
+/** Saves before it names: a slow title must not put the conversation at risk. Resolves to whether it saved. */
+async function saveAndName(environment: ChatEnvironment, id: string, target: ChatModel): Promise<boolean> {
+  try {
+    await inSaveQueue(id, () => writeNewestMessages(environment.userId, id));
+    void nameConversation(id, target);
+    return true;
+  } catch {
+    const retry = async () => {
+      window.removeEventListener('online', retry);
+      if (!findConversation(id)?.hasUnsavedMessages) return;
+      // The notice of the failure may still be on screen.
+      if (await saveAndName(environment, id, target)) environment.notify({ type: 'success', message: 'Chat saved' });
+    };
+    window.addEventListener('online', retry);
+    const action = { label: 'Try again', onClick: retry };
+    environment.notify({ message: 'Failed to save chat session', duration: 30_000, action });
+    return false;
+  }
 }
 
 function answerText(result: AnswerResult): string {
@@ -201,9 +214,7 @@ export async function sendChatMessage(environment: ChatEnvironment): Promise<Cha
     notify({ message: errorText(result.error, 'Unknown error') });
     return null;
   }
-  // Saved before it is named: a slow title must not put the conversation at risk.
-  await saveConversation(environment, id);
-  void nameConversation(id, target);
+  await saveAndName(environment, id, target);
   return result.end === 'complete' ? answer : null;
 }
 

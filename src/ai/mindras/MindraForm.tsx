@@ -41,7 +41,7 @@ function KnowledgeFiles({ editor }: { editor: MindraEditor }) {
           }}
         />
         <SettingsActionButton onClick={() => picker.current?.click()}>Choose files</SettingsActionButton>
-        <SettingsActionButton disabled={uploading || saving || chosenFiles.length === 0} onClick={editor.upload}>
+        <SettingsActionButton busy={uploading || saving || chosenFiles.length === 0} onClick={editor.upload}>
           {uploading ? 'Uploading...' : 'Upload files'}
         </SettingsActionButton>
       </SettingsActions>
@@ -96,7 +96,7 @@ export function MindraForm({ editor }: { editor: MindraEditor }) {
           onChange={({ target }) => editor.store.setState({ draftPrompt: target.value })}
         />
         <SettingsActions>
-          <SettingsActionButton disabled={drafting || saving} onClick={editor.draft}>
+          <SettingsActionButton busy={drafting || saving} onClick={editor.draft}>
             <Sparkles aria-hidden />
             {drafting ? 'Generating...' : 'Generate with AI'}
           </SettingsActionButton>
@@ -133,11 +133,11 @@ export function MindraForm({ editor }: { editor: MindraEditor }) {
         {outcome && <SettingsStatus type={outcome.type}>{outcome.text}</SettingsStatus>}
         <SettingsActions>
           {form.id && (
-            <SettingsActionButton tone="danger" disabled={saving} onClick={editor.remove}>
+            <SettingsActionButton tone="danger" busy={saving} onClick={editor.remove}>
               Delete
             </SettingsActionButton>
           )}
-          <SettingsActionButton tone="primary" type="submit" disabled={saving}>
+          <SettingsActionButton tone="primary" type="submit" busy={saving}>
             Save Mindra
           </SettingsActionButton>
         </SettingsActions>

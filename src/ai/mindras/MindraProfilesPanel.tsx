@@ -1,18 +1,25 @@
 import { Brain, Plus } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
+import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { cx } from '../../kit';
 import { SettingsActionButton, SettingsPanel } from '../../kit/SettingsPanel';
 import { MindraForm } from './MindraForm';
 import styles from './Mindras.module.css';
-import { createMindraEditor } from './mindraEditor';
+import { createMindraEditor, hasUnsavedText } from './mindraEditor';
 
 export function MindraProfilesPanel() {
   const [editor] = useState(createMindraEditor);
   const items = useStore(editor.store, (state) => state.items);
   const loading = useStore(editor.store, (state) => state.loading);
   const selectedId = useStore(editor.store, (state) => state.form.id);
+  const hasLoadFailed = useStore(editor.store, (state) => !state.loading && !state.isLoaded);
+  const hasUnsaved = useStore(editor.store, hasUnsavedText);
   useEffect(() => void editor.load(), [editor]);
+  useEffect(() => {
+    setLeaveGuard(editor, hasUnsaved);
+    return () => setLeaveGuard(editor, false);
+  }, [editor, hasUnsaved]);
 
   return (
     <SettingsPanel
@@ -29,7 +36,14 @@ export function MindraProfilesPanel() {
     >
       <div className={cx('mindra-settings-grid', styles.grid)}>
         <section className={cx('mindra-list-panel', styles.list)} aria-label="Saved Mindras">
-          {items.length === 0 && <p className={styles.empty}>{loading ? 'Loading Mindras...' : 'No Mindras yet.'}</p>}
+          {hasLoadFailed ? (
+            <>
+              <p className={styles.empty}>Could not load Mindras.</p>
+              <SettingsActionButton onClick={editor.load}>Retry</SettingsActionButton>
+            </>
+          ) : (
+            items.length === 0 && <p className={styles.empty}>{loading ? 'Loading Mindras...' : 'No Mindras yet.'}</p>
+          )}
           {items.map((item) => (
             <button
               key={item.id}

@@ -15,10 +15,19 @@ type Work = 'loading' | 'saving' | 'drafting' | 'uploading';
 
 export interface MindraEditorState extends Record<Work, boolean> {
   items: MindraItem[];
+  /** Without it, an empty list only means that the items could not be read. */
+  isLoaded: boolean;
   form: MindraItem;
   chosenFiles: File[];
   draftPrompt: string;
   outcome: { type: 'error' | 'success'; text: string } | null;
+}
+
+const TYPED_FIELDS = ['name', 'description', 'instructions'] as const;
+
+export function hasUnsavedText({ items, form }: MindraEditorState): boolean {
+  const saved = items.find(({ id }) => id === form.id) ?? EMPTY_MINDRA_FORM;
+  return TYPED_FIELDS.some((field) => form[field] !== saved[field]);
 }
 
 export type MindraEditor = ReturnType<typeof createMindraEditor>;
@@ -27,6 +36,7 @@ export type MindraEditor = ReturnType<typeof createMindraEditor>;
 export function createMindraEditor() {
   const store = createStore<MindraEditorState>(() => ({
     items: [],
+    isLoaded: false,
     form: EMPTY_MINDRA_FORM,
     chosenFiles: [],
     draftPrompt: '',
@@ -80,7 +90,7 @@ export function createMindraEditor() {
     load: () =>
       run('loading', 'Could not load Mindras.', async (isStillOpen) => {
         const { mindras } = await mindraService.listMindras();
-        setState({ items: mindras });
+        setState({ items: mindras, isLoaded: true });
         if (isStillOpen() && getState().form === EMPTY_MINDRA_FORM) open(mindras[0]);
         return null;
       }),

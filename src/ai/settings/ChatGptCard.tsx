@@ -1,5 +1,5 @@
 import { Check, ExternalLink, ShieldCheck } from 'lucide-react';
-import { type MouseEvent, useEffect, useState } from 'react';
+import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { openExternalUrl } from '../../core/links/openLink';
 import { toSafeHttpUrl } from '../../core/links/safeUrl';
@@ -64,7 +64,13 @@ export function ChatGptCard({ option, credential, unavailable, isRemoving, onRem
   const browser = useBrowserSignIn(setStatus, (stored) => onConnected('OpenAI Codex OAuth credential saved.', stored));
   const [callbackUrl, setCallbackUrl] = useState('');
   const isBusy = isRemoving || connecting || login !== null || browser.isBusy;
-  const cannotStart = isBusy || Boolean(unavailable);
+  const startState = { busy: isBusy, disabled: Boolean(unavailable) };
+  const signInButton = useRef<HTMLButtonElement>(null);
+  // Cancelling and removing take their own button away, and the focus with it.
+  const thenFocusSignIn = (action: () => void) => () => {
+    action();
+    signInButton.current?.focus();
+  };
 
   return (
     <section className={styles.card} aria-label={option.label}>
@@ -87,7 +93,7 @@ export function ChatGptCard({ option, credential, unavailable, isRemoving, onRem
       </SettingsInfoCard>
       {unavailable && <Text type="warning">{unavailable}</Text>}
       {status && <p role="status">{status}</p>}
-      {login && <DeviceCode login={login} onStatus={setStatus} onCancel={device.cancel} />}
+      {login && <DeviceCode login={login} onStatus={setStatus} onCancel={thenFocusSignIn(device.cancel)} />}
       <details className={styles.fallback}>
         <summary>Browser sign-in compatibility fallback</summary>
         <p>
@@ -101,7 +107,7 @@ export function ChatGptCard({ option, credential, unavailable, isRemoving, onRem
             if (await browser.complete(callbackUrl.trim())) setCallbackUrl('');
           }}
         >
-          <SettingsActionButton disabled={cannotStart} onClick={browser.start}>
+          <SettingsActionButton {...startState} onClick={browser.start}>
             Use browser sign-in
           </SettingsActionButton>
           <Input
@@ -111,17 +117,17 @@ export function ChatGptCard({ option, credential, unavailable, isRemoving, onRem
             value={callbackUrl}
             onChange={({ target }) => setCallbackUrl(target.value)}
           />
-          <SettingsActionButton type="submit" disabled={cannotStart || !callbackUrl.trim()}>
+          <SettingsActionButton type="submit" {...startState} busy={isBusy || !callbackUrl.trim()}>
             Finish
           </SettingsActionButton>
         </form>
       </details>
       <SettingsActions>
-        <SettingsActionButton tone="primary" disabled={cannotStart} onClick={device.start}>
+        <SettingsActionButton ref={signInButton} tone="primary" {...startState} onClick={device.start}>
           {isBusy ? 'Connecting...' : credential ? 'Reconnect ChatGPT' : 'Sign in with ChatGPT'}
         </SettingsActionButton>
         {credential && (
-          <SettingsActionButton tone="danger" disabled={isBusy} onClick={onRemove}>
+          <SettingsActionButton tone="danger" busy={isBusy} onClick={thenFocusSignIn(onRemove)}>
             Remove connection
           </SettingsActionButton>
         )}

@@ -1,8 +1,8 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { READ_ONCE } from '../../core/backend/queryOptions';
 import { useNotification } from '../../core/notices/NotificationProvider';
-import { Input, Text } from '../../kit';
+import { Input, isTouchFirst, Text } from '../../kit';
 import { SettingsActionButton } from '../../kit/SettingsPanel';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
@@ -79,6 +79,11 @@ function ApiKeyCard(props: CardProps) {
   const { option, credential } = props;
   const { busy, save, remove } = useCredentialChanges(props);
   const [entry, setEntry] = useState('');
+  const field = useRef<HTMLInputElement>(null);
+  // The button goes with the key, and would take the focus along.
+  const removeKey = async () => {
+    if ((await remove()) && !isTouchFirst()) field.current?.focus();
+  };
   return (
     <section className={styles.card} aria-label={option.label}>
       <div>
@@ -98,6 +103,7 @@ function ApiKeyCard(props: CardProps) {
         }}
       >
         <Input
+          ref={field}
           type="password"
           // With "off", browsers still fill in the account's password.
           autoComplete="new-password"
@@ -106,11 +112,11 @@ function ApiKeyCard(props: CardProps) {
           value={entry}
           onChange={({ target }) => setEntry(target.value)}
         />
-        <SettingsActionButton type="submit" disabled={busy !== null || !entry.trim()}>
+        <SettingsActionButton type="submit" busy={busy !== null || !entry.trim()}>
           {busy === 'save' ? 'Saving...' : credential ? 'Replace' : 'Save'}
         </SettingsActionButton>
         {credential && (
-          <SettingsActionButton tone="danger" disabled={busy !== null} onClick={remove}>
+          <SettingsActionButton tone="danger" busy={busy !== null} onClick={removeKey}>
             Remove
           </SettingsActionButton>
         )}

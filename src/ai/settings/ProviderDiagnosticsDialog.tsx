@@ -2,7 +2,6 @@ import { Activity, ChevronLeft, ChevronRight, CircleCheck, ShieldCheck, Triangle
 import { useState } from 'react';
 import {
   Button,
-  CompatButton,
   cx,
   Dialog,
   DialogContent,
@@ -60,7 +59,8 @@ function ProviderAuditLogs() {
       {error && <SettingsStatus type="error">Error loading logs: {errorText(error, 'Unknown error')}</SettingsStatus>}
       {!error && !data && <Spinner className={styles.spinner} role="status" aria-label="Loading logs" />}
       {!error && data && (
-        <div className={styles.logs}>
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys must be able to scroll it
+        <section className={styles.logs} aria-label="Log entries" tabIndex={0}>
           <table>
             <thead>
               <tr>
@@ -90,15 +90,15 @@ function ProviderAuditLogs() {
               ))}
             </tbody>
           </table>
-        </div>
+        </section>
       )}
       <div className={styles.pager}>
-        <Button variant="outline" size="sm" disabled={page <= 1} onClick={() => setPage(page - 1)}>
+        <Button variant="outline" size="sm" busy={page <= 1} onClick={() => setPage(page - 1)}>
           <ChevronLeft aria-hidden />
           Previous
         </Button>
         Page {page} of {pages}
-        <Button variant="outline" size="sm" disabled={page >= pages} onClick={() => setPage(page + 1)}>
+        <Button variant="outline" size="sm" busy={page >= pages} onClick={() => setPage(page + 1)}>
           Next
           <ChevronRight aria-hidden />
         </Button>
@@ -118,9 +118,10 @@ function VerificationRow({ provider, name }: { provider: string; name: string })
         <h4>{name}</h4>
         {data && <span className={cx(styles.badge, styles.success)}>Verified</span>}
         {error && <span className={cx(styles.badge, styles.error)}>Failed</span>}
-        <CompatButton size="sm" variant={data ? 'outline' : 'primary'} loading={isPending} onClick={verify}>
+        <Button size="sm" variant={data ? 'outline' : 'default'} busy={isPending} onClick={verify}>
+          {isPending && <Spinner size="sm" />}
           {isPending ? 'Verifying...' : data ? 'Re-verify' : 'Verify'}
-        </CompatButton>
+        </Button>
       </div>
       {data && (
         <Text type="success" role="status" className={styles.marked}>
@@ -163,7 +164,7 @@ export function ProviderDiagnosticsDialog(props: { open: boolean; onOpenChange: 
   return (
     <Dialog open={props.open} onOpenChange={(open) => props.onOpenChange(open)}>
       <DialogContent size="xl" className={styles.dialog}>
-        <DialogHeader>
+        <DialogHeader className={styles.dialogHeader}>
           <DialogTitle className={styles.marked}>
             <Activity aria-hidden />
             AI Provider Settings & Observability

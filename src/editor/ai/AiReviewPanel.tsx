@@ -45,7 +45,12 @@ function Result({ review }: { review: Review }) {
   }
   if (review.status !== 'ready') return null;
   return review.blocks.map((block) => (
-    <p key={block.id} data-type={block.type} style={{ marginLeft: `${getIndent(block) * 1.5}em` }}>
+    <p
+      key={block.id}
+      data-type={block.type}
+      data-checked={block.properties?.checked === true}
+      style={{ marginLeft: `${getIndent(block) * 1.5}em` }}
+    >
       {getAiReviewBlockLabel(block)}
     </p>
   ));
@@ -97,9 +102,10 @@ function OpenReview({ ai, review }: { ai: AiReview; review: Review }) {
         </Button>
       </header>
       {!isPrompting && (
-        <div className={styles.result}>
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys must be able to scroll it
+        <section className={styles.result} aria-label="AI result" tabIndex={0}>
           <Result review={review} />
-        </div>
+        </section>
       )}
       {status !== 'loading' && (
         <div className={styles.instruction}>

@@ -25,6 +25,7 @@ function Chats({ go }: { go: (path: string) => void }) {
   const { pathname, search } = useLocation();
   const [query, setQuery] = useState('');
   const searchField = useRef<HTMLInputElement>(null);
+  const newChatButton = useRef<HTMLButtonElement>(null);
   const queries = useQueryClient();
   const queryKey = ['sidebarChats', userId];
   const { data, error, isError, refetch } = useQuery({
@@ -43,11 +44,16 @@ function Chats({ go }: { go: (path: string) => void }) {
     if (error) logger.error('Error fetching chat sessions:', error);
   }, [error]);
 
-  const remove = (id: string) =>
+  const remove = (id: string) => {
+    // The row would take the keyboard's focus with it.
+    const row = document.activeElement?.closest('li');
+    const neighbor = (row?.nextElementSibling ?? row?.previousElementSibling)?.querySelector('button');
+    (neighbor ?? newChatButton.current)?.focus();
     deleteChatSession(id).then(
       () => queries.setQueryData<typeof data>(queryKey, (chats) => chats?.filter((chat) => chat.session_id !== id)),
       (error: unknown) => showNotification({ message: errorText(error, 'Could not delete the chat.') }),
     );
+  };
 
   const clearSearch = () => {
     setQuery('');
@@ -55,6 +61,7 @@ function Chats({ go }: { go: (path: string) => void }) {
   };
 
   const chats = data ?? [];
+  const matches = chats.filter(({ title }) => title.toLowerCase().includes(query.toLowerCase()));
   return (
     <>
       <div className={styles.search}>
@@ -83,25 +90,24 @@ function Chats({ go }: { go: (path: string) => void }) {
       {chats.length === 0 && (data || isError) && (
         <p className={styles.note}>{isError ? 'Your chats are unavailable until loading succeeds.' : 'No chats yet'}</p>
       )}
+      {chats.length > 0 && matches.length === 0 && <p className={styles.note}>No matching chats</p>}
       <ul className={styles.chats} aria-label="Chats">
-        {chats
-          .filter(({ title }) => title.toLowerCase().includes(query.toLowerCase()))
-          .map(({ session_id: id, title }) => (
-            <li key={id} className={styles.row}>
-              <button
-                type="button"
-                aria-current={pathname + search === chatSessionPath(id)}
-                onClick={() => go(chatSessionPath(id))}
-              >
-                {title || 'Untitled Chat'}
-              </button>
-              <SectionAction label="Delete chat" onClick={() => remove(id)}>
-                <Trash2 aria-hidden />
-              </SectionAction>
-            </li>
-          ))}
+        {matches.map(({ session_id: id, title }) => (
+          <li key={id} className={styles.row}>
+            <button
+              type="button"
+              aria-current={pathname + search === chatSessionPath(id)}
+              onClick={() => go(chatSessionPath(id))}
+            >
+              {title || 'Untitled Chat'}
+            </button>
+            <SectionAction label="Delete chat" onClick={() => remove(id)}>
+              <Trash2 aria-hidden />
+            </SectionAction>
+          </li>
+        ))}
       </ul>
-      <button type="button" className={styles.newChat} onClick={() => go(newChatPath())}>
+      <button ref={newChatButton} type="button" className={styles.newChat} onClick={() => go(newChatPath())}>
         <Plus aria-hidden />
         New Chat
       </button>
