@@ -1,5 +1,5 @@
 import { FileText, Sparkles } from 'lucide-react';
-import { useRef } from 'react';
+import { type MouseEvent, useRef } from 'react';
 import { useStore } from 'zustand';
 import { Checkbox, cx, Input, Textarea } from '../../kit';
 import {
@@ -72,6 +72,13 @@ export function MindraForm({ editor }: { editor: MindraEditor }) {
     onChange: ({ target }: { target: { value: string } }) => editor.edit({ [key]: target.value }),
   });
 
+  // The next Mindra takes this one's place: neither a double click nor a held key may delete that too.
+  const saveButton = useRef<HTMLButtonElement>(null);
+  const remove = (event: MouseEvent) => {
+    if (event.detail <= 1) void editor.remove();
+    saveButton.current?.focus();
+  };
+
   return (
     <form
       className={cx('mindra-editor-panel', styles.form)}
@@ -133,11 +140,11 @@ export function MindraForm({ editor }: { editor: MindraEditor }) {
         {outcome && <SettingsStatus type={outcome.type}>{outcome.text}</SettingsStatus>}
         <SettingsActions>
           {form.id && (
-            <SettingsActionButton tone="danger" busy={saving} onClick={editor.remove}>
+            <SettingsActionButton tone="danger" busy={saving} onClick={remove}>
               Delete
             </SettingsActionButton>
           )}
-          <SettingsActionButton tone="primary" type="submit" busy={saving}>
+          <SettingsActionButton ref={saveButton} tone="primary" type="submit" busy={saving}>
             Save Mindra
           </SettingsActionButton>
         </SettingsActions>

@@ -1,6 +1,6 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { ArrowUpRight, Plus, Trash2, X } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import {
   CHAT_PATH,
@@ -44,9 +44,11 @@ function Chats({ go }: { go: (path: string) => void }) {
     if (error) logger.error('Error fetching chat sessions:', error);
   }, [error]);
 
-  const remove = (id: string) => {
+  const remove = (event: MouseEvent, id: string) => {
+    // The second click of a double click lands on the chat that has moved up.
+    if (event.detail > 1) return;
     // The row would take the keyboard's focus with it.
-    const row = document.activeElement?.closest('li');
+    const row = event.currentTarget.closest('li');
     const neighbor = (row?.nextElementSibling ?? row?.previousElementSibling)?.querySelector('button');
     (neighbor ?? newChatButton.current)?.focus();
     deleteChatSession(id).then(
@@ -101,7 +103,7 @@ function Chats({ go }: { go: (path: string) => void }) {
             >
               {title || 'Untitled Chat'}
             </button>
-            <SectionAction label="Delete chat" onClick={() => remove(id)}>
+            <SectionAction label="Delete chat" onClick={(event) => remove(event, id)}>
               <Trash2 aria-hidden />
             </SectionAction>
           </li>

@@ -1,5 +1,5 @@
 import { ChevronRight } from 'lucide-react';
-import type { ReactNode } from 'react';
+import type { MouseEventHandler, ReactNode } from 'react';
 import { cx } from '../../kit/cx';
 import type { SectionId } from '../pages';
 import styles from './Section.module.css';
@@ -44,7 +44,7 @@ export function SectionAction({
   children,
 }: {
   label: string;
-  onClick: () => void;
+  onClick: MouseEventHandler;
   children: ReactNode;
 }) {
   return (
