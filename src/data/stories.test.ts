@@ -215,3 +215,14 @@ it('shows one block on two pages until the copy is unlinked', async () => {
   expect(await SyncedBlockService.getSyncInfo(copy)).toBeNull();
   await expect(SyncedBlockService.unlinkInstance(copy)).rejects.toThrow('Block is not a synced instance');
 });
+
+it('keeps the pictures that were uploaded as icons of a view, and takes no other file', async () => {
+  const { listViewIcons, uploadViewIcon } = await import('./databases/viewIcons');
+  const userId = signedIn.user.id;
+  const upload = (name: string, type: string) => uploadViewIcon(userId, new File(['bytes'], name, { type }));
+  expect(await (await fetch(await upload('Dot.png', 'image/png'))).text()).toBe('bytes');
+  await expect(upload('Notes.txt', 'text/plain')).rejects.toThrow('is not a supported image');
+  expect(await listViewIcons(userId)).toEqual([
+    { path: expect.stringMatching(`^${userId}/\\d+\\.png$`), url: expect.stringContaining('token=') },
+  ]);
+});
