@@ -4,7 +4,7 @@ import { findChromium } from './scripts/prepare.mjs';
 /** Journeys: what a person does, in a real browser, each worker against a server and data folder of its own. */
 export default defineConfig({
   testDir: 'journeys',
-  testMatch: '*.journey.ts',
+  testMatch: process.env.JOURNEY_FILES ?? '*.journey.ts',
   globalSetup: './journeys/prepareData.ts',
   outputDir: 'test-results/journeys',
   fullyParallel: true,
