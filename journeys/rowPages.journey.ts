@@ -74,7 +74,7 @@ test('a row beside its table: every change shows in both, and is stored', async 
 
   // The table stays usable, and another row takes the place of the first.
   await openRow(page, 'Mend the fence');
-  await peek.getByRole('button', { name: 'Open as full page' }).click();
+  await peek.getByRole('button', { name: 'Open row as full page' }).click();
   await expect(page).toHaveURL(new RegExp(`/files/editor/${rowIds[1]}$`));
   await expect(page.getByRole('button', { name: 'Properties' })).toBeVisible();
   await page.goBack();

@@ -11,18 +11,12 @@ import type { BlockComponentProps } from './blockProps';
 import { renderBlock } from './renderBlock';
 import { isToggleOpen } from './ToggleBlock';
 
-/** A block that stands inside another one. */
-interface NestedPlace {
-  block: EditorBlock;
-  listIndex: number | null;
-  isLast: boolean;
-  /** Takes a change when the block is not part of this page's own content. */
-  onForeignChange?: (changes: Partial<EditorBlock>) => void;
-}
-
 interface BlockRowProps {
   id: string;
-  nested?: NestedPlace;
+  /** The block itself, when it stands inside another one; the store hands out the page's own blocks. */
+  nested?: EditorBlock;
+  /** The number of a nested item. */
+  listIndex?: number;
 }
 
 const TEXT_TYPES = new Set(['paragraph', 'heading-1', 'heading-2', 'heading-3', 'to_do', 'quote', 'callout', 'toggle']);
@@ -34,22 +28,21 @@ function blocksBelowText(block: EditorBlock): EditorBlock[] {
 }
 
 /** One block on the page: its frame, its controls, and the component of its type. */
-export const BlockRow = memo(function BlockRow({ id, nested }: BlockRowProps) {
+export const BlockRow = memo(function BlockRow({ id, nested, listIndex }: BlockRowProps) {
   const context = useEditor();
   const { editor, operations } = context;
   const view = useRowView(id);
   const look = use(PageLookContext);
-  const block = nested?.block ?? view.block;
-  const onForeignChange = nested?.onForeignChange;
+  const block = nested ?? view.block;
 
   const actions = useMemo(
     () => ({
-      onChange: onForeignChange ?? ((changes: Partial<EditorBlock>) => editor.changeBlock(id, changes)),
+      onChange: (changes: Partial<EditorBlock>) => editor.changeBlock(id, changes),
       onAddBlock: operations.addBlock,
       onDeleteBlock: operations.deleteBlock,
       onFocus: () => editor.store.setActive(id),
     }),
-    [editor, operations, id, onForeignChange],
+    [editor, operations, id],
   );
 
   if (!block) return null;
@@ -86,43 +79,17 @@ export const BlockRow = memo(function BlockRow({ id, nested }: BlockRowProps) {
         />
       )}
       <div className="block-content-surface" data-block-content="true" style={style}>
-        {renderBlock({ props, context, listIndex: nested ? nested.listIndex : view.listIndex, renderNestedBlocks })}
+        {renderBlock({ props, context, listIndex: listIndex ?? view.listIndex, renderNestedBlocks })}
         {inside.length > 0 && <div className="list-item-nested">{renderNestedBlocks(inside)}</div>}
       </div>
     </div>
   );
 });
 
-function renderNestedBlocks(
-  blocks: readonly EditorBlock[],
-  onBlocksChange?: (blocks: EditorBlock[]) => void,
-): ReactNode {
+function renderNestedBlocks(blocks: readonly EditorBlock[]): ReactNode {
   const shown = blocks.filter(isBlockLike);
   const numbers = numberListItems(shown);
-  return shown.map((block, index) => (
-    <NestedRow
-      key={block.id}
-      block={block}
-      listIndex={numbers.get(block.id) ?? null}
-      isLast={index === shown.length - 1}
-      siblings={onBlocksChange ? blocks : undefined}
-      onBlocksChange={onBlocksChange}
-    />
+  return shown.map((block) => (
+    <BlockRow key={block.id} id={block.id} nested={block} listIndex={numbers.get(block.id)} />
   ));
-}
-
-interface NestedRowProps extends Omit<NestedPlace, 'onForeignChange'> {
-  siblings?: readonly EditorBlock[];
-  onBlocksChange?: (blocks: EditorBlock[]) => void;
-}
-
-/** Keeps the record of a nested block's place the same while nothing about it changes. */
-function NestedRow({ block, listIndex, isLast, siblings, onBlocksChange }: NestedRowProps) {
-  const nested = useMemo<NestedPlace>(() => {
-    if (!onBlocksChange || !siblings) return { block, listIndex, isLast };
-    const onForeignChange = (changes: Partial<EditorBlock>) =>
-      onBlocksChange(siblings.map((entry) => (entry === block ? { ...block, ...changes } : entry)));
-    return { block, listIndex, isLast, onForeignChange };
-  }, [block, listIndex, isLast, siblings, onBlocksChange]);
-  return <BlockRow id={block.id} nested={nested} />;
 }

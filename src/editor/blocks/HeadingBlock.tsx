@@ -1,3 +1,4 @@
+import { getTextRuns } from '../model/blocks';
 import { headingAnchor } from '../model/headingAnchors';
 import { TextSurface } from '../text/TextSurface';
 import { type BlockComponentProps, textPropsOf } from './blockProps';
@@ -16,6 +17,7 @@ export function HeadingBlock({ level, ...props }: BlockComponentProps & { level:
       id={anchor}
       data-anchor-id={anchor}
       data-heading-level={level}
+      data-empty={getTextRuns(data).every(({ text }) => text === '') || undefined}
       dir="auto"
     >
       <TextSurface

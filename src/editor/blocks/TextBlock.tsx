@@ -1,5 +1,4 @@
 import type { ClipboardEvent, KeyboardEvent } from 'react';
-import { useRef } from 'react';
 import { readBlockClipboard } from '../model/clipboard';
 import { getPastedPlainText, splitPastedTextIntoBlocks } from '../model/pastedText';
 import { detectSlashCommandTrigger } from '../model/slashCommands';
@@ -18,26 +17,20 @@ export function TextBlock(props: BlockComponentProps) {
   const { editor, operations, slots } = useEditor();
   const { store } = editor;
   const { isSlashMenuOpen, isMentionMenuOpen } = useRowView(data.id);
-  const mentionStart = useRef<number | null>(null);
-
-  const closeMention = () => {
-    store.closeMenu('mentionMenu');
-    mentionStart.current = null;
-  };
+  const closeMention = () => store.closeMenu('mentionMenu');
 
   const followMention = ({ text, previousText, cursorOffset }: TextChange, menuPlace: () => PopupPosition) => {
     const isOpen = store.rowView(data.id).isMentionMenuOpen;
     if (!isOpen) {
       const isTyped = text.length > previousText.length && text[cursorOffset - 1] === '@';
       if (!isTyped || !slots().renderMentionMenu) return;
-      mentionStart.current = cursorOffset - 1;
       const place = menuPlace();
       const position = { top: place.top + window.scrollY, left: place.left + window.scrollX };
-      store.setMenu('mentionMenu', { isOpen: true, blockId: data.id, query: '', position });
+      store.setMenu('mentionMenu', { isOpen: true, blockId: data.id, start: cursorOffset - 1, query: '', position });
       return;
     }
-    const start = mentionStart.current;
-    if (start === null || cursorOffset <= start || text.slice(start, cursorOffset).includes(' ')) closeMention();
+    const { start } = store.get().mentionMenu;
+    if (cursorOffset <= start || text.slice(start, cursorOffset).includes(' ')) closeMention();
     else store.setMenu('mentionMenu', { query: text.slice(start + 1, cursorOffset) });
   };
 
@@ -70,7 +63,7 @@ export function TextBlock(props: BlockComponentProps) {
         closeMention();
         return true;
       }
-      if (key === 'Backspace' && cursorOffset <= (mentionStart.current ?? 0) + 1) closeMention();
+      if (key === 'Backspace' && cursorOffset <= store.get().mentionMenu.start + 1) closeMention();
     }
     return slash && ['Enter', 'ArrowUp', 'ArrowDown', 'Escape'].includes(key);
   };

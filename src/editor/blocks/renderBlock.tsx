@@ -42,7 +42,7 @@ export interface RenderBlockOptions {
   props: BlockComponentProps;
   context: EditorContextValue;
   listIndex: number | null;
-  renderNestedBlocks: (blocks: readonly EditorBlock[], onBlocksChange?: (blocks: EditorBlock[]) => void) => ReactNode;
+  renderNestedBlocks: (blocks: readonly EditorBlock[]) => ReactNode;
 }
 
 /** The component for a block's type. What no component knows shows its text and stays as it is. */

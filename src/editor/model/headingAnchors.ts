@@ -48,7 +48,8 @@ export function collectTableOfContents(root: ParentNode = document): TableOfCont
   return headings.flatMap((heading, position) => {
     const title = (heading.textContent ?? '').trim();
     const id = heading.id || heading.dataset.anchorId || '';
-    if (title === '' || id === '') return [];
+    // An empty heading shows its placeholder, which is no title.
+    if (title === '' || id === '' || heading.dataset.empty) return [];
     const level = Number(heading.dataset.headingLevel) || null;
     return [{ title, href: `#${id}`, level, key: `${id}-${position}` }];
   });

@@ -72,13 +72,15 @@ export function pasteBlocksIntoText(
 
   const first = result[0];
   if (!first) return [current];
-  if (before.length === 0) {
+  const nested = getNestedBlocks(current);
+  if (before.length === 0 && nested.length === 0) {
     // A database's id names its rows.
     if (first.type !== 'database') result[0] = { ...first, id: current.id };
   } else if (JOINS_TEXT.has(first.type)) {
-    result[0] = { ...withText(first, joinRuns(before, getTextRuns(first))), id: current.id };
+    const children = [...joinRuns(before, getTextRuns(first)), ...getNestedBlocks(first), ...nested];
+    result[0] = { ...first, id: current.id, children };
   } else {
-    result.unshift(withText(current, before));
+    result.unshift(withText(current, joinRuns(before)));
   }
 
   const last = result.at(-1);

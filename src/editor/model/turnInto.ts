@@ -11,7 +11,7 @@ export function turnBlockInto(block: EditorBlock, type: string): EditorBlock {
   let { children } = block;
   if (fresh.type === 'code' && block.type !== 'code') {
     const text = getTextRuns(block).map((run) => run.text);
-    children = [{ text: textToCodeMarkup(text.join('')) }, ...getNestedBlocks(block)];
+    children = [{ text: textToCodeMarkup(text.join('')) }];
   } else if (block.type === 'code' && fresh.type !== 'code') {
     children = children.map((child) => (isTextSpan(child) ? { ...child, text: codeMarkupToText(child.text) } : child));
   }
@@ -26,7 +26,7 @@ export function contentBeside(block: EditorBlock, type: string): EditorBlock[] {
   const body = block.type === 'toggle' ? htmlToPlainText(toggleBody(block)) : '';
   const lines = body.split(/\n+/).filter((line) => line.trim() !== '');
   return [
-    ...(type === 'divider' ? getNestedBlocks(block) : []),
+    ...(type === 'divider' || type === 'code' ? getNestedBlocks(block) : []),
     ...lines.map((text) => ({ ...createBlockOfType('paragraph'), children: [{ text }] })),
     ...images,
   ];

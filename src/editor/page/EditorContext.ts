@@ -44,7 +44,7 @@ export interface BlockSlotProps {
   editorBackgroundHex: string;
   userId: string;
   /** Draws blocks that stand inside this one. */
-  renderNestedBlocks: (blocks: readonly EditorBlock[], onBlocksChange?: (blocks: EditorBlock[]) => void) => ReactNode;
+  renderNestedBlocks: (blocks: readonly EditorBlock[]) => ReactNode;
 }
 
 /** What other areas draw and do inside a page. What is missing is not offered in the menus. */

@@ -23,7 +23,6 @@ import { cx } from '../../kit/cx';
 import { mobilePlatform } from '../../platform/shells';
 import { isBlockContentEmpty } from '../../shared/blockContent';
 import { asRecord } from '../../shared/json';
-import { logger } from '../../shared/logger';
 import type { JsonRecord, PageIcon, PageRecord } from '../../shared/records';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import {
@@ -218,12 +217,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
   const databaseId = rowDatabaseId(page);
   const actions = useMemo(() => {
     const saveRowTitle = async (rowTitle: string, rowDatabase: string | null) => {
-      let propertyId = 'title';
-      try {
-        if (rowDatabase) propertyId = getTitlePropertyId(await services.getDatabaseSchema(rowDatabase));
-      } catch (error) {
-        logger.warn('[NotionPage] Failed to load the schema for a row title:', error);
-      }
+      const propertyId = getTitlePropertyId(rowDatabase && (await services.getDatabaseSchema(rowDatabase)));
       // Someone who typed on has queued a newer title already.
       if (latestTitle !== rowTitle) return;
       const value = { type: 'title', title: toRichText(rowTitle) };

@@ -1,5 +1,6 @@
 import { useCallback } from 'react';
-import { findBlockPlace } from '../model/blockTree';
+import { getNestedBlocks } from '../model/blocks';
+import { findBlock, findBlockPlace } from '../model/blockTree';
 import type { SlashCommandItem } from '../model/slashCommands';
 import { availableCommands, commandActionOf } from './availableCommands';
 import type { MentionItem } from './blockOperations';
@@ -36,7 +37,8 @@ function OpenSlashMenu() {
       return;
     }
     // The typed command was no text of the page.
-    editor.changeBlock(blockId, { children: [{ text: '' }] });
+    const block = findBlock(editor.blocks, blockId);
+    if (block) editor.changeBlock(blockId, { children: [{ text: '' }, ...getNestedBlocks(block)] });
     slots().commands?.[action]?.(blockId, context);
   };
 
@@ -56,12 +58,13 @@ function OpenSlashMenu() {
 function OpenMentionMenu() {
   const context = useEditor();
   const { editor, operations, slots } = context;
-  const { isOpen, blockId, query, position } = useEditorState('mentionMenu', ({ mentionMenu }) => mentionMenu);
+  const menu = useEditorState('mentionMenu', ({ mentionMenu }) => mentionMenu);
+  const { isOpen, blockId, query, position } = menu;
   const { renderMentionMenu, onMention } = slots();
   if (!isOpen || blockId === null || !renderMentionMenu) return null;
   const onClose = () => editor.store.closeMenu('mentionMenu');
   const onSelect = (item: MentionItem) => {
-    if (operations.insertMention(blockId, query, item)) onMention?.(blockId, item, context);
+    if (operations.insertMention(blockId, menu, item)) onMention?.(blockId, item, context);
     onClose();
   };
   return renderMentionMenu({ query, position, onSelect, onClose });

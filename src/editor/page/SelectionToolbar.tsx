@@ -16,8 +16,10 @@ interface SelectionToolbarProps {
 
 /** What can be done with several selected blocks at once: as a bar above them, and as a menu at the pointer. */
 export function SelectionToolbar(props: SelectionToolbarProps) {
-  const { operations } = useEditor();
+  const { editor, operations } = useEditor();
   const selection = useEditorState('selection', (state) => state.selection);
+  // Undo can take selected blocks out of the page.
+  useEditorState('order', editor.store.order);
   const count = selection.selectedIds.length === 0 ? 0 : operations.selectedBlocks().length;
   return count === 0 ? null : <OpenSelectionToolbar count={count} {...props} />;
 }
@@ -26,12 +28,13 @@ function OpenSelectionToolbar({ count, menuPosition, onCloseMenu }: SelectionToo
   const { editor, operations } = useEditor();
   const { readOnly, isDarkMode, pageBackground } = use(PageLookContext);
   const colorPicker = usePopover();
+  const blocks = useEditorState('content', (state) => state.blocks);
 
   const countText = `${count} block${count === 1 ? '' : 's'} selected`;
   const { selectedIds } = editor.store.get().selection;
   const colors = BLOCK_COLORS.map((entry) => ({
     ...entry,
-    state: getSelectionColorState(editor.blocks, selectedIds, entry.key),
+    state: getSelectionColorState(blocks, selectedIds, entry.key),
   }));
   const isMixed = colors.some(({ state }) => state.mixed);
   const theme = isDarkMode ? 'dark' : 'light';

@@ -22,6 +22,7 @@ import { runsLength, sliceTextRuns } from '../model/splitMerge';
 import { caretAt } from '../model/textSelection';
 import { contentBeside, turnBlockInto } from '../model/turnInto';
 import { copyBlocksToClipboard } from './clipboardAccess';
+import type { TextMenu } from './editorStore';
 import type { PageEditor } from './pageEditor';
 import { isRemovedDatabase } from './removedDatabases';
 
@@ -202,18 +203,21 @@ export function createBlockOperations(editor: PageEditor) {
           ? { ...block, type, children: [{ text: '' }, ...getNestedBlocks(block)] }
           : // A database keeps an id of its own, so that undoing never writes a paragraph over it.
             { ...fresh, id: type === 'database' ? fresh.id : blockId };
+      // Only the command's text goes: blocks that stood inside the paragraph follow the new one.
+      const placed = [replacement, ...(type === 'paragraph' ? [] : getNestedBlocks(block))];
       let focusId = replacement.id;
       const next = editSiblings(editor.blocks, blockId, (siblings) => {
         const index = siblings.findIndex((entry) => entry.id === blockId);
-        const following = siblings[index + 1];
-        if (!WITHOUT_TEXT.has(type)) return siblings.with(index, replacement);
+        const replaced = siblings.toSpliced(index, 1, ...placed);
+        const following = replaced[index + 1];
+        if (!WITHOUT_TEXT.has(type)) return replaced;
         if (following?.type === 'paragraph' && runsLength(getTextRuns(following)) === 0) {
           focusId = following.id;
-          return siblings.with(index, replacement);
+          return replaced;
         }
         const paragraph = createBlockOfType('paragraph');
         focusId = paragraph.id;
-        return siblings.toSpliced(index, 1, replacement, paragraph);
+        return replaced.toSpliced(index + 1, 0, paragraph);
       });
       if (type === 'database') void editor.prepareDatabase(replacement.id);
       editor.change(next, { selectionAfter: caretAt(focusId, 0) });
@@ -232,13 +236,12 @@ export function createBlockOperations(editor: PageEditor) {
     },
 
     /** Replaces the "@" and what was typed after it; all other text and its marks stay. */
-    insertMention(blockId: string, query: string, item: MentionItem): boolean {
+    insertMention(blockId: string, { start, query }: Pick<TextMenu, 'start' | 'query'>, item: MentionItem): boolean {
       const block = findBlock(editor.blocks, blockId);
       if (!block || !editor.mayEdit()) return false;
       const runs = getTextRuns(block);
       const text = runs.map((run) => run.text).join('');
-      const start = text.lastIndexOf(`@${query}`);
-      if (start === -1) return false;
+      if (!text.startsWith(`@${query}`, start)) return false;
       const inserted = `${item.type === 'date' ? '' : '@'}${item.title} `;
       const end = start + 1 + query.length;
       const [typed] = sliceTextRuns(runs, start, end);

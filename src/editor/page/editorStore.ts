@@ -12,11 +12,13 @@ export interface PopupPosition {
 export interface TextMenu {
   isOpen: boolean;
   blockId: string | null;
+  /** Where the "/" or "@" that opened the menu stands in the text. */
+  start: number;
   query: string;
   position: PopupPosition;
 }
 
-const CLOSED_MENU: TextMenu = { isOpen: false, blockId: null, query: '', position: { top: 0, left: 0 } };
+const CLOSED_MENU: TextMenu = { isOpen: false, blockId: null, start: 0, query: '', position: { top: 0, left: 0 } };
 
 /** Whole blocks selected by a drag over the page's margin. */
 export interface BlockSelection {

@@ -4,7 +4,7 @@ import { blocksToJson } from '../model/blockIdentity';
 import { createBlockOfType, getNestedBlocks, getTextRuns } from '../model/blocks';
 import { getBlockPlainText } from '../model/plainText';
 import { caretAt } from '../model/textSelection';
-import { createBlockOperations } from './blockOperations';
+import { type BlockOperations, createBlockOperations } from './blockOperations';
 import { PageEditor } from './pageEditor';
 import { PageSaving } from './pageSaving';
 import type { SavePayload, SaveQueue } from './saveQueue';
@@ -216,17 +216,35 @@ describe('operations', () => {
   });
 
   it('inserts a mention without losing the text and marks around it', () => {
-    const block = { ...text('a'), children: [{ text: 'ask ' }, { text: '@an now', bold: true }] };
+    const block = { ...text('a'), children: [{ text: 'ask ' }, { text: '@an or @andy', bold: true }] };
     const { editor, operations } = open([block]);
-    operations.insertMention('a', 'an', { id: 'p', type: 'page', title: 'Anna' });
+    operations.insertMention('a', { start: 4, query: 'an' }, { id: 'p', type: 'page', title: 'Anna' });
     expect(getTextRuns(editor.blocks[0] as EditorBlock)).toEqual([
       { text: 'ask ' },
       { text: '@Anna ', bold: true },
-      { text: ' now', bold: true },
+      { text: ' or @andy', bold: true },
     ]);
     expect(editor.takeFocusRequest('a')).toEqual(caretAt('a', 10));
     editor.history('undo');
     expect(editor.blocks[0]).toEqual(block);
+  });
+
+  it.each<[string, (operations: BlockOperations, block: EditorBlock) => void, string[]]>([
+    ['a slash choice', (to) => to.replaceByType('a', 'heading-1'), ['heading-1', 'quote']],
+    ['a divider', (to) => to.replaceByType('a', 'divider'), ['divider', 'paragraph', 'quote']],
+    ['code', (to, block) => to.turnInto(block, 'code'), ['code', 'quote']],
+    ['a pasted text', (to) => to.pasteBlocks('a', [text('p', 'p', 'to_do')], { start: 0, end: 0 }), ['to_do>quote']],
+    [
+      'a pasted divider',
+      (to) => to.pasteBlocks('a', [{ id: 'p', type: 'divider' }], { start: 0, end: 0 }),
+      ['paragraph>quote', 'divider'],
+    ],
+  ])('keeps the blocks inside a paragraph whose place is taken by %s', (_name, act, expected) => {
+    const block = { ...text('a'), children: [{ text: '' }, text('inner', 'inner', 'quote')] };
+    const { editor, operations } = open([block]);
+    act(operations, block);
+    const types = editor.blocks.map((top) => [top, ...getNestedBlocks(top)].map(({ type }) => type).join('>'));
+    expect(types).toEqual(expected);
   });
 
   it('moves a database to the trash instead of deleting its rows, and brings it back', async () => {

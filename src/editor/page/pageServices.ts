@@ -1,21 +1,22 @@
 import type { AutosaveTelemetry } from '../../data/autosave/autosaveQueue';
 import { openAutosaveQueue } from '../../data/autosave/autosaveQueues';
-import { getDatabaseSchema } from '../../data/databases/databaseSchemas';
 import { moveToTrash, restoreFromTrash, updatePage } from '../../data/pages/pageWrites';
 import { logger } from '../../shared/logger';
+import { loadRowSchema } from '../properties/useRowSchema';
 import type { DatabaseTrash } from './pageSaving';
 
 /** The services that an open page depends on. */
 export interface PageServices {
   openQueue: typeof openAutosaveQueue;
   databases: DatabaseTrash;
+  /** Never rejects: without a connection, the properties that were last seen. */
   getDatabaseSchema(databaseId: string): Promise<unknown>;
 }
 
 export const pageServices: PageServices = {
   openQueue: openAutosaveQueue,
   databases: { moveToTrash, restoreFromTrash, moveBelow: (id, pageId) => updatePage(id, { parent_id: pageId }) },
-  getDatabaseSchema,
+  getDatabaseSchema: loadRowSchema,
 };
 
 export const saveTelemetry: AutosaveTelemetry = {

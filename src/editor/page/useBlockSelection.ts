@@ -33,6 +33,8 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
   const { editor, operations } = useEditor();
   const gesture = useRef<Gesture | null>(null);
   const clearingPointer = useRef<number | null>(null);
+  /** Only a press on the page's free room writes on below the last block; one in a text or a popup may end there too. */
+  const isPressOnPage = useRef(false);
   const [menuPosition, setMenuPosition] = useState<PopupPosition | null>(null);
 
   useEffect(() => {
@@ -52,9 +54,14 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
       event.preventDefault();
       event.stopPropagation();
     };
+    const onSelectStart = (event: Event) => gesture.current && event.preventDefault();
     // Before the text of a selected block sees the key.
     document.addEventListener('keydown', onKeyDown, true);
-    return () => document.removeEventListener('keydown', onKeyDown, true);
+    document.addEventListener('selectstart', onSelectStart);
+    return () => {
+      document.removeEventListener('keydown', onKeyDown, true);
+      document.removeEventListener('selectstart', onSelectStart);
+    };
   }, [editor, operations]);
 
   // The menu belongs to what stood under the pointer.
@@ -92,6 +99,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
 
     return {
       onPointerDown: (event: PointerEvent<HTMLElement>) => {
+        isPressOnPage.current = false;
         if (event.button !== 0 || !(event.currentTarget as Node).contains(event.target as Node)) return;
         const inHandle = isInHandle(event.target);
         if (isInside(event.target, INTERACTIVE) && !inHandle) {
@@ -103,6 +111,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
           return;
         }
         if (isInside(event.target, EDITABLE) && !inHandle) return;
+        isPressOnPage.current = true;
         const anchorId = blockAt(event);
         if (!anchorId) {
           editor.store.clearSelection();
@@ -152,6 +161,8 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
       },
 
       onPointerUp: (event: PointerEvent<HTMLElement>) => {
+        const wasPressedOnPage = isPressOnPage.current;
+        isPressOnPage.current = false;
         if (clearingPointer.current === event.pointerId) {
           clearingPointer.current = null;
           setTimeout(operations.clearSelection);
@@ -168,14 +179,14 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
           }
           editor.store.clearSelection();
         }
-        const isPrimary = event.button === 0 && !isInside(event.target, INTERACTIVE);
         // With the pointer captured, the release names the content area and not what lies under the pointer.
         const under = document.elementFromPoint(event.clientX, event.clientY);
-        if (!isPrimary || isInside(under, '.block-container, .empty-page-helper') || editor.isLocked) return;
+        if (!wasPressedOnPage || isInside(under, '.block-container, .empty-page-helper') || editor.isLocked) return;
         focusBelowLastBlock(event);
       },
 
       onPointerCancel: (event: PointerEvent<HTMLElement>) => {
+        isPressOnPage.current = false;
         if (clearingPointer.current === event.pointerId) clearingPointer.current = null;
         if (gesture.current?.pointerId !== event.pointerId) return;
         gesture.current = null;

@@ -1,9 +1,9 @@
 import type { CSSProperties, MouseEvent } from 'react';
 import type { RenderLeafProps } from 'slate-react';
 import { openLink } from '../../core/links/openLink';
+import { buildPagePath } from '../../database/engine/layouts/links';
 import { colorTokenToCssValue } from '../colors/colors';
 import { toSafeDisplayHref } from '../model/displayMarkup';
-import { pagePath } from '../pagePath';
 
 const LINK: CSSProperties = { textDecoration: 'underline', cursor: 'pointer' };
 
@@ -21,7 +21,7 @@ export function RichTextLeaf({ attributes, children, leaf }: RenderLeafProps) {
   if (href) {
     const pageId = typeof leaf.page_id === 'string' ? leaf.page_id : undefined;
     const follow = (event: MouseEvent) => {
-      if (event.metaKey || event.ctrlKey) void openLink(pageId ? pagePath(pageId) : href, { event });
+      if (event.metaKey || event.ctrlKey) void openLink(pageId ? buildPagePath(pageId) : href, { event });
     };
     content = (
       <a

@@ -1,8 +1,8 @@
 import type { KeyboardEvent, MouseEvent, PointerEvent, SyntheticEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { navigateInApp, openLink } from '../../core/links/openLink';
+import { buildPagePath } from '../../database/engine/layouts/links';
 import { findHeadingAnchorElement } from '../model/headingAnchors';
-import { pagePath } from '../pagePath';
 import { caretPlaceAt } from './caretGeometry';
 import { blockElementOf, leaveCaretHint } from './caretHints';
 import { fieldSelection } from './fieldCaret';
@@ -30,7 +30,7 @@ function handleRichTextDisplayClick(event: SyntheticEvent<HTMLElement>, onActiva
   if (link?.dataset.pageId) {
     event.preventDefault();
     event.stopPropagation();
-    navigateInApp(pagePath(link.dataset.pageId));
+    navigateInApp(buildPagePath(link.dataset.pageId));
     return;
   }
   if (href?.startsWith('#')) {

@@ -74,6 +74,7 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: (title: str
     if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
     event.preventDefault();
     event.stopPropagation();
+    if (title !== title.trim()) write(title.trim());
     chrome.focusFirstBlock();
   };
   return (

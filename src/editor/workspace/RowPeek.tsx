@@ -48,7 +48,12 @@ export function RowPeek({ peek, title, editorProps, onOpenAsPage, onClose }: Row
           <Button variant="ghost" size="sm" aria-label="Close row peek" onClick={onClose}>
             <X aria-hidden /> Close
           </Button>
-          <Button variant="ghost" size="sm" onClick={() => onOpenAsPage(context.page)}>
+          <Button
+            variant="ghost"
+            size="sm"
+            aria-label="Open row as full page"
+            onClick={() => onOpenAsPage(context.page)}
+          >
             <Maximize2 aria-hidden /> Open as full page
           </Button>
         </div>

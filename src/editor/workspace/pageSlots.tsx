@@ -4,8 +4,8 @@ import { buildPagePath } from '../../database/engine/layouts/links';
 import { AI_COMMANDS } from '../ai/aiReview';
 import { SyncedBlock } from '../blocks/SyncedBlock';
 import { MEDIA_BLOCKS } from '../media/mediaBlocks';
-import { createBlockOfType, isBlockLike } from '../model/blocks';
-import { replaceBlock } from '../model/blockTree';
+import { createBlockOfType, getNestedBlocks, isBlockLike } from '../model/blocks';
+import { editSiblings } from '../model/blockTree';
 import type { EditorContextValue } from '../page/EditorContext';
 import type { PageSlots } from '../page/notionPageProps';
 import { PageLinkBlock } from '../pageLinks/PageLinkBlock';
@@ -21,7 +21,11 @@ async function createDatabasePage(blockId: string | null, { editor }: EditorCont
   if (!blockId || !editor.mayEdit()) return;
   const database = createBlockOfType('database');
   const isStored = editor.prepareDatabase(database.id);
-  editor.change(replaceBlock(editor.blocks, blockId, database));
+  editor.change(
+    editSiblings(editor.blocks, blockId, (siblings) =>
+      siblings.flatMap((block) => (block.id === blockId ? [database, ...getNestedBlocks(block)] : block)),
+    ),
+  );
   await isStored;
   if (editor.store.hasBlock(database.id)) navigateInApp(buildPagePath(database.id));
 }

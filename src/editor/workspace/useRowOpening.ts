@@ -15,7 +15,7 @@ export async function touchPageTimestamp(pageId: string): Promise<void> {
     const { error } = await BackendClient.from('blocks').update(changes).eq('id', pageId);
     if (error) throw error;
   } catch (error) {
-    logger.warn('[NotionWorkspace] The time of a page could not be updated:', error);
+    logger.warn('Error updating page timestamp:', error);
   }
 }
 
@@ -56,6 +56,9 @@ export function useRowOpening(opensAsPages: boolean) {
       if (canOpenFullPage({ openMode: wanted, event: { isTrusted: isTrusted(event) } })) {
         openAsPage(row);
         return;
+      }
+      if (wanted === 'full_page') {
+        logger.warn('[NotionWorkspace] Blocked untrusted full-page row open; using side peek instead.', row.id);
       }
       const mode = PEEK_MODES.find((known) => known === wanted) ?? 'side_peek';
       openedRow.current = row;

@@ -26,7 +26,7 @@ export function buildPagePath(pageId?: string | null, query: Query = {}): string
   for (const [key, value] of Object.entries(query)) {
     if (value !== null && value !== undefined && value !== '') parameters.set(key, String(value));
   }
-  const path = pageId ? `/files/editor/${pageId}` : '/files';
+  const path = pageId ? `/files/editor/${encodeURIComponent(pageId)}` : '/files';
   return path + toSearch(parameters);
 }
 
