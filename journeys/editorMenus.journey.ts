@@ -1,0 +1,169 @@
+import type { Page } from '@playwright/test';
+import { slashCommandItems } from '../src/editor/model/slashCommands';
+import type { EditorBlock, PageRecord } from '../src/shared/records';
+import { expect, type Person, test } from './fixtures';
+import { createPage, waitUntilSaved } from './testData';
+
+/* The menus of a page: "/", those of one block and of several, and the page's own. */
+
+const blockAt = (page: Page, index: number) => page.locator('[data-block-id]').nth(index);
+const textAt = (page: Page, index: number) => blockAt(page, index).locator('[data-rich-text-display]');
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const chooseInMenu = (page: Page, name: string) => page.getByRole('menuitem', { name }).click();
+
+async function storedBlocks(page: Page, person: Person, pageId: string): Promise<EditorBlock[]> {
+  await waitUntilSaved(page);
+  return JSON.parse(String((await person.api<PageRecord>(`/v1/pages/${pageId}`)).content));
+}
+
+async function drag(page: Page, from: [number, number], to: [number, number]): Promise<void> {
+  await page.mouse.move(...from);
+  await page.mouse.down();
+  await page.mouse.move(...to, { steps: 4 });
+  await page.mouse.up();
+}
+
+async function cornerOf(page: Page, index: number): Promise<{ x: number; y: number }> {
+  const box = await blockAt(page, index).boundingBox();
+  if (!box) throw new Error('The block is not on screen.');
+  return box;
+}
+
+test('each of the 26 slash commands does what it says', async ({ page, person }) => {
+  const operations: string[] = [];
+  await page.route('**/ai/operations', (route) => {
+    operations.push(route.request().postDataJSON().operation);
+    return route.fulfill({ json: { blocks: [{ type: 'paragraph', children: [{ text: 'An answer' }] }] } });
+  });
+  const id = await createPage(person, 'Menu', Array(26).fill(''));
+  await page.goto(`/files/editor/${id}`);
+  const lines = await storedBlocks(page, person, id);
+  const commands = page.getByRole('listbox', { name: 'Slash commands' }).getByRole('option');
+  const choose = async (name: string) => {
+    const line = lines[slashCommandItems.findIndex((item) => item.name === name)];
+    await page.locator(`[data-block-id="${line?.id}"] .text-block`).click();
+    await page.keyboard.type('/');
+    await expect(commands).toHaveCount(26);
+    await commands.getByText(name, { exact: true }).click();
+  };
+
+  await choose('Templates');
+  await expect(page.getByRole('heading', { name: 'Template Gallery' })).toBeVisible();
+  await page.keyboard.press('Escape');
+
+  for (const { name, action } of slashCommandItems.filter(({ id: item }) => item.startsWith('ai-'))) {
+    await choose(name);
+    if (action === 'ai_ask') await page.getByLabel('Ask AI instruction').pressSequentially('Why\n');
+    await expect(page.getByText('An answer')).toBeVisible();
+    await button(page, 'Discard').click();
+  }
+  expect(operations.join(' ')).toBe(
+    'ask_ai summarize_page continue_writing improve_writing extract_action_items create_outline find_questions',
+  );
+
+  await choose('Page Link');
+  await expect(page.getByLabel('Search pages to link')).toBeFocused();
+  await page.keyboard.press('Escape');
+  await choose('Synced Block');
+  for (const { name } of slashCommandItems.slice(0, 15)) await choose(name);
+  await choose('Database - Full Page');
+  await expect(page).not.toHaveURL(new RegExp(id));
+  await expect(page.locator('.page-database')).toBeVisible();
+
+  const made = (await storedBlocks(page, person, id)).map(({ type }) => type);
+  expect(made.filter((type) => type !== 'paragraph').join(' ')).toBe(
+    'heading-1 heading-2 heading-3 bulleted-list numbered-list to_do toggle code callout divider image file embed ' +
+      'database database page_link synced_block',
+  );
+});
+
+test('the bar of selected blocks follows the page, and only a click on free room adds a line', async ({
+  page,
+  person,
+}) => {
+  const id = await createPage(person, 'Lines', ['one', 'two', 'three words here']);
+  await page.goto(`/files/editor/${id}`);
+  const blocks = page.locator('[data-block-id]');
+  const [first, second, last] = [await cornerOf(page, 0), await cornerOf(page, 1), await cornerOf(page, 2)];
+  const selectTwo = () => drag(page, [first.x + 4, first.y + 10], [second.x + 8, second.y + 10]);
+
+  await textAt(page, 0).hover();
+  await button(page, 'Open block actions').click();
+  await chooseInMenu(page, 'Color');
+  await page.getByRole('button', { name: 'Red text color' }).first().click();
+  await selectTwo();
+  const color = button(page, 'Color selected blocks');
+  await expect(color).toHaveText('Color · Mixed');
+  await color.click();
+  await page.getByRole('button', { name: 'Teal text color' }).first().click();
+  await expect(color).toHaveText('Color');
+  await page.keyboard.press('Escape');
+
+  await page.mouse.click(second.x + 200, second.y + 10, { button: 'right' });
+  await chooseInMenu(page, 'Duplicate selected blocks');
+  await expect(blocks).toHaveText(['one', 'two', 'one', 'two', 'three words here']);
+  await page.keyboard.press('Control+z');
+  await expect(page.getByRole('toolbar', { name: 'Selected block actions' })).toBeHidden();
+
+  const words = await textAt(page, 2).boundingBox();
+  await drag(page, [(words?.x ?? 0) + 30, last.y + 14], [last.x + 300, last.y + 80]);
+  expect(await page.evaluate(() => String(getSelection()))).toContain('words here');
+  await expect(blocks).toHaveCount(3);
+  await page.mouse.click(last.x + 300, last.y + 80);
+  await page.keyboard.type('/page link\n');
+  const picker = page.getByRole('dialog');
+  await picker.getByRole('button', { name: 'Lines' }).waitFor();
+  await picker.click({ position: { x: 6, y: ((await picker.boundingBox())?.height ?? 0) - 20 } });
+  await expect(picker).toBeVisible();
+  await expect(blocks).toHaveCount(4);
+});
+
+test("the page's menu adds contents, colors, undoes and locks", async ({ page, person }) => {
+  const block = (type: string, text: string) => ({ id: crypto.randomUUID(), type, children: [{ text }] });
+  const content = JSON.stringify([
+    block('heading-1', 'Café Menu'),
+    block('heading-2', ''),
+    { id: crypto.randomUUID(), type: 'table', headers: ['Dish', 'Price'], rows: [['Dish', 'Price'], ['Soup']] },
+  ]);
+  const id = await createPage(person, 'Lunch', [], { content });
+  await page.goto(`/files/editor/${id}`);
+  await expect(page.getByRole('cell')).toHaveText(['Soup', '']);
+  const fromPageMenu = async (name: string) => {
+    await button(page, 'More options').click();
+    await page.getByRole('menu').getByText(name).click();
+  };
+
+  await fromPageMenu('Table of contents');
+  const sections = page.getByRole('navigation', { name: 'Table of contents' }).getByRole('link');
+  await expect(sections).toHaveText(['Café Menu']);
+  await sections.click();
+  await expect(page).toHaveURL(/#cafe-menu$/);
+  await fromPageMenu('Undo');
+  await expect(sections).toBeHidden();
+
+  await page.getByText('Café Menu').click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' www.example.com. ');
+  await page.keyboard.press('Control+a');
+  await button(page, 'Text color').click();
+  await page.getByRole('button', { name: 'Red text color' }).first().click();
+  await fromPageMenu('Page background');
+  await page.getByRole('button', { name: 'Teal background color' }).click();
+  await expect(page.locator('.has-page-background')).toBeVisible();
+  await waitUntilSaved(page);
+  await page.reload();
+  await expect(page.locator('.has-page-background')).toBeVisible();
+
+  await fromPageMenu('Lock page');
+  await page.keyboard.press('Escape');
+  await page.locator('.editor-page-locked').waitFor();
+  await textAt(page, 0).press('x');
+  await expect(page.getByText('Unlock the page to edit it')).toBeVisible();
+  const [heading] = await storedBlocks(page, person, id);
+  const textColor = { kind: 'preset', id: 'red' };
+  expect(heading?.children).toEqual([
+    { text: 'Café Menu ', textColor },
+    { text: 'www.example.com', href: 'https://www.example.com/', textColor },
+    { text: '. ', textColor },
+  ]);
+});
