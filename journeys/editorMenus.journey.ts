@@ -163,7 +163,7 @@ test("the page's menu adds contents, colors, undoes and locks", async ({ page, p
   const textColor = { kind: 'preset', id: 'red' };
   expect(heading?.children).toEqual([
     { text: 'Café Menu ', textColor },
-    { text: 'www.example.com', href: 'https://www.example.com/', textColor },
+    { text: 'www.example.com', href: 'https://www.example.com', textColor },
     { text: '. ', textColor },
   ]);
 });

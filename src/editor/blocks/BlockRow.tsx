@@ -8,7 +8,7 @@ import { PageLookContext, useEditor, useRowView } from '../page/EditorContext';
 import { BlockControls } from './BlockControls';
 import { getBlockLook } from './blockLook';
 import type { BlockComponentProps } from './blockProps';
-import { renderBlock } from './renderBlock';
+import { renderBlockByType } from './renderBlock';
 import { isToggleOpen } from './ToggleBlock';
 
 interface BlockRowProps {
@@ -79,7 +79,7 @@ export const BlockRow = memo(function BlockRow({ id, nested, listIndex }: BlockR
         />
       )}
       <div className="block-content-surface" data-block-content="true" style={style}>
-        {renderBlock({ props, context, listIndex: listIndex ?? view.listIndex, renderNestedBlocks })}
+        {renderBlockByType({ props, context, listIndex: listIndex ?? view.listIndex, renderNestedBlocks })}
         {inside.length > 0 && <div className="list-item-nested">{renderNestedBlocks(inside)}</div>}
       </div>
     </div>

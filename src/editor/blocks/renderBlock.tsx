@@ -46,7 +46,7 @@ export interface RenderBlockOptions {
 }
 
 /** The component for a block's type. What no component knows shows its text and stays as it is. */
-export function renderBlock({ props, context, listIndex, renderNestedBlocks }: RenderBlockOptions): ReactNode {
+export function renderBlockByType({ props, context, listIndex, renderNestedBlocks }: RenderBlockOptions): ReactNode {
   const { data } = props;
   const text = { ...props, data: withText(data) };
   switch (data.type) {
@@ -76,7 +76,12 @@ export function renderBlock({ props, context, listIndex, renderNestedBlocks }: R
         <CalloutBlock
           {...text}
           renderMedia={(image, onChange) =>
-            renderBlock({ props: { ...props, data: image, onChange }, context, listIndex: null, renderNestedBlocks })
+            renderBlockByType({
+              props: { ...props, data: image, onChange },
+              context,
+              listIndex: null,
+              renderNestedBlocks,
+            })
           }
         />
       );

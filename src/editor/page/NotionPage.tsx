@@ -108,7 +108,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
       lockReason: () => (isPageTrashed(latest.current.page) ? TRASHED_MESSAGE : undefined),
       notify,
       onPageChanged: (changed) => latest.current.onSaveSuccess?.(changed),
-      focusElement,
+      focusBlockElement,
     });
     const context: EditorContextValue = {
       editor: opened.editor,
@@ -358,7 +358,7 @@ function LeaveGuard() {
 }
 
 /** A block without a text editor takes the focus with its first field, or as a whole. */
-function focusElement(blockId: string): void {
+function focusBlockElement(blockId: string): void {
   requestAnimationFrame(() => {
     const block = document.getElementById(`block-${blockId}`);
     if (!block || block.contains(document.activeElement)) return;

@@ -48,7 +48,7 @@ function appendParagraph(editor: PageEditor): boolean {
 
 /** The arrow keys' way from one block's text into the next one's. */
 export function createCaretNavigator(editor: PageEditor): CaretNavigator {
-  return (move) => {
+  return function moveCaretToAdjacentBlock(move) {
     const { element, direction, x } = move;
     const list = element.closest<HTMLElement>('.block-editor-container');
     if (!list || editor.isLocked) return false;

@@ -37,7 +37,7 @@ function open(page: PageRecord) {
     onTextLoaded: () => {},
     isLocked: () => false,
     notify: () => {},
-    focusElement: () => {},
+    focusBlockElement: () => {},
     onPageChanged: (changed) => {
       state.handed.push(changed);
       state.page = changed;

@@ -64,7 +64,7 @@ function open(blocks: EditorBlock[], { isLocked = false } = {}) {
   const editor = new PageEditor(blocks, saving, {
     isLocked: () => isLocked,
     notify: (_type, message) => notices.push(message),
-    focusElement: () => {},
+    focusBlockElement: () => {},
   });
   return { editor, operations: createBlockOperations(editor), server, databases, notices };
 }

@@ -31,7 +31,7 @@ export interface PageEditorHost {
   /** With `until`, the notice stays for as long as that work runs. */
   notify(type: NoticeType, message: string, until?: Promise<unknown>): void;
   /** Called when a block that has no text editor takes the focus. */
-  focusElement(blockId: string): void;
+  focusBlockElement(blockId: string): void;
 }
 
 export interface ChangeOptions {
@@ -158,7 +158,7 @@ export class PageEditor implements BlockEditingController {
     this.focusRevision += 1;
     this.store.setActive(selection.blockId);
     for (const listener of [...this.focusListeners]) listener();
-    this.host.focusElement(selection.blockId);
+    this.host.focusBlockElement(selection.blockId);
   }
 
   takeFocusRequest = (blockId: string): BlockTextSelection | null => {
@@ -205,7 +205,7 @@ export class PageEditor implements BlockEditingController {
     this.saving.queueBlockChanges(before, restored);
     const { activeId } = this.store.get();
     if (selection && this.store.hasBlock(selection.blockId)) this.requestFocus(selection);
-    else if (activeId) this.host.focusElement(activeId);
+    else if (activeId) this.host.focusBlockElement(activeId);
     else if (restored[0]) this.focusBlock(restored[0].id);
     return true;
   };

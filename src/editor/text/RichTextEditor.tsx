@@ -29,9 +29,9 @@ import { BlockEditingContext, CaretNavigationContext } from './editing';
 import { FormattingToolbar } from './FormattingToolbar';
 import { keepCaretInView } from './keepCaretInView';
 import { RichTextLeaf } from './RichTextLeaf';
-import { handleRichTextKey } from './richTextKeys';
+import { handleRichTextKeyDown } from './richTextKeys';
 import { autolinkBeforeCaret } from './richTextMarks';
-import { withRichText } from './richTextPlugin';
+import { withRichTextPlugin } from './richTextPlugin';
 import {
   getCaretTextOffset,
   pointToTextOffset,
@@ -157,7 +157,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
 
   const [editor] = useState(() => {
     const base = withReact(createEditor());
-    return withRichText(controller ? base : withHistory(base), {
+    return withRichTextPlugin(controller ? base : withHistory(base), {
       breakBlock: (selection) => {
         const { onBreak, onEnter } = latest.current;
         if (onBreak?.()) return true;
@@ -238,7 +238,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
   }, [spans, editor]);
 
   // Taking the caret, from a focus request or a hint of the block it came from.
-  const takeFocus = useCallback(() => {
+  const restoreRichTextFocus = useCallback(() => {
     const element = surface.current;
     const block = element && blockElementOf(element);
     if (!element || !block) return;
@@ -274,8 +274,8 @@ export function RichTextEditor(props: RichTextEditorProps) {
   }, [controller, editor]);
 
   useLayoutEffect(() => {
-    if (isActive && !readOnly) takeFocus();
-  }, [isActive, readOnly, takeFocus]);
+    if (isActive && !readOnly) restoreRichTextFocus();
+  }, [isActive, readOnly, restoreRichTextFocus]);
 
   useEffect(() => {
     if (!isActive || readOnly) return;
@@ -283,10 +283,10 @@ export function RichTextEditor(props: RichTextEditorProps) {
       const blockId = blockIdOf();
       // Text that came with the request is drawn first, so that the caret lands in it.
       queueMicrotask(() => {
-        if (surface.current?.isConnected && blockId === blockIdOf()) takeFocus();
+        if (surface.current?.isConnected && blockId === blockIdOf()) restoreRichTextFocus();
       });
     });
-  }, [controller, isActive, readOnly, takeFocus, blockIdOf]);
+  }, [controller, isActive, readOnly, restoreRichTextFocus, blockIdOf]);
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (readOnly || event.nativeEvent.isComposing || ReactEditor.isComposing(editor) || !surface.current) return false;
@@ -299,7 +299,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
     const caret = { text: richTextOf(editor), cursorOffset: getCaretTextOffset(editor) };
     const isDone =
       latest.current.onKeyDown?.(event, caret) ||
-      handleRichTextKey(event, { editor, surface: surface.current, controller, navigate, column: column.current });
+      handleRichTextKeyDown(event, { editor, surface: surface.current, controller, navigate, column: column.current });
     if (isDone) event.preventDefault();
     return isDone;
   };

@@ -48,9 +48,9 @@ function leaveVertically({ editor, surface, navigate, column }: RichTextKeyConte
 
 /**
  * The keys that a block's text editor does not leave to the framework. True when the key is done with.
- * Enter, Backspace and Delete are no keys here: `withRichText` answers the operations they stand for.
+ * Enter, Backspace and Delete are no keys here: `withRichTextPlugin` answers the operations they stand for.
  */
-export function handleRichTextKey(event: KeyboardEvent, context: RichTextKeyContext): boolean {
+export function handleRichTextKeyDown(event: KeyboardEvent, context: RichTextKeyContext): boolean {
   const { editor, surface, controller, column } = context;
   const { key } = event;
   const isPlain = !hasModifier(event);

@@ -24,7 +24,7 @@ function insertLinkedText(editor: Editor, text: string): void {
  * The rules of a block's text on top of the plain editor. They sit in the editor's own operations and not in key
  * handlers, because a phone's keyboard sends operations without naming keys.
  */
-export function withRichText<Base extends Editor>(editor: Base, borders: RichTextBorders): Base {
+export function withRichTextPlugin<Base extends Editor>(editor: Base, borders: RichTextBorders): Base {
   const { deleteBackward, deleteForward, insertData, insertText } = editor;
 
   editor.insertSoftBreak = () => Editor.insertText(editor, '\n');

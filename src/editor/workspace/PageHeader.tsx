@@ -17,7 +17,7 @@ interface PageHeaderProps {
 }
 
 /** The name of a page above its text, with its icon and description. */
-export function PageHeader({
+export function NotionPageHeader({
   chrome,
   onTitleChange = chrome.changeTitle,
   showDescriptionControl = true,

@@ -19,7 +19,7 @@ import { useRowSchema } from '../properties/useRowSchema';
 import { PageTemplates } from '../templates/PageTemplates';
 import { TemplateBar } from '../templates/TemplateBar';
 import { pruneMentions } from './mentions';
-import { PageHeader } from './PageHeader';
+import { NotionPageHeader } from './PageHeader';
 import { RoutePageHostContext } from './routePageHost';
 import { SaveStatus } from './SaveStatus';
 import { TrashNotice } from './TrashNotice';
@@ -69,7 +69,7 @@ export function PageTop({ chrome }: PageTopProps) {
       )}
       {picker}
       <PageTemplates chrome={chrome} />
-      <PageHeader
+      <NotionPageHeader
         chrome={chrome}
         onTitleChange={onTitleChange}
         showDescriptionControl={page.type === 'database_row' ? chrome.description !== '' : page.type !== 'database'}
@@ -77,7 +77,7 @@ export function PageTop({ chrome }: PageTopProps) {
       >
         <BacklinksPanel pageId={page.id} variant="pageHeader" onNavigate={(id) => navigateInApp(buildPagePath(id))} />
         <PageActivitySummary pageId={page.id} />
-      </PageHeader>
+      </NotionPageHeader>
       {chrome.showPropertiesPanel && page.type !== 'database_row' && (
         <Suspense>
           <PagePropertiesPanel chrome={chrome} onRequestClose={() => chrome.onTogglePropertiesPanel?.(false)} />

@@ -11,7 +11,7 @@ import type { PageSlots } from '../page/notionPageProps';
 import { PageLinkBlock } from '../pageLinks/PageLinkBlock';
 import { EmptyPageHelper } from '../templates/EmptyPageHelper';
 import { openPageTemplates } from '../templates/PageTemplates';
-import { LinkedDatabase } from './LinkedDatabase';
+import { LinkedDatabaseBlock } from './LinkedDatabaseBlock';
 import { recordMention } from './mentions';
 import { PageDatabase } from './PageDatabase';
 import { PageTop } from './PageTop';
@@ -44,7 +44,7 @@ export const pageSlots: PageSlots = {
   renderStarter: (chrome) => <EmptyPageHelper chrome={chrome} />,
   renderBlock: {
     ...MEDIA_BLOCKS,
-    database_embed: LinkedDatabase,
+    database_embed: LinkedDatabaseBlock,
     page_link: PageLinkBlock,
     bookmark: PageLinkBlock,
     link_preview: PageLinkBlock,

@@ -12,7 +12,7 @@ const ignoreChange = () => {};
 type Found = { of: string; database: EditorBlock | null };
 
 /** A database that lives elsewhere, shown in this page. */
-export function LinkedDatabase({ data, isActive, userId }: BlockSlotProps) {
+export function LinkedDatabaseBlock({ data, isActive, userId }: BlockSlotProps) {
   const { openRow } = useEditor();
   const databaseId = nonEmptyText(data.database_id) ?? nonEmptyText(data.properties?.database_id) ?? '';
   const [found, setFound] = useState<Found | null>(null);
