@@ -34,7 +34,8 @@ function ViewUrlSync() {
     if (!isOwnPage || !currentViewId) return;
     // The next screen may be on its way while this one still stands: do not pull the user back.
     if (window.location.pathname !== pathname) return;
-    const next = setViewInSearch(search, currentViewId);
+    // The effect above may just have followed the URL. Writing this render's view back would make the two swap forever.
+    const next = setViewInSearch(search, views.getState().currentViewId);
     if (next !== search) void navigate(`${pathname}${next}`, { replace: true });
   }, [isOwnPage, currentViewId]);
   return null;
