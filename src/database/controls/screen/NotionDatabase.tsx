@@ -24,6 +24,8 @@ function ViewUrlSync() {
   const requested = isOwnPage ? getViewIdFromSearch(search) : null;
   const currentViewId = useStore(views, (state) => state.currentViewId);
   const count = useStore(views, (state) => state.views.length);
+  // Until the list has loaded, the views are the remembered ones, which may lack the one that the URL names.
+  const isAwaited = useStore(views, (state) => state.isLoading && requested !== null);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a loaded list may hold the wanted view at last
   useEffect(() => viewList.follow(requested), [viewList, requested, currentViewId, count]);
@@ -31,13 +33,13 @@ function ViewUrlSync() {
   // Runs only when the view changes; a changed URL is handled above.
   // biome-ignore lint/correctness/useExhaustiveDependencies: as above
   useEffect(() => {
-    if (!isOwnPage || !currentViewId) return;
+    if (!isOwnPage || !currentViewId || isAwaited) return;
     // The next screen may be on its way while this one still stands: do not pull the user back.
     if (window.location.pathname !== pathname) return;
     // The effect above may just have followed the URL. Writing this render's view back would make the two swap forever.
     const next = setViewInSearch(search, views.getState().currentViewId);
     if (next !== search) void navigate(`${pathname}${next}`, { replace: true });
-  }, [isOwnPage, currentViewId]);
+  }, [isOwnPage, currentViewId, isAwaited]);
   return null;
 }
 
