@@ -136,6 +136,19 @@ test('cards move between the columns of a board, and come back when that is canc
   await page.keyboard.press('Enter');
   await expectCards('Doing', ['Test', 'Polish']);
   expect(await storedValue('Polish', 'status')).toBe('doing');
+
+  await page.getByRole('button', { name: 'Column actions for Open' }).press('Enter');
+  await page.getByRole('menuitem', { name: 'Hide Open column' }).press('Enter');
+  await expect(page.getByRole('region', { name: 'Board columns', exact: true })).toBeFocused();
+
+  // The window remembers the views as they were loaded: first without the board, then with the board as the open one.
+  for (const name of ['Board view', 'Table view']) {
+    if (name === 'Table view') await page.getByRole('tab', { name }).click();
+    await page.getByRole('link', { name: 'Dashboard' }).first().click();
+    await expect(page.getByRole('tab', { name })).toBeHidden();
+    await page.goBack();
+    await expect(page.getByRole('tab', { name, selected: true })).toBeVisible();
+  }
 });
 
 // The clocks change on March 8 in Los Angeles and on April 5 in Auckland.
@@ -215,6 +228,7 @@ test('a form adds a page, and a chart counts it and is exported', async ({ page,
   await form.getByRole('button', { name: 'Submit' }).click();
   await expect(page.getByText('Page saved. You can submit another entry.')).toBeVisible();
   await expect(form.getByLabel('Name *')).toHaveValue('');
+  await expect(form.getByLabel('Name *')).toBeFocused();
   expect(await storedValue('Celebrate', 'status')).toBe('done');
 
   await page.getByRole('tab', { name: 'Form view' }).click();
@@ -246,6 +260,7 @@ test('views are copied, renamed, ordered and deleted, and lists are edited in pl
   await page.keyboard.type('Chores');
   await page.keyboard.press('Enter');
   const tab = page.getByRole('tab', { name: 'Chores view' });
+  await expect(tab).toBeFocused();
   await tab.dragTo(page.getByRole('tab', { name: 'Table view' }));
   await expect.poll(storedNames).toEqual(['Chores', 'Table']);
 
@@ -270,6 +285,6 @@ test('views are copied, renamed, ordered and deleted, and lists are edited in pl
 
   await tab.click();
   await page.getByRole('menuitem', { name: 'Delete Chores view' }).click();
-  await expect(page.getByRole('tab', { name: 'Table view', selected: true })).toBeVisible();
+  await expect(page.getByRole('tab', { name: 'Table view', selected: true })).toBeFocused();
   expect(await storedNames()).toEqual(['Table']);
 });

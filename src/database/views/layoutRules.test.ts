@@ -153,6 +153,13 @@ it('a map spreads places over its canvas, north at the top, and joins those on o
   ]);
 });
 
+it('a crowded map shows one count for a town that lies across the edge of a cell', () => {
+  const town = Array.from({ length: 300 }, (_, index) => (index % 2 ? 40.5 : 41.5));
+  const rows = [0, 84, ...town].map((longitude, index) => row(String(index), { place: { latitude: 1, longitude } }));
+  const clusters = clusterMarkers(buildMarkers(rows, property('place', 'place')));
+  expect(clusters.map(({ length }) => length)).toEqual([1, 1, 300]);
+});
+
 it('a dashboard drops unknown widgets and completes the others', () => {
   expect(
     readWidgets({ dashboard_widgets: [{ type: 'radar' }, null, { type: 'chart', size: 'huge', limit: 2 }] }, []),

@@ -14,11 +14,13 @@ export interface DatabaseViewProps {
 
 export interface Layout {
   load(): Promise<ComponentType<DatabaseViewProps>>;
+  /** It is shown before the first rows arrive. The others would claim that there are none. */
+  opensEarly?: boolean;
 }
 
 /** The layouts by view type. Each loads on first use. */
 export const LAYOUTS: Partial<Record<ViewType, Layout>> = {
-  table: { load: async () => (await import('./table/DatabaseTable')).DatabaseTable },
+  table: { load: async () => (await import('./table/DatabaseTable')).DatabaseTable, opensEarly: true },
   board: { load: async () => (await import('./board/BoardView')).BoardView },
   gallery: { load: async () => (await import('./gallery/GalleryView')).GalleryView },
   list: { load: async () => (await import('./list/ListView')).ListView },
@@ -28,5 +30,5 @@ export const LAYOUTS: Partial<Record<ViewType, Layout>> = {
   chart: { load: async () => (await import('./chart/ChartView')).ChartView },
   dashboard: { load: async () => (await import('./dashboard/DashboardView')).DashboardView },
   map: { load: async () => (await import('./map/MapView')).MapView },
-  form: { load: async () => (await import('./form/FormView')).FormView },
+  form: { load: async () => (await import('./form/FormView')).FormView, opensEarly: true },
 };

@@ -9,13 +9,16 @@ import styles from './screen.module.css';
 
 /** The rows in the layout of the current view. */
 export function DatabaseBody() {
-  const { views, schema } = useDatabaseSession();
+  const { views, schema, rows, paging } = useDatabaseSession();
   const view = useStore(views, currentViewOf);
   const properties = useStore(schema, (state) => state.properties);
   const layout = view && LAYOUTS[view.view_type];
   const { View, hasFailed, retry } = useLayoutComponent(layout);
+  const hasRows = useStore(rows, (state) => state.order.length > 0);
+  const isAnswered = useStore(paging, (state) => state.hasAnswer || state.hasFailed);
   if (!view || !layout || properties.length === 0) return null;
-  if (View) return <View key={view.id} view={view} properties={properties} />;
+  const isReady = hasRows || isAnswered || layout.opensEarly;
+  if (View && isReady) return <View key={view.id} view={view} properties={properties} />;
   if (!hasFailed) return <LoadingDatabase />;
   return (
     <div className={styles.notice} role="alert">

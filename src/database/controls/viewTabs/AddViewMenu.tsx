@@ -7,13 +7,18 @@ import { LayoutChoices } from './LayoutChoices';
 import { ADD_VIEW_LAYOUTS } from './layoutCatalog';
 import styles from './viewTabs.module.css';
 
-export function AddViewMenu({ anchor, onClose }: Pick<PopoverProps, 'anchor' | 'onClose'>) {
+interface AddViewMenuProps extends Pick<PopoverProps, 'anchor' | 'onClose'> {
+  onCreate: () => void;
+}
+
+export function AddViewMenu({ anchor, onCreate, onClose }: AddViewMenuProps) {
   const { viewList } = useDatabaseSession();
   const [layout, setLayout] = useState<ViewType>('table');
   const [name, setName] = useState('');
 
   const create = (event: FormEvent) => {
     event.preventDefault();
+    onCreate();
     onClose();
     // The view list has logged the failure and told the user.
     viewList.add(layout, name.trim()).catch(() => {});

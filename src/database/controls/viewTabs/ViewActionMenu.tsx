@@ -12,11 +12,12 @@ import styles from './viewTabs.module.css';
 interface ViewActionMenuProps {
   view: ViewRecord;
   anchor: HTMLElement;
+  onDelete: () => void;
   onClose: () => void;
 }
 
 /** The menu of one view. */
-export function ViewActionMenu({ view, anchor, onClose }: ViewActionMenuProps) {
+export function ViewActionMenu({ view, anchor, onDelete, onClose }: ViewActionMenuProps) {
   const { views, panels, viewList, actions } = useDatabaseSession();
   const canDelete = useStore(views, (state) => state.views.length > 1);
   const { id, name } = view;
@@ -59,6 +60,7 @@ export function ViewActionMenu({ view, anchor, onClose }: ViewActionMenuProps) {
           {layout.name}
         </DropdownMenuItem>
       ))}
+      <DropdownMenuSeparator />
       <DropdownMenuItem
         icon={<Star />}
         disabled={view.is_default}
@@ -92,7 +94,10 @@ export function ViewActionMenu({ view, anchor, onClose }: ViewActionMenuProps) {
             destructive
             icon={<Trash2 />}
             aria-label={`Delete ${name} view`}
-            onClick={() => void viewList.remove(id)}
+            onClick={() => {
+              onDelete();
+              void viewList.remove(id);
+            }}
           >
             Delete
           </DropdownMenuItem>

@@ -5,6 +5,7 @@ import type { ViewRecord } from '../../../data/databases/DatabaseViewService';
 import { cx, focusNeighbor, Popover, PopoverItem, PopoverSeparator, usePopover } from '../../../kit';
 import { InlineRename } from '../../../kit/InlineRename';
 import { useDatabaseSession } from '../../session/session';
+import { useFocusAfterChange } from '../../views/shared/useFocusAfterChange';
 import { AddViewMenu } from './AddViewMenu';
 import { useTabDisplayMode } from './useTabDisplayMode';
 import { useViewReorder } from './useViewReorder';
@@ -20,7 +21,7 @@ const MODES = [
   { mode: 'dropdown', label: 'Show as dropdown', mark: '▾' },
 ] as const;
 
-function RenameField({ view }: { view: ViewRecord }) {
+function RenameField({ view, onFinishKey }: { view: ViewRecord; onFinishKey: () => void }) {
   const { views, viewList } = useDatabaseSession();
   return (
     <span className={cx(styles.tab, styles.renaming)} data-view-id={view.id}>
@@ -28,6 +29,7 @@ function RenameField({ view }: { view: ViewRecord }) {
       <InlineRename
         aria-label={`Rename ${view.name} view`}
         name={view.name}
+        onKeyDownCapture={({ key }) => (key === 'Enter' || key === 'Escape') && onFinishKey()}
         onRename={(name) => void viewList.rename(view.id, name)}
         onEmpty={() => void viewList.rename(view.id, '')}
         onFinish={() => views.setState({ renamingViewId: null })}
@@ -64,6 +66,12 @@ export function ViewTabs() {
   const isCurrentListed = current !== undefined && listed.includes(current);
   const menuView = all.find(({ id }) => id === menu?.viewId);
 
+  // Renaming, adding and deleting a view all take the focused element away.
+  const keepFocus = useFocusAfterChange(
+    `${renamingViewId} ${all.length}`,
+    () => strip.current?.querySelector<HTMLElement>('[aria-selected="true"]') ?? list.trigger.ref.current,
+  );
+
   const shownId = renamingViewId ?? currentViewId;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another number of views moves the tab
   useEffect(() => {
@@ -90,7 +98,7 @@ export function ViewTabs() {
         <div ref={strip} className={styles.strip} role="tablist" aria-label="Views" onKeyDown={moveBetweenTabs}>
           {tabs.map((view, index) =>
             view.id === renamingViewId ? (
-              <RenameField key={view.id} view={view} />
+              <RenameField key={view.id} view={view} onFinishKey={keepFocus} />
             ) : (
               <button
                 key={view.id}
@@ -187,8 +195,10 @@ export function ViewTabs() {
           </fieldset>
         </Popover>
       )}
-      {addMenu.isOpen && <AddViewMenu {...addMenu.popover} />}
-      {menu && menuView && <ViewActionMenu view={menuView} anchor={menu.anchor} onClose={() => setMenu(null)} />}
+      {addMenu.isOpen && <AddViewMenu {...addMenu.popover} onCreate={keepFocus} />}
+      {menu && menuView && (
+        <ViewActionMenu view={menuView} anchor={menu.anchor} onDelete={keepFocus} onClose={() => setMenu(null)} />
+      )}
     </div>
   );
 }

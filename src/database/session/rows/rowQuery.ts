@@ -161,6 +161,7 @@ export function createRowQueries({
       // A chart that is already complete must not fall back to its first page in between.
       if (await runRowQuery({ count: wantsAllRows() ? reloadCount() : limit })) loadRest();
     } catch (error) {
+      paging.setState({ hasFailed: true });
       logger.error('Error querying database rows:', error);
       notify({ message: errorText(error, 'Failed to query database rows.'), type: 'error' });
     }

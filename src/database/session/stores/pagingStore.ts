@@ -12,6 +12,8 @@ interface PagingState {
   isLoadingRest: boolean;
   /** Whether the server has answered since the database was opened. */
   hasAnswer: boolean;
+  /** A query has failed, so an answer may never come. */
+  hasFailed: boolean;
 }
 
 export type PagingStore = StoreApi<PagingState>;
@@ -23,5 +25,6 @@ export const createPagingStore = (state: Partial<PagingState> & { limit: number 
     isLoadingMore: false,
     isLoadingRest: false,
     hasAnswer: false,
+    hasFailed: false,
     ...state,
   }));

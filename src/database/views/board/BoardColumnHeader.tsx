@@ -99,10 +99,20 @@ export function BoardColumnHeader({ column, format, isStatus, drag, onOpenQuickA
   );
 }
 
+interface HiddenColumnsProps {
+  columns: readonly BoardColumnInfo[];
+  format: ViewFormat;
+  /** The last hidden column is about to be shown. */
+  onShowAll: () => void;
+}
+
 /** Brings hidden columns back. */
-export function HiddenColumns({ columns, format }: { columns: readonly BoardColumnInfo[]; format: ViewFormat }) {
+export function HiddenColumns({ columns, format, onShowAll }: HiddenColumnsProps) {
   const { actions } = useDatabaseSession();
-  const keepHidden = (ids: string[]) => void actions.queueViewFormatUpdate({ hidden_board_columns: ids });
+  const keepHidden = (ids: string[]) => {
+    if (!columns.some(({ id }) => ids.includes(id))) onShowAll();
+    void actions.queueViewFormatUpdate({ hidden_board_columns: ids });
+  };
   const label = `${columns.length} hidden board ${columns.length === 1 ? 'column' : 'columns'}`;
   return (
     <DropdownMenu modal={false}>

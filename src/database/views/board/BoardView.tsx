@@ -7,6 +7,7 @@ import type { DatabaseViewProps } from '../registry';
 import cards from '../shared/cards.module.css';
 import { DragArea } from '../shared/DragArea';
 import { useDisplayedRows } from '../shared/useDisplayedRows';
+import { useFocusAfterChange } from '../shared/useFocusAfterChange';
 import { useIsFirstPaint } from '../shared/useIsFirstPaint';
 import { BoardCardContent } from './BoardCard';
 import { BoardColumn } from './BoardColumn';
@@ -42,6 +43,8 @@ export function BoardView({ view: { format }, properties }: DatabaseViewProps) {
   const drag = dragging.store;
   const { frame, strip } = useBoardScroll(wrapper, isPaged, drag);
   const closeQuickAdd = (columnId: string) => setQuickAddId((id) => (id === columnId ? null : id));
+  // The menu that hides a column, or shows the last hidden one, goes away with its button.
+  const keepFocus = useFocusAfterChange(hidden.length, () => wrapper.current);
 
   return (
     <DragArea
@@ -62,7 +65,7 @@ export function BoardView({ view: { format }, properties }: DatabaseViewProps) {
         className={cx('notion-db-board-frame', isPaged && 'notion-db-board-frame-mobile-paged', styles.frame)}
         style={boardGeometry(columns.length)}
       >
-        {hidden.length > 0 && <HiddenColumns columns={hidden} format={format} />}
+        {hidden.length > 0 && <HiddenColumns columns={hidden} format={format} onShowAll={keepFocus} />}
         <section
           ref={strip}
           className={styles.strip}
@@ -78,7 +81,10 @@ export function BoardView({ view: { format }, properties }: DatabaseViewProps) {
                 isStatus={settings.group?.property_type === 'status'}
                 drag={drag}
                 onOpenQuickAdd={() => setQuickAddId(column.id)}
-                onHide={() => closeQuickAdd(column.id)}
+                onHide={() => {
+                  closeQuickAdd(column.id);
+                  keepFocus();
+                }}
               />
             ))}
           </div>
@@ -87,7 +93,7 @@ export function BoardView({ view: { format }, properties }: DatabaseViewProps) {
           ref={wrapper}
           className={styles.wrapper}
           aria-label="Board columns"
-          tabIndex={columns.length > 0 ? 0 : undefined}
+          tabIndex={columns.length > 0 ? 0 : -1}
         >
           {columns.length === 0 && <p className={cards.empty}>All board columns are hidden.</p>}
           <div className={styles.track}>

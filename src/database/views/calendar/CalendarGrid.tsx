@@ -1,4 +1,4 @@
-import { type CSSProperties, memo } from 'react';
+import { type CSSProperties, memo, useState } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import type { DatabaseRow } from '../../../shared/databaseTypes';
@@ -69,8 +69,11 @@ interface DayCellProps {
 function DayCell({ day, isOutside, events, settings, drag, onOpenDay }: DayCellProps) {
   const isTarget = useStore(drag, (state) => state.target === day);
   const editedId = useEditedRowId();
-  // A new page on a full day is shown while its title is typed.
-  const shown = events.filter(({ id }, index) => index < settings.eventLimit || id === editedId);
+  // A new page on a full day is shown while its title is typed, and does not vanish when that is done.
+  const [extraId, setExtraId] = useState<string>();
+  const isEditedBeyondLimit = editedId && events.findIndex(({ id }) => id === editedId) >= settings.eventLimit;
+  if (isEditedBeyondLimit && editedId !== extraId) setExtraId(editedId);
+  const shown = events.filter(({ id }, index) => index < settings.eventLimit || id === extraId);
   const moreCount = events.length - shown.length;
   const { date } = partsOfDay(day);
   const longDate = formatDay(day, 'long');
@@ -103,7 +106,7 @@ function DayCell({ day, isOutside, events, settings, drag, onOpenDay }: DayCellP
           aria-label={`Show ${moreCount} more events on ${longDate}`}
           onClick={() => onOpenDay(day)}
         >
-          + {moreCount} more
+          + {moreCount} <span>more</span>
         </button>
       )}
     </div>

@@ -16,6 +16,9 @@ export const SCREEN_THEME: ChartTheme = {
 const toElements = (shapes: readonly Shape[]) =>
   shapes.map(({ tag, attributes, text }, key) => createElement(tag, { key, ...attributes }, text));
 
+/** Texts are drawn outside the buttons, where a screen reader can read them and no later mark covers them. */
+const isText = ({ tag }: Shape) => tag === 'text';
+
 interface ChartPictureProps {
   type: ChartType;
   series: readonly ChartSeriesEntry[];
@@ -50,9 +53,10 @@ export const ChartPicture = memo(function ChartPicture({ type, series, label, on
               }}
             >
               <title>{`${entry.label}: ${formatChartValue(entry.value)}`}</title>
-              {toElements(shapes)}
+              {toElements(shapes.filter((shape) => !isText(shape)))}
             </g>
           ))}
+          <g pointerEvents="none">{toElements(drawing.marks.flatMap(({ shapes }) => shapes.filter(isText)))}</g>
         </svg>
       )}
     </div>

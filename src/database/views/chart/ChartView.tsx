@@ -29,16 +29,17 @@ function Legend({ series, hidden, onToggle }: LegendProps) {
   return (
     <div className={styles.legend}>
       {entries.map(({ label, text, index }) => (
-        <BarButton
-          key={label}
-          className={cx(styles.legendEntry, index === null && styles.hidden)}
-          aria-label={`${index === null ? 'Show' : 'Hide'} ${label} group`}
-          onClick={() => onToggle(label)}
-        >
-          <Swatch color={index === null ? 'var(--border-strong)' : chartColor(index, SCREEN_THEME)} />
-          <span className={styles.legendLabel}>{label}</span>
+        <div key={label} className={cx(styles.legendEntry, index === null && styles.hidden)}>
+          <button
+            type="button"
+            aria-label={`${index === null ? 'Show' : 'Hide'} ${label} group`}
+            onClick={() => onToggle(label)}
+          >
+            <Swatch color={index === null ? 'var(--border-strong)' : chartColor(index, SCREEN_THEME)} />
+            <span className={styles.legendLabel}>{label}</span>
+          </button>
           {text}
-        </BarButton>
+        </div>
       ))}
     </div>
   );
@@ -68,7 +69,9 @@ export function ChartView({ view, properties }: DatabaseViewProps) {
             key={format}
             title={`Export ${format.toUpperCase()}`}
             aria-label={`Export chart as ${format.toUpperCase()}`}
-            disabled={isExporting || !canExport}
+            disabled={!canExport}
+            // A button that is disabled for real loses the focus.
+            aria-disabled={isExporting}
             onClick={() => void exportChart(format)}
           >
             <Download aria-hidden />

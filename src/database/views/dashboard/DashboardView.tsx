@@ -1,5 +1,5 @@
 import { ListFilter, Plus, X } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { usePopover } from '../../../kit';
 import type { FilterTree } from '../../../shared/databaseTypes';
 import type { DashboardWidget } from '../../engine/layouts/viewFormats';
@@ -29,6 +29,16 @@ export function DashboardView({ view: { format }, properties }: DatabaseViewProp
   const ruleCount = countFilterRules(filter);
   const filterPanel = usePopover();
   const [newType, setNewType] = useState<WidgetType>('metric');
+  const grid = useRef<HTMLDivElement>(null);
+  const addButton = useRef<HTMLButtonElement>(null);
+  const [focusedId, setFocusedId] = useState<string | null>(null);
+  // A new widget may stand far below, and a removed one takes the focus with it.
+  useEffect(() => {
+    const card = grid.current?.children[widgets.findIndex(({ id }) => id === focusedId)];
+    if (!(card instanceof HTMLElement)) return;
+    card.focus();
+    setFocusedId(null);
+  }, [widgets, focusedId]);
 
   const saveFilter = (next: FilterTree) => void actions.queueViewFormatUpdate({ dashboard_global_filters: next });
   const saveWidgets = (next: DashboardWidget[]) =>
@@ -37,6 +47,17 @@ export function DashboardView({ view: { format }, properties }: DatabaseViewProp
       dashboard_widgets: next,
     });
   const moveTo = (from: number, to: number) => widgets[to] && (() => saveWidgets(moveItem(widgets, from, to)));
+  const add = () => {
+    const widget = defaultWidget(newType, `dashboard-widget-${newType}-${Date.now()}`, properties);
+    saveWidgets([...widgets, widget]);
+    setFocusedId(widget.id);
+  };
+  const removeAt = (index: number) => {
+    saveWidgets(widgets.filter((_, other) => other !== index));
+    const neighbor = widgets[index + 1] ?? widgets[index - 1];
+    if (neighbor) setFocusedId(neighbor.id);
+    else addButton.current?.focus();
+  };
   const shownCount = ruleCount > 0 ? `${rows.length.toLocaleString('en-US')} of ` : '';
 
   return (
@@ -60,12 +81,7 @@ export function DashboardView({ view: { format }, properties }: DatabaseViewProp
           value={newType}
           onValueChange={setNewType}
         />
-        <BarButton
-          aria-label="Add dashboard widget"
-          onClick={() =>
-            saveWidgets([...widgets, defaultWidget(newType, `dashboard-widget-${newType}-${Date.now()}`, properties)])
-          }
-        >
+        <BarButton ref={addButton} aria-label="Add dashboard widget" onClick={add}>
           <Plus aria-hidden />
           Add widget
         </BarButton>
@@ -80,7 +96,7 @@ export function DashboardView({ view: { format }, properties }: DatabaseViewProp
         />
       )}
       {widgets.length === 0 && <p className={cards.empty}>Add a widget to build your dashboard.</p>}
-      <div className={styles.grid}>
+      <div ref={grid} className={styles.grid}>
         {widgets.map((widget, index) => (
           <WidgetCard
             key={widget.id}
@@ -90,7 +106,7 @@ export function DashboardView({ view: { format }, properties }: DatabaseViewProp
             onChange={(changed) => saveWidgets(widgets.map((other) => (other === widget ? changed : other)))}
             onMoveUp={moveTo(index, index - 1)}
             onMoveDown={moveTo(index, index + 1)}
-            onRemove={() => saveWidgets(widgets.filter((other) => other !== widget))}
+            onRemove={() => removeAt(index)}
           />
         ))}
       </div>

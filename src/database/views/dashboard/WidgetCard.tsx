@@ -11,7 +11,7 @@ const SIZE_OPTIONS = WIDGET_SIZES.map((value) => ({ value, label: labelOf(value)
 
 interface WidgetCardProps extends WidgetProps {
   onChange: (widget: DashboardWidget) => void;
-  /** Left out at either end of the list. */
+  /** Left out at either end of the list. The button stays focusable, since a move may end there. */
   onMoveUp?: () => void;
   onMoveDown?: () => void;
   onRemove: () => void;
@@ -27,7 +27,7 @@ export function WidgetCard({ onChange, onMoveUp, onMoveDown, onRemove, ...conten
   const { widget, properties } = content;
   const { id, type, title, size } = widget;
   return (
-    <section className={styles.widget} data-size={size} aria-label={`${title} widget`}>
+    <section className={styles.widget} data-size={size} aria-label={`${title} widget`} tabIndex={-1}>
       <header>
         <h4 title={title}>{title}</h4>
         <span className={styles.type}>{labelOf(type)}</span>
@@ -45,13 +45,18 @@ export function WidgetCard({ onChange, onMoveUp, onMoveDown, onRemove, ...conten
             onValueChange={(next) => onChange({ ...widget, size: next })}
           />
           <div className={styles.buttons}>
-            <BarButton title="Move up" aria-label={`Move ${title} widget up`} disabled={!onMoveUp} onClick={onMoveUp}>
+            <BarButton
+              title="Move up"
+              aria-label={`Move ${title} widget up`}
+              aria-disabled={!onMoveUp}
+              onClick={onMoveUp}
+            >
               <ArrowUp aria-hidden />
             </BarButton>
             <BarButton
               title="Move down"
               aria-label={`Move ${title} widget down`}
-              disabled={!onMoveDown}
+              aria-disabled={!onMoveDown}
               onClick={onMoveDown}
             >
               <ArrowDown aria-hidden />

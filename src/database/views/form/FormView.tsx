@@ -1,5 +1,5 @@
 import { Lock } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { Button } from '../../../kit';
 import { getVisiblePropertyIds } from '../../engine/layouts/visibility';
 import {
@@ -37,15 +37,18 @@ export function FormView({ view, properties }: DatabaseViewProps) {
   const submit = async (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
     if (phase === 'submitting') return;
-    const form = event.currentTarget;
     setPhase('submitting');
     const row = await actions.addDatabaseRow(buildRowPropertiesFromValues(fields, values), { isQuiet: true });
     if (row) setValues({});
     setPhase(row ? 'saved' : 'failed');
-    // Disabling the fields took the focus away.
-    const next = row ? 'input' : '[type="submit"]';
-    requestAnimationFrame(() => form.querySelector<HTMLElement>(next)?.focus({ preventScroll: true }));
   };
+
+  const form = useRef<HTMLFormElement>(null);
+  // Disabling the fields took the focus away.
+  useEffect(() => {
+    if (phase !== 'saved' && phase !== 'failed') return;
+    form.current?.querySelector<HTMLElement>(phase === 'saved' ? 'input' : '[type="submit"]')?.focus();
+  }, [phase]);
 
   return (
     <div className={styles.frame}>
@@ -58,7 +61,7 @@ export function FormView({ view, properties }: DatabaseViewProps) {
             <p>{NOTICES[reason].text}</p>
           </div>
         ) : (
-          <form aria-label="New page" onSubmit={(event) => void submit(event)}>
+          <form ref={form} aria-label="New page" onSubmit={(event) => void submit(event)}>
             <fieldset className={styles.fields} disabled={phase === 'submitting'}>
               {fields.map((property) => (
                 <FormField
@@ -85,13 +88,13 @@ export function FormView({ view, properties }: DatabaseViewProps) {
                 <p className={styles.saved} role="status">
                   {phase === 'saved' && 'Page saved. You can submit another entry.'}
                 </p>
+                {phase === 'failed' && (
+                  <p className={styles.failed} role="alert">
+                    {FAILURE}
+                  </p>
+                )}
               </div>
             </fieldset>
-            {phase === 'failed' && (
-              <p className={styles.failed} role="alert">
-                {FAILURE}
-              </p>
-            )}
           </form>
         )}
       </div>

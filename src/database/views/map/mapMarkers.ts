@@ -43,6 +43,7 @@ export type Cluster = [Marker, ...Marker[]];
 const CLUSTER_FROM = 200;
 /** In percent of the canvas. */
 const CELL = { few: 0.01, many: 7 };
+const MIN_DISTANCE = 6.5;
 
 /** Joins the markers that would hide each other. */
 export function clusterMarkers(markers: readonly Marker[]): Cluster[] {
@@ -54,10 +55,32 @@ export function clusterMarkers(markers: readonly Marker[]): Cluster[] {
     if (cluster) cluster.push(marker);
     else clusters.set(key, [marker]);
   }
-  return [...clusters.values()];
+  return markers.length > CLUSTER_FROM ? mergeOverlapping(clusters.values()) : [...clusters.values()];
 }
 
-export const centerOf = (cluster: Cluster) => ({
-  left: `${cluster.reduce((sum, { left }) => sum + left, 0) / cluster.length}%`,
-  top: `${cluster.reduce((sum, { top }) => sum + top, 0) / cluster.length}%`,
+/** Markers on both sides of a cell's edge make two counts on nearly the same spot. */
+function mergeOverlapping(clusters: Iterable<Cluster>): Cluster[] {
+  const placed: Array<{ cluster: Cluster; left: number; top: number }> = [];
+  const place = (cluster: Cluster): void => {
+    const { left, top } = meanOf(cluster);
+    const other = placed.find((near) => Math.max(Math.abs(near.left - left), Math.abs(near.top - top)) < MIN_DISTANCE);
+    if (!other) {
+      placed.push({ cluster, left, top });
+      return;
+    }
+    placed.splice(placed.indexOf(other), 1);
+    place([...other.cluster, ...cluster]);
+  };
+  for (const cluster of clusters) place(cluster);
+  return placed.map(({ cluster }) => cluster);
+}
+
+const meanOf = (cluster: Cluster) => ({
+  left: cluster.reduce((sum, { left }) => sum + left, 0) / cluster.length,
+  top: cluster.reduce((sum, { top }) => sum + top, 0) / cluster.length,
 });
+
+export function centerOf(cluster: Cluster) {
+  const { left, top } = meanOf(cluster);
+  return { left: `${left}%`, top: `${top}%` };
+}

@@ -33,8 +33,9 @@ export function RowTitle({ row, property, showIcon = true, isEditable = true, cl
   useEffect(() => {
     const element = box.current;
     if (!isEditing || !element) return;
-    element.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
     const card = element.closest('article');
+    // The whole card where it fits, and its title in any case.
+    for (const shown of [card, element]) shown?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
     return () => {
       // The input is gone; the keyboard goes on from the card.
       if (document.activeElement === document.body) card?.focus({ preventScroll: true });

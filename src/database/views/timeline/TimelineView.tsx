@@ -86,7 +86,8 @@ export function TimelineView({ view: { format }, properties }: DatabaseViewProps
       {range && <ColorLegend format={format} properties={properties} />}
       {range && <TimelineChart bars={bars} edges={edges} range={range} settings={settings} />}
       {range && edges.length > 0 && (
-        <section className={styles.dependencies} aria-label="Timeline dependencies">
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls the list from here
+        <section className={styles.dependencies} aria-label="Timeline dependencies" tabIndex={0}>
           <VirtualList items={dependencies} itemHeight={24}>
             {({ label }) => <p>{label}</p>}
           </VirtualList>
