@@ -115,6 +115,15 @@ test('a date on a row page reminds as long as it says so', async ({ page, person
   await page.keyboard.type('Deadline');
   await page.getByRole('button', { name: 'Save property name' }).click();
   await expect(page.getByRole('button', { name: 'Rename Deadline property' })).toBeFocused();
-  await page.getByRole('button', { name: 'Delete Deadline property' }).click();
+  const deleteButton = page.getByRole('button', { name: 'Delete Deadline property' });
+  const question = page.getByRole('alertdialog', { name: 'Delete property' });
+  await deleteButton.click();
+  await expect(question).toContainText('from every row of this database');
+  await page.keyboard.press('Escape');
+  await expect(deleteButton).toBeFocused();
+  expect((await person.api<PageRecord>(`/v1/pages/${rowIds[0]}`)).properties.due).toBeTruthy();
+  await deleteButton.click();
+  await question.getByRole('button', { name: 'Delete' }).click();
+  await expect(page.getByRole('button', { name: 'Add database row property' })).toBeFocused();
   await expect.poll(async () => (await person.api<PageRecord>(`/v1/pages/${rowIds[0]}`)).properties.due).toBeFalsy();
 });

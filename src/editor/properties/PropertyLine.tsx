@@ -1,10 +1,12 @@
 import { Check, Pencil, Trash2 } from 'lucide-react';
 import { type ComponentProps, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { EditableCell } from '../../database/cells';
 import { cellValueOf } from '../../database/cells/cellText';
 import { PropertyTypeIcon } from '../../database/controls';
 import { Button, type ButtonProps } from '../../kit/Button';
+import { ConfirmTrashDialog } from '../../kit/ConfirmTrashDialog';
 import { cx } from '../../kit/cx';
 import type { DatabaseRow, SchemaProperty } from '../../shared/databaseTypes';
 import { errorText } from '../../shared/errorText';
@@ -46,13 +48,16 @@ export function PropertyLine({
 }: PropertyLineProps) {
   const { showNotification } = useNotification();
   const [isRenaming, setRenaming] = useState(false);
+  const [isAskingToDelete, setAskingToDelete] = useState(false);
   const renameButton = useRef<HTMLButtonElement>(null);
 
   const attempt = async (work: () => Promise<void>, failure: string) => {
     try {
       await work();
+      return true;
     } catch (error) {
       showNotification({ message: errorText(error, failure) });
+      return false;
     }
   };
 
@@ -110,12 +115,24 @@ export function PropertyLine({
           <Action ref={renameButton} label={`Rename ${name} property`} onClick={() => setRenaming(true)}>
             <Pencil aria-hidden />
           </Action>
-          <Action
-            label={`Delete ${name} property`}
-            onClick={() => attempt(onDelete, 'The property could not be deleted.')}
-          >
+          <Action label={`Delete ${name} property`} onClick={() => setAskingToDelete(true)}>
             <Trash2 aria-hidden />
           </Action>
+          {isAskingToDelete && (
+            <ConfirmTrashDialog
+              isOpen
+              variant="delete"
+              title="Delete property"
+              description={`Delete "${name}" and its values from every row of this database? This action cannot be undone.`}
+              confirmButtonText="Delete"
+              onClose={() => setAskingToDelete(false)}
+              onConfirm={() => {
+                // The dialog gives the focus back first, so that the deletion can move it on.
+                flushSync(() => setAskingToDelete(false));
+                queueMicrotask(() => void attempt(onDelete, 'The property could not be deleted.'));
+              }}
+            />
+          )}
         </dd>
       )}
     </div>
