@@ -73,7 +73,8 @@ export interface PropertyActions {
   addPropertyFromMenu(type: PropertyType, name?: string, config?: JsonRecord): Promise<SchemaProperty | undefined>;
   duplicateProperty(property: SchemaProperty): Promise<void>;
   deleteProperty(property: SchemaProperty): Promise<void>;
-  updatePropertyConfig(propertyId: string, config: JsonRecord): Promise<void>;
+  /** True when the settings are stored. */
+  updatePropertyConfig(propertyId: string, config: JsonRecord): Promise<boolean>;
   reorderSchemaProperties(movedId: string, targetId: string): Promise<void>;
   moveProperty(propertyId: string, direction: 'up' | 'down'): Promise<void>;
   /** Adds a new property to the columns of the current view. */

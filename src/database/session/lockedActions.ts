@@ -16,9 +16,15 @@ export function withLock(
     };
   const nothing = Promise.resolve(undefined);
   const notSaved = Promise.resolve(false);
+  const typeInCell = guard(actions.typeInCell, undefined);
   return {
     ...actions,
     editCell: guard(actions.editCell, undefined),
+    // A text is a live field, which takes keys without asking to be edited. Once it is left it shows its value again.
+    typeInCell(...typed) {
+      typeInCell(...typed);
+      if (host.getState().isLocked) actions.moveTo(null);
+    },
     saveCell: guard(actions.saveCell, notSaved),
     addDatabaseRow: guard(actions.addDatabaseRow, nothing),
     applyRowTemplate: guard(actions.applyRowTemplate, nothing),
@@ -35,7 +41,9 @@ export function withLock(
     openPropertyDialog: guard(actions.openPropertyDialog, undefined),
     duplicateProperty: guard(actions.duplicateProperty, nothing),
     deleteProperty: guard(actions.deleteProperty, nothing),
-    updatePropertyConfig: guard(actions.updatePropertyConfig, nothing),
+    updatePropertyConfig: guard(actions.updatePropertyConfig, notSaved),
+    reorderSchemaProperties: guard(actions.reorderSchemaProperties, nothing),
+    moveProperty: guard(actions.moveProperty, nothing),
     saveDatabaseTitle: guard(actions.saveDatabaseTitle, notSaved),
     saveDatabaseDescription: guard(actions.saveDatabaseDescription, notSaved),
   };

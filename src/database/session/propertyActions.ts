@@ -132,9 +132,9 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
   }
 
   /** Shows a changed property at once and stores it. */
-  async function updatePropertyConfig(propertyId: string, config: JsonRecord): Promise<void> {
+  async function updatePropertyConfig(propertyId: string, config: JsonRecord): Promise<boolean> {
     const before = schema.getState().byId.get(propertyId);
-    if (!before) return;
+    if (!before) return false;
     const put = (changed: SchemaProperty) =>
       schema.setProperties(properties().map((held) => (held.property_id === propertyId ? changed : held)));
     const draft = buildPropertyUpdate(before, config);
@@ -147,10 +147,12 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
         service.updateDatabaseProperty(databaseId, propertyId, draft),
       );
       if (isCurrent() && !dequal(withDraft(shown, saved), shown)) put(withDraft(shown, saved));
+      return true;
     } catch (error) {
       logger.error('Failed to update property options:', error);
       if (isCurrent()) put(before);
       notify({ message: 'Failed to update property options', type: 'error' });
+      return false;
     }
   }
 

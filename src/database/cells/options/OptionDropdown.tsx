@@ -68,7 +68,7 @@ export function OptionDropdown({ anchor, host, list, focusSearch, onClose }: Opt
               />
             ))}
           </div>
-          {list.canManage && (
+          {list.canManageOptions && (
             <div className={styles.group}>
               {shown.map((option, index) => (
                 <OptionTools

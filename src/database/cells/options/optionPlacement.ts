@@ -1,18 +1,26 @@
 import type { PlacementOptions } from '../../../kit';
 
-const MIN_WIDTH = 280;
-const MAX_WIDTH = 320;
-const MARGIN = 8;
-const GAP = 4;
+const OPTION_DROPDOWN_MIN_WIDTH = 280;
+const OPTION_DROPDOWN_MAX_WIDTH = 320;
+const OPTION_DROPDOWN_MARGIN = 8;
+const OPTION_DROPDOWN_GAP = 4;
 /** The list opens above its value only when it would get less than this below. */
-const WANTED_HEIGHT = 260;
+const OPTION_DROPDOWN_HEIGHT = 260;
 
 export function optionDropdownPlacement(windowHeight: number): PlacementOptions {
-  return { margin: MARGIN, gap: GAP, enough: Math.min(WANTED_HEIGHT, windowHeight / 2) - MARGIN };
+  return {
+    margin: OPTION_DROPDOWN_MARGIN,
+    gap: OPTION_DROPDOWN_GAP,
+    enough: Math.min(OPTION_DROPDOWN_HEIGHT, windowHeight / 2) - OPTION_DROPDOWN_MARGIN,
+  };
 }
 
 /** As wide as the value that it is anchored to, within limits and inside the window. */
 export function optionDropdownWidth(anchorWidth: number, windowWidth = window.innerWidth): number {
-  const room = windowWidth - 2 * MARGIN;
-  return Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, anchorWidth), room > 0 ? room : MIN_WIDTH);
+  const room = windowWidth - 2 * OPTION_DROPDOWN_MARGIN;
+  return Math.min(
+    OPTION_DROPDOWN_MAX_WIDTH,
+    Math.max(OPTION_DROPDOWN_MIN_WIDTH, anchorWidth),
+    room > 0 ? room : OPTION_DROPDOWN_MIN_WIDTH,
+  );
 }

@@ -56,7 +56,7 @@ describe('the place of the list', () => {
 });
 
 const onUpdate = vi.fn();
-const onConfig = vi.fn(async () => {});
+const onConfig = vi.fn(async () => true);
 
 function Host({ type, start, canManage = true }: { type: PropertyType; start: unknown; canManage?: boolean }) {
   const [value, setValue] = useState(start);
@@ -72,8 +72,9 @@ function Host({ type, start, canManage = true }: { type: PropertyType; start: un
         setValue(next);
       }}
       onPropertyConfigUpdate={async (id, config) => {
-        await onConfig(...([id, config] as unknown as []));
-        setOptions(config.options);
+        const isStored = await onConfig(...([id, config] as unknown as []));
+        if (isStored) setOptions(config.options);
+        return isStored;
       }}
     />
   );
@@ -144,6 +145,25 @@ describe('choosing', () => {
     await press('Delete Done option');
     expect(onConfig).toHaveBeenLastCalledWith('Stage', expect.objectContaining({ options: OPTIONS.slice(1) }));
     expect(onUpdate).toHaveBeenLastCalledWith(null);
+  });
+
+  it('keeps the value when the deletion of its option is not stored', async () => {
+    onConfig.mockResolvedValueOnce(false);
+    render(<Host type="select" start="option_done" />);
+    await open();
+    await press('Delete Done option');
+    expect(onUpdate).not.toHaveBeenCalled();
+  });
+
+  it.each<[PropertyType, unknown, unknown]>([
+    ['select', 'option_done', { name: 'New', color: 'yellow' }],
+    ['multi_select', [DONE], [DONE, { name: 'New', color: 'yellow' }]],
+  ])('keeps a new option of a %s by its name when the list is not stored', async (type, start, kept) => {
+    onConfig.mockImplementationOnce(() => new Promise((resolve) => setTimeout(resolve, 20, false)));
+    render(<Host type={type} start={start} />);
+    await open();
+    await create('New');
+    await vi.waitFor(() => expect(onUpdate).toHaveBeenLastCalledWith(kept));
   });
 
   it('builds quick changes of the list on one another', async () => {

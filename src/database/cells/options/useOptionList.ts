@@ -23,7 +23,7 @@ export interface OptionHost {
   /** Stores what was chosen: an option or null, for a multi-select the list of options. */
   onUpdate?: (value: PropertyValue) => unknown;
   databaseId?: string | null;
-  /** Stores the property's settings. Without it, and without a database, options are chosen but not managed. */
+  /** Stores the property's settings; false when that failed. Without it or a database, options are not managed. */
   onPropertyConfigUpdate?: ((propertyId: string, config: JsonRecord) => unknown) | null;
 }
 
@@ -44,15 +44,17 @@ export function useOptionList(host: OptionHost) {
   });
 
   const isMultiple = property.property_type === 'multi_select';
-  const canManage = Boolean(databaseId && propertyId && onPropertyConfigUpdate);
+  const canManageOptions = Boolean(databaseId && propertyId && onPropertyConfigUpdate);
 
-  const save = async (changed: readonly SelectOption[]) => {
+  /** False when the list could not be stored; the host has told the user. */
+  const saveOptionList = async (changed: readonly SelectOption[]): Promise<boolean> => {
     const options = normalizeSelectOptions(changed);
     latest.current.options = options;
     setHeld((now) => ({ ...now, options }));
-    if (!canManage) return;
+    if (!canManageOptions) return true;
     // Send the other settings too: the receiver may replace the whole record.
-    await onPropertyConfigUpdate?.(propertyId, { ...(property.property_config ?? property.config), options });
+    const config = { ...(property.property_config ?? property.config), options };
+    return (await onPropertyConfigUpdate?.(propertyId, config)) !== false;
   };
 
   const manage = async (failure: string, work: () => Promise<unknown>) => {
@@ -68,10 +70,18 @@ export function useOptionList(host: OptionHost) {
     onUpdate?.(isMultiple ? toggleOption(resolveSelectOptions(value, latest.current.options), option) : option);
   };
 
+  /** The id of an option that was never stored reads as an empty value, so the value holds its name instead. */
+  const keepByName = (draft: { name: string; color: string }, known: readonly SelectOption[]) => {
+    const { value, onUpdate } = latest.current.host;
+    if (isMultiple)
+      onUpdate?.([...resolveSelectOptions(value, known).filter(({ name }) => name !== draft.name), draft]);
+    else if (!known.some((option) => selectOptionMatches(value, option))) onUpdate?.(draft);
+  };
+
   return {
     options: held.options,
     isMultiple,
-    canManage,
+    canManageOptions,
     choose,
     clear: () => host.onUpdate?.(isMultiple ? [] : null),
 
@@ -81,25 +91,31 @@ export function useOptionList(host: OptionHost) {
       if (!name) return;
       const { options } = latest.current;
       const draft = { name, color: nextOptionColor(options) };
-      const extended = canManage ? addSelectOption(options, draft) : options;
-      if (extended.length > options.length) void manage('Error updating property configuration', () => save(extended));
+      const extended = canManageOptions ? addSelectOption(options, draft) : options;
+      if (extended.length > options.length) {
+        void manage('Error updating property configuration', async () => {
+          if (!(await saveOptionList(extended))) keepByName(draft, options);
+        });
+      }
       choose({ ...(findOptionByName(extended, name) ?? draft) });
     },
 
     move: (optionId: string, step: 1 | -1) =>
       manage('Error moving property option', () => {
         const from = latest.current.options.findIndex((option) => option.id === optionId);
-        return save(moveSelectOption(latest.current.options, from, from + step));
+        return saveOptionList(moveSelectOption(latest.current.options, from, from + step));
       }),
 
     recolor: (optionId: string, color: string) =>
       manage('Error updating option color', () =>
-        save(latest.current.options.map((option) => (option.id === optionId ? { ...option, color } : option))),
+        saveOptionList(
+          latest.current.options.map((option) => (option.id === optionId ? { ...option, color } : option)),
+        ),
       ),
 
     remove: (option: SelectOption) =>
       manage('Error deleting property option', async () => {
-        await save(removeSelectOption(latest.current.options, option.id));
+        if (!(await saveOptionList(removeSelectOption(latest.current.options, option.id)))) return;
         const { value, onUpdate } = latest.current.host;
         if (!isMultiple) {
           if (selectOptionMatches(resolveSelectOption(value, [option]), option)) await onUpdate?.(null);

@@ -63,8 +63,8 @@ export interface DatabaseTableCellProps {
   databaseId?: string | null;
   /** The properties as they are when it is called: a button sets those of its row. */
   schema?: () => readonly SchemaProperty[];
-  /** Stores a property's settings, such as a new option. */
-  onPropertyConfigUpdate?: ((propertyId: string, config: JsonRecord) => Promise<void>) | null;
+  /** Stores a property's settings, such as a new option; true when they are stored. */
+  onPropertyConfigUpdate?: ((propertyId: string, config: JsonRecord) => Promise<boolean>) | null;
   /** Computed values come with the row query, so a cell that lacks its own waits for it before loading. */
   expectsComputedValues?: boolean;
   commentCount?: number;

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { act, cleanup, render } from '@testing-library/react';
+import { act, cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../../core/accountCaches';
@@ -71,6 +71,20 @@ it('leads through the cells by keys, which stay in a text for as long as they me
       { rowId: 'row-1', propertyId: 'amount', value: 7 },
     ]),
   );
+  stop();
+});
+
+it('takes no typing and moves no column on a locked page', async () => {
+  const server = new FakeServer(makeRows(3), SCHEMA);
+  const { session, stop } = await showTable(server);
+  session.host.setState({ isLocked: true });
+  const note = screen.getByRole('textbox', { name: 'note on Task 0' });
+  act(() => note.focus());
+  await userEvent.keyboard('x{Enter}');
+  await session.actions.moveProperty('note', 'up');
+  expect(note).toHaveProperty('value', 'Note 0');
+  expect(server.saves).toEqual([]);
+  expect(server.notices).toEqual(['This page is read-only', 'This page is read-only']);
   stop();
 });
 
