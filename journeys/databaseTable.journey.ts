@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test';
+import type { Locator, Page } from '@playwright/test';
 import type { ViewRecord } from '../src/data/databases/DatabaseViewService';
 import { extractTextFromRichText } from '../src/database/engine/values/text';
 import { findOption, getPropertyOptions } from '../src/database/engine/values/values';
@@ -242,6 +242,80 @@ test('a range of rows is selected with the shift key and moved to the trash', as
   await page.getByRole('button', { name: 'Delete 3 selected pages' }).click();
   await expect(page.locator('.title-cell-name')).toHaveText(['Rent', 'Gifts']);
   await expect.poll(async () => (await storedRows(person, databaseId)).length).toBe(2);
+});
+
+test('rows and columns are dragged, and rows are copied, commented on, searched and folded away', async ({
+  page,
+  person,
+  context,
+}) => {
+  const databaseId = await makeDatabase(person, ['Rent', 'Food', 'Books']);
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  await page.goto(`/files/editor/${databaseId}`);
+  const names = page.locator('.title-cell-name');
+  const storedNames = async () =>
+    (await storedRows(person, databaseId)).map(({ properties }) => extractTextFromRichText(properties.title));
+  const drag = async (handle: Locator, target: Locator) => {
+    await handle.hover();
+    await page.mouse.down();
+    // The first move is a leap, as a quick hand makes it.
+    await target.hover({ force: true, position: { x: 20, y: 12 } });
+    await expect(page.locator('[data-dragged]')).toBeAttached();
+    await target.hover({ force: true, position: { x: 40, y: 12 } });
+    await expect(target).toHaveAttribute('data-drop');
+    await page.mouse.up();
+  };
+
+  await line(page, 'Rent').hover();
+  await drag(page.getByRole('button', { name: 'Reorder row' }), line(page, 'Books'));
+  await expect.poll(storedNames).toEqual(['Food', 'Books', 'Rent']);
+  await drag(header(page, 'Note').getByText('Note'), header(page, 'Amount'));
+  await expect(page.locator('th [data-name]')).toHaveText(['Name', 'Note', 'Amount']);
+
+  await (await cell(page, 'Food', 'Amount')).hover();
+  await page.getByRole('button', { name: 'Open comments for Amount on Food, 0 active comments' }).click();
+  const thread = page.getByRole('complementary', { name: 'Amount on Food comments' });
+  await thread.getByRole('textbox').or(thread.getByRole('combobox')).fill('Too low');
+  await thread.getByRole('button', { name: 'Comment', exact: true }).click();
+  const commented = page.getByRole('button', { name: 'Open comments for Amount on Food, 1 active comment' });
+  await expect(commented).toBeVisible();
+  await page.reload();
+  await expect(commented).toBeVisible();
+  await expect(page.locator('th [data-name]')).toHaveText(['Name', 'Note', 'Amount']);
+
+  await page.keyboard.press('Control+f');
+  await page.getByRole('textbox', { name: 'Search database rows' }).fill('Books');
+  await expect(page.getByText('1 result', { exact: true })).toBeVisible();
+  await expect(names).toHaveText(['Books']);
+  await page.keyboard.type('helf');
+  await expect(page.getByRole('heading', { name: 'No results' })).toBeVisible();
+  await page.keyboard.press('Escape');
+  await expect(names).toHaveCount(3);
+  await page.keyboard.press('Shift+F');
+  await expect(page.getByTitle('Add filter').first()).toHaveAttribute('aria-expanded', 'true');
+  await page.keyboard.press('Escape');
+
+  await line(page, 'Food').hover();
+  await page.getByRole('checkbox', { name: 'Select Food' }).check();
+  await page.getByRole('checkbox', { name: 'Select all rows' }).check();
+  const more = page.getByRole('button', { name: 'More actions for 3 selected pages' });
+  await more.click();
+  await page.getByRole('menuitem', { name: 'Copy links for 3 selected pages' }).click();
+  await expect(page.getByText('3 links copied to clipboard')).toBeVisible();
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toMatch(/^http\S+\/files\/editor\/\S+ - Food\n/);
+  await more.click();
+  await page.getByRole('menuitem', { name: 'Duplicate 3 selected pages' }).click();
+  await expect.poll(storedNames).toHaveLength(6);
+
+  await page.getByTitle('Add group').click();
+  await page.getByRole('button', { name: 'Add a group' }).click();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Group actions for Name: Food', exact: true }).click();
+  await page.getByRole('menuitem', { name: 'Collapse all groups' }).click();
+  await expect(names).toHaveCount(0);
+  await page.getByRole('button', { name: 'Expand Name: Rent group' }).click();
+  await expect(names.first()).toHaveText('Rent');
+  await expect.poll(async () => (await storedView(person, databaseId))?.format.collapsed_group_keys).toContain('Food');
 });
 
 test('two windows on one database follow each other', async ({ page, person, context }) => {

@@ -105,7 +105,7 @@ export function DatabaseTable() {
           // Rows that scroll past below a resting pointer do not count.
           onPointerMove={(event) => hoverRow(event, session)}
           onFocus={(event) => hoverRow(event, session)}
-          onPointerLeave={() => leaveRows(session)}
+          onPointerLeave={(event) => leaveRows(event, session)}
           onContextMenu={(event) => {
             const rowId = rowIdOf(event.target);
             const row = rowId && rows.getRow(rowId);

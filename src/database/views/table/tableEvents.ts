@@ -104,10 +104,14 @@ export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSe
   else if (next && next !== 'stay') actions.moveTo(next);
 }
 
+/** A quick drag is over another row before it starts, and its handle must stay until then. */
+const isMouseHeld = ({ nativeEvent }: SyntheticEvent): boolean =>
+  nativeEvent instanceof PointerEvent && nativeEvent.pointerType === 'mouse' && nativeEvent.buttons !== 0;
+
 /** Notes which row and cell the pointer, or the focus, is in. */
 export function hoverRow(event: SyntheticEvent, { selection }: DatabaseSession): void {
   const { hoveredRowId, hoveredCell, draggedRowId } = selection.getState();
-  if (draggedRowId !== null) return;
+  if (draggedRowId !== null || isMouseHeld(event)) return;
   const { target, type } = event;
   const cell = cellOf(target);
   // During keyboard navigation the row's handle shows only while the focus is in its title.
@@ -117,6 +121,7 @@ export function hoverRow(event: SyntheticEvent, { selection }: DatabaseSession):
   selection.setState({ hoveredRowId: rowId, hoveredCell: cell });
 }
 
-export function leaveRows({ selection }: DatabaseSession): void {
-  if (selection.getState().draggedRowId === null) selection.setState({ hoveredRowId: null, hoveredCell: null });
+export function leaveRows(event: SyntheticEvent, { selection }: DatabaseSession): void {
+  if (selection.getState().draggedRowId !== null || isMouseHeld(event)) return;
+  selection.setState({ hoveredRowId: null, hoveredCell: null });
 }
