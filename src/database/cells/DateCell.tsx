@@ -21,7 +21,8 @@ export function DateCell(props: CellProps) {
     <RestingCell {...props} title={title} valueText={reminder ? `${text || EMPTY}, ${reminder} reminder` : title}>
       <span className={styles.line} data-quiet={text ? undefined : ''}>
         {text || EMPTY}
-      </span>{' '}
+      </span>
+      {reminder && ' '}
       <ReminderMark text={reminder} />
     </RestingCell>
   );

@@ -63,7 +63,7 @@ it.each<[string, PropertyType, PropertyValue, string, object?]>([
   ['a number with its currency', 'number', 1234.5, '$1,234.50', { format: 'dollar', precision: 2 }],
   ['progress beyond its end', 'number', 150, '100%', { format: 'progress_bar' }],
   ['a date', 'date', '2026-05-01', 'May 1, 2026'],
-  ['a reminder beside its date', 'date', { start: '2026-05-01', reminder: 'at_time' }, 'May 1, 2026At time of event'],
+  ['a reminder beside its date', 'date', { start: '2026-05-01', reminder: 'at_time' }, 'May 1, 2026 At time of event'],
   ['an address of another scheme as text', 'url', 'ftp://files.example', 'ftp://files.example'],
   ['a telephone number that calls nobody as none', 'phone_number', 'ask Ann', 'Empty'],
   ['an option by its id', 'select', 'b', 'Beach', { options: [{ id: 'b', name: 'Beach', color: 'blue' }] }],

@@ -4,7 +4,6 @@ export {
   countFilterRules,
   defaultFilterValue,
   getFilterConditions,
-  normalizeFilterQuery,
   normalizeFilterRule,
   propertyOptions,
 } from './filterRules';

@@ -24,7 +24,7 @@ const writes = () => signedIn.requests.filter(({ method }) => method !== 'GET');
 const create = async (properties = {}) =>
   (await pages.PageService.createPage({ title: 'Tasks', type: 'database', properties })).id;
 const open = (id: string, options: { isReferenced?: boolean; properties?: object } = {}) =>
-  setup.setUpDatabase(id, {
+  setup.initializeDatabase(id, {
     block: block(id, options.properties),
     isReferenced: options.isReferenced ?? false,
     notify,

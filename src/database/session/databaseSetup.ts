@@ -39,7 +39,7 @@ interface Setup {
 }
 
 /** How soon after the last one another attempt may start. */
-const SETUP_COOLDOWN_MS = 5000;
+const INIT_COOLDOWN_MS = 5000;
 
 const IDLE: SetupState = { database: null, isLoading: true, error: null };
 
@@ -181,11 +181,11 @@ async function openOrCreate(
  * Finds a database, or finishes setting it up when it is new or its setup was interrupted: once for the whole app,
  * however many places show it. Everybody learns the outcome through `subscribeToSetup`.
  */
-export function setUpDatabase(databaseId: string, request: SetupRequest): Promise<DatabaseRecord | null> {
+export function initializeDatabase(databaseId: string, request: SetupRequest): Promise<DatabaseRecord | null> {
   const setup = setupOf(databaseId);
   if (setup.isReady) return Promise.resolve(setup.state.database);
   if (setup.running) return setup.running;
-  if (Date.now() - setup.startedAt < SETUP_COOLDOWN_MS) return Promise.resolve(setup.state.database);
+  if (Date.now() - setup.startedAt < INIT_COOLDOWN_MS) return Promise.resolve(setup.state.database);
 
   const attempt = (async () => {
     const settle = (state: SetupState, isReady: boolean): DatabaseRecord | null => {

@@ -37,9 +37,7 @@ export function DateOptionsPortal({ isOpen, triggerRef, children, label, onClose
     <Floating
       anchor={triggerRef}
       placement={PLACE}
-      onPlaced={(list) =>
-        list.querySelector<HTMLElement>('[aria-selected="true"], [role="option"]')?.focus({ preventScroll: true })
-      }
+      onPlaced={(list) => list.querySelector<HTMLElement>('[aria-selected="true"]')?.focus()}
       role="listbox"
       tabIndex={-1}
       aria-label={label}

@@ -57,5 +57,3 @@ export const UserInfoService = {
   nameOf: (userId: string): string => (userCache.get(userId) ?? shortened(userId)).displayName,
   clearCache: () => userCache.clear(),
 };
-
-export default UserInfoService;

@@ -7,7 +7,7 @@ import { useDatabaseOperations } from '../../../data/databases/useDatabaseOperat
 import { getViewIdFromSearch, setViewInSearch } from '../../engine/layouts/links';
 import { createSession } from '../../session/createSession';
 import { databaseIdOf } from '../../session/databaseBlock';
-import { setUpDatabase, setupState, subscribeToSetup } from '../../session/databaseSetup';
+import { initializeDatabase, setupState, subscribeToSetup } from '../../session/databaseSetup';
 import { DatabaseSessionContext, useDatabaseSession } from '../../session/session';
 import type { DatabaseProps } from '../../session/stores/hostStore';
 import { DatabaseScreen } from './DatabaseScreen';
@@ -63,7 +63,7 @@ function OpenDatabase(props: DatabaseProps) {
 
   useEffect(() => {
     const isReferenced = databaseId !== session.host.getState().data.id;
-    void setUpDatabase(databaseId, { block: session.host.getState().data, isReferenced, notify });
+    void initializeDatabase(databaseId, { block: session.host.getState().data, isReferenced, notify });
   }, [databaseId, session, notify]);
 
   const isReady = database !== null && !setup.isLoading && !setup.error;

@@ -1,5 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import type { ViewPatch, ViewRecord } from '../../../data/databases/DatabaseViewService';
+import type { ViewRecord } from '../../../data/databases/DatabaseViewService';
 
 export interface ViewState {
   /** In tab order, with the changes that are still being saved. */
@@ -41,4 +41,4 @@ export const changeView = (
   change: (view: ViewRecord) => ViewRecord,
 ): ViewRecord[] => views.map((view) => (view.id === viewId ? change(view) : view));
 
-export type { ViewPatch, ViewRecord };
+export type { ViewRecord };

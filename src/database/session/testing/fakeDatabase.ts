@@ -93,6 +93,11 @@ export class FakeServer {
             this.views = [...this.views, created];
             return created;
           }),
+        deleteView: (id: string) =>
+          this.answer((): true => {
+            this.views = this.views.filter((view) => view.id !== id);
+            return true;
+          }),
         updateView: (id: string, patch: ViewPatch) =>
           this.answer(() => {
             this.views = this.views.map((view) => (view.id === id ? { ...view, ...patch } : view));

@@ -52,8 +52,8 @@ export interface ViewList {
 }
 
 /** The views that a database last showed, so that they appear at once when it is opened again. */
-const lastShown = new Map<string, { views: readonly ViewRecord[]; currentViewId: string | null }>();
-registerAccountCache(() => lastShown.clear());
+const viewListCache = new Map<string, { views: readonly ViewRecord[]; currentViewId: string | null }>();
+registerAccountCache(() => viewListCache.clear());
 
 /** A page can show one database several times, and each of them finds it without a view. Only one creates it. */
 const firstViews = createSharedRequest({
@@ -62,7 +62,7 @@ const firstViews = createSharedRequest({
   load: (_databaseId: string, create: () => Promise<ViewRecord[]>) => create(),
 });
 
-export const lastShownViews = (databaseId: string) => lastShown.get(databaseId);
+export const lastShownViews = (databaseId: string) => viewListCache.get(databaseId);
 
 const LOAD_FAILURE = 'Your database views could not be loaded. Check your connection and retry.';
 
@@ -177,7 +177,7 @@ export function createViewList({
         const currentViewId = resolveActiveViewId(loaded, requestedId ?? store.getState().currentViewId);
         const next = patches.applyPending(sortViewsByOrder(loaded));
         store.setState({ views: next, currentViewId });
-        lastShown.set(databaseId, { views: next, currentViewId });
+        viewListCache.set(databaseId, { views: next, currentViewId });
       } catch (error) {
         if (isSuperseded()) return;
         logger.error('Error loading database views:', error);

@@ -1,0 +1,36 @@
+// @vitest-environment happy-dom
+import { cleanup, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, it } from 'vitest';
+import { DatabaseSessionContext } from '../../session/session';
+import { FakeServer, makeRows } from '../../session/testing/fakeDatabase';
+import { PagingBars } from './PagingBars';
+import { searchSummary } from './searchSummary';
+
+afterEach(cleanup);
+
+it.each([
+  [0, 0, true, 'More results may be available'],
+  [undefined, 1, false, '1 result'],
+  [undefined, 100, true, '100+ results'],
+  [250, 100, true, '250 results'],
+])('sums up %s matches, %i loaded, more on the server: %s', (totalCount, loaded, hasMore, text) => {
+  expect(searchSummary({ totalCount, loaded, hasMore })).toBe(text);
+});
+
+it('loads more rows, and turns the pages of those that are loaded', async () => {
+  const { session, start, stop } = new FakeServer(makeRows(120)).open();
+  render(
+    <DatabaseSessionContext value={session}>
+      <PagingBars />
+    </DatabaseSessionContext>,
+  );
+  start();
+  await userEvent.click(await screen.findByRole('button', { name: 'Load 100 more' }));
+  await screen.findByText('Showing 1-100 of 120');
+  expect(screen.queryByText(/More rows are available/)).toBeNull();
+  await userEvent.click(screen.getByRole('button', { name: 'Next' }));
+  expect(screen.getByRole('navigation').textContent).toContain('Showing 101-120 of 120');
+  expect(session.display.getState().entries[0]?.id).toBe('row-100');
+  stop();
+});

@@ -1,0 +1,66 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, it, vi } from 'vitest';
+import { resetAccountCaches } from '../../../core/accountCaches';
+import { logger } from '../../../shared/logger';
+import { currentViewOf } from '../stores/viewStore';
+import { FakeServer } from '../testing/fakeDatabase';
+
+beforeEach(() => {
+  resetAccountCaches();
+  vi.spyOn(logger, 'error').mockImplementation(() => {});
+});
+
+/** A database with the default view "Table", whose id is "view", and a board that is shown. */
+async function openViews() {
+  const server = new FakeServer([]);
+  const { viewList: list, views } = server.open().session;
+  await list.load();
+  const board = await list.add('board');
+  server.notices = [];
+  const names = () => views.getState().views.map(({ name }) => name);
+  return { server, list, views, board, names, current: () => currentViewOf(views.getState())?.name };
+}
+
+it('hands the default on before it deletes the default view, and keeps the last one', async () => {
+  const { server, list, board, current } = await openViews();
+  list.select('view');
+  await list.remove('view');
+  expect(await list.remove(board.id)).toBe(false);
+  expect(server.views).toMatchObject([{ name: 'Board', is_default: true }]);
+  expect(current()).toBe('Board');
+  expect(server.notices).toEqual(['Table view deleted', 'Cannot delete the last view']);
+});
+
+it.each([
+  [' ', 'Board', 'View name cannot be empty'],
+  [' table ', 'Board', 'A view with this name already exists'],
+  [' BOARD ', 'BOARD', 'View renamed successfully'],
+])('renaming "Board" to %j stores %j', async (name, stored, notice) => {
+  const { server, list, board } = await openViews();
+  await list.rename(board.id, name);
+  expect(server.views[1]?.name).toBe(stored);
+  expect(server.notices).toEqual([notice]);
+});
+
+it('follows the address, but not while that still names the view before the chosen one', async () => {
+  const { list, board, current } = await openViews();
+  list.follow('view');
+  expect(current()).toBe('Board');
+  list.follow(board.id);
+  list.follow('view');
+  expect(current()).toBe('Table');
+});
+
+it('keeps its views when a move or a load fails, and loads again when asked', async () => {
+  const { server, list, views, board, names } = await openViews();
+  const before = names();
+  server.failure = new Error('Offline');
+  await list.reorder('view', board.id);
+  await list.load();
+  expect(names()).toEqual(before);
+  expect(server.notices).toEqual(['Error reordering views', 'Error loading database views']);
+  expect(views.getState().error).toMatch(/could not be loaded/);
+  server.failure = null;
+  await list.load();
+  expect(views.getState().error).toBeNull();
+});
