@@ -67,7 +67,8 @@ export function EditorColorPanel({
   const applyCustom = (hex: string) => {
     setCustomText(hex);
     setWheel(hex);
-    setRecent((colors) => rememberRecentEditorColor(hex, colors));
+    // Stored at once: the choice may close the panel, and another panel may have added a color since it opened.
+    setRecent(rememberRecentEditorColor(hex, loadRecentEditorColors()));
     onChange({ kind: 'custom', hex });
   };
 
