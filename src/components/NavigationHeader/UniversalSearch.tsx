@@ -1,11 +1,10 @@
 import { Database, FileText, type LucideIcon, Rows3, Search, X } from 'lucide-react';
-import { type KeyboardEvent, useDeferredValue, useEffect, useId, useMemo, useRef, useState } from 'react';
+import { type KeyboardEvent, useDeferredValue, useEffect, useId, useMemo, useState } from 'react';
 import { classifyRetrieval } from '../../core/analytics/retrievals';
 import { trackBusinessMetric } from '../../core/analytics/trackBusinessMetric';
 import { useAuth } from '../../core/auth/useAuth';
 import { navigateInApp } from '../../core/links/openLink';
 import { cx } from '../../kit/cx';
-import { useOutsidePress } from '../../kit/useOutsidePress';
 import type { PageRecord } from '../../shared/records';
 import { buildUniversalSearchResults, type UniversalSearchResult } from './searchResults';
 import { prepareSearchTexts, type SearchablePage } from './searchText';
@@ -98,7 +97,6 @@ interface UniversalSearchProps {
 export function UniversalSearch({ pages, onOpenPage, onNavigate }: UniversalSearchProps) {
   const { user } = useAuth();
   const listId = useId();
-  const box = useRef<HTMLDivElement>(null);
   const [query, setQuery] = useState('');
   const [isOpen, setOpen] = useState(false);
   const [active, setActive] = useState(0);
@@ -106,7 +104,6 @@ export function UniversalSearch({ pages, onOpenPage, onNavigate }: UniversalSear
   const [hasFocus, setFocus] = useState(false);
   const isShown = isOpen && query.trim() !== '';
 
-  useOutsidePress(box, () => setOpen(false), isShown);
   // Build the search texts before the first key press.
   useEffect(() => (hasFocus ? prepareSearchTexts(pages) : undefined), [hasFocus, pages]);
 
@@ -114,7 +111,7 @@ export function UniversalSearch({ pages, onOpenPage, onNavigate }: UniversalSear
     setQuery('');
     setActive(0);
   };
-  const choose = (result: UniversalSearchResult) => {
+  const selectSearchResult = (result: UniversalSearchResult) => {
     if (result.group === 'Apps') {
       navigateInApp(result.path);
     } else {
@@ -141,12 +138,12 @@ export function UniversalSearch({ pages, onOpenPage, onNavigate }: UniversalSear
     const chosen = results[active];
     if (event.key === 'Enter' && chosen) {
       event.preventDefault();
-      choose(chosen);
+      selectSearchResult(chosen);
     }
   };
 
   return (
-    <div ref={box} className={styles.search}>
+    <div className={styles.search}>
       <Search aria-hidden />
       <input
         type="search"
@@ -173,7 +170,9 @@ export function UniversalSearch({ pages, onOpenPage, onNavigate }: UniversalSear
           <X aria-hidden />
         </button>
       )}
-      {isShown && <Results id={listId} {...{ query, pages, active }} onFound={setResults} onChoose={choose} />}
+      {isShown && (
+        <Results id={listId} {...{ query, pages, active }} onFound={setResults} onChoose={selectSearchResult} />
+      )}
     </div>
   );
 }

@@ -2,7 +2,7 @@ import { LogOut, Palette, Users } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { AccountAvatar } from '../../core/auth/AccountAvatar';
 import { AccountItems, AccountSummary, useRememberedAccounts } from '../../core/auth/AccountSwitcherCard';
-import { buildAccountList } from '../../core/auth/accountLabels';
+import { buildAccountList, getAccountEmailLabel } from '../../core/auth/accountLabels';
 import { useAccountSwitch } from '../../core/auth/useAccountSwitch';
 import { useAuth } from '../../core/auth/useAuth';
 import { useNotification } from '../../core/notices/NotificationProvider';
@@ -48,11 +48,11 @@ function SubMenu({ trigger, children }: { trigger: ReactNode; children: ReactNod
   );
 }
 
-function SignOutItem({ onFailure }: { onFailure?: () => void }) {
+function SignOutItem({ isPhone, onFailure }: { isPhone: boolean; onFailure?: () => void }) {
   const { signOut } = useAuth();
   const { showNotification } = useNotification();
   const leave = async () => {
-    showNotification({ type: 'info', message: 'Signing out...', duration: 3000 });
+    if (isPhone) showNotification({ type: 'info', message: 'Signing out...', duration: 3000 });
     try {
       await signOut();
     } catch (error) {
@@ -81,13 +81,20 @@ export function UserMenu({ label, isFlat = false, onSignOutFailed }: UserMenuPro
   const { showNotification } = useNotification();
   const entries = buildAccountList(user, useRememberedAccounts(isOpen, showNotification));
   const { isSwitching, switchAccount, addAccount } = useAccountSwitch();
-  const choices = { disabled: isSwitching, onSwitchAccount: switchAccount, onAddAccount: addAccount };
+  // On a phone a second tap is answered with a notice.
+  const choices = { disabled: isSwitching && !isFlat, onSwitchAccount: switchAccount, onAddAccount: addAccount };
   if (!user) return null;
+  const [name = ''] = getAccountEmailLabel(user).split('@');
 
   return (
     <DropdownMenu open={isOpen} onOpenChange={setOpen}>
       <DropdownMenuTrigger className={styles.trigger} aria-label={label} title={label}>
-        <AccountAvatar account={user} size={28} />
+        <AccountAvatar
+          account={user}
+          size={28}
+          alt={`${name}'s profile picture`}
+          initials={name.slice(0, 2).toUpperCase()}
+        />
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end" className={styles.menu}>
         <div className={styles.card}>
@@ -95,6 +102,7 @@ export function UserMenu({ label, isFlat = false, onSignOutFailed }: UserMenuPro
         </div>
         {isFlat ? (
           <DropdownMenuGroup>
+            {isSwitching && <DropdownMenuLabel className={styles.caption}>Switching…</DropdownMenuLabel>}
             <AccountItems entries={entries.filter(({ isCurrent }) => !isCurrent)} {...choices} />
           </DropdownMenuGroup>
         ) : (
@@ -132,7 +140,7 @@ export function UserMenu({ label, isFlat = false, onSignOutFailed }: UserMenuPro
         <OperatorItems isPhone={isFlat} />
         <DropdownMenuSeparator />
         <p className={styles.note}>Your workspace is protected</p>
-        <SignOutItem onFailure={onSignOutFailed} />
+        <SignOutItem isPhone={isFlat} onFailure={onSignOutFailed} />
       </DropdownMenuContent>
     </DropdownMenu>
   );

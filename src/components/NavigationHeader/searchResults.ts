@@ -67,13 +67,13 @@ function pickPropertySearchText(properties: unknown, query: string): string {
   return found ?? texts.find((text) => text !== '') ?? '';
 }
 
-function typeLabelOf(type: string | undefined): string {
+function getSearchResultTypeLabel(type: string | undefined): string {
   if (type === 'database') return 'Database';
   return type === 'database_row' ? 'Database row' : 'Page';
 }
 
 /** 0 for the title itself, 1 for its beginning, 2 for a part of it, 3 for anything else in the page. */
-function rankOf(label: string, query: string): 0 | 1 | 2 | 3 {
+function rankPageSearchResult(label: string, query: string): 0 | 1 | 2 | 3 {
   const title = label.toLowerCase();
   if (title === query) return 0;
   if (title.startsWith(query)) return 1;
@@ -105,9 +105,9 @@ export function buildUniversalSearchResults(
     if (!page.id || !all.includes(sought) || seen.has(page.id)) continue;
     seen.add(page.id);
     const label = title || pickPropertySearchText(page.properties, sought) || 'Untitled';
-    const rank = ranks[rankOf(label, sought)];
+    const rank = ranks[rankPageSearchResult(label, sought)];
     if (!rank || rank.length >= limit) continue;
-    rank.push({ id: `page:${page.id}`, group: 'Pages', label, description: typeLabelOf(page.type), page });
+    rank.push({ id: `page:${page.id}`, group: 'Pages', label, description: getSearchResultTypeLabel(page.type), page });
   }
   return [...apps, ...ranks.flat()].slice(0, limit);
 }

@@ -1,13 +1,25 @@
 import { Avatar, AvatarFallback, AvatarImage } from '../../kit/Avatar';
 import { type Account, getAccountAvatarUrl, getAccountDisplayName, getAccountInitials } from './accountLabels';
 
+interface AccountAvatarProps {
+  account: Account;
+  size?: number;
+  alt?: string;
+  initials?: string;
+}
+
 /** An account's picture; its initials without one, or when it cannot be loaded. */
-export function AccountAvatar({ account, size = 32 }: { account: Account; size?: number }) {
+export function AccountAvatar({
+  account,
+  size = 32,
+  alt = `${getAccountDisplayName(account)}'s avatar`,
+  initials = getAccountInitials(account),
+}: AccountAvatarProps) {
   const picture = getAccountAvatarUrl(account);
   return (
     <Avatar style={{ width: size, height: size, fontSize: Math.round(size * 0.38) }}>
-      {picture && <AvatarImage src={picture} alt={`${getAccountDisplayName(account)}'s avatar`} />}
-      <AvatarFallback>{getAccountInitials(account)}</AvatarFallback>
+      {picture && <AvatarImage src={picture} alt={alt} />}
+      <AvatarFallback>{initials}</AvatarFallback>
     </Avatar>
   );
 }

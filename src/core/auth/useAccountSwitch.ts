@@ -91,16 +91,20 @@ export function useAccountSwitch({
     try {
       await reauthenticateAccount(accountId, email, { forceNew: true });
       if (!isAuthBrowserOpen()) throw new Error('Could not open secure sign-in. Please try again.');
+      authTrace('Account switch reauth browser opened', { accountId });
       show({ type: 'info', message: 'Complete sign-in in the browser to switch accounts.', duration: 4000 });
       setLock(false, 'reauth-browser-opened');
     } catch (error) {
-      show({ message: errorText(error, fallbacks.signingIn) });
+      const message = errorText(error, fallbacks.signingIn);
+      authTrace('Account switch reauth failed', { accountId, message });
+      show({ message });
       setLock(false, 'reauth-failed');
     }
   };
 
   const switchAccount = async (accountId: string, email: string | undefined) => {
     if (isLocked.current && (!overridesStaleLock || isSigningIn())) {
+      authTrace('Account switch ignored because another switch is in flight', { accountId });
       show({ type: 'info', message: 'Account switch is already in progress.', duration: 3500 });
       return;
     }
