@@ -1,2 +1,1 @@
 export { LazyTemplateGallery as TemplateGallery } from './LazyTemplateGallery';
-export type { TemplateGalleryProps } from './TemplateGallery';

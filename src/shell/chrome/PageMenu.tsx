@@ -35,7 +35,7 @@ import { LoadingSpinner } from '../../kit/LoadingSpinner';
 import { lazyComponent } from '../../kit/lazyComponent';
 import type { PageRecord } from '../../shared/records';
 import { togglePropertiesPanel, useFrame } from '../frame/frameStore';
-import { collectDescendantIds, notify, pageStore, trashPage } from '../pages';
+import { collectDescendantIds, movePageToTrash, notify, pageStore } from '../pages';
 import { useEditorCommands } from '../pages/PageContext';
 import { MovePageDialog } from '../sidebar/MovePageDialog';
 import { handleExport } from './exportAndShare';
@@ -147,7 +147,7 @@ function PageItems({ page, onMove, onShowVersions, onExportWithOptions }: PageIt
         <History aria-hidden /> Version history
       </DropdownMenuItem>
       <DropdownMenuSeparator />
-      <DropdownMenuItem className={styles.danger} onClick={() => trashPage(page.id)}>
+      <DropdownMenuItem destructive onClick={() => movePageToTrash(page.id)}>
         <Trash2 aria-hidden /> Move to Trash
       </DropdownMenuItem>
     </>

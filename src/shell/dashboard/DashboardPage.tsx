@@ -1,4 +1,4 @@
-import { MoreHorizontal, Plus } from 'lucide-react';
+import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import { Link } from 'react-router';
 import { watchScreen } from '../../core/app/historyNavigation';
@@ -8,24 +8,25 @@ import { navigateInApp } from '../../core/links/openLink';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { Button, buttonVariants } from '../../kit/Button';
 import { cx } from '../../kit/cx';
-import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../kit/DropdownMenu';
+import { DropdownMenuItem } from '../../kit/DropdownMenu';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import lists from '../lists.module.css';
-import { createAndOpenPage, duplicatePage, openPage, trashPage } from '../pages/pageActions';
+import { createAndOpenPage, duplicatePage, movePageToTrash, openPage } from '../pages/pageActions';
 import { getLastOpenedAt } from '../pages/pageMarks';
 import { usePage, usePagesStatus, usePageTree } from '../pages/usePages';
 import { notify } from '../pages/workspaceNotices';
 import { refreshWorkspace } from '../pages/workspaceSync';
 import { PageSymbol } from '../sidebar/PageSymbol';
+import { DashboardItem } from './DashboardItem';
 import styles from './DashboardPage.module.css';
 import { LatestRecordings } from './LatestRecordings';
 import { QuickCapture } from './QuickCapture';
 import { relativeTime } from './relativeTime';
 import { useRecordings } from './useRecordings';
 
-async function duplicate(page: PageRecord, title: string): Promise<void> {
+async function duplicateDashboardPage(page: PageRecord, title: string): Promise<void> {
   const hasLeft = watchScreen();
   try {
     const copy = await duplicatePage(page.id, ' Copy');
@@ -38,38 +39,27 @@ async function duplicate(page: PageRecord, title: string): Promise<void> {
 }
 
 async function moveToTrash(page: PageRecord, title: string): Promise<void> {
-  if (await trashPage(page.id)) notify(`Moved "${title}" to trash.`, 'success');
+  if (await movePageToTrash(page.id)) notify(`Moved "${title}" to trash.`, 'success');
 }
 
 function RecentPage({ pageId }: { pageId: string }) {
   const page = usePage(pageId);
   if (!page) return null;
   const title = page.title || 'Untitled page';
-  const isDatabase = page.type === 'database';
+  const kind = page.type === 'database' ? 'Database' : 'Page';
   return (
-    <li className={styles.item}>
-      <Link to={buildPagePath(pageId)} className={styles.link}>
-        <PageSymbol page={page} />
-        <span className={lists.text}>
-          <strong>{title}</strong>
-          <span>
-            {isDatabase ? 'Database' : 'Page'} opened {relativeTime(getLastOpenedAt(page))}
-          </span>
-        </span>
-      </Link>
-      <DropdownMenu>
-        <DropdownMenuTrigger render={<Button variant="ghost" size="icon" />} aria-label={`More actions for ${title}`}>
-          <MoreHorizontal aria-hidden />
-        </DropdownMenuTrigger>
-        <DropdownMenuContent align="end">
-          <DropdownMenuItem onClick={() => openPage(pageId)}>Open</DropdownMenuItem>
-          <DropdownMenuItem onClick={() => duplicate(page, title)}>Duplicate</DropdownMenuItem>
-          <DropdownMenuItem className={styles.danger} onClick={() => moveToTrash(page, title)}>
-            Move to trash
-          </DropdownMenuItem>
-        </DropdownMenuContent>
-      </DropdownMenu>
-    </li>
+    <DashboardItem
+      pageId={pageId}
+      title={title}
+      symbol={<PageSymbol page={page} />}
+      facts={`${kind} opened ${relativeTime(getLastOpenedAt(page))}`}
+    >
+      <DropdownMenuItem onClick={() => openPage(pageId)}>Open</DropdownMenuItem>
+      <DropdownMenuItem onClick={() => duplicateDashboardPage(page, title)}>Duplicate</DropdownMenuItem>
+      <DropdownMenuItem destructive onClick={() => moveToTrash(page, title)}>
+        Move to trash
+      </DropdownMenuItem>
+    </DashboardItem>
   );
 }
 

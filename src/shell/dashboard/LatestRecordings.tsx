@@ -1,5 +1,4 @@
-import { Clock, FileAudio, MoreHorizontal } from 'lucide-react';
-import { Link } from 'react-router';
+import { Clock, FileAudio } from 'lucide-react';
 import { openAudioRecorder } from '../../capture';
 import { navigateInApp, openExternalUrl } from '../../core/links/openLink';
 import {
@@ -11,7 +10,7 @@ import {
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
-import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../kit/DropdownMenu';
+import { DropdownMenuItem } from '../../kit/DropdownMenu';
 import { formatRecorderClock } from '../../shared/clockText';
 import { errorText } from '../../shared/errorText';
 import { firstText } from '../../shared/json';
@@ -19,6 +18,7 @@ import { logger } from '../../shared/logger';
 import { extractTitle } from '../../shared/titles';
 import lists from '../lists.module.css';
 import { notify } from '../pages/workspaceNotices';
+import { DashboardItem } from './DashboardItem';
 import styles from './DashboardPage.module.css';
 import { relativeTime } from './relativeTime';
 
@@ -56,30 +56,23 @@ function Recording({
     }
   };
   return (
-    <li className={styles.item}>
-      <Link to={buildPagePath(id)} className={styles.link}>
-        <FileAudio aria-hidden size={18} className={styles.symbol} />
-        <span className={lists.text}>
-          <strong>{title}</strong>
-          <span className={styles.facts}>
-            <Clock aria-hidden size={12} /> {formatRecorderClock(Number(properties.duration))} /{' '}
-            {relativeTime(getRecordingTimestamp(recording)) ?? 'Date unavailable'}
-          </span>
-        </span>
-      </Link>
-      <DropdownMenu>
-        <DropdownMenuTrigger render={<Button variant="ghost" size="icon" />} aria-label={`More actions for ${title}`}>
-          <MoreHorizontal aria-hidden />
-        </DropdownMenuTrigger>
-        <DropdownMenuContent align="end">
-          <DropdownMenuItem onClick={() => navigateInApp(buildPagePath(id))}>Play</DropdownMenuItem>
-          <DropdownMenuItem onClick={() => downloadDashboardRecording(recording)}>Download</DropdownMenuItem>
-          <DropdownMenuItem destructive onClick={moveToTrash}>
-            Move to trash
-          </DropdownMenuItem>
-        </DropdownMenuContent>
-      </DropdownMenu>
-    </li>
+    <DashboardItem
+      pageId={id}
+      title={title}
+      symbol={<FileAudio aria-hidden size={18} className={styles.symbol} />}
+      facts={
+        <>
+          <Clock aria-hidden size={12} /> {formatRecorderClock(Number(properties.duration))} /{' '}
+          {relativeTime(getRecordingTimestamp(recording)) ?? 'Date unavailable'}
+        </>
+      }
+    >
+      <DropdownMenuItem onClick={() => navigateInApp(buildPagePath(id))}>Play</DropdownMenuItem>
+      <DropdownMenuItem onClick={() => downloadDashboardRecording(recording)}>Download</DropdownMenuItem>
+      <DropdownMenuItem destructive onClick={moveToTrash}>
+        Move to trash
+      </DropdownMenuItem>
+    </DashboardItem>
   );
 }
 

@@ -4,9 +4,9 @@ export {
   mayTrashPage,
   movePage,
   movePageTo,
+  movePageToTrash,
   openPage,
   toggleFavorite,
-  trashPage,
   updatePage,
 } from './pageActions';
 export { isPageFavorite } from './pageMarks';

@@ -270,7 +270,7 @@ function dropPage(pageId: string): void {
 }
 
 /** When the open page is deleted, or a page above it, the nearest page that is left opens. */
-function leaveDeletedPage(pageId: string): void {
+function navigateAfterTrash(pageId: string): void {
   const { breadcrumbs } = pageStore.getState();
   const index = breadcrumbs.findIndex(({ id }) => id === pageId);
   if (index < 0) return;
@@ -280,7 +280,7 @@ function leaveDeletedPage(pageId: string): void {
 }
 
 /** Moves a page to the trash and out of the workspace. Tells the user when that fails. */
-export async function trashPage(pageId: string): Promise<boolean> {
+export async function movePageToTrash(pageId: string): Promise<boolean> {
   const page = findPage(pageId);
   if (!mayTrashPage(page)) return false;
   try {
@@ -290,7 +290,7 @@ export async function trashPage(pageId: string): Promise<boolean> {
     notify(errorText(error, `Failed to move "${titleOf(page)}" to trash.`));
     return false;
   }
-  leaveDeletedPage(pageId);
+  navigateAfterTrash(pageId);
   dropPage(pageId);
   return true;
 }

@@ -13,10 +13,10 @@ import { followSelectedPage } from './breadcrumbs';
 import {
   connectOpenPages,
   movePage,
+  movePageToTrash,
   selectPage,
   showListedPage,
   toggleFavorite,
-  trashPage,
   updatePage,
 } from './pageActions';
 import { getLastOpenedAt, isPageFavorite } from './pageMarks';
@@ -151,7 +151,7 @@ describe('the live workspace', () => {
     const loading = refreshWorkspace();
     updatePage(samplePage('new'));
     vi.spyOn(PageService, 'moveToTrash').mockResolvedValue({});
-    await trashPage('b');
+    await movePageToTrash('b');
     await loading;
     expect(pageStore.getState().pages.map(({ id }) => id)).toEqual(['a', 'c', 'new']);
   });
@@ -258,7 +258,7 @@ describe('what is done here', () => {
   it('never deletes the home database', async () => {
     await load([samplePage('home', { properties: { metadata: { is_talvodocs_home: true } } })]);
     const remove = vi.spyOn(PageService, 'moveToTrash');
-    expect(await trashPage('home')).toBe(false);
+    expect(await movePageToTrash('home')).toBe(false);
     expect(remove).not.toHaveBeenCalled();
     expect(messages).toEqual(['The permanent TalvoDocs home database cannot be deleted.']);
   });

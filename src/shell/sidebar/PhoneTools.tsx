@@ -1,4 +1,5 @@
 import { Settings } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { Link } from 'react-router';
 import { WORKSPACE_LINKS } from '../../components/NavigationHeader';
 import { closeSidebarOnPhone, openTemplateGallery } from '../frame/frameStore';
@@ -10,13 +11,14 @@ const LINKS = [
   { label: 'Settings', path: '/settings', Icon: Settings },
 ];
 
-/** What the top bar holds on wide screens. */
-export function PhoneTools() {
+/** What the top bar holds on wide screens, around the quick actions. */
+export function PhoneTools({ children }: { children: ReactNode }) {
   return (
     <>
       <div className={styles.search}>
         <WorkspaceSearch />
       </div>
+      {children}
       <nav className={styles.utilities} aria-label="Workspace utilities">
         {LINKS.map(({ label, path, Icon }) =>
           path === null ? (

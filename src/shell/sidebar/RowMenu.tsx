@@ -28,10 +28,7 @@ export function RowMenu() {
         <DropdownMenuItem onClick={() => openDialog({ kind: 'move', pageId })}>
           <CornerUpRight aria-hidden /> Move to...
         </DropdownMenuItem>
-        <DropdownMenuItem
-          className={styles.danger}
-          onClick={() => mayTrashPage(page) && openDialog({ kind: 'trash', pageId })}
-        >
+        <DropdownMenuItem destructive onClick={() => mayTrashPage(page) && openDialog({ kind: 'trash', pageId })}>
           <Trash2 aria-hidden /> Delete
         </DropdownMenuItem>
       </DropdownMenuContent>

@@ -98,8 +98,13 @@ export function Sidebar() {
             <PanelLeftClose aria-hidden />
           </button>
         </div>
-        <QuickActions />
-        {isPhone && isOpen && <PhoneTools />}
+        {isPhone && isOpen ? (
+          <PhoneTools>
+            <QuickActions />
+          </PhoneTools>
+        ) : (
+          <QuickActions />
+        )}
         <p className={styles.caption}>Workspace</p>
         <PageDragArea>
           <OptionalSection id="favorites" title="Favorites" takesPages />

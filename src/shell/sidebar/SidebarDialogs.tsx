@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { ConfirmTrashDialog } from '../../kit/ConfirmTrashDialog';
-import { trashPage, usePage } from '../pages';
+import { movePageToTrash, usePage } from '../pages';
 import { MovePageDialog } from './MovePageDialog';
 import { openDialog, useSidebar } from './sidebarStore';
 import { NewTeamspaceDialog } from './Teamspaces';
@@ -17,7 +17,7 @@ function TrashDialog() {
   const confirm = async () => {
     if (!pageId) return;
     setLoading(true);
-    await trashPage(pageId);
+    await movePageToTrash(pageId);
     setLoading(false);
     openDialog(null);
   };

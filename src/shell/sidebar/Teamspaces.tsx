@@ -28,7 +28,7 @@ function TeamspaceBlock({ teamspace: { id, name, icon } }: { teamspace: Teamspac
         onClick={closeSidebarOnPhone}
       >
         <span className={styles.badge} aria-hidden>
-          {icon || name.slice(0, 1).toUpperCase()}
+          {icon || 'T'}
         </span>
         <span className={styles.name}>{name}</span>
       </Link>

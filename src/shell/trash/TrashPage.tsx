@@ -16,7 +16,7 @@ import { notify } from '../pages/workspaceNotices';
 import { refreshWorkspace } from '../pages/workspaceSync';
 import { EmptyState } from '../routes/EmptyState';
 import styles from './TrashPage.module.css';
-import { deletePermanently, restore } from './trashActions';
+import { deletePermanently, restorePageFromTrash } from './trashActions';
 import { iconOfType, labelOfType, titleOf } from './trashTexts';
 
 type Work = 'restore' | 'delete';
@@ -101,7 +101,9 @@ export function TrashPage() {
     try {
       const staying = new Set(pages?.map(({ id }) => id));
       for (const { id } of affected) staying.delete(id);
-      await Promise.all(affected.map((page) => (work === 'delete' ? deletePermanently(page) : restore(page, staying))));
+      await Promise.all(
+        affected.map((page) => (work === 'delete' ? deletePermanently(page) : restorePageFromTrash(page, staying))),
+      );
       const [first] = affected;
       notify(isBulk || !first ? `${affected.length} ${many} ${done}` : `"${titleOf(first)}" ${done}`, 'success');
       if (isBulk) setSelected(new Set());

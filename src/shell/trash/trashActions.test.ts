@@ -14,12 +14,12 @@ it('restores a page without its parent to where it can be found, and deletes par
   const { logger } = await import('../../shared/logger');
   vi.spyOn(logger, 'error').mockImplementation(() => {});
   const { PageService } = await import('../../data/pages/PageService');
-  const { deletePermanently, restore } = await import('./trashActions');
+  const { deletePermanently, restorePageFromTrash } = await import('./trashActions');
   const parent = await PageService.createPage({ title: 'Parent' });
   const child = await PageService.createPage({ title: 'Child', parent_id: parent.id });
   for (const { id } of [child, parent]) await PageService.moveToTrash(id);
 
-  await restore(child, new Set([parent.id]));
+  await restorePageFromTrash(child, new Set([parent.id]));
   expect((await PageService.getAllPages({ force: true })).map(({ title }) => title)).toEqual(['Child']);
 
   await PageService.moveBlock(child.id, parent.id);

@@ -12,7 +12,10 @@ export async function deletePermanently({ id }: PageRecord): Promise<void> {
 }
 
 /** Restores a page; to the top level when its parent stays in the trash, where nobody would find it. */
-export async function restore({ id, type, parent_id, teamspace_id }: PageRecord, trashed: ReadonlySet<string>) {
+export async function restorePageFromTrash(
+  { id, type, parent_id, teamspace_id }: PageRecord,
+  trashed: ReadonlySet<string>,
+) {
   await PageService.restoreFromTrash(id);
   if (type !== 'database_row' && parent_id && trashed.has(parent_id)) {
     await PageService.moveBlock(id, null, teamspace_id);

@@ -1,0 +1,107 @@
+import type { PageRecord } from '../src/shared/records';
+import { expect, test } from './fixtures';
+
+test('a teamspace takes a page with its subpage, and a long section shows ten pages first', async ({
+  page,
+  person,
+}) => {
+  const create = (title: string, position: number, parent_id?: string) =>
+    person.api<PageRecord>('/v1/pages', { title, type: 'page', position, parent_id });
+  const plans = await create('Plans', 1);
+  const seeds = await create('Seeds', 2, plans.id);
+  const sidebar = page.getByRole('complementary', { name: 'Sidebar' });
+  const rowsOf = (section: string) => sidebar.locator(`[data-row^="${section}"]`);
+
+  await sidebar.getByRole('button', { name: 'Create a teamspace' }).click();
+  await page.getByLabel('Enter teamspace name:').fill('Garden');
+  await page.keyboard.press('Enter');
+  await expect(sidebar.getByRole('link', { name: 'Garden' })).toBeVisible();
+
+  await rowsOf('private').hover();
+  await rowsOf('private').getByRole('button', { name: 'Page actions' }).click();
+  await page.getByRole('menuitem', { name: 'Move to...' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Move "Plans" to...' });
+  await dialog.getByPlaceholder('Search destinations...').fill('seeds');
+  await expect(dialog.getByText('No destinations found.')).toBeVisible();
+  await dialog.getByPlaceholder('Search destinations...').fill('gard');
+  await dialog.getByRole('button', { name: /^Garden/ }).click();
+  await expect(dialog).toBeHidden();
+  await rowsOf('ts-').hover();
+  await rowsOf('ts-').getByRole('button', { name: 'Expand page children' }).click();
+  await expect(rowsOf('ts-')).toHaveText(['Plans', 'Seeds']);
+  expect((await person.api<PageRecord>(`/v1/pages/${seeds.id}`)).teamspace_id).not.toBeNull();
+
+  await sidebar.getByRole('link', { name: 'Garden' }).click();
+  await expect(page.getByRole('main').getByRole('link')).toHaveText([/^Plans/, /^Seeds/]);
+
+  await Promise.all(Array.from({ length: 12 }, (_, index) => create(`Note ${index}`, index)));
+  await expect(sidebar.getByRole('button', { name: 'Show 2 more...' })).toBeVisible();
+  await expect(rowsOf('private')).toHaveCount(10);
+  await sidebar.getByRole('button', { name: 'Show 2 more...' }).click();
+  await expect(rowsOf('private')).toHaveCount(12);
+});
+
+test('on a phone: from the dashboard through the sidebar to the trash and out', async ({ page, person }) => {
+  await page.setViewportSize({ width: 380, height: 740 });
+  const main = page.getByRole('main');
+  const sidebar = page.getByRole('complementary', { name: 'Sidebar' });
+  const goTo = async (name: string) => {
+    await page.getByRole('button', { name: 'Open sidebar' }).click();
+    await sidebar.getByRole('navigation', { name: 'Workspace utilities' }).getByRole('link', { name }).click();
+    await expect(sidebar).toBeHidden();
+  };
+
+  await main.getByRole('button', { name: 'Create a page' }).click();
+  await expect(page.getByLabel('Page title')).toBeVisible();
+  await goTo('Dashboard');
+  await expect(main.getByRole('listitem')).toHaveText(['New PagePage opened Just now']);
+  await main.getByRole('button', { name: 'More actions for New Page' }).click();
+  await page.getByRole('menuitem', { name: 'Duplicate' }).click();
+  await expect(page.getByLabel('Page title')).toHaveValue('New Page Copy');
+
+  for (const [action, notice] of [
+    ['Restore 2 item(s)', '2 page(s) restored from trash'],
+    ['Delete 2', '2 item(s) permanently deleted'],
+  ]) {
+    await goTo('Dashboard');
+    for (const title of ['New Page Copy', 'New Page']) {
+      await main.getByRole('button', { name: `More actions for ${title}`, exact: true }).click();
+      await page.getByRole('menuitem', { name: 'Move to trash' }).click();
+      await expect(main.getByText(title, { exact: true })).toBeHidden();
+    }
+    await goTo('Trash');
+    await main.getByRole('button', { name: 'Select All' }).click();
+    await main.getByRole('button', { name: action }).click();
+    if (action === 'Delete 2') await page.getByRole('button', { name: 'Delete Permanently' }).click();
+    await expect(page.getByText(String(notice))).toBeVisible();
+    await expect(main.getByText('Trash is empty')).toBeVisible();
+  }
+
+  await page.getByRole('button', { name: 'Open profile menu' }).click();
+  await expect(page.getByRole('menu')).toContainText(person.email);
+  await page.getByRole('menuitem', { name: /^Log out/ }).click();
+  await expect(page).toHaveURL(/\/login/);
+});
+
+test('while the server refuses, the dashboard, the sidebar and the search say so and recover', async ({
+  page,
+  person,
+}) => {
+  await person.api('/v1/pages', { title: 'Plans', type: 'page' });
+  const requests = /\/api\/|\/rest\/v1\/blocks/;
+  await page.route(requests, (route) => route.fulfill({ status: 400, json: { error: 'Unavailable' } }));
+  await page.reload();
+  await expect(page.getByText("We couldn't refresh your dashboard.")).toBeVisible();
+  const search = page.getByRole('searchbox', { name: 'Universal search' });
+  await search.fill('plans');
+  await expect(page.getByText('Search is temporarily unavailable')).toBeVisible();
+  await search.fill('trash');
+  await expect(page.getByText('Some workspace results may be unavailable')).toBeVisible();
+  await search.press('Escape');
+  await expect(page.getByRole('button', { name: 'Retry loading pages' })).toBeVisible();
+
+  await page.unroute(requests);
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await expect(page.getByRole('link', { name: 'Plans' })).toBeVisible();
+  await expect(page.getByText("We couldn't refresh your dashboard.")).toBeHidden();
+});
