@@ -19,7 +19,7 @@ export function AccountAvatar({
   return (
     <Avatar style={{ width: size, height: size, fontSize: Math.round(size * 0.38) }}>
       {picture && <AvatarImage src={picture} alt={alt} />}
-      <AvatarFallback>{initials}</AvatarFallback>
+      <AvatarFallback data-initials={initials} />
     </Avatar>
   );
 }

@@ -8,7 +8,13 @@ it("keeps an editor's commands when the editor before it unmounts late", () => {
     wrapper: PageContextProvider,
   });
   const mountEditor = () => {
-    const commands = { undo: vi.fn(), redo: vi.fn(), insertTableOfContents: vi.fn(), setPageBackground: vi.fn() };
+    const commands = {
+      undo: vi.fn(),
+      redo: vi.fn(),
+      insertTableOfContents: vi.fn(),
+      setPageBackground: vi.fn(),
+      saveQueue: vi.fn(),
+    };
     let unmount = () => {};
     act(() => {
       unmount = result.current.context.registerEditorCommands(commands);
