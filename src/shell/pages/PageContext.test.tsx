@@ -13,7 +13,7 @@ it("keeps an editor's commands when the editor before it unmounts late", () => {
       redo: vi.fn(),
       insertTableOfContents: vi.fn(),
       setPageBackground: vi.fn(),
-      saveQueue: vi.fn(),
+      saveQueue: { subscribe: vi.fn(), getState: vi.fn() },
     };
     let unmount = () => {};
     act(() => {
