@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import { errorText } from '../../shared/errorText';
 import type { PageAiOperation } from '../../shared/pageAiOperations';
 import type { EditorBlock } from '../../shared/records';
+import { getNestedBlocks } from '../model/blocks';
 import { editSiblings, findBlockPlace } from '../model/blockTree';
 import { sanitizePastedBlock } from '../model/pasteBlocks';
 import { caretAt } from '../model/textSelection';
@@ -92,7 +93,7 @@ export class AiReview {
     const blocks = review.blocks.map((block) => sanitizePastedBlock(block, place.container !== null));
     const [first] = blocks;
     if (!first) return;
-    const placed = mode === 'replace' ? blocks : [place.block, ...blocks];
+    const placed = mode === 'replace' ? [...blocks, ...getNestedBlocks(place.block)] : [place.block, ...blocks];
     const next = editSiblings(editor.blocks, place.block.id, (siblings) =>
       siblings.flatMap((block) => (block.id === place.block.id ? placed : block)),
     );

@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { EditorBlock, PageRecord } from '../../shared/records';
+import { aiReviewOf } from '../ai/aiReview';
 import { blocksToJson } from '../model/blockIdentity';
 import { createBlockOfType, getNestedBlocks, getTextRuns } from '../model/blocks';
 import { getBlockPlainText } from '../model/plainText';
@@ -229,7 +230,7 @@ describe('operations', () => {
     expect(editor.blocks[0]).toEqual(block);
   });
 
-  it.each<[string, (operations: BlockOperations, block: EditorBlock) => void, string[]]>([
+  it.each<[string, (operations: BlockOperations, block: EditorBlock, editor: PageEditor) => void, string[]]>([
     ['a slash choice', (to) => to.replaceByType('a', 'heading-1'), ['heading-1', 'quote']],
     ['a divider', (to) => to.replaceByType('a', 'divider'), ['divider', 'paragraph', 'quote']],
     ['code', (to, block) => to.turnInto(block, 'code'), ['code', 'quote']],
@@ -239,10 +240,20 @@ describe('operations', () => {
       (to) => to.pasteBlocks('a', [{ id: 'p', type: 'divider' }], { start: 0, end: 0 }),
       ['paragraph>quote', 'divider'],
     ],
+    [
+      "the AI's answer",
+      (_to, _block, editor) => {
+        const review = aiReviewOf(editor);
+        const blocks = [text('p', 'p', 'to_do')];
+        review.store.setState({ operation: 'ask_ai', targetBlockId: 'a', prompt: '', status: 'ready', blocks }, true);
+        review.apply('replace');
+      },
+      ['to_do', 'quote'],
+    ],
   ])('keeps the blocks inside a paragraph whose place is taken by %s', (_name, act, expected) => {
     const block = { ...text('a'), children: [{ text: '' }, text('inner', 'inner', 'quote')] };
     const { editor, operations } = open([block]);
-    act(operations, block);
+    act(operations, block, editor);
     const types = editor.blocks.map((top) => [top, ...getNestedBlocks(top)].map(({ type }) => type).join('>'));
     expect(types).toEqual(expected);
   });
