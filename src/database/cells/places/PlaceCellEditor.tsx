@@ -56,7 +56,7 @@ export function PlaceCellEditor({ value, config, label = 'Place', onSave, focusR
         className={cx('place-cell database-place-trigger', styles.trigger, !text && styles.empty)}
         data-quiet={text ? undefined : ''}
         aria-haspopup="dialog"
-        aria-label={`Edit ${label}`}
+        aria-label={`Edit ${label}: ${text || 'Empty'}`}
         title={text || 'Empty'}
         onClick={(event) => {
           event.stopPropagation();

@@ -6,7 +6,7 @@ import { PlaceCellEditor } from './PlaceCellEditor';
 
 afterEach(cleanup);
 
-const open = () => userEvent.click(screen.getByRole('button', { name: 'Edit Place' }));
+const open = () => userEvent.click(screen.getByRole('button', { name: /^Edit Place: / }));
 const saveIt = () => userEvent.click(screen.getByRole('button', { name: 'Save place' }));
 
 it('keeps the dialog and every entry until the place is stored', async () => {
