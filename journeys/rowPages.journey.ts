@@ -65,6 +65,10 @@ test('a row beside its table: every change shows in both, and is stored', async 
   await page.keyboard.type('3');
   await page.keyboard.press('Enter');
   await expect(line).toContainText('3');
+  await peek.getByRole('button', { name: 'Delete Hours property' }).click();
+  await expect(page.getByRole('alertdialog', { name: 'Delete property' })).toBeVisible();
+  await page.keyboard.press('Escape');
+  await expect(peek.getByRole('button', { name: 'Delete Hours property' })).toBeFocused();
   await peek.getByLabel('Page title').fill('Order more beans');
   await expect(line).toContainText('Order more beans');
 

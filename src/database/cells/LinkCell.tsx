@@ -1,35 +1,16 @@
 import { Pencil } from 'lucide-react';
-import { linkValueToText, parseLinkValue } from '../../core/links/linkValues';
-import type { PropertyValue } from '../../shared/databaseTypes';
+import { linkValueToText } from '../../core/links/linkValues';
 import { extractTextFromRichText } from '../engine/values/text';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { RestingCell } from './RestingCell';
 import { useCellInput } from './useCellInput';
-import { EMPTY, phoneLinkOf } from './values/valueTexts';
-
-const trimmed = (value: PropertyValue) => extractTextFromRichText(value).trim();
+import { EMPTY, linkOf } from './values/valueTexts';
 
 const KINDS = {
-  url: {
-    input: 'url',
-    toText: linkValueToText,
-    read: (value: PropertyValue) => parseLinkValue(value, { allowProtocolLess: true }),
-  },
-  email: {
-    input: 'email',
-    toText: extractTextFromRichText,
-    read: (value: PropertyValue) => ({ text: trimmed(value), href: trimmed(value) && `mailto:${trimmed(value)}` }),
-  },
-  phone_number: {
-    input: 'tel',
-    toText: extractTextFromRichText,
-    read: (value: PropertyValue) => {
-      const href = phoneLinkOf(trimmed(value));
-      // A phone number without digits counts as empty.
-      return { text: href && trimmed(value), href };
-    },
-  },
+  url: { input: 'url', toText: linkValueToText },
+  email: { input: 'email', toText: extractTextFromRichText },
+  phone_number: { input: 'tel', toText: extractTextFromRichText },
 } as const;
 
 type LinkKind = keyof typeof KINDS;
@@ -37,8 +18,9 @@ type LinkKind = keyof typeof KINDS;
 /** Web, mail and telephone addresses: links, with a way to edit them beside. */
 export function LinkCell({ kind, ...props }: CellProps & { kind: LinkKind }) {
   if (props.isEditing) return <LinkField {...props} kind={kind} />;
-  const { text, href } = KINDS[kind].read(props.value);
-  if (!text) return <RestingCell {...props} />;
+  const { text, href } = linkOf(kind, props.value);
+  // A phone number without digits counts as empty.
+  if (!text || (kind === 'phone_number' && !href)) return <RestingCell {...props} />;
   const edit = () => props.onCellClick?.(props.row.id, props.property.property_id);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: widens where the button beside the link can be pressed

@@ -1,4 +1,4 @@
-import { type FormEvent, type RefObject, useState } from 'react';
+import { type FormEvent, useState } from 'react';
 import { Button, cx, Dialog, DialogContent } from '../../../kit';
 import type { PlaceValue } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
@@ -12,15 +12,13 @@ interface PlaceCellEditorProps {
   label?: string;
   /** True when the place is stored; the dialog stays open until then. */
   onSave: (place: PlaceValue) => unknown;
-  /** Receives the button that opens the dialog. */
-  focusRef?: RefObject<HTMLElement | null>;
 }
 
 const NOT_SAVED =
   'Could not save this place. Your entries have been kept. Check your connection and workspace access, then try Save place again.';
 
 /** A place as text, and the dialog that edits it. */
-export function PlaceCellEditor({ value, config, label = 'Place', onSave, focusRef }: PlaceCellEditorProps) {
+export function PlaceCellEditor({ value, config, label = 'Place', onSave }: PlaceCellEditorProps) {
   const [draft, setDraft] = useState<unknown>(null);
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState('');
@@ -49,9 +47,6 @@ export function PlaceCellEditor({ value, config, label = 'Place', onSave, focusR
   return (
     <>
       <button
-        ref={(element) => {
-          if (focusRef) focusRef.current = element;
-        }}
         type="button"
         className={cx('place-cell database-place-trigger', styles.trigger, !text && styles.empty)}
         data-quiet={text ? undefined : ''}

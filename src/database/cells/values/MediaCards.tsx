@@ -1,5 +1,5 @@
 import { ArrowDown, ArrowUp, Download, Plus, Trash2, X } from 'lucide-react';
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useNotification } from '../../../core/notices/NotificationProvider';
 import { getFileErrorMessage, uploadEditorFile } from '../../../data/blocks/mediaStorage';
 import { cx, Dialog, DialogContent, Spinner } from '../../../kit';
@@ -17,12 +17,10 @@ interface MediaCardsProps {
   /** Without it, files are shown and not changed. */
   onUpdate?: (items: MediaItem[]) => unknown;
   isSmall?: boolean;
-  /** Receives the button that adds files. */
-  focusRef?: RefObject<HTMLElement | null>;
 }
 
 /** The files of a row as cards, each with a full-screen preview. */
-export function MediaCards({ name, value, onUpdate, isSmall = false, focusRef }: MediaCardsProps) {
+export function MediaCards({ name, value, onUpdate, isSmall = false }: MediaCardsProps) {
   const { showNotification } = useNotification();
   const [held, setHeld] = useState(() => ({ value, items: normalizeMediaList(value) }));
   if (held.value !== value) setHeld({ value, items: normalizeMediaList(value) });
@@ -98,9 +96,6 @@ export function MediaCards({ name, value, onUpdate, isSmall = false, focusRef }:
       {onUpdate && (
         <>
           <button
-            ref={(element) => {
-              if (focusRef) focusRef.current = element;
-            }}
             type="button"
             data-quiet
             className={styles.add}

@@ -1,7 +1,7 @@
 import { Link2, Mail, Pencil, Phone } from 'lucide-react';
-import type { ReactNode, RefObject } from 'react';
+import type { ReactNode } from 'react';
 import { LinkifiedText } from '../../../core/links/LinkifiedText';
-import { linkValueToText, parseLinkValue } from '../../../core/links/linkValues';
+import { linkValueToText } from '../../../core/links/linkValues';
 import { openLink } from '../../../core/links/openLink';
 import { Checkbox, cx } from '../../../kit';
 import { Pressable } from '../../../kit/Pressable';
@@ -18,7 +18,7 @@ import { EditButtons, PropertyField } from './PropertyField';
 import { ReminderMark, reminderTextOf } from './ReminderMark';
 import type { UserInfo } from './UserInfoService';
 import styles from './values.module.css';
-import { EMPTY, phoneLinkOf, propertyConfigOf, propertyNameOf } from './valueTexts';
+import { EMPTY, linkOf, propertyConfigOf, propertyNameOf } from './valueTexts';
 
 export interface NotionPropertyRendererProps extends OptionHost {
   /** The host holds this value in text editing. */
@@ -36,8 +36,6 @@ export interface NotionPropertyRendererProps extends OptionHost {
   userInfoMap?: ReadonlyMap<string, UserInfo>;
   className?: string;
   size?: 'default' | 'small';
-  /** Receives what the keyboard reaches first. */
-  focusRef?: RefObject<HTMLElement | null>;
 }
 
 const nothing = () => {};
@@ -57,7 +55,7 @@ export function NotionPropertyRenderer(props: NotionPropertyRendererProps) {
 }
 
 function ValueOfType(props: NotionPropertyRendererProps) {
-  const { property, value, isEditing = false, multiline = false, onUpdate, size = 'default', focusRef } = props;
+  const { property, value, isEditing = false, multiline = false, onUpdate, size = 'default' } = props;
   const { onEdit = nothing, onSave = nothing, onCancel = nothing, setEditValue = nothing } = props;
   const type = property.property_type;
   const name = propertyNameOf(property);
@@ -88,7 +86,6 @@ function ValueOfType(props: NotionPropertyRendererProps) {
           label={name || 'Place'}
           config={config}
           onSave={async (place) => (await onUpdate?.(place)) !== false && onUpdate !== undefined}
-          focusRef={focusRef}
         />
       );
     case 'checkbox':
@@ -102,17 +99,9 @@ function ValueOfType(props: NotionPropertyRendererProps) {
     case 'select':
     case 'status':
     case 'multi_select':
-      return <OptionPicker {...props} focusRef={focusRef} />;
+      return <OptionPicker {...props} />;
     case 'files':
-      return (
-        <MediaCards
-          name={name || 'Files'}
-          value={value}
-          onUpdate={onUpdate}
-          isSmall={size === 'small'}
-          focusRef={focusRef}
-        />
-      );
+      return <MediaCards name={name || 'Files'} value={value} onUpdate={onUpdate} isSmall={size === 'small'} />;
     case 'date':
       if (isEditing) {
         return (
@@ -215,12 +204,6 @@ interface LinkValueProps {
   name: string;
   value: PropertyValue;
   onEdit: (initial: string) => void;
-}
-
-function linkOf(type: keyof typeof LINKS, value: PropertyValue): { text: string; href: string } {
-  if (type === 'url') return parseLinkValue(value, { allowProtocolLess: true });
-  const text = extractTextFromRichText(value).trim();
-  return { text, href: type === 'email' ? text && `mailto:${text}` : phoneLinkOf(text) };
 }
 
 function LinkValue({ type, name, value, onEdit }: LinkValueProps) {

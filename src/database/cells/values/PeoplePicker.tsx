@@ -1,12 +1,13 @@
 import { Check } from 'lucide-react';
-import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useState } from 'react';
 import { MentionService, type MentionTarget } from '../../../data/comments/MentionService';
-import { cx, isTypedKey } from '../../../kit';
+import { cx } from '../../../kit';
 import popup from '../../../kit/popup.module.css';
 import type { PropertyValue } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { ChoiceDropdown } from '../options/ChoiceDropdown';
 import optionStyles from '../options/options.module.css';
+import { useChoiceTrigger } from '../options/useChoiceTrigger';
 import styles from './values.module.css';
 import { EMPTY, personNameOf } from './valueTexts';
 
@@ -14,8 +15,6 @@ interface PeoplePickerProps {
   label: string;
   value: PropertyValue;
   onUpdate: (people: PropertyValue) => unknown;
-  /** Receives the button that opens the list. */
-  focusRef?: RefObject<HTMLElement | null>;
 }
 
 const SHOWN_PEOPLE = 20;
@@ -54,42 +53,16 @@ export function PersonTags({ people }: { people: readonly unknown[] }) {
 }
 
 /** The people of a row, and the list of everybody to choose them from. */
-export function PeoplePicker({ label, value, onUpdate, focusRef }: PeoplePickerProps) {
+export function PeoplePicker({ label, value, onUpdate }: PeoplePickerProps) {
   const people = Array.isArray(value) ? value : [];
-  const anchor = useRef<HTMLDivElement>(null);
-  const button = useRef<HTMLButtonElement>(null);
-  const [openedBy, setOpenedBy] = useState<'press' | 'key' | null>(null);
-
-  const close = (returnFocus = true) => {
-    setOpenedBy(null);
-    if (returnFocus) button.current?.focus({ preventScroll: true });
-  };
-  const onKeyDown = (event: KeyboardEvent) => {
-    const opens = event.key === 'Enter' || event.key === ' ';
-    if (!opens && !isTypedKey(event)) return;
-    if (opens) event.preventDefault();
-    event.stopPropagation();
-    setOpenedBy('key');
-  };
+  const { anchor, trigger, dropdown } = useChoiceTrigger();
 
   return (
     <div ref={anchor} className={optionStyles.picker}>
       <button
-        ref={(element) => {
-          button.current = element;
-          if (focusRef) focusRef.current = element;
-        }}
+        {...trigger}
         type="button"
-        className={optionStyles.trigger}
-        aria-haspopup="listbox"
-        aria-expanded={openedBy !== null}
         aria-label={`Edit ${label}: ${people.map(personNameOf).join(', ') || EMPTY}`}
-        onClick={(event) => {
-          event.stopPropagation();
-          if (openedBy) close();
-          else setOpenedBy('press');
-        }}
-        onKeyDown={onKeyDown}
       />
       <div className={cx(optionStyles.chosen, styles.people)}>
         {people.length > 0 ? (
@@ -100,16 +73,7 @@ export function PeoplePicker({ label, value, onUpdate, focusRef }: PeoplePickerP
           </span>
         )}
       </div>
-      {openedBy && (
-        <PeopleDropdown
-          anchor={anchor}
-          label={label}
-          chosen={people}
-          onUpdate={onUpdate}
-          focusSearch={openedBy === 'key'}
-          onClose={close}
-        />
-      )}
+      {dropdown && <PeopleDropdown {...dropdown} label={label} chosen={people} onUpdate={onUpdate} />}
     </div>
   );
 }

@@ -1,6 +1,8 @@
-import type { DateConfig, SchemaProperty } from '../../../shared/databaseTypes';
+import { parseLinkValue } from '../../../core/links/linkValues';
+import type { DateConfig, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { normalizeDateConfig } from '../../engine/dates/dates';
+import { extractTextFromRichText } from '../../engine/values/text';
 
 export const EMPTY = 'Empty';
 
@@ -22,6 +24,13 @@ export function phoneLinkOf(phone: string): string {
   if (!digits) return '';
   if (phone.trim().startsWith('+')) return `tel:+${digits}`;
   return digits.length === 10 ? `tel:+1${digits}` : `tel:${digits}`;
+}
+
+/** What a web, mail or telephone address shows, and where it leads; nowhere when it is no safe address. */
+export function linkOf(type: 'url' | 'email' | 'phone_number', value: PropertyValue): { text: string; href: string } {
+  if (type === 'url') return parseLinkValue(value, { allowProtocolLess: true });
+  const text = extractTextFromRichText(value).trim();
+  return { text, href: type === 'email' ? text && `mailto:${text}` : phoneLinkOf(text) };
 }
 
 /** How a person is called in a list of people. */

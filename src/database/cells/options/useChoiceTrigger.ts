@@ -1,0 +1,51 @@
+import { type KeyboardEvent, type MouseEvent, useRef, useState } from 'react';
+import { isTypedKey } from '../../../kit';
+import styles from './options.module.css';
+
+/** The button that covers a value and opens its list of choices. `dropdown` is null while the list is closed. */
+export function useChoiceTrigger() {
+  const anchor = useRef<HTMLDivElement>(null);
+  const button = useRef<HTMLButtonElement>(null);
+  const [openedBy, setOpenedBy] = useState<'press' | 'key' | null>(null);
+  const isOpen = openedBy !== null;
+
+  const close = (returnFocus = true) => {
+    setOpenedBy(null);
+    if (returnFocus) button.current?.focus({ preventScroll: true });
+  };
+
+  const onClick = (event: MouseEvent) => {
+    event.stopPropagation();
+    if (isOpen) close();
+    else setOpenedBy('press');
+  };
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Escape' && isOpen) {
+      event.stopPropagation();
+      close();
+    } else if (event.key === 'Enter' || event.key === ' ') {
+      event.preventDefault();
+      event.stopPropagation();
+      if (isOpen) close();
+      else setOpenedBy('key');
+    } else if (!isOpen && isTypedKey(event)) {
+      // The search field takes the focus before the character is written, so that it lands there.
+      event.stopPropagation();
+      setOpenedBy('key');
+    }
+  };
+
+  return {
+    anchor,
+    trigger: {
+      ref: button,
+      className: styles.trigger,
+      'aria-haspopup': 'listbox' as const,
+      'aria-expanded': isOpen,
+      onClick,
+      onKeyDown,
+    },
+    dropdown: isOpen ? { anchor, focusSearch: openedBy === 'key', onClose: close } : null,
+  };
+}
