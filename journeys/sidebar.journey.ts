@@ -31,7 +31,7 @@ test('a teamspace takes a page with its subpage, and a long section shows ten pa
   await expect(rowsOf('ts-')).toHaveText(['Plans', 'Seeds']);
   expect((await person.api<PageRecord>(`/v1/pages/${seeds.id}`)).teamspace_id).not.toBeNull();
 
-  await sidebar.getByRole('link', { name: 'Garden' }).click();
+  await sidebar.getByRole('link', { name: 'Garden' }).press('Space');
   await expect(page.getByRole('main').getByRole('link')).toHaveText([/^Plans/, /^Seeds/]);
 
   await Promise.all(Array.from({ length: 12 }, (_, index) => create(`Note ${index}`, index)));

@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, type KeyboardEvent, useState } from 'react';
 import { Link } from 'react-router';
 import { PageService } from '../../data/pages/PageService';
 import { Button } from '../../kit/Button';
@@ -16,6 +16,13 @@ import { Section, SectionAction, useIsDropSection } from './Section';
 import { openDialog, useSidebar } from './sidebarStore';
 import styles from './Teamspaces.module.css';
 
+/** A teamspace's header is a link, but answers Space like the section headers around it. */
+function clickOnSpace(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key !== ' ') return;
+  event.preventDefault();
+  event.currentTarget.click();
+}
+
 function TeamspaceBlock({ teamspace: { id, name, icon } }: { teamspace: Teamspace }) {
   const sectionId = `ts-${id}`;
   const isOver = useIsDropSection(sectionId);
@@ -26,6 +33,7 @@ function TeamspaceBlock({ teamspace: { id, name, icon } }: { teamspace: Teamspac
         className={styles.link}
         title={`Open ${name} Dashboard Hub`}
         onClick={closeSidebarOnPhone}
+        onKeyDown={clickOnSpace}
       >
         <span className={styles.badge} aria-hidden>
           {icon || 'T'}
