@@ -11,6 +11,7 @@ import {
   useState,
 } from 'react';
 import { onLoadDelayed } from '../../kit/lazyComponent';
+import { registerAccountCache } from '../accountCaches';
 import { Notices } from './Notices';
 
 export type NoticeType = 'error' | 'info' | 'success' | 'warning';
@@ -54,6 +55,9 @@ const NotificationContext = createContext<Notifications | null>(null);
 const LOAD_DELAYED = 'There is no connection to the server. This opens as soon as there is one.';
 const DEFAULT_DURATION = 5000;
 
+/** A notice that leads somewhere or follows a job is about one account's things. A plain text may explain a sign-out. */
+const outlivesAccount = (notice: Notice) => 'message' in notice && !notice.action;
+
 export function NotificationProvider({ children }: { children: ReactNode }) {
   const [notices, setNotices] = useState<Notice[]>([]);
   const lastId = useRef(0);
@@ -88,6 +92,7 @@ export function NotificationProvider({ children }: { children: ReactNode }) {
   );
 
   useEffect(() => onLoadDelayed(() => value.showNotification({ type: 'warning', message: LOAD_DELAYED })), [value]);
+  useEffect(() => registerAccountCache(() => setNotices((shown) => shown.filter(outlivesAccount))), []);
 
   return (
     <NotificationContext value={value}>

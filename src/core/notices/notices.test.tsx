@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { resetAccountCaches } from '../accountCaches';
 import { NotificationProvider, type Notifications, useNotification } from './NotificationProvider';
 
 let notices: Notifications;
@@ -73,5 +74,16 @@ it('keeps a component until it closes itself or is hidden by its id', () => {
   fireEvent.click(screen.getByText('Install 1'));
   expect(screen.queryByText('Install 1')).toBeNull();
   act(() => notices.hideNotification(2));
+  expect(screen.queryByText('Install 2')).toBeNull();
+});
+
+it("does not show one account's reminders and jobs to the next", () => {
+  act(() => {
+    notices.showNotification({ message: 'Call the dentist', action: { label: 'Open task', onClick: () => {} } });
+    notices.showNotification({ component: Update, props: { version: '2' } });
+    notices.showNotification({ message: 'Your session has ended', type: 'warning' });
+  });
+  act(resetAccountCaches);
+  expect(texts()).toEqual(['Your session has ended×']);
   expect(screen.queryByText('Install 2')).toBeNull();
 });
