@@ -1,5 +1,6 @@
 import { withComputedValues } from '../../../src/database/engine/computed/computeValues';
 import { isRowVisibleToUser, normalizeDatabaseAccessConfig } from '../../../src/database/engine/rows/access';
+import { SYSTEM_PROPERTY_TYPES } from '../../../src/database/engine/rows/rows';
 import { buildExportTable } from '../../../src/database/engine/transfer/exportTable';
 import { normalizeSchemaProperty } from '../../../src/database/engine/values/values';
 import { normalizeBlockContent } from '../../../src/shared/blockContent';
@@ -29,6 +30,9 @@ export interface ExportedPages {
   /** The properties' names and then one line for each row. */
   tableOf(databaseId: string): string[][];
 }
+
+/** A document leaves out the times and author ids that every database gets by itself. A CSV file keeps them. */
+export const isPrinted = ({ property_id }: SchemaProperty) => !SYSTEM_PROPERTY_TYPES.has(property_id);
 
 /** Blocks per transaction, so that no save waits for a large export. */
 const SLICE = 500;
@@ -131,7 +135,7 @@ export async function readExportedPages(
     isDatabase: (databaseId) => databases.includes(databaseId),
     schemaOf,
     rowsOf,
-    tableOf: (databaseId) => buildExportTable(rowsOf(databaseId), schemaOf(databaseId)),
+    tableOf: (databaseId) => buildExportTable(rowsOf(databaseId), schemaOf(databaseId).filter(isPrinted)),
   };
 }
 

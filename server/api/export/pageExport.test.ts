@@ -223,6 +223,25 @@ it('writes a database as a table that can be read back', async () => {
   expect(archive['Books/Жизнь.md']).toContain('| State | Read, twice |');
 });
 
+it("prints a row's own properties, and keeps the automatic ones for CSV files", async () => {
+  const database = await send('POST', '/v1/pages', { title: 'Notes', type: 'database' });
+  const properties = [
+    { property_id: 'title', property_name: 'Name', property_type: 'title' },
+    { property_id: 'created_by', property_name: 'Created by', property_type: 'created_by' },
+    { property_id: 'written', property_name: 'Written', property_type: 'created_time' },
+  ].map((property, property_position) => ({ ...property, property_position }));
+  await send('PUT', `/database-schema/${database.id}/reorder`, { properties });
+  const fields = { type: 'database_row', database_id: database.id, properties: { title: 'Monday' } };
+  const row = await send('POST', '/v1/blocks', fields);
+
+  for (const { id } of [row, database]) {
+    const text = String(await exportPage(id, 'format=md'));
+    expect(text).toContain('| Written |');
+    expect(text).not.toContain(anna.id);
+  }
+  expect(String(await exportPage(database.id, 'format=csv'))).toContain(anna.id);
+});
+
 it('packs subpages and files into an archive whose links lead from one to the other', async () => {
   const page = await send('POST', '/v1/pages', { title: 'Trip/2026' });
   const day = await send('POST', '/v1/pages', { title: 'Day', parent_id: page.id, position: 1 });

@@ -12,7 +12,7 @@ import { runInWorker } from '../../workers/runInWorker';
 import { storedFile } from '../files/mediaDownload';
 import type { ApiEnv } from '../frame';
 import { type Links, type Part, toParts } from './document';
-import { accessOf, type ExportedPages, readExportedPages } from './exportedPages';
+import { accessOf, type ExportedPages, isPrinted, readExportedPages } from './exportedPages';
 import { toHtml } from './html';
 import { toMarkdown } from './markdown';
 import type writeArchive from './writeArchive.worker';
@@ -161,7 +161,9 @@ class Exporter {
   /** A row's property values are printed above its body. */
   #propertyParts(page: BlockRecord): Part[] {
     if (page.type !== 'database_row' || !page.database_id) return [];
-    const schema = this.pages.schemaOf(page.database_id).filter((property) => property.property_type !== 'title');
+    const schema = this.pages
+      .schemaOf(page.database_id)
+      .filter((property) => property.property_type !== 'title' && isPrinted(property));
     const [names = [], values = []] = buildExportTable([page], schema);
     const lines = names.map((name, index) => [name, values[index] ?? '']).filter(([, value]) => value !== '');
     return lines.length > 0 ? [{ kind: 'table', rows: [['Property', 'Value'], ...lines] }] : [];
