@@ -47,7 +47,7 @@ export function titlePrompt(messages: readonly ChatMessage[]): string {
 
 export const cleanTitle = (answer: string): string =>
   answer
-    .replace(/['",.!?:;]/g, '')
+    .replace(/['",.!?:;]|\*\*/g, '')
     .trim()
     .split(/\s+/)
     .slice(0, 4)
