@@ -76,7 +76,7 @@ export function MapView({ view: { format }, properties }: DatabaseViewProps) {
                     aria-pressed={cluster === openCluster}
                     onClick={() => setOpenClusterId(cluster === openCluster ? null : marker.id)}
                   >
-                    {cluster.length}
+                    {count(cluster.length)}
                   </button>
                 );
               }
