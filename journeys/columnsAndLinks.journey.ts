@@ -1,5 +1,6 @@
 import type { EditorBlock, PageRecord } from '../src/shared/records';
 import { expect, test } from './fixtures';
+import { waitUntilSaved } from './testData';
 
 /* A page laid out in columns, with links to other pages. */
 
@@ -50,4 +51,18 @@ test('columns are written in and kept, and a link leads to its page under its pr
   await person.api(`/v1/pages/${target.id}`, undefined, 'DELETE');
   await page.goto(`/files/editor/${id}`);
   await expect(page.getByText('Page may have been deleted or moved')).toBeVisible();
+});
+
+test('a page that was made in the sidebar can be linked', async ({ page, person }) => {
+  const { id } = await person.api<PageRecord>('/v1/pages', { title: 'Index', content: [paragraph('See')] });
+  await page.getByRole('button', { name: 'New page' }).first().click();
+  await page.getByLabel('Page title').fill('Seed list');
+  await waitUntilSaved(page);
+  await page.goto(`/files/editor/${id}`);
+  await page.getByText('See', { exact: true }).click();
+  await page.keyboard.press('End');
+  await page.keyboard.type('\n/page link\n');
+  await page.getByRole('dialog').getByRole('button', { name: 'Seed list' }).click();
+  await expect(page.getByRole('dialog')).toBeHidden();
+  await expect(page.locator('[data-block-id]').getByText('Seed list')).toBeVisible();
 });

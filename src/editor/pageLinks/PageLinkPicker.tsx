@@ -2,6 +2,7 @@ import { Database, FileText } from 'lucide-react';
 import { type KeyboardEvent, type RefObject, useEffect, useId, useRef, useState } from 'react';
 import { IconOrImage } from '../../comments/IconOrImage';
 import { PageService } from '../../data/pages/PageService';
+import { pageMetadata } from '../../data/pages/pageFlags';
 import { cx } from '../../kit/cx';
 import { Dialog, DialogContent } from '../../kit/Dialog';
 import { Input } from '../../kit/Input';
@@ -98,12 +99,20 @@ function Choice({ variant, onVariantChange, onChoose, onHistory, search }: Choic
   );
 }
 
+/** Pages and databases, and the rows of the home database: those are the pages that the sidebar's "+" makes. */
+async function loadLinkTargets(): Promise<PageRecord[]> {
+  const pages = await PageService.getAllPages({ types: ['page', 'database'], limit: 500 });
+  const home = pages.find((page) => pageMetadata(page).is_talvodocs_home === true);
+  if (!home) return pages;
+  return pages.concat(await PageService.getAllPages({ types: ['database_row'], parentId: home.id, limit: 500 }));
+}
+
 function Pages({ wanted, onChoose }: { wanted: string; onChoose: (page: PageRecord) => void }) {
   const [pages, setPages] = useState<PageRecord[] | null>(null);
   const [error, setError] = useState<string | null>(null);
   useEffect(() => {
     let isCurrent = true;
-    PageService.getAllPages({ types: ['page', 'database'], limit: 500 }).then(
+    loadLinkTargets().then(
       (found) => isCurrent && setPages(found),
       (reason: unknown) => isCurrent && setError(errorText(reason, 'Could not load pages.')),
     );
