@@ -2,6 +2,7 @@
 import { act, renderHook } from '@testing-library/react';
 import { MemoryRouter } from 'react-router';
 import { afterEach, expect, it, vi } from 'vitest';
+import { resetAccountCaches } from '../accountCaches';
 import { useAccountSwitch } from './useAccountSwitch';
 
 const auth = vi.hoisted(() => ({ switchToAccount: vi.fn(), reauthenticateAccount: vi.fn(), isBrowserOpen: false }));
@@ -34,6 +35,17 @@ it.each([
   await act(start);
   expect(notices).toEqual(expected);
   expect(result.current.isSwitching).toBe(false);
+});
+
+it('leaves the open page as the user changes, so that the other account never asks for it', async () => {
+  window.history.replaceState(null, '', '/files/editor/mine');
+  let pathOfNewUser = '';
+  auth.switchToAccount.mockImplementation(async () => {
+    resetAccountCaches();
+    pathOfNewUser = window.location.pathname;
+  });
+  await act(mount().start);
+  expect(pathOfNewUser).toBe('/dashboard');
 });
 
 it('refuses a second switch while one hangs, until twelve seconds have passed', () => {

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { isMobileShell } from '../../platform/shells';
 import { errorText } from '../../shared/errorText';
+import { registerAccountCache } from '../accountCaches';
 import { currentPath, navigateHistory } from '../app/historyNavigation';
 import { type TextNotice, useNotification } from '../notices/NotificationProvider';
 import { isAuthBrowserOpen } from './authBrowser';
@@ -112,8 +113,10 @@ export function useAccountSwitch({
     const target = { accountId, expectedEmail: email ?? null };
     const detail = { ...target, currentEmail: user?.email ?? null };
     authTrace(traces.requested, detail);
+    // The address changes with the user, or the new one asks for this one's page. A phone's reload must wait for the end.
+    const stopFollowing = isMobileShell() ? undefined : registerAccountCache(resetUrlToDashboard);
     try {
-      await switchToAccount(accountId, email);
+      await switchToAccount(accountId, email).finally(stopFollowing);
       authTrace(traces.succeeded, detail);
       resetUrlToDashboard();
       show({ type: 'success', message: 'Switched account', duration: 2500 });
