@@ -1,12 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { PageText } from './pageText';
+import { noteTouchedPage, PageText } from './pageText';
 
-const { getPageViaApi, subscribeToTable } = vi.hoisted(() => ({
+const { getPageViaApi, subscribeToTable, updatePage } = vi.hoisted(() => ({
   getPageViaApi: vi.fn(),
+  updatePage: vi.fn(),
   subscribeToTable: vi.fn((_wanted: unknown, _onChange: unknown, _onJoin: () => void) => () => {}),
 }));
 vi.mock('./pageApi', () => ({ getPageViaApi }));
-vi.mock('./pageWrites', () => ({}));
+vi.mock('./pageWrites', () => ({ updatePage }));
 vi.mock('../live/tableChanges', () => ({ subscribeToTable }));
 afterEach(() => vi.useRealTimers());
 
@@ -30,4 +31,17 @@ test('text written elsewhere is asked for until the server answers, and no longe
   join();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(getPageViaApi).toHaveBeenCalledTimes(4);
+});
+
+test('the first save of a row builds on the revision that opening it made', async () => {
+  const [loaded, touched, saved] = ['2026-01-01T10:00:00Z', '2026-01-02T10:00:00Z', '2026-01-03T10:00:00Z'];
+  const text = new PageText('row');
+  text.open({ blocks: () => [], loadedRevision: () => loaded, toContent: () => '', mergeRemote: () => [] }, false);
+  noteTouchedPage('row', touched);
+  getPageViaApi.mockReset().mockResolvedValue({ updated_at: touched });
+  updatePage.mockResolvedValue({ updated_at: saved });
+  await text.save({ content: '' });
+  await text.save({ content: '' });
+  expect(updatePage.mock.calls.map(([, patch]) => patch.expected_updated_at)).toEqual([touched, saved]);
+  expect(getPageViaApi).toHaveBeenCalledTimes(1);
 });

@@ -31,6 +31,13 @@ function latestTextEdit(row: JsonRecord): unknown {
 
 const isLater = (one: string | null, other: string | null) => Date.parse(one ?? '') > Date.parse(other ?? '');
 
+let lastTouch: { pageId: string; revision: string } | null = null;
+
+/** Opening a row gives it a new revision, often just after its text was read. Its first save then need not be refused. */
+export function noteTouchedPage(pageId: string, revision: string): void {
+  lastTouch = { pageId, revision };
+}
+
 /**
  * Keeps the text of a page whole that is open in several places. Each save names the revision that it builds on, and the
  * server refuses one that is not its latest: then what others have written is taken in first. Their changes also show
@@ -84,7 +91,8 @@ export class PageText {
     this.#isSaving = true;
     try {
       for (let attempt = 1; ; attempt += 1) {
-        if (this.#revision === null) await this.#catchUp(editor);
+        const wasTouched = lastTouch?.pageId === this.pageId && isLater(lastTouch.revision, this.#revision);
+        if (this.#revision === null || wasTouched) await this.#catchUp(editor);
         const blocks = editor.blocks();
         const text = { content: editor.toContent(blocks), expected_updated_at: this.#revision };
         try {

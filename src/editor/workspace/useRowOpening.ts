@@ -1,6 +1,7 @@
 import { useCallback, useMemo, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { noteTouchedPage } from '../../data/pages/pageText';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { canOpenFullPage } from '../../database/engine/values/panel';
 import { asRecord } from '../../shared/json';
@@ -12,8 +13,10 @@ import { PEEK_MODES, readRowPeek, withRowPeek } from './rowPeekAddress';
 export async function touchPageTimestamp(pageId: string): Promise<void> {
   try {
     const changes = { updated_at: new Date().toISOString() };
-    const { error } = await BackendClient.from('blocks').update(changes).eq('id', pageId);
+    const { data, error } = await BackendClient.from('blocks').update(changes).eq('id', pageId).select('updated_at');
     if (error) throw error;
+    const revision = data?.[0]?.updated_at;
+    if (typeof revision === 'string') noteTouchedPage(pageId, revision);
   } catch (error) {
     logger.warn('Error updating page timestamp:', error);
   }
