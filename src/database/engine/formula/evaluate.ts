@@ -2,12 +2,11 @@ import type {
   DatabaseRow,
   FormulaNode,
   FormulaValue,
-  PropertyType,
   SchemaProperty,
   TimeContext,
 } from '../../../shared/databaseTypes';
 import { lookupTable } from '../../../shared/objects';
-import { isComputedProperty, propertyStub } from '../values/values';
+import { isComputedProperty } from '../values/values';
 import { areEqual, compareValues, toBoolean, toNumber, toText } from './convert';
 import { addDays, daysBetween, FORMULA_FUNCTIONS, finite, IMPLEMENTATIONS, joinTexts } from './functions';
 import { compileOperand } from './operands';
@@ -102,49 +101,10 @@ function referenceTo<Entry>(readers: ReadonlyMap<string, Entry>): (name: string)
   return (name) => readers.get(name) ?? anyCase.get(name.toLowerCase());
 }
 
-/** The operands of one row, by the names and by the ids of its properties. */
-export interface FormulaContext {
-  pageId: string;
-  databaseId: string;
+/** The operands of one row, by the names of its properties. */
+interface Operands {
   properties: Record<string, FormulaValue>;
-  propertyTypes: Record<string, PropertyType>;
-  createdTime: Date | null;
-  lastEditedTime: Date | null;
-  createdBy: string | null;
-  lastEditedBy: string | null;
 }
-
-export function buildFormulaContext(
-  row: DatabaseRow,
-  schema: readonly SchemaProperty[],
-  time: TimeContext = {},
-): FormulaContext {
-  // Without a prototype, any name that a property may have is a plain key.
-  const properties: FormulaContext['properties'] = Object.create(null);
-  const propertyTypes: FormulaContext['propertyTypes'] = Object.create(null);
-  for (const property of schema) {
-    const operand = compileOperand(property, time)(row);
-    properties[property.property_name] = operand;
-    properties[property.property_id] = operand;
-    propertyTypes[property.property_name] = property.property_type;
-  }
-  const instant = (type: PropertyType) => {
-    const value = compileOperand(propertyStub('', type), time)(row);
-    return value instanceof Date ? value : null;
-  };
-  return {
-    pageId: row.id,
-    databaseId: row.database_id ?? '',
-    properties,
-    propertyTypes,
-    createdTime: instant('created_time'),
-    lastEditedTime: instant('last_edited_time'),
-    createdBy: row.created_by ?? null,
-    lastEditedBy: row.last_edited_by ?? null,
-  };
-}
-
-type Operands = Pick<FormulaContext, 'properties'>;
 
 function referenceIn({ properties }: Operands): Environment<Operands>['reference'] {
   const reader = (name: string): Run<Operands> => {

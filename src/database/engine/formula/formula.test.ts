@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import type { DatabaseRow, FormulaValue, SchemaProperty } from '../../../shared/databaseTypes';
 import { normalizeSchemaProperty } from '../values/values';
-import { buildFormulaContext, compileFormula, evaluate, evaluateExpression } from './evaluate';
+import { compileFormula, evaluate, evaluateExpression } from './evaluate';
 import { FORMULA_FUNCTIONS } from './functions';
 import { normalizePropertyValue } from './operands';
 import { parse } from './parse';
@@ -223,10 +223,15 @@ describe('functions', () => {
 });
 
 describe('a row’s context', () => {
-  it('holds the operands by name and id, and evaluates the same', () => {
-    const context = buildFormulaContext(row, schema);
-    expect(context).toMatchObject({ pageId: 'r1', createdTime: new Date('2024-04-30T10:00:00.000Z') });
-    expect(context.properties.state).toBe('Done');
+  it('evaluates over given operands, whatever their names', () => {
+    const operands = [
+      ['Price', 18],
+      ['Qty', 3],
+      ['constructor', 'abc'],
+      ['Due Date', '2024-05-10'],
+      ['__proto__', 'proto one'],
+    ];
+    const context = { properties: Object.fromEntries(operands) };
     expect(evaluateExpression('price * "Qty" + length(constructor)', context)).toBe(57);
     expect(evaluateExpression('Due Date = "2024-05-10" && __proto__ = "proto one"', context)).toBe(true);
     expect(evaluateExpression('"Price"', { properties: { Price: 5 } })).toBe('Price');

@@ -81,7 +81,7 @@ export function DashboardView({ view: { format }, properties }: DatabaseViewProp
           value={newType}
           onValueChange={setNewType}
         />
-        <BarButton ref={addButton} aria-label="Add dashboard widget" onClick={add}>
+        <BarButton ref={addButton} title="Add dashboard widget" onClick={add}>
           <Plus aria-hidden />
           Add widget
         </BarButton>
