@@ -1,5 +1,6 @@
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { warmUpRowQueries } from './api/databases/warmUp';
 import { findSettingMistakes } from './checkSettings';
 import { moveToPostgres } from './moveToPostgres';
 import { startServer } from './server';
@@ -18,6 +19,7 @@ try {
     process.exit(0);
   }
   if (command) throw new Error(`There is no command "${command}". The only one is "move-to-postgres".`);
+  warmUpRowQueries().catch((error) => console.error('The row queries were not warmed up', error));
   const server = await startServer({
     port: Number(PORT),
     host: HOST,

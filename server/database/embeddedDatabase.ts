@@ -16,6 +16,9 @@ export interface EmbeddedOptions extends DatabaseOptions {
 /** Maintenance holds the one connection, so it waits for a pause in the writing, but not forever. */
 const MAINTENANCE = { checkMs: 5000, everyMs: 60_000, pauseMs: 3000, latestMs: 10 * 60_000 };
 
+/** Memory is slow the first time that it is used. The start takes that time, instead of somebody's first large query. */
+const WARM_UP = 'select count(type) from (select type from talvo_mindra.blocks order by id limit 3000) some_blocks';
+
 /** The database in a folder, run by this process alone. */
 export async function openEmbeddedDatabase(folder: string, options: EmbeddedOptions = {}): Promise<Database> {
   await restoreEmptyFolders(folder);
@@ -33,6 +36,7 @@ export async function openEmbeddedDatabase(folder: string, options: EmbeddedOpti
   const database = new EmbeddedDatabase(pool, engine, options);
   try {
     await migrate(pool);
+    await pool.query(WARM_UP);
   } catch (error) {
     await database.close();
     throw new Error(

@@ -78,7 +78,11 @@ function namedIn(stored: unknown, schema: SchemaProperty[]): SchemaProperty[] {
 /** The keys of stored properties that cannot change the order of rows. */
 export function unneededKeys({ sorts, groups }: RowQuery, schema: SchemaProperty[]): string[] {
   const needed = namedIn([sorts, groups], schema);
-  if (needed.some(isComputedProperty)) return [];
+  return needed.some(isComputedProperty) ? [] : keysOfOthers(needed, schema);
+}
+
+/** The keys under which none of these properties can be stored. */
+function keysOfOthers(needed: SchemaProperty[], schema: SchemaProperty[]): string[] {
   // Older rows store a value under its property's name, in any letter case.
   const names = needed.flatMap(({ property_id, property_name, name = '' }) => [property_id, property_name, name]);
   const kept = new Set(names.map((name) => name.toLowerCase()));
@@ -97,6 +101,7 @@ export function queriedFields(query: RowQuery, { schema, access }: QueriedDataba
   const needsHistory = stored.length < read.length || config.access_level === 'private';
   return {
     propertyIds: [...stored.map(({ property_id }) => property_id), ...(person ? [person] : [])],
+    otherKeys: keysOfOthers(stored, schema).filter((key) => key.toLowerCase() !== person?.toLowerCase()),
     columns: [
       ...(sort ? [] : (['position', 'created_at'] as const)),
       ...(needsHistory ? (['created_at', 'updated_at', 'created_by', 'last_edited_by'] as const) : []),

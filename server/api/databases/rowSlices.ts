@@ -5,7 +5,7 @@ import type { DatabaseRow } from '../../../src/shared/databaseTypes';
 import { type Caller, type Database, preferIndexScans, type Sql } from '../../database/database';
 
 /** Rows that one transaction reads: a save waits for one slice at most. */
-export const ROW_SLICE = 2000;
+export const ROW_SLICE = 2048;
 
 /** Columns cost more than the text in them when a hundred thousand rows are read, so each row travels as one. */
 const SEPARATOR = '\x1f';
@@ -20,7 +20,10 @@ const listedRows = (
     and coalesce(properties #>> '{metadata,is_template}', '') <> 'true'`;
 
 /** "2026-01-31 09:30:00.5+00" as every other reply writes it. */
-const isoTime = (text: string) => `${text.replace(' ', 'T')}:00`;
+const isoTime = (text: string) => copyOf(`${text.replace(' ', 'T')}:00`);
+
+/** A part of a text keeps all of it in memory; a copy does not. */
+const copyOf = (part: string) => ` ${part}`.slice(1);
 
 function unpackRow(databaseId: string, packed: string): DatabaseRow {
   const [
@@ -37,18 +40,18 @@ function unpackRow(databaseId: string, packed: string): DatabaseRow {
     ...teamspace
   ] = packed.split(SEPARATOR);
   const row = {
-    id,
+    id: copyOf(id),
     type: 'database_row',
     database_id: databaseId,
-    parent_id: isRoot === 't' ? null : parent || databaseId,
-    teamspace_id: teamspace.join(SEPARATOR) || null,
+    parent_id: isRoot === 't' ? null : parent ? copyOf(parent) : databaseId,
+    teamspace_id: copyOf(teamspace.join(SEPARATOR)) || null,
     position: position ? Number(position) : null,
     properties: JSON.parse(properties),
     ...(content && content !== '[]' && { excerpt: excerptOfStoredContent(content) }),
     archived: false,
     in_trash: false,
-    created_by: createdBy || null,
-    last_edited_by: editedBy || null,
+    created_by: createdBy ? copyOf(createdBy) : null,
+    last_edited_by: editedBy ? copyOf(editedBy) : null,
     created_at: isoTime(createdAt),
     updated_at: isoTime(updatedAt),
   };
@@ -77,25 +80,26 @@ async function readSlices(
   read: (sql: Sql, after: SliceEnd) => Promise<{ end: SliceEnd | null; unpack: () => DatabaseRow[] }>,
   onSlice: OnSlice,
 ): Promise<void> {
-  let after: SliceEnd | null = ['-infinity', ''];
-  let passPreviousOn: () => ReturnType<OnSlice> = () => {};
-  while (after) {
-    const start: SliceEnd = after;
+  const readAfter = (after: SliceEnd) => {
     let markAsked = () => {};
     const asked = new Promise<void>((resolve) => {
       markAsked = resolve;
     });
-    const reading = database.asUser(caller, async (sql) => {
+    const slice = database.asUser(caller, async (sql) => {
       await preferIndexScans(sql);
       markAsked();
-      return read(sql, start);
+      return read(sql, after);
     });
+    return { slice, asked: Promise.race([asked, slice]) };
+  };
+  for (let next: ReturnType<typeof readAfter> | null = readAfter(['-infinity', '']); next; ) {
+    const { end, unpack }: Awaited<ReturnType<typeof read>> = await next.slice;
+    next = end && readAfter(end);
     // This thread works on one slice while the database reads the next.
-    const [slice] = await Promise.all([reading, asked.then(() => yieldToOthers()).then(passPreviousOn)]);
-    after = slice.end;
-    passPreviousOn = () => onSlice(slice.unpack());
+    await next?.asked;
+    await yieldToOthers();
+    await onSlice(unpack());
   }
-  await passPreviousOn();
 }
 
 /** All rows, a slice at a time. */
@@ -112,19 +116,28 @@ export function readAllRows(source: RowSource, onSlice: OnSlice): Promise<void> 
 /** What a query reads of each row, besides its id. */
 export interface QueriedFields {
   propertyIds: string[];
+  /** Keys of stored properties that hold none of those values. */
+  otherKeys: string[];
   columns: ('position' | 'created_at' | 'updated_at' | 'created_by' | 'last_edited_by')[];
 }
 
 /** Like `readAllRows`, in a fraction of the time: the rows have little more than these fields. */
-export function scanRows(source: RowSource, { propertyIds, columns }: QueriedFields, onSlice: OnSlice): Promise<void> {
+export function scanRows(
+  source: RowSource,
+  { propertyIds, otherKeys, columns }: QueriedFields,
+  onSlice: OnSlice,
+): Promise<void> {
   const values = propertyIds.map(
     (_, index) => `$${4 + 2 * index}::text || (properties -> $${5 + 2 * index}::text)::text`,
   );
   const labels = propertyIds.flatMap((id, index) => [`${index === 0 ? '{' : ','}${JSON.stringify(id)}:`, id]);
-  // A row without one of the values may be an older one, which stores it under a name: it comes with all it has.
-  const properties = values.length === 0 ? `'{}'` : `coalesce(${values.join(' || ')} || '}', properties::text)`;
+  // A row without one of the values may be an older one, which stores it under a name: it comes with all that could hold it.
+  const properties =
+    values.length === 0
+      ? `'{}'`
+      : `coalesce(${values.join(' || ')} || '}', (properties - $${4 + labels.length}::text[])::text)`;
   const fields = ['id', ...columns].map((column) => `',"${column}":' || to_json(${column})::text`);
-  const statement = `select max(updated_at) as last_time, (array_agg(id))[${ROW_SLICE}] as last_id, 
+  const statement = `select max(updated_at) as last_time, (array_agg(id))[${ROW_SLICE}] as last_id,
       '[' || string_agg(json, ',') || ']' as rows
     from (${nextSlice(`id, updated_at, concat('{"properties":', ${properties}, ${fields.join(', ')}, '}') as json`)}) slice`;
   const read = async (sql: Sql, after: SliceEnd) => {
@@ -132,6 +145,7 @@ export function scanRows(source: RowSource, { propertyIds, columns }: QueriedFie
       source.databaseId,
       ...after,
       ...labels,
+      ...(labels.length > 0 ? [otherKeys] : []),
     ]);
     const end: SliceEnd | null = slice?.last_id ? [slice.last_time, slice.last_id] : null;
     return { end, unpack: (): DatabaseRow[] => JSON.parse(slice?.rows ?? '[]') };
@@ -162,9 +176,17 @@ export async function mergeInSlices<Item>(lists: Item[][], compare: (one: Item, 
   const waiting = [...lists];
   while (waiting.length > 1) {
     const [one = [], other = []] = waiting.splice(0, 2);
-    // The built-in sort finds the two runs and only merges them.
-    waiting.push(one.concat(other).sort(compare));
-    await yieldToOthers();
+    const merged: Item[] = [];
+    let [taken, pauseAt] = [0, ROW_SLICE];
+    for (const item of one) {
+      for (let next = other[taken]; next !== undefined && compare(next, item) < 0; next = other[++taken])
+        merged.push(next);
+      merged.push(item);
+      if (merged.length < pauseAt) continue;
+      pauseAt = merged.length + ROW_SLICE;
+      await yieldToOthers();
+    }
+    waiting.push(merged.concat(other.slice(taken)));
   }
   return waiting[0] ?? [];
 }

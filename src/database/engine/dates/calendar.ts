@@ -23,20 +23,25 @@ function offsetFormat(timeZone: string): Intl.DateTimeFormat {
   return format;
 }
 
-/** The offset of each zone on the UTC days that were asked for; null for a day on which its clocks change. */
-const dayOffsets = new Map<string, number | null>();
-const MAX_DAY_OFFSETS = 50_000;
+/** The offset of each zone in the UTC days that were asked for; null for a day on which its clocks change. */
+const dayOffsets = new Map<string, Map<number, number | null>>();
+const MAX_CACHED_ZONES = 20;
+const MAX_DAY_OFFSETS = 20_000;
 
 /** How far the clocks of a named zone are ahead of UTC at an instant, in milliseconds. Asking Intl for each row is slow. */
 function namedOffset(instant: number, name: string): number {
-  const dayStart = Math.floor(instant / MS_PER_DAY) * MS_PER_DAY;
-  const key = `${name} ${dayStart / MS_PER_DAY}`;
-  let offset = dayOffsets.get(key);
+  let offsets = dayOffsets.get(name);
+  if (!offsets || offsets.size >= MAX_DAY_OFFSETS) {
+    if (dayOffsets.size >= MAX_CACHED_ZONES) dayOffsets.clear();
+    offsets = new Map();
+    dayOffsets.set(name, offsets);
+  }
+  const day = Math.floor(instant / MS_PER_DAY);
+  let offset = offsets.get(day);
   if (offset === undefined) {
-    const first = lookUpOffset(dayStart, name);
-    offset = first === lookUpOffset(dayStart + MS_PER_DAY - 1, name) ? first : null;
-    if (dayOffsets.size >= MAX_DAY_OFFSETS) dayOffsets.clear();
-    dayOffsets.set(key, offset);
+    const first = lookUpOffset(day * MS_PER_DAY, name);
+    offset = first === lookUpOffset((day + 1) * MS_PER_DAY - 1, name) ? first : null;
+    offsets.set(day, offset);
   }
   return offset ?? lookUpOffset(instant, name);
 }

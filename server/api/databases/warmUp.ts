@@ -1,0 +1,37 @@
+import { propertyStub } from '../../../src/database/engine/values/values';
+import type { DatabaseRow } from '../../../src/shared/databaseTypes';
+import { TimeSlices } from '../../workers/timeSlices';
+import { FirstPageFinder } from './firstPage';
+import { parseRowQuery } from './rowQuery';
+
+const ROWS = 10_000;
+const options = ['One', 'Two', 'Three'].map((name) => ({ id: name, name, color: 'gray' }));
+const schema = [
+  { ...propertyStub('choice', 'select'), property_config: { options } },
+  propertyStub('day', 'date'),
+  propertyStub('text', 'text'),
+];
+const filters = [
+  { property: 'choice', condition: 'not_equals', value: 'One' },
+  { property: 'day', condition: 'after', value: '2020-06-01' },
+];
+
+function sampleRow(index: number): DatabaseRow {
+  const start = new Date(Date.UTC(2020, 0, 1 + ((index * 37) % 700))).toISOString();
+  const day = index % 2 === 0 ? { start } : start.slice(0, 10);
+  return { id: `row ${index}`, properties: { choice: options[index % options.length], day, text: `Row ${index}` } };
+}
+
+/**
+ * Filters and sorts some sample rows while this thread waits for the database to start. Code runs at half its speed until
+ * it has been optimized, which would otherwise happen during somebody's first query.
+ */
+export async function warmUpRowQueries(): Promise<void> {
+  const rows = Array.from({ length: ROWS }, (_, index) => sampleRow(index));
+  for (const { property_id } of schema) {
+    const query = parseRowQuery({ filters, sorts: [{ property_id }], timeZone: 'Europe/London' }, new Date());
+    await TimeSlices.run('', (slices) =>
+      new FirstPageFinder(query, { schema, access: null, userId: '' }, 100, slices).inMemory(rows),
+    );
+  }
+}
