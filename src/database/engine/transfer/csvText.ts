@@ -18,7 +18,7 @@ const SAMPLE_LINES = 20;
 
 /** Parses a CSV file whose first line holds the headers. Empty lines are skipped; of two equal headers the later wins. */
 export function parseCsvText(text: string): CsvContent {
-  const { data, errors } = Papa.parse<string[]>(text, { delimiter: detectDelimiter(text), transform: unescapeFormula });
+  const { data, errors } = Papa.parse<string[]>(text, { delimiter: detectDelimiter(text) });
   const [error] = errors;
   if (error) {
     const line = lineNumberOf(data, error.row ?? 0);
@@ -27,7 +27,7 @@ export function parseCsvText(text: string): CsvContent {
     );
   }
   const headerIndex = data.findIndex((fields) => !isEmptyLine(fields));
-  const headers = data[headerIndex] ?? [];
+  const headers = (data[headerIndex] ?? []).map(unescapeFormula);
   // Copying a template is faster than growing each record, and keeps "__proto__" an ordinary key.
   const template: CsvRecord = Object.fromEntries(headers.map((header) => [header, '']));
   const records: CsvRecord[] = [];
@@ -39,7 +39,8 @@ export function parseCsvText(text: string): CsvContent {
       throw new CsvError(`${fault} in line ${line}: expected ${headers.length} fields but parsed ${fields.length}`);
     }
     const record = { ...template };
-    for (let column = 0; column < fields.length; column += 1) record[headers[column] ?? ''] = fields[column] ?? '';
+    for (let column = 0; column < fields.length; column += 1)
+      record[headers[column] ?? ''] = unescapeFormula(fields[column] ?? '');
     records.push(record);
   });
   return { headers, records };

@@ -9,4 +9,4 @@ export const escapeFormula = (text: string): string =>
   FORMULA_START.test(text) && !NUMBER.test(text) ? `'${text}` : text;
 
 export const unescapeFormula = (field: string): string =>
-  field.startsWith("'") && FORMULA_START.test(field) ? field.slice(1) : field;
+  field[0] === "'" && FORMULA_START.test(field) ? field.slice(1) : field;
