@@ -1,15 +1,11 @@
-import { Suspense } from 'react';
-import { lazyComponent } from '../../../kit/lazyComponent';
+import { AppPart, createPart } from '../../../core/app/AppPart';
+import { loadWhenOnline } from '../../../kit/lazyComponent';
 import type { DatabaseProps } from '../../session/stores/hostStore';
 import { LoadingDatabase } from './LoadingDatabase';
 
-const Database = lazyComponent(async () => ({ default: (await import('./NotionDatabase')).NotionDatabase }));
+const database = createPart(async () => (await loadWhenOnline(() => import('./NotionDatabase'))).NotionDatabase);
 
 /** A database with its views, loaded when the first one is shown. */
 export function NotionDatabase(props: DatabaseProps) {
-  return (
-    <Suspense fallback={<LoadingDatabase />}>
-      <Database {...props} />
-    </Suspense>
-  );
+  return <AppPart part={database} props={props} waiting={<LoadingDatabase />} />;
 }

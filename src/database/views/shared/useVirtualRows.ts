@@ -2,7 +2,7 @@ import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
 import { type RefObject, useLayoutEffect, useState } from 'react';
 
 /** Up to this many entries all are drawn: the browser's own search finds them, and nothing has to be measured. */
-const VIRTUAL_FROM = 150;
+export const VIRTUAL_FROM = 150;
 
 /** Rows drawn beyond both edges of the window, so that a fast wheel finds them there. */
 const OVERSCAN = 16;

@@ -5,7 +5,7 @@ import { useDatabaseSession } from '../../session/session';
 import type { DisplayedEntry } from '../../session/stores/displayStore';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { firstPaintCount, useIsFirstPaint } from '../shared/useIsFirstPaint';
-import { useVirtualRows } from '../shared/useVirtualRows';
+import { useVirtualRows, VIRTUAL_FROM } from '../shared/useVirtualRows';
 import { groupKey, readCollapsedKeys, withoutCollapsed } from './collapsedGroups';
 import { GroupRow } from './GroupRow';
 import { TableRow } from './TableRow';
@@ -38,6 +38,9 @@ function useGroups(entries: readonly DisplayedEntry[]) {
   return { shown: useMemo(() => withoutCollapsed(entries, keys), [entries, keys]), keys, toggle, toggleAll };
 }
 
+/** A wide table is drawn whole only up to this many cells. */
+const MAX_CELLS = 1200;
+
 export function TableBody({ columnIds }: { columnIds: readonly string[] }) {
   const { display, views, edit, selection } = useDatabaseSession();
   const body = useRef<HTMLTableSectionElement>(null);
@@ -53,18 +56,19 @@ export function TableBody({ columnIds }: { columnIds: readonly string[] }) {
     () => [editedId, draggedId].flatMap((id) => (id ? [shown.findIndex((entry) => entry.id === id)] : [])),
     [shown, editedId, draggedId],
   );
+  const isFirstPaint = useIsFirstPaint() && kept.length === 0;
   const virtual = useVirtualRows({
     body,
-    count: shown.length,
+    count: isFirstPaint ? 0 : shown.length,
     keyOf: useCallback((index: number) => shown[index]?.id ?? String(index), [shown]),
     rowHeight: ROW_HEIGHTS[height],
     isMeasured: isWrapped,
     kept,
+    threshold: Math.min(VIRTUAL_FROM, Math.floor(MAX_CELLS / columnIds.length)),
   });
 
-  const isFirstPaint = useIsFirstPaint();
   const screenful = firstPaintCount(ROW_HEIGHTS[height]);
-  const renderedCount = isFirstPaint && kept.length === 0 ? screenful : shown.length;
+  const renderedCount = isFirstPaint ? screenful : shown.length;
 
   const measure = virtual?.measure;
   const renderEntry = (entry: DisplayedEntry, index?: number): ReactNode => {
