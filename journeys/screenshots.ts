@@ -51,6 +51,7 @@ async function createTasks(person: Person): Promise<string> {
       name,
       view_type,
       format,
+      visible_properties: COLUMNS.map(([column]) => column),
       is_default: name === 'Table',
       config: { view_order, icon: viewTypeIcon(view_type) },
     };
