@@ -90,7 +90,8 @@ async function readSlices(
       markAsked();
       return read(sql, after);
     });
-    return { slice, asked: Promise.race([asked, slice]) };
+    // Whoever waits for the slice hears of its failure.
+    return { slice, asked: Promise.race([asked, slice.catch(() => {})]) };
   };
   for (let next: ReturnType<typeof readAfter> | null = readAfter(['-infinity', '']); next; ) {
     const { end, unpack }: Awaited<ReturnType<typeof read>> = await next.slice;
