@@ -12,7 +12,7 @@ const COLUMNS = [
   ['title', 'Name', 'title', {}],
   ['stage', 'Stage', 'select', options(['Planned', 'gray'], ['Under way', 'blue'], ['Done', 'green'])],
   ['area', 'Area', 'multi_select', options(['Beds', 'brown'], ['Trees', 'green'], ['Shed', 'orange'])],
-  ['due', 'Due', 'date', { include_time: false }],
+  ['start', 'Start', 'date', {}],
   ['cost', 'Cost', 'number', { format: 'euro', precision: 0 }],
 ] as const;
 const TASKS = [
@@ -40,13 +40,13 @@ async function createTasks(person: Person): Promise<string> {
   );
   await person.api(`/database-schema/${id}/reorder`, { properties }, 'PUT');
   for (const [position, [title, stage, area, day, cost]] of TASKS.entries()) {
-    const due = { start: `2027-03-${String(day).padStart(2, '0')}` };
-    const values = { title: runs(title), stage, area: [area], due, cost };
+    const start = { start: `2027-03-${String(day).padStart(2, '0')}` };
+    const values = { title: runs(title), stage, area: [area], start, cost };
     await person.api('/v1/blocks', { type: 'database_row', database_id: id, position, properties: values });
   }
   for (const [view_order, name] of ['Table', 'Board', 'Calendar'].entries()) {
     const view_type = name.toLowerCase();
-    const format = { ...getDefaultViewFormat(view_type, properties), preview_properties: ['area', 'due'] };
+    const format = { ...getDefaultViewFormat(view_type, properties), preview_properties: ['area', 'start'] };
     const body = {
       name,
       view_type,
