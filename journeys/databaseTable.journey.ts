@@ -264,6 +264,8 @@ test('rows and columns are dragged, and rows are copied, commented on, searched 
     await target.hover({ force: true, position: { x: 40, y: 12 } });
     await expect(target).toHaveAttribute('data-drop');
     await page.mouse.up();
+    // No drag starts while the handle of the last one is still gliding back.
+    await expect(page.locator('[data-dnd-dragging]')).toHaveCount(0);
   };
 
   await line(page, 'Rent').hover();
