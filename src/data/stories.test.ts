@@ -198,7 +198,7 @@ it('shows one block on two pages until the copy is unlinked', async () => {
   const { id: source, type, children } = paragraph('One');
   await BlockService.createBlocks([{ id: source, type, parentId: from.id, properties: { children } }]);
   const { instance_block_id: copy } = await SyncedBlockService.createSyncedCopy(source, to.id);
-  await SyncedBlockService.createSyncedCopy(source, to.id);
+  await SyncedBlockService.createSyncedCopy(source, (await PageService.createPage({})).id);
   expect(await SyncedBlockService.getSyncedInstances(source)).toHaveLength(2);
   expect(await SyncedBlockService.findSources([source])).toEqual(new Set([source]));
   await SyncedBlockService.propagateChanges(source, undefined, { children: [{ text: 'Two' }] });
@@ -214,6 +214,41 @@ it('shows one block on two pages until the copy is unlinked', async () => {
   expect(unlinked?.properties).not.toHaveProperty('synced_from');
   expect(await SyncedBlockService.getSyncInfo(copy)).toBeNull();
   await expect(SyncedBlockService.unlinkInstance(copy)).rejects.toThrow('Block is not a synced instance');
+});
+
+it('keeps a synced block and its copy alike, and links them again only where nothing would be overwritten', async () => {
+  vi.spyOn(services.logger, 'error').mockImplementation(() => {});
+  const { PageService, SyncedBlockService } = services;
+  const from = await PageService.createPage({});
+  const to = await PageService.createPage({ content: 'Plain words' });
+  const [source, line] = [crypto.randomUUID(), paragraph('')];
+  const save = (pageId: string, id: string, text: string | null, patch = {}) => {
+    const properties = { synced_from: id === source ? null : source, children: [{ ...line, children: [{ text }] }] };
+    const [upsert, remove] = text === null ? [[], [id]] : [[{ id, type: 'synced_block', properties }], []];
+    return PageService.updatePage(pageId, { block_changes: { upsert, remove }, ...patch });
+  };
+  const textOf = async (pageId: string) => (await PageService.getPage(pageId)).content;
+
+  await save(from.id, source, 'First');
+  const { instance_block_id: copy } = await SyncedBlockService.createSyncedCopy(source, to.id);
+  expect(await textOf(to.id)).toMatch(/Plain words.*First/);
+  await expect(SyncedBlockService.createSyncedCopy(source, to.id)).rejects.toThrow('already shows this block');
+
+  const { updated_at: seen } = await PageService.getPage(from.id);
+  await save(to.id, copy, 'From the copy');
+  await expect(save(from.id, source, 'Unaware', { expected_updated_at: seen })).rejects.toMatchObject({ status: 409 });
+  expect(await textOf(from.id)).toContain('From the copy');
+
+  await save(from.id, source, null);
+  await save(from.id, source, 'From the copy');
+  await save(from.id, source, 'Brought back');
+  expect(await textOf(to.id)).toContain('Brought back');
+
+  await save(from.id, source, null);
+  await save(to.id, copy, 'On its own');
+  await save(from.id, source, 'Brought back');
+  await save(from.id, source, 'Written on');
+  expect(await textOf(to.id)).toContain('On its own');
 });
 
 it('keeps the pictures that were uploaded as icons of a view, and takes no other file', async () => {

@@ -105,7 +105,7 @@ export function normalizeStoredBlock(block: unknown): unknown {
   return result;
 }
 
-function parseBlockList(value: unknown): unknown[] {
+export function parseBlockList(value: unknown): unknown[] {
   if (Array.isArray(value)) return value;
   if (typeof value !== 'string') return [];
   const text = value.trim();

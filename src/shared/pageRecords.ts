@@ -1,4 +1,4 @@
-import { serializeBlockContent } from './blockContent';
+import { parseBlockList, serializeBlockContent } from './blockContent';
 import { asRecord, isPlainRecord } from './json';
 import type { BlockRecord, EditorBlock, JsonRecord, PageCover, PageIcon, PageRecord } from './records';
 import { RESERVED_ROW_KEYS } from './records';
@@ -93,17 +93,6 @@ export function transformBlockToPage(record: BlockRecord | null | undefined): Pa
   return record ? { ...toListedPage(record), content: resolveContent(record) } : null;
 }
 
-function parseStoredBlocks(content: unknown): unknown[] {
-  if (Array.isArray(content)) return content;
-  if (typeof content !== 'string') return [];
-  try {
-    const parsed: unknown = JSON.parse(content);
-    return Array.isArray(parsed) ? parsed : [];
-  } catch {
-    return [];
-  }
-}
-
 function childRowToBlock(row: BlockRecord): EditorBlock {
   // The row keeps the block's text in `properties.children`; a copy left there would go stale and double the page.
   const { children: storedChildren, ...properties } = asRecord(row.properties);
@@ -132,7 +121,7 @@ export function mergePageChildrenIntoContent(
   for (const child of children) {
     if (child.id && child.type !== 'page' && child.type !== 'database_row') rows.set(child.id, childRowToBlock(child));
   }
-  const merged = parseStoredBlocks(record.content ?? record.properties?.content).map((block) => {
+  const merged = parseBlockList(record.content ?? record.properties?.content).map((block) => {
     const row = isPlainRecord(block) ? rows.get(block.id) : undefined;
     if (!row || !isPlainRecord(block)) return block;
     rows.delete(block.id);

@@ -1,8 +1,10 @@
 import { z } from 'zod';
+import type { BlockRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
-import type { Sql } from '../../database/database';
+import { lock, type Sql } from '../../database/database';
 import { createDatabaseCopies } from '../databases/databaseCopies';
 import { ApiFailure } from '../frame';
+import { findSyncedBlocks, isSyncedBlock, spreadSyncedBlocks } from './syncedBlocks';
 
 const blockChanges = z.object({
   upsert: z.array(
@@ -11,17 +13,34 @@ const blockChanges = z.object({
   remove: z.array(z.string()),
 });
 
+type BlockChanges = z.infer<typeof blockChanges>;
+
+export function readBlockChanges(changes: unknown): BlockChanges {
+  const { data } = blockChanges.safeParse(changes);
+  if (!data) throw new ApiFailure(400, 'The changed blocks of this page could not be read.', 'invalid_block_changes');
+  return data;
+}
+
+/** A save with synced blocks writes to several pages. Two of those at once would wait for each other's page. */
+export async function lockSyncedBlocks(sql: Sql, userId: string, { upsert }: BlockChanges): Promise<void> {
+  if (upsert.some(isSyncedBlock)) await lock(sql, `synced blocks ${userId}`);
+}
+
 /** Rows with a screen of their own: a page's save never overwrites or deletes them. */
 const OWN_SCREEN = `('page', 'database', 'database_row')`;
 
 /**
  * Writes the block rows of a page. It runs in the transaction that saves the page's text, so that what is stored is
- * always a state that the page has had. Sending the same changes twice does no harm.
+ * always a state that the page has had. Sending the same changes twice does no harm. Gives the synced blocks that
+ * changed with them on other pages.
  */
-export async function applyBlockChanges(sql: Sql, pageId: string, changes: unknown): Promise<void> {
-  const { data } = blockChanges.safeParse(changes);
-  if (!data) throw new ApiFailure(400, 'The changed blocks of this page could not be read.', 'invalid_block_changes');
-  await createDatabaseCopies(sql, pageId, data.upsert);
+export async function applyBlockChanges(
+  sql: Sql,
+  pageId: string,
+  { upsert, remove }: BlockChanges,
+): Promise<BlockRecord[]> {
+  const syncedBefore = await findSyncedBlocks(sql, pageId, upsert);
+  await createDatabaseCopies(sql, pageId, upsert);
   await sql.query(
     `insert into talvo_mindra.blocks as stored (id, type, parent_id, properties)
      select id, type, $1, properties from jsonb_to_recordset($2::jsonb) as given (id text, type text, properties jsonb)
@@ -29,11 +48,11 @@ export async function applyBlockChanges(sql: Sql, pageId: string, changes: unkno
        set type = excluded.type, properties = excluded.properties, last_edited_by = auth.uid()
        where stored.parent_id = $1 and stored.type not in ${OWN_SCREEN}
          and (stored.type, stored.properties) is distinct from (excluded.type, excluded.properties)`,
-    [pageId, storedJson(data.upsert)],
+    [pageId, storedJson(upsert)],
   );
   await sql.query(
     `delete from talvo_mindra.blocks where parent_id = $1 and id = any($2::text[]) and type not in ${OWN_SCREEN}`,
-    [pageId, data.remove],
+    [pageId, remove],
   );
   await sql.query(
     `update talvo_mindra.blocks page set has_children = found.any_child
@@ -41,4 +60,5 @@ export async function applyBlockChanges(sql: Sql, pageId: string, changes: unkno
      where page.id = $1 and page.has_children is distinct from found.any_child`,
     [pageId],
   );
+  return spreadSyncedBlocks(sql, pageId, upsert, syncedBefore);
 }

@@ -1,6 +1,6 @@
 import { Hono } from 'hono';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
-import { toListedPage } from '../../../src/shared/pageRecords';
+import { mergePageChildrenIntoContent, toListedPage } from '../../../src/shared/pageRecords';
 import type { BlockRecord, JsonRecord } from '../../../src/shared/records';
 import { storableText, storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
@@ -10,7 +10,7 @@ import { copyDatabase, createDatabaseCopiesIn } from '../databases/databaseCopie
 import { withFreeUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { copyReminders } from '../reminders/copyReminders';
-import { applyBlockChanges } from './blockChanges';
+import { applyBlockChanges, lockSyncedBlocks, readBlockChanges } from './blockChanges';
 import { BLOCK_COLUMNS, PAGE_COLUMNS, toPage } from './blockRecords';
 import { createOnce } from './createOnce';
 import { beginDeletion, deleteBlocks, isLargeDeletion } from './deleteBlocks';
@@ -220,6 +220,8 @@ export async function updatePage(
   caller: Caller,
   now: Date,
 ): Promise<BlockRecord> {
+  const blockChanges = patch.block_changes ? readBlockChanges(patch.block_changes) : null;
+  if (blockChanges) await lockSyncedBlocks(sql, caller.userId, blockChanges);
   const [stored] = await sql.query<BlockRecord>(
     `select ${BLOCK_COLUMNS} from talvo_mindra.blocks where id = $1 for no key update`,
     [id],
@@ -241,7 +243,8 @@ export async function updatePage(
     now,
   });
   const content = bodyText(patch.content);
-  if (patch.block_changes) await applyBlockChanges(sql, id, patch.block_changes);
+  const changedElsewhere = blockChanges ? await applyBlockChanges(sql, id, blockChanges) : [];
+  for (const block of changedElsewhere) await savePageAround(sql, block, caller, now);
   const { parentId, teamspaceId } = await resolveMove(sql, stored, patch);
 
   const [page] = await sql.query<BlockRecord>(
@@ -266,6 +269,17 @@ export async function updatePage(
   if (!page) throw new ApiFailure(404, 'This page does not exist, or you have no access to it.', 'not_found');
   if (teamspaceId !== stored.teamspace_id) await moveSubpages(sql, id, teamspaceId);
   return page;
+}
+
+/** A new revision of the block's page: its open editors follow, and a save that has not seen the change is refused. */
+async function savePageAround(sql: Sql, block: BlockRecord, caller: Caller, now: Date): Promise<void> {
+  const [page] = await sql.query<BlockRecord>(
+    `select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = $1 for no key update`,
+    [block.parent_id],
+  );
+  if (!page) return;
+  const { content } = mergePageChildrenIntoContent(toPage(page), [block]);
+  await updatePage(sql, page.id, { content }, caller, now);
 }
 
 /** A page that moves below another one joins its teamspace, unless the request names one. */

@@ -125,7 +125,10 @@ export function toPagePatch({ written, removed }: BlockChanges): JsonRecord {
   return upsert.length + removed.length > 0 ? { block_changes: { upsert, remove: removed } } : {};
 }
 
-/** Writes what the page's update request did not. A server that does not know `block_changes` has stored none of them. */
+/**
+ * Writes what the page's update request did not. A server that does not know `block_changes` has stored none of them;
+ * one that does has also brought them to the synced copies.
+ */
 export async function finishBlockChanges(
   { written, removed }: BlockChanges,
   pageId: string,
@@ -135,8 +138,6 @@ export async function finishBlockChanges(
   const rest = areSaved ? written.filter((change) => !isWholeRow(change)) : written;
   if (rest.length > 0) await write(rest, pageId);
   if (!areSaved && removed.length > 0) await BlockService.deleteBlocks(removed);
-  const updated = written.filter((change) => change.operation === 'update' && !rest.includes(change));
-  if (updated.length > 0) await propagateToSyncedCopies(updated);
 }
 
 export const blockWriter: BlockWriter = { write, remove: BlockService.deleteBlocks };

@@ -20,15 +20,23 @@ export function removePageSave(pageId: string, save: PageSave): void {
   if (saves.get(pageId) === save) saves.delete(pageId);
 }
 
-/** Saves what was edited in a page a moment ago, so that loading it does not bring back the older text. */
+const hasSyncedEdits = (save: PageSave) =>
+  save.unsavedEdits()?.blocks.some(({ payload }) => payload.type === 'synced_block') ?? false;
+
+/**
+ * Saves what was edited in a page a moment ago, so that loading it does not bring back the older text. A synced block
+ * that was edited on another page may stand on this one too.
+ */
 export async function finishPageSave(pageId: string): Promise<void> {
-  const save = saves.get(pageId);
-  if (!save || save.getState().pendingCount === 0) return;
+  const awaited = [...saves].filter(
+    ([id, save]) => save.getState().pendingCount > 0 && (id === pageId || hasSyncedEdits(save)),
+  );
+  if (awaited.length === 0) return;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const timeout = new Promise<void>((resolve) => {
     timer = setTimeout(resolve, LONGEST_WAIT_MS);
   });
-  await Promise.race([save.flushQueue(), timeout]);
+  await Promise.race([Promise.all(awaited.map(([, save]) => save.flushQueue())), timeout]);
   clearTimeout(timer);
 }
 

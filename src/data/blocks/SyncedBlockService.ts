@@ -1,6 +1,6 @@
 import { registerAccountCache } from '../../core/accountCaches';
 import { BackendClient } from '../../core/backend/BackendClient';
-import { createBlockId } from '../../shared/blockContent';
+import { createBlockId, normalizeBlockContent } from '../../shared/blockContent';
 import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
@@ -9,6 +9,9 @@ import { storableJson } from '../../shared/storableJson';
 import { requireUserId } from '../currentUser';
 import { subscribeToTable } from '../live/tableChanges';
 import { logged } from '../logged';
+import { getPageViaApi } from '../pages/pageApi';
+import { isPageLocked, isPageTrashed } from '../pages/pageFlags';
+import { isUpdateConflict, updatePage } from '../pages/pageWrites';
 
 /** Which source a block is an instance of; the source has such a record of its own. */
 export interface SyncedBlockLink {
@@ -22,6 +25,8 @@ export interface SyncedBlockLink {
 
 /** How long "this block has no copies" is cached: it is checked after every saved edit. */
 const NO_COPIES_LIFETIME_MS = 60_000;
+
+const ANNOUNCE_ATTEMPTS = 3;
 
 const withoutCopiesUntil = new Map<string, number>();
 registerAccountCache(() => withoutCopiesUntil.clear());
@@ -73,10 +78,12 @@ async function propagateChanges(sourceBlockId: string, content?: unknown, proper
 const blocks = () => BackendClient.from<BlockRecord>('blocks');
 const links = () => BackendClient.from<SyncedBlockLink>('synced_blocks');
 
+/** Null for a block without a link. A failed read is raised: it must not pass for a block that follows nothing. */
 async function getSyncInfo(blockId: string): Promise<SyncedBlockLink | null> {
   const { data, error } = await links().select('*').eq('instance_block_id', blockId).maybeSingle();
-  if (error) logger.error('[SyncedBlockService] Error getting sync info:', error);
-  return error ? null : data;
+  if (!error) return data;
+  logger.error('[SyncedBlockService] Error getting sync info:', error);
+  throw error;
 }
 
 async function addLink(link: Omit<SyncedBlockLink, 'id'>): Promise<SyncedBlockLink> {
@@ -85,7 +92,32 @@ async function addLink(link: Omit<SyncedBlockLink, 'id'>): Promise<SyncedBlockLi
   return data;
 }
 
-/** Puts a block on another page that follows the source from now on. */
+/** Original and copies share the ids of their lines, so a page can hold only one of them. */
+async function checkTargetPage(source: BlockRecord, pageId: string): Promise<void> {
+  const page = await getPageViaApi(pageId);
+  if (isPageTrashed(page)) throw new Error('Restore that page before copying a block to it.');
+  if (isPageLocked(page)) throw new Error('Unlock that page before copying a block to it.');
+  const lines = normalizeBlockContent(asRecord(source.properties).children);
+  const hasLine = lines.some(({ id }) => page.content?.includes(JSON.stringify(id)));
+  if (hasLine || source.parent_id === pageId) throw new Error('That page already shows this block.');
+}
+
+/** Saves a page's text with its newest rows, so that the editors in which it is open show them. */
+async function announceNewBlock(pageId: string): Promise<void> {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      const { content, updated_at } = await getPageViaApi(pageId);
+      await updatePage(pageId, { content, expected_updated_at: updated_at });
+      return;
+    } catch (error) {
+      if (isUpdateConflict(error) && attempt < ANNOUNCE_ATTEMPTS) continue;
+      logger.warn('[SyncedBlockService] The new copy shows when its page is next loaded:', error);
+      return;
+    }
+  }
+}
+
+/** Puts a block at the end of another page that shows the same lines as the source from now on. */
 function createSyncedCopy(
   sourceBlockId: string,
   targetPageId: string,
@@ -96,6 +128,7 @@ function createSyncedCopy(
     const { data: source, error } = await blocks().select('*').eq('id', sourceBlockId).maybeSingle();
     if (error) throw error;
     if (!source) throw new Error('Source block not found');
+    await checkTargetPage(source, targetPageId);
 
     const copyId = createBlockId();
     const copied = await blocks()
@@ -132,6 +165,7 @@ function createSyncedCopy(
       is_original: false,
     });
     withoutCopiesUntil.delete(sourceBlockId);
+    await announceNewBlock(targetPageId);
     logger.debug('[SyncedBlockService] Created synced copy:', copyId, 'from:', sourceBlockId);
     return link;
   });
@@ -159,9 +193,10 @@ function unlinkInstance(blockId: string): Promise<true> {
   });
 }
 
-function subscribeToSyncChanges(blockId: string, onChange: (changed: true) => void): () => void {
-  const wanted = { table: 'synced_blocks', event: 'UPDATE', filter: `instance_block_id=eq.${blockId}` } as const;
-  return subscribeToTable({ channel: `sync-${blockId}`, ...wanted }, () => onChange(true));
+/** Tells whenever a link of a source comes, changes or goes. */
+function subscribeToSyncChanges(sourceBlockId: string, onChange: (changed: true) => void): () => void {
+  const wanted = { table: 'synced_blocks', filter: `source_block_id=eq.${sourceBlockId}` };
+  return subscribeToTable({ channel: `sync-${sourceBlockId}`, ...wanted }, () => onChange(true));
 }
 
 /** Blocks that show the content of a source block elsewhere. */

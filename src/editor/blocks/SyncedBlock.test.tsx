@@ -30,7 +30,7 @@ const block = (synced_from: string | null) => ({
 
 it('counts the copies of an original, again when its link changes', async () => {
   const copies = vi.spyOn(SyncedBlockService, 'getSyncedInstances').mockResolvedValue([{}]);
-  render(<SyncedBlock data={block(null)} onChange={() => {}} />);
+  render(<SyncedBlock data={block(null)} onChange={() => {}} onCopy={() => {}} />);
   await screen.findByText('Original block (1 copy)');
   copies.mockResolvedValue([{}, {}]);
   await act(async () => announce(true));
@@ -39,11 +39,15 @@ it('counts the copies of an original, again when its link changes', async () => 
 
 it('makes a copy a paragraph only once the person agreed and the link is gone', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(SyncedBlockService, 'getSyncInfo').mockResolvedValue({
+    ...{ id: 'link', source_block_id: 'source', instance_block_id: 'block' },
+    ...{ instance_page_id: 'page', is_original: false, created_by: 'anna' },
+  });
   vi.stubGlobal('confirm', vi.fn().mockReturnValueOnce(false).mockReturnValue(true));
   const unlink = vi.spyOn(SyncedBlockService, 'unlinkInstance');
   unlink.mockRejectedValueOnce(new Error('Offline')).mockResolvedValue(true);
   const onChange = vi.fn();
-  render(<SyncedBlock data={block('source')} onChange={onChange} />);
+  render(<SyncedBlock data={block('source')} onChange={onChange} onCopy={() => {}} />);
   const choose = async () => {
     await userEvent.click(screen.getByRole('button', { name: 'Sync options' }));
     await userEvent.click(await screen.findByRole('menuitem', { name: 'Unlink from original' }));

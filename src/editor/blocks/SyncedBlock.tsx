@@ -2,7 +2,7 @@ import { Ellipsis, RefreshCw } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { type SyncedBlockLink, SyncedBlockService } from '../../data/blocks/SyncedBlockService';
 import { cx, DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../kit';
-import { asRecord } from '../../shared/json';
+import { asRecord, nonEmptyText } from '../../shared/json';
 import type { EditorBlock, RichTextSpan } from '../../shared/records';
 import styles from './SyncedBlock.module.css';
 
@@ -12,17 +12,21 @@ export interface SyncedBlockProps {
   data: EditorBlock;
   onChange: (block: EditorBlock) => void;
   onNavigate?: (blockId: string) => void;
+  onCopy: () => void;
   isActive?: boolean;
+  readOnly?: boolean;
   renderContent?: (blocks: SyncedContent) => ReactNode;
 }
 
 interface SyncState {
-  info: SyncedBlockLink | null;
+  /** Undefined until it is known. */
+  info?: SyncedBlockLink | null;
   copies: number;
 }
 
-function useSyncState(blockId: string, isSource: boolean): SyncState {
-  const [state, setState] = useState<SyncState>({ info: null, copies: 0 });
+function useSyncState(blockId: string, sourceId: string): SyncState {
+  const [state, setState] = useState<SyncState>({ copies: 0 });
+  const isSource = blockId === sourceId;
   const load = useCallback(async () => {
     const [info, copies] = await Promise.all([
       SyncedBlockService.getSyncInfo(blockId),
@@ -39,12 +43,12 @@ function useSyncState(blockId: string, isSource: boolean): SyncState {
         (error: unknown) => console.error('Error loading sync info:', error),
       );
     void refresh();
-    const unsubscribe = SyncedBlockService.subscribeToSyncChanges(blockId, refresh);
+    const unsubscribe = SyncedBlockService.subscribeToSyncChanges(sourceId, refresh);
     return () => {
       isCurrent = false;
       unsubscribe();
     };
-  }, [blockId, load]);
+  }, [blockId, sourceId, load]);
   return state;
 }
 
@@ -63,11 +67,21 @@ function firstText(content: SyncedContent): string {
   return (first.children ?? []).map((child) => (isSpan(child) ? child.text : '')).join('');
 }
 
-/** A block whose content shows in several places: the original, or a copy that follows it. */
-export function SyncedBlock({ data, onChange, onNavigate, isActive = false, renderContent }: SyncedBlockProps) {
+/** A block whose content shows in several places: the original, or one of its copies. */
+export function SyncedBlock({
+  data,
+  onChange,
+  onNavigate,
+  onCopy,
+  isActive = false,
+  readOnly = false,
+  renderContent,
+}: SyncedBlockProps) {
   const properties = asRecord(data.properties);
-  const isSource = !properties.synced_from;
-  const { info, copies } = useSyncState(data.id, isSource);
+  const sourceId = nonEmptyText(properties.synced_from) ?? data.id;
+  const { info, copies } = useSyncState(data.id, sourceId);
+  // A duplicate of a copy, and a copy whose original is gone, have no link: they stand on their own.
+  const isSource = sourceId === data.id || info === null;
   const [hasFailed, setHasFailed] = useState(false);
   const own = data.children ?? properties.content;
   const content: SyncedContent = Array.isArray(own) ? own : [];
@@ -96,15 +110,15 @@ export function SyncedBlock({ data, onChange, onNavigate, isActive = false, rend
           </DropdownMenuTrigger>
           <DropdownMenuContent align="end">
             {isSource ? (
-              <DropdownMenuItem onClick={() => window.alert('Select a page to create a synced copy. (Coming soon)')}>
+              <DropdownMenuItem disabled={readOnly} onClick={onCopy}>
                 Copy to another page
               </DropdownMenuItem>
             ) : (
               <>
-                <DropdownMenuItem onClick={() => info && onNavigate?.(info.source_block_id)}>
-                  Go to original
+                <DropdownMenuItem onClick={() => onNavigate?.(sourceId)}>Go to original</DropdownMenuItem>
+                <DropdownMenuItem disabled={readOnly} onClick={unlink}>
+                  Unlink from original
                 </DropdownMenuItem>
-                <DropdownMenuItem onClick={unlink}>Unlink from original</DropdownMenuItem>
               </>
             )}
           </DropdownMenuContent>

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { EditorBlock } from '../../shared/records';
 import { mergeBlocks, withKnownIds } from './mergeBlocks';
+import { getBlockPlainText } from './plainText';
 
 /** "a b:new" stands for two paragraphs, the second with another text than its id. */
 const read = (page: string): EditorBlock[] =>
@@ -37,6 +38,18 @@ describe('two versions of a page', () => {
     ['everything was replaced there', 'a', 'a', 'b c', 'b c'],
   ])('are laid together when %s', (_when, common, ours, theirs, merged) => {
     expect(write(mergeBlocks(read(common), read(ours), read(theirs)))).toBe(merged);
+  });
+
+  it.each([
+    ['different lines were written in', 'a:1 b', 'a b:2 c', '1 2 c'],
+    ['the same line was written in', 'a:ours b', 'a:theirs b', 'ours theirs b'],
+    ['our own earlier save comes back', 'a:typed-on b', 'a:typed b', 'typed-on b'],
+    ['each side removed another line', 'a', 'b', 'a'],
+  ])('lose no text of a synced block when %s', (_when, ours, theirs, merged) => {
+    const synced = (lines: string) => [{ id: 'synced', type: 'synced_block', children: read(lines) }];
+    expect(mergeBlocks(synced('a b'), synced(ours), synced(theirs)).map(getBlockPlainText)).toEqual([
+      merged.replaceAll(' ', '\n'),
+    ]);
   });
 
   it('keeps the very same blocks where nothing is new', () => {

@@ -1,7 +1,8 @@
 import { dequal } from 'dequal';
 import type { EditorBlock } from '../../shared/records';
 import { blockToJson, sameIds } from './blockIdentity';
-import { getBlockPlainText } from './plainText';
+import { cloneBlockWithFreshIds, getNestedBlocks } from './blocks';
+import { getBlockPlainText, getRichTextPlainText } from './plainText';
 
 type Blocks = readonly EditorBlock[];
 
@@ -14,6 +15,22 @@ const isSame = (one: EditorBlock, other: EditorBlock) =>
   one === other || blockToJson(one) === blockToJson(other) || dequal(withProperties(one), withProperties(other));
 
 /**
+ * A synced block is written in from several pages, which do not see each other's caret. So it is merged line by line,
+ * and a line that both sides rewrote stands there in both versions.
+ */
+function mergeSyncedBlock(was: EditorBlock, own: EditorBlock, stored: EditorBlock): EditorBlock {
+  const [common, theirs] = [getNestedBlocks(was), getNestedBlocks(stored)];
+  const [base, other] = [byId(common), byId(theirs)];
+  const children = mergeBlocks(common, getNestedBlocks(own), theirs).flatMap((line) => {
+    const [before, rival] = [base.get(line.id), other.get(line.id)];
+    if (!before || !rival || isSame(before, rival)) return [line];
+    const isKept = getRichTextPlainText(line.children).includes(getRichTextPlainText(rival.children));
+    return isKept ? [line] : [line, cloneBlockWithFreshIds(rival)];
+  });
+  return children.length > 0 ? { ...own, children } : own;
+}
+
+/**
  * Two versions of a page that were made from a common one: what either side changed, added, moved or removed. Where both
  * changed the same block, ours stays. A changed block outlives its removal by the other side.
  */
@@ -22,7 +39,12 @@ export function mergeBlocks(common: Blocks, ours: Blocks, theirs: Blocks): Edito
 
   const pick = (id: string): EditorBlock | null => {
     const [was, own, stored] = [base.get(id), mine.get(id), other.get(id)];
-    if (own && stored) return was && !isSame(own, stored) && isSame(own, was) ? stored : own;
+    if (own && stored) {
+      if (!was || isSame(own, stored)) return own;
+      if (isSame(own, was)) return stored;
+      const isSynced = [was, own, stored].every(({ type }) => type === 'synced_block');
+      return isSynced && !isSame(stored, was) ? mergeSyncedBlock(was, own, stored) : own;
+    }
     if (own) return was && isSame(own, was) ? null : own;
     return stored && (!was || getBlockPlainText(stored) !== getBlockPlainText(was)) ? stored : null;
   };

@@ -93,6 +93,7 @@ export class OpenPage {
         this.editor.mergeRemote(merged);
         this.saving.publishRemoteChange();
       }
+      if (this.host.isBusy()) this.saving.requeueSyncedRows();
       return stored;
     },
   };

@@ -115,6 +115,14 @@ export class PageSaving {
     else this.createRow(block, pageId);
   }
 
+  /** After a merge: a row that was queued before it would take the merged lines from every page that shows the block. */
+  requeueSyncedRows(): void {
+    const rows = this.options.blocks().filter(({ id, type }) => type === 'synced_block' && this.storedIds.has(id));
+    for (const block of rows) this.queueRow(block);
+    // With the text, the save names its revision.
+    if (rows.length > 0) this.options.queue().enqueuePageMetaUpdate(this.contentPayload);
+  }
+
   /** Publishes text that was merged from another window, without saving it again. */
   publishRemoteChange(): void {
     this.contentEdited = true;

@@ -2,9 +2,8 @@ import { MentionPopup } from '../../comments/MentionPopup';
 import { navigateInApp } from '../../core/links/openLink';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { AI_COMMANDS } from '../ai/aiReview';
-import { SyncedBlock } from '../blocks/SyncedBlock';
 import { MEDIA_BLOCKS } from '../media/mediaBlocks';
-import { createBlockOfType, getNestedBlocks, isBlockLike } from '../model/blocks';
+import { createBlockOfType, getNestedBlocks } from '../model/blocks';
 import { editSiblings } from '../model/blockTree';
 import type { EditorContextValue } from '../page/EditorContext';
 import type { PageSlots } from '../page/notionPageProps';
@@ -14,6 +13,7 @@ import { openPageTemplates } from '../templates/PageTemplates';
 import { LinkedDatabaseBlock } from './LinkedDatabaseBlock';
 import { recordMention } from './mentions';
 import { PageDatabase } from './PageDatabase';
+import { PageSyncedBlock } from './PageSyncedBlock';
 import { PageTop } from './PageTop';
 
 /** Puts a new database in a block's place and opens it once it is stored. */
@@ -48,13 +48,6 @@ export const pageSlots: PageSlots = {
     page_link: PageLinkBlock,
     bookmark: PageLinkBlock,
     link_preview: PageLinkBlock,
-    synced_block: ({ data, onChange, isActive, renderNestedBlocks }) => (
-      <SyncedBlock
-        data={data}
-        onChange={onChange}
-        isActive={isActive}
-        renderContent={(content) => renderNestedBlocks(content.filter(isBlockLike))}
-      />
-    ),
+    synced_block: PageSyncedBlock,
   },
 };
