@@ -29,16 +29,20 @@ export function copyValue<Value>(value: Value): Value {
 const REMEMBERED_TEXTS = 5000;
 
 /**
- * Memoizes a parser, for long columns that repeat a few texts. It stops caching when there are too many distinct texts.
+ * Memoizes a parser, for long columns that repeat a few texts. It stops caching when most of many texts are distinct.
  * Results are shared, so they must not be mutated.
  */
 export function memoizeByText<Result>(read: (text: string) => Result): (text: string) => Result {
   let known: Map<string, { result: Result }> | null = new Map();
+  let repeats = 0;
   return (text) => {
     const found = known?.get(text);
-    if (found) return found.result;
+    if (found) {
+      repeats += 1;
+      return found.result;
+    }
     const result = read(text);
-    if (known?.size === REMEMBERED_TEXTS) known = null;
+    if (known && known.size >= REMEMBERED_TEXTS && repeats < known.size) known = null;
     known?.set(text, { result });
     return result;
   };

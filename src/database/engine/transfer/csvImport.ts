@@ -43,16 +43,15 @@ export function mapCsvRecords(
     const source = mapping.findLast((entry) => entry.action === 'map' && entry.target_property_id === id)?.source;
     return source === undefined ? [] : { id, source, read: compileFieldReader(property, time) };
   });
-  const values: unknown[] = [];
-  const create = compileRecordFactory(columns.map((column) => column.id));
   return records.map((record) => {
-    for (let place = 0; place < columns.length; place += 1) {
-      const column = columns[place];
+    const row: RowProperties = {};
+    for (const { id, source, read } of columns) {
       // A missing key can resolve to an inherited member such as "constructor".
-      const text: unknown = column && record[column.source];
-      if (column) values[place] = column.read(typeof text === 'string' ? text : '');
+      const text: unknown = record[source];
+      const value = read(typeof text === 'string' ? text : '');
+      if (value !== undefined) row[id] = value;
     }
-    return create(values);
+    return row;
   });
 }
 
@@ -72,30 +71,6 @@ export function findUnreadColumns(
   });
 }
 
-/**
- * Makes records of the values that are there. Lines mostly lack the same values as an earlier one, and a copy of that
- * line's record is made several times faster than one that grows key by key.
- */
-function compileRecordFactory(ids: readonly string[]): (values: readonly unknown[]) => RowProperties {
-  const firstRecords = new Map<string, RowProperties>();
-  return (values) => {
-    let missing = '';
-    for (let place = 0; place < ids.length; place += 1) if (values[place] === undefined) missing += `${place} `;
-    const first = firstRecords.get(missing);
-    if (!first) {
-      const entries = ids.map((id, place): [string, unknown] => [id, values[place]]);
-      const made: RowProperties = Object.fromEntries(entries.filter(([, value]) => value !== undefined));
-      firstRecords.set(missing, made);
-      return made;
-    }
-    const record = { ...first };
-    for (let place = 0; place < ids.length; place += 1) {
-      if (values[place] !== undefined) record[ids[place] ?? ''] = values[place];
-    }
-    return record;
-  };
-}
-
 function compileFieldReader(property: SchemaProperty, time?: TimeContext): (text: string) => unknown {
   const read = compileValueReader(property, time);
   switch (property.property_type) {
@@ -105,8 +80,14 @@ function compileFieldReader(property: SchemaProperty, time?: TimeContext): (text
     }
     case 'people':
       return memoizeByText((text) => read(splitNames(text)));
-    default:
+    case 'checkbox':
+    case 'title':
+    case 'text':
+    case 'rich_text':
       return memoizeByText(read);
+    default:
+      // Reading these costs less than looking them up.
+      return read;
   }
 }
 

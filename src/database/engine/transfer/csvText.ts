@@ -15,10 +15,11 @@ export class CsvError extends Error {}
 /** In order of preference on a tie: a comma is the most likely to be part of a heading. */
 const DELIMITERS = ['\t', ';', ',', '|'];
 const SAMPLE_LINES = 20;
+const SAMPLE_LENGTH = 200_000;
 
 /** Parses a CSV file whose first line holds the headers. Empty lines are skipped; of two equal headers the later wins. */
 export function parseCsvText(text: string): CsvContent {
-  const { data, errors } = Papa.parse<string[]>(text, { delimiter: detectDelimiter(text) });
+  const { data, errors } = Papa.parse<string[]>(text, { delimiter: detectDelimiter(text.slice(0, SAMPLE_LENGTH)) });
   const [error] = errors;
   if (error) {
     const line = lineNumberOf(data, error.row ?? 0);

@@ -194,7 +194,10 @@ describe('form values', () => {
   });
 });
 
-it.each(['05-01-2024', '2024-02-30', '2024-13-01', 'soon'])('leaves the unreadable date %s empty', (text) => {
-  const due = [property('Due', 'date')];
-  expect(mapCsvRecords([{ Due: text }], buildCsvImportMapping(['Due'], due), due)).toEqual([{}]);
-});
+it.each(['05-01-2024', '2024-02-30', '2024-02-30T00:00:00.000Z', '2024-13-01', 'soon'])(
+  'leaves the unreadable date %s empty',
+  (text) => {
+    const due = [property('Due', 'date')];
+    expect(mapCsvRecords([{ Due: text }], buildCsvImportMapping(['Due'], due), due)).toEqual([{}]);
+  },
+);

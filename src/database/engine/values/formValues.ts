@@ -70,7 +70,7 @@ function valueReader({ property_type, property_config }: SchemaProperty, time?: 
       return (value: unknown) => {
         if (isRecord(value)) return value.start ? value : undefined;
         const text = String(value);
-        return isOwnInstant(text) ? text : readText(text);
+        return OWN_INSTANT.test(text) ? text : readText(text);
       };
     }
     case 'multi_select':
@@ -86,12 +86,11 @@ function valueReader({ property_type, property_config }: SchemaProperty, time?: 
   }
 }
 
-/** An instant in the very form in which the product writes it. */
-function isOwnInstant(text: string): boolean {
-  return (
-    text.length === 24 && text[10] === 'T' && text[19] === '.' && text[23] === 'Z' && !Number.isNaN(Date.parse(text))
-  );
-}
+const DAY_OF_EVERY_YEAR = /(?:0[1-9]|1[0-2])-(?:0[1-9]|1\d|2[0-8])|(?:0[13-9]|1[0-2])-(?:29|30)|(?:0[13578]|1[02])-31/;
+/** An instant in the very form in which the product writes it, which needs no parsing. */
+const OWN_INSTANT = new RegExp(
+  String.raw`^\d{4}-(?:${DAY_OF_EVERY_YEAR.source})T(?:[01]\d|2[0-3]):[0-5]\d:[0-5]\d\.\d{3}Z$`,
+);
 
 const INSTANT = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:Z|[+-]\d{2}:?\d{2})$/i;
 

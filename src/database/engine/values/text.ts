@@ -1,10 +1,17 @@
 import type { JsonRecord, RichTextRun } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 
+const EMPTY_RUN = { type: 'text' as const, text: { content: '' }, plain_text: '' };
+
 /** A text as titles and text values are stored. */
 export function toRichText(text: string | null | undefined): RichTextRun[] {
   const content = text ?? '';
-  return [{ type: 'text', text: { content }, plain_text: content }];
+  // Copies, not literals: V8 pretenures a literal whose objects all survive, which slows a long import.
+  const run = { ...EMPTY_RUN };
+  run.text = { ...EMPTY_RUN.text };
+  run.text.content = content;
+  run.plain_text = content;
+  return Array.of(run);
 }
 
 /** The plain text of any stored value. */
