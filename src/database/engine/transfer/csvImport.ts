@@ -44,12 +44,15 @@ export function mapCsvRecords(
     return source === undefined ? [] : { id, source, read: compileFieldReader(property, time) };
   });
   return records.map((record) => {
-    const row: RowProperties = {};
+    let row: RowProperties = {};
     for (const { id, source, read } of columns) {
       // A missing key can resolve to an inherited member such as "constructor".
       const text: unknown = record[source];
       const value = read(typeof text === 'string' ? text : '');
-      if (value !== undefined) row[id] = value;
+      if (value === undefined) continue;
+      // Assigning to "__proto__" would make no key.
+      if (id === '__proto__') row = { ...row, [id]: value };
+      else row[id] = value;
     }
     return row;
   });
