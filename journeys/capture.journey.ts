@@ -249,11 +249,19 @@ test('a share too large for local storage is saved once, through a restart and a
   expect((await openedPage(page, person)).content).toContain('Bring a tent');
 });
 
-test('a share that arrives during a failing save is still there after a restart', async ({ page, person: _ }) => {
+test('a share that arrives during a failing save is whole after a restart, however soon that comes', async ({
+  page,
+  person: _,
+}) => {
   await expect(button(page, 'Quick Task')).toBeVisible();
-  await page.route('**/api/v1/pages', (route) => share(page, { text: 'Second' }).then(() => route.abort()), {
-    times: 1,
-  });
+  // The browser's database never opens, so the restart comes before any write to it.
+  await page.evaluate(() => Object.assign(indexedDB, { open: () => ({}) }));
+  const sharedFiles = [{ name: 'plan.txt', mimeType: 'text/plain', dataBase64: 'YWJj'.repeat(100_000) }];
+  await page.route(
+    '**/api/v1/pages',
+    (route) => share(page, { text: 'Second', sharedFiles }).then(() => route.abort()),
+    { times: 1 },
+  );
   await share(page, { text: 'First' });
   await button(page, 'Save').click();
   const dialog = page.getByRole('dialog', { name: /to TalvoMindra/ });
@@ -262,4 +270,9 @@ test('a share that arrives during a failing save is still there after a restart'
   await expect(dialog).toContainText('First');
   await button(page, 'Save').click();
   await expect(dialog).toContainText('Second');
+  await button(page, 'Save').click();
+  await expect(page.getByRole('dialog', { name: 'Saved to TalvoMindra' })).toBeVisible();
+  expect(
+    await page.evaluate(() => Object.keys(localStorage).filter((key) => /NativeShare|sharedBytes/.test(key))),
+  ).toEqual([]);
 });

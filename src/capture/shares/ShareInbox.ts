@@ -40,13 +40,8 @@ export class ShareInbox {
     const timers = LOOK_AGAIN_MS.map((delay) =>
       setTimeout(() => consumePendingAndroidShare(this.handleShareReceived), delay),
     );
-    let isListening = true;
-    waitingShares.restore().then(
-      () => isListening && !this.store.getState().sharePayload && this.showWaiting(),
-      (error: unknown) => logger.warn('The waiting shares could not be read:', error),
-    );
+    if (!this.store.getState().sharePayload) this.showWaiting();
     return () => {
-      isListening = false;
       stop();
       for (const timer of timers) clearTimeout(timer);
     };
@@ -64,7 +59,7 @@ export class ShareInbox {
       waitingShares.add(share);
       return false;
     }
-    waitingShares.remove(fingerprint);
+    waitingShares.remove(share);
     this.inHand = new Set([fingerprint]);
     this.store.setState({ opening: opening + 1, sharePayload: share, savedItem: null, error: null });
     return true;

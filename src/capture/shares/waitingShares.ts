@@ -1,27 +1,24 @@
 import { localStore } from '../../core/safeStorage';
-import { sharedBytes } from '../../core/shares/sharedBytes';
+import { removeReplacedFiles, toStoredShare } from '../../core/shares/pendingShare';
 import type { SharePayload } from '../../core/shares/shareTypes';
 import { isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { buildShareFingerprint } from './shareFingerprint';
 
 const KEY = 'talvomindra.waitingNativeShares';
-/** Local storage is written at once, but is small. More than this goes to the browser's database. */
-const LARGEST_INLINE_TEXT = 100_000;
-/** Stands in local storage for shares that are in the database. */
-const KEPT_APART = 'database';
 
-const shares = new Map<string, SharePayload>();
-let isRestored = false;
+/** By fingerprint; it starts with those that an earlier run of the app left. */
+const shares = new Map(readStored().map((share) => [buildShareFingerprint(share), share]));
+
+function readStored(): SharePayload[] {
+  const stored = localStore.getJson(KEY);
+  return Array.isArray(stored) ? stored.filter(isPlainRecord) : [];
+}
 
 function store(): void {
-  const warn = (error: unknown) => logger.warn('The waiting shares could not be stored:', error);
-  const text = JSON.stringify([...shares.values()]);
-  const isLarge = text.length > LARGEST_INLINE_TEXT;
-  if (isLarge) sharedBytes.write(KEY, text).catch(warn);
-  else if (localStore.getText(KEY) === KEPT_APART) sharedBytes.remove(KEY).catch(warn);
-  if (shares.size > 0) localStore.setText(KEY, isLarge ? KEPT_APART : text);
-  else localStore.remove(KEY);
+  const list = [...shares.values()].map((share) => toStoredShare(share).stored);
+  if (list.length === 0) localStore.remove(KEY);
+  else if (!localStore.setJson(KEY, list)) logger.warn('The waiting shares could not be stored.');
 }
 
 /** Shares that arrived during a save, oldest first. They outlive an account switch, a sign-in and a restart. */
@@ -36,18 +33,13 @@ export const waitingShares = {
     store();
   },
 
-  remove(fingerprint: string): void {
-    if (shares.delete(fingerprint)) store();
-  },
-
-  /** Takes in the shares that an earlier run of the app left. */
-  async restore(): Promise<void> {
-    if (isRestored) return;
-    isRestored = true;
-    const inline = localStore.getText(KEY);
-    const text = inline === KEPT_APART ? await sharedBytes.read(KEY) : inline;
-    const stored: unknown = JSON.parse(String(text || '[]'));
-    for (const share of Array.isArray(stored) ? stored.filter(isPlainRecord) : [])
-      shares.set(buildShareFingerprint(share), share);
+  /** The share is shown now, and takes its stored files along. */
+  remove(shown: SharePayload): void {
+    const fingerprint = buildShareFingerprint(shown);
+    const waiting = shares.get(fingerprint);
+    if (!waiting) return;
+    shares.delete(fingerprint);
+    removeReplacedFiles(waiting, shown);
+    store();
   },
 };

@@ -24,39 +24,55 @@ function readStoredShare(): SharePayload | null {
   return null;
 }
 
-const storedKeys = () => sharedFilesOf(readStoredShare() ?? {}).flatMap(({ storedData }) => storedData?.key ?? []);
-
 /** The key of each file whose bytes have been written, so that storing the share again does not write them again. */
 const keyOfFile = new WeakMap<SharedFile, { key: string; written: Promise<unknown> }>();
+const removedKeys = new Set<string>();
+
+const keysOf = (share: SharePayload) =>
+  sharedFilesOf(share).flatMap((file) => file.storedData?.key ?? keyOfFile.get(file)?.key ?? []);
+const storedKeys = () => keysOf(readStoredShare() ?? {});
 
 function removeBytes(keys: string[]): void {
-  for (const key of keys)
+  for (const key of keys) {
+    removedKeys.add(key);
     sharedBytes.remove(key).catch((error: unknown) => logger.warn('A shared file stays on this device:', error));
+  }
 }
 
-/** Resolves to whether the whole share is stored. A small share is stored before this returns. */
-export async function persistPendingShare(share: SharePayload): Promise<boolean> {
-  const before = storedKeys();
+/** Frees the stored files of a share that `successor` takes the place of, except those that it has too. */
+export function removeReplacedFiles(share: SharePayload, successor: SharePayload): void {
+  const kept = keysOf(successor);
+  removeBytes(keysOf(share).filter((key) => !kept.includes(key)));
+}
+
+/** A share as local storage holds it: its large files are written to the browser's database, and named by their keys. */
+export function toStoredShare(share: SharePayload): { stored: SharePayload; writes: Promise<unknown>[] } {
   const writes: Promise<unknown>[] = [];
   const toStored = (file: SharedFile): SharedFile => {
     const { dataBase64 = '', ...rest } = file;
     if (dataBase64.length <= LARGEST_INLINE_DATA) return file;
     let entry = keyOfFile.get(file);
-    if (!entry || !before.includes(entry.key)) {
+    if (!entry || removedKeys.has(entry.key)) {
       const key = generateUuid();
       entry = { key, written: sharedBytes.write(key, dataBase64) };
-      entry.written.catch(() => keyOfFile.delete(file));
+      entry.written.catch((error: unknown) => {
+        logger.warn('A shared file could not be stored:', error);
+        removedKeys.add(key);
+      });
       keyOfFile.set(file, entry);
     }
     writes.push(entry.written);
     return { ...rest, storedData: { key: entry.key, length: dataBase64.length } };
   };
-  const isStored = localStore.setJson(
-    STORAGE_KEY,
-    share.sharedFiles ? { ...share, sharedFiles: sharedFilesOf(share).map(toStored) } : share,
-  );
-  const after = storedKeys();
-  removeBytes(before.filter((key) => !after.includes(key)));
+  return { stored: share.sharedFiles ? { ...share, sharedFiles: sharedFilesOf(share).map(toStored) } : share, writes };
+}
+
+/** Resolves to whether the whole share is stored. A small share is stored before this returns. */
+export async function persistPendingShare(share: SharePayload): Promise<boolean> {
+  const before = readStoredShare() ?? {};
+  const { stored, writes } = toStoredShare(share);
+  const isStored = localStore.setJson(STORAGE_KEY, stored);
+  if (isStored) removeReplacedFiles(before, stored);
   return (await Promise.allSettled(writes)).every(({ status }) => status === 'fulfilled') && isStored;
 }
 

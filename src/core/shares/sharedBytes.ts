@@ -1,5 +1,13 @@
 // The bytes of large shared files, in the browser's database: local storage holds about five million characters.
+import { logger } from '../../shared/logger';
+import { localStore } from '../safeStorage';
+
 const STORE = 'bytes';
+/** The copies of running writes may take this much of local storage together; the rest stays free for others. */
+const MAX_COPIED_LENGTH = 4_000_000;
+
+const copyKey = (key: string) => `talvomindra.sharedBytes.${key}`;
+let copiedLength = 0;
 
 let opened: Promise<IDBDatabase> | undefined;
 
@@ -22,8 +30,26 @@ async function transact(mode: IDBTransactionMode, work: (store: IDBObjectStore) 
   });
 }
 
+/** The database takes a moment, and the app may end in it. Local storage is written at once, and holds a copy until then. */
+async function write(key: string, base64: string): Promise<void> {
+  const isCopied = copiedLength + base64.length <= MAX_COPIED_LENGTH && localStore.setText(copyKey(key), base64);
+  if (isCopied) copiedLength += base64.length;
+  try {
+    await transact('readwrite', (store) => store.put(base64, key));
+    localStore.remove(copyKey(key));
+  } catch (error) {
+    if (!isCopied) throw error;
+    logger.warn('A shared file stays in local storage:', error);
+  } finally {
+    if (isCopied) copiedLength -= base64.length;
+  }
+}
+
 export const sharedBytes = {
-  write: (key: string, base64: string) => transact('readwrite', (store) => store.put(base64, key)),
-  read: (key: string) => transact('readonly', (store) => store.get(key)),
-  remove: (key: string) => transact('readwrite', (store) => store.delete(key)),
+  write,
+  read: async (key: string) => localStore.getText(copyKey(key)) ?? transact('readonly', (store) => store.get(key)),
+  remove(key: string) {
+    localStore.remove(copyKey(key));
+    return transact('readwrite', (store) => store.delete(key));
+  },
 };
