@@ -106,7 +106,7 @@ export function listItemBlocks(item: EditorBlock, below: readonly EditorBlock[])
     : [item, ...below.map(indented)];
 }
 
-const isNestedBlock = (child: EditorBlock | RichTextSpan): child is EditorBlock => 'type' in child;
+export const isNestedBlock = (child: EditorBlock | RichTextSpan): child is EditorBlock => 'type' in child;
 
 /** A list item and all that it holds, one after the other. */
 function flattenItem(block: EditorBlock): EditorBlock[] {
@@ -124,7 +124,7 @@ export function takeLeading(blocks: readonly EditorBlock[], fits: (block: Editor
 }
 
 /** How a to-do shows its state where only text can stand. */
-export const checkboxSign = (block: EditorBlock): string => (asRecord(block.properties).checked ? '☑ ' : '☐ ');
+const checkboxSign = (block: EditorBlock): string => (asRecord(block.properties).checked ? '☑ ' : '☐ ');
 
 const isLine = ({ type }: EditorBlock) => type === 'paragraph' || type.startsWith('heading') || LIST_TYPES.has(type);
 

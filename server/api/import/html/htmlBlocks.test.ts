@@ -55,7 +55,13 @@ it.each<[string, string, object[]]>([
   [
     'a to-do in a toggle',
     '<details><summary>a</summary><ul><li><div class="checkbox checkbox-on"></div> b</li></ul><p id="1">c</p></details>',
-    [{ type: 'toggle', content: '<ul><li>☑ b</li></ul><div>c</div>' }],
+    [
+      {
+        type: 'toggle',
+        content: '',
+        children: [{ text: 'a' }, { type: 'to_do', properties: { checked: true } }, words('c')],
+      },
+    ],
   ],
   [
     'a picture in a paragraph',
@@ -75,10 +81,17 @@ it.each<[string, string, object[]]>([
   ],
   [
     'a toggle',
-    '<ul class="toggle"><li><details><summary>a</summary><p id="1">&lt;b</p><ul><li>c<ul><li>d</li></ul></li><li>e</li></ul><table><tr><td>f</td></tr></table></details></li></ul>',
+    '<ul class="toggle"><li><details><summary>a</summary><p id="1">&lt;b</p><ul><li>c<ul><li>d</li></ul></li><li>e</li></ul></details></li></ul>',
+    [{ type: 'toggle', summary: 'a', content: '<div>&lt;b</div><ul><li>c<ul><li>d</li></ul></li><li>e</li></ul>' }],
+  ],
+  [
+    'a table, a sound and a toggle in a toggle',
+    '<details><summary>a</summary><table><tr><td>b</td></tr></table><figure><div class="source"><a href="P/song.mp3">c</a></div></figure><details><summary>d</summary>e</details></details>',
     [
-      { type: 'toggle', summary: 'a', content: '<div>&lt;b</div><ul><li>c<ul><li>d</li></ul></li><li>e</li></ul>' },
-      { type: 'table', rows: [['f']] },
+      {
+        summary: 'a',
+        children: [{ text: 'a' }, { rows: [['b']] }, { type: 'audio' }, { type: 'toggle', content: '<div>e</div>' }],
+      },
     ],
   ],
   [

@@ -181,9 +181,9 @@ function readToggle(details: Element, links: PageLinks, properties: JsonRecord):
     Number(/^h(\d)$/.exec(childElements(summary)[0]?.tagName ?? '')?.[1]) ||
     HEADING_SIZES.findIndex((size) => attribute(summary, 'style').includes(`font-size:${size}`)) + 1;
   if (level > 0) return [textBlock(headingType(level), children, properties), ...body];
-  const { markup, rest } = toToggleBody(body);
-  const fields = { children, summary: spansText(children), content: markup, isOpen: false };
-  return [newBlock('toggle', { ...fields, properties: { ...properties, isOpen: false } }), ...rest];
+  const { markup, nested, after } = toToggleBody(body);
+  const fields = { children: [...children, ...nested], summary: spansText(children), content: markup, isOpen: false };
+  return [newBlock('toggle', { ...fields, properties: { ...properties, isOpen: false } }), ...after];
 }
 
 function readColumns(list: Element, links: PageLinks): EditorBlock[] {
