@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { fromWallTime, zoneNamed } from '../../../src/database/engine/dates/calendar';
 import { readTaskSentence } from './readTaskSentence';
+import { taskReadingSchema } from './taskReading';
 import { toDateValue } from './taskRow';
 
 function read(text: string, wallNow: string, zoneName: string) {
@@ -90,12 +91,28 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     ['Yoga Tuesdays and Thursdays at 7pm', 'Yoga', '03-12T19:00', 0, { repeat: { days_of_week: [2, 4] } }],
     ['Stretch every day at 6pm for 2 weeks', 'Stretch', '03-11T18:00', 0, { repeat: { until: '2026-03-24' } }],
     ['Dentist Friday 2pm, remind me an hour before', 'Dentist', '03-13T14:00', 0, { reminder: '1_hour_before' }],
+    ['Check the oven in 1h30', 'Check the oven', '03-11T12:00', 0],
+    ['Call Bo before 6', 'Call Bo', '03-11T18:00', 1],
+    ['Bins out every fortnight at 7pm', 'Bins out', '03-11T19:00', 0, { repeat: { preset: 'biweekly' } }],
+    ['Take pills every 8 hours starting at 9pm', 'Take pills every 8 hours', '03-11T21:00', 1, { repeat: null }],
+    ['Take pills twice a day', 'Take pills twice a day', null, 1],
+    ['Pay rent every last day of the month', 'Pay rent every last day of the month', null, 1],
+    ['Print slides two days before Friday', 'Print slides two days before Friday', null, 1],
+    ['Buy eggs before Easter', 'Buy eggs before Easter', null, 1],
+    ['Raise the hourly rate on Christmas cards', 'Raise the hourly rate on Christmas cards', null, 0],
     ['Call Jo tomorrow 3pm. Note: ask about Friday', 'Call Jo', '03-12T15:00', 0, { notes: 'ask about Friday' }],
   ])('%s', (text, title, due, guesses, more = {}) => {
     const reading = read(text, '2026-03-11T10:30', zone);
     expect(reading).toMatchObject({ title, due: due && `2026-${due}`, ...more });
     expect(reading.ambiguities).toHaveLength(guesses);
   });
+});
+
+it('counts a minute from the second in which it was asked for', () => {
+  const reading = read('Tea in 1 minute', '2026-03-11T10:30:59', 'Europe/Berlin');
+  expect(toDateValue(taskReadingSchema.parse(reading), zoneNamed('Europe/Berlin'))?.start).toBe(
+    '2026-03-11T09:31:59.000Z',
+  );
 });
 
 // The clocks of Berlin go forward on March 29 at 2:00.

@@ -13,6 +13,7 @@ import { spellOutDates } from './spellOutDates';
 import { takeDue, takeLastDay, takeZone } from './taskDates';
 import { type TaskReading, toDueText } from './taskReading';
 import { takeLengthInDays, takeRepeat } from './taskRepeats';
+import { explainUnreadPhrases } from './unreadPhrases';
 
 const PRIORITIES: ReadonlyArray<[RegExp, TaskReading['priority']]> = [
   [/\b(?:low[ -]priority|priority:? low|not urgent|no rush|p3)\b/i, 'Low'],
@@ -51,13 +52,14 @@ export function readTaskSentence(text: string, now: number, zone: Zone): TaskRea
   const dueThere = takeDue(sentence, repeat, { now, zone: namedZone ?? zone }, ambiguities);
   const due = namedZone && dueThere !== null ? toWallTime(fromWallTime(dueThere, namedZone), zone) : dueThere;
   const until = lastDay ?? (days && due !== null ? dayKeyOf(due + (days - 1) * MS_PER_DAY) : null);
+  const title = sentence.toTitle() || first;
   return {
-    title: sentence.toTitle() || first,
+    title,
     notes: notesAt && text.slice(notesAt.index + notesAt[0].length).trim(),
     due: due === null ? null : toDueText(due),
     priority,
     reminder,
     repeat: repeat && until ? { ...repeat, until } : repeat,
-    ambiguities,
+    ambiguities: [...ambiguities, ...explainUnreadPhrases(title)],
   };
 }

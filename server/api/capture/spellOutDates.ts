@@ -46,6 +46,12 @@ export function spellOutDates(text: string, today: number, guesses: string[]): s
     .replace(/\bin (?:(an|one|\d+) hours? and a half|(one|\d+) and a half hours)\b/i, (_, before, after) => {
       return `in ${(Number(before ?? after) || 1) * 60 + 30} minutes`;
     })
+    .replace(
+      /\bin (\d\d?) ?h ?([0-5]\d)(?: ?m(?:in)?)?\b/i,
+      (_, hours, minutes) => `in ${hours * 60 + Number(minutes)} minutes`,
+    )
+    .replace(/\bbefore ([1-9]|1[0-2])$/i, 'at $1')
+    .replace(/\b(?:every|each) fortnight\b/i, 'every 2 weeks')
     .replace(/\bfirst thing(?: in the morning|(?= tomorrow| on | \w+day\b))/i, (words) =>
       guess('at 9am', `"${words}" was taken as 9:00 AM.`),
     )

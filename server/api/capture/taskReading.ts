@@ -6,9 +6,9 @@ export const taskReadingSchema = z.object({
   title: z.string().trim().min(1).max(2000).describe('What is to be done, without words for date, priority or repeat'),
   notes: z.string().max(10_000).nullish(),
   due: z.iso
-    .datetime({ local: true, precision: -1 })
+    .datetime({ local: true })
     .nullish()
-    .describe('Local time as YYYY-MM-DDTHH:MM, without a zone'),
+    .describe('Local time as YYYY-MM-DDTHH:MM, without a zone; with seconds only for a time that is counted from now'),
   priority: z.enum(['High', 'Medium', 'Low']).nullish(),
   reminder: z.enum(REMINDER_OFFSETS).nullish(),
   repeat: z
@@ -26,5 +26,6 @@ export const taskReadingSchema = z.object({
 export type TaskReading = z.infer<typeof taskReadingSchema>;
 export type TaskRepeat = NonNullable<TaskReading['repeat']>;
 
-/** A wall time in the form of `due`. */
-export const toDueText = (wallTime: number): string => new Date(wallTime).toISOString().slice(0, 16);
+/** A wall time in the form of `due`. Its seconds count, or "in 1 minute" could be due at once. */
+export const toDueText = (wallTime: number): string =>
+  new Date(wallTime).toISOString().slice(0, 19).replace(/:00$/, '');

@@ -7,7 +7,7 @@ import type { TaskReading } from './taskReading';
 export function toDateValue({ due, reminder, repeat }: TaskReading, zone: Zone): DateValue | undefined {
   if (!due) return undefined;
   return {
-    start: new Date(fromWallTime(Date.parse(`${due.slice(0, 16)}Z`), zone)).toISOString(),
+    start: new Date(fromWallTime(Date.parse(`${due.replace(/Z$/, '')}Z`), zone)).toISOString(),
     reminder: reminder ?? 'at_time',
     ...(repeat && { recurrence: repeat.preset }),
     ...(repeat?.until && { recurrence_end_type: 'on_date', recurrence_end_date: `${repeat.until}T23:59:59.000Z` }),

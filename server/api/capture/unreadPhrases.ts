@@ -1,0 +1,25 @@
+const COUNT = String.raw`(?:\d+|an?|one|two|three|four|five|six|ten|twelve|few|half(?: an)?|other)`;
+const HOLIDAYS = "easter|christmas(?: eve)?|thanksgiving|halloween|new year(?:'?s)?(?: eve| day)?";
+
+const UNREAD: ReadonlyArray<[pattern: string, reason: string]> = [
+  [
+    `(?:every|each) (?:${COUNT} ?)?(?:hour|hr|h|minute|min)s?|hourly(?=\\s*$|[,.]| from)|(?:twice|${COUNT} times) (?:daily|(?:a|per) day|(?:an|per) hour)`,
+    'A task repeats once a day at most',
+  ],
+  [
+    `(?:once|twice|${COUNT} times) (?:a|per) (?:week|month|year)|(?:every|each) (?:first|last) \\w+ of (?:the|every|each) (?:month|year)`,
+    'A task cannot repeat like this',
+  ],
+  [
+    `(?:on|at|by|before|after|until) (?:${HOLIDAYS})(?=\\s*$|[,.])|(?:before|after) (?:breakfast|lunch|dinner|work)(?=\\s*$|[,.])|${COUNT} (?:day|week)s? (?:before|after) (?:\\w+day|${HOLIDAYS})`,
+    'No time could be read from this',
+  ],
+];
+
+/** A sentence for each phrase in a title that says when, and has set nothing. */
+export function explainUnreadPhrases(title: string): string[] {
+  return UNREAD.flatMap(([pattern, reason]) => {
+    const [phrase] = new RegExp(`\\b(?:${pattern})\\b`, 'i').exec(title) ?? [];
+    return phrase ? `${reason}, so "${phrase}" stays in the title.` : [];
+  });
+}
