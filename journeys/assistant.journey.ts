@@ -75,6 +75,11 @@ test('a chat streams, is named and saved, and stays whole beside another that is
 
   await page.getByRole('button', { name: 'New Chat', exact: true }).click();
   await expect(answers(page)).toHaveCount(0);
+  await listed.getByRole('button', { name: 'Trip to Rome in' }).click();
+  await expect(answers(page)).toHaveCount(1);
+  await page.goBack();
+  await expect(header(page)).toHaveText('New Chat');
+  await expect(answers(page)).toHaveCount(0);
   await expect(composer(page)).toBeFocused();
   await send(page, 'Slow story, please');
   await expect(answers(page)).toContainText('Once.');

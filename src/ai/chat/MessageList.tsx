@@ -43,6 +43,21 @@ function useStickToBottom(topic: unknown) {
   return scroller;
 }
 
+/** The most that notices have covered since `topic` began. It does not shrink, or buttons would move under a finger. */
+function useNoticesHeight(topic: unknown): number {
+  const [height, setHeight] = useState(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the topic only says when
+  useEffect(() => {
+    const notices = document.querySelector('.notifications-container');
+    if (!notices) return;
+    setHeight(notices.clientHeight);
+    const observer = new ResizeObserver(() => setHeight((before) => Math.max(before, notices.clientHeight)));
+    observer.observe(notices);
+    return () => observer.disconnect();
+  }, [topic]);
+  return height;
+}
+
 const EarlierMessages = memo(({ messages, count }: { messages: readonly ChatMessage[]; count: number }) =>
   messages.slice(0, count).map((message, index) => <MessageBubble key={message.id} message={message} index={index} />),
 );
@@ -71,7 +86,9 @@ export function MessageList() {
   );
   const currentId = useChat((state) => state.currentId);
   const lacksMessages = useChat((state) => selectCurrent(state)?.lacksMessages);
-  const scroller = useStickToBottom(`${currentId} ${messages.findLast(({ sender }) => sender === 'user')?.id}`);
+  const topic = `${currentId} ${messages.findLast(({ sender }) => sender === 'user')?.id}`;
+  const scroller = useStickToBottom(topic);
+  const noticesHeight = useNoticesHeight(topic);
 
   // The last bubble is the same element while it grows and once it is complete, so it is not parsed again at the end.
   const last = pending ?? messages.at(-1);
@@ -101,6 +118,7 @@ export function MessageList() {
             <p>Your personal AI assistant for learning and discovery</p>
           </div>
         )}
+        {last && <div className={styles.noticeRoom} style={{ height: noticesHeight }} />}
       </div>
     </div>
   );

@@ -2,6 +2,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../core/accountCaches';
 import { apiFetch } from '../../core/backend/apiRequest';
+import { logger } from '../../shared/logger';
 import { type ChatEnvironment, rateAnswer, regenerateAnswer, sendChatMessage } from './chatActions';
 import * as service from './chatSessionService';
 import { addConversation, chatStore, findConversation, loadConversations, openConversation } from './chatStore';
@@ -52,6 +53,16 @@ describe('the answer stream', () => {
       onComplete: () => seen.push('done'),
     });
     await vi.waitFor(() => expect(seen).toEqual(expected));
+  });
+
+  it.each([
+    ['missing_credential', 0],
+    ['connection', 1],
+  ])('logs a failure with the code %s %i times', async (code, times) => {
+    vi.mocked(logger.error).mockClear();
+    vi.mocked(apiFetch).mockResolvedValue(new Response(frame({ error: 'No answer', status: 400, code })));
+    await new Promise((onError) => streamAiResponse('openai', 'Hi', 'gpt-4o', { onError }));
+    expect(logger.error).toHaveBeenCalledTimes(times);
   });
 });
 

@@ -133,7 +133,9 @@ export function streamAiResponse(
 
   read().catch((error: unknown) => {
     if (signal.aborted) return;
-    logger.error('Streaming error:', error);
+    // Having no key yet is no fault, and the screen says what to do about it.
+    const lacksKey = error instanceof StreamError && asRecord(error.responseData).code === 'missing_credential';
+    if (!lacksKey) logger.error('Streaming error:', error);
     onError?.(error);
   });
   return { abort: () => controller.abort() };

@@ -1,11 +1,28 @@
 import { useEffect } from 'react';
-import { useNavigate, useSearchParams } from 'react-router';
+import { useLocation, useNavigate, useSearchParams } from 'react-router';
 import { chatPathFrom } from './chatPaths';
-import { chatStore, openConversation, selectCurrent, startNewChat, useChat } from './chatStore';
+import { chatStore, findConversation, openConversation, selectCurrent, startNewChat, useChat } from './chatStore';
+
+/** No address names a chat that is not saved, so its history entry remembers it: its id, or null while it is empty. */
+const chatOfEntry = new Map<string, string | null>();
+
+/** Shows the chat that a history entry had, and notes the one that it has until the returned function is called. */
+function enterEntry(key: string): () => void {
+  const id = chatOfEntry.get(key);
+  if (id && findConversation(id)) openConversation(id);
+  else if (id !== undefined) startNewChat();
+  const remember = () => {
+    const { currentId, isNewChat } = chatStore.getState();
+    if (currentId || isNewChat) chatOfEntry.set(key, currentId);
+  };
+  remember();
+  return chatStore.subscribe(remember);
+}
 
 /** Shows the conversation that the address asks for, and keeps the address on the conversation that is shown. */
 export function useChatAddress(mainSessionId: string | null): void {
   const [query] = useSearchParams();
+  const { key } = useLocation();
   const navigate = useNavigate();
   const wantsNewChat = query.has('newChat');
   const askedId = query.get('session');
@@ -26,8 +43,12 @@ export function useChatAddress(mainSessionId: string | null): void {
     else startNewChat();
   }, [askedId, wantsNewChat, isListed, isAskedKnown]);
 
+  useEffect(() => (askedId || wantsNewChat ? undefined : enterEntry(key)), [key, askedId, wantsNewChat]);
+
   useEffect(() => {
     if (wantsNewChat || (askedId && (isAskedKnown || !storedId))) return;
+    // Back has just opened another chat, and the next render knows it.
+    if (storedId && storedId !== chatStore.getState().currentId) return;
     const mayOpenMain = isListed && !isNewChat && !chatStore.getState().currentId;
     const shownId = storedId ?? (mayOpenMain ? mainSessionId : null);
     if (shownId) void navigate(chatPathFrom(window.location.search, shownId), { replace: true });
