@@ -146,17 +146,26 @@ it('a map spreads places over its canvas, north at the top, and joins those on o
     [45, null],
   ].map(([latitude, longitude]) => ({ latitude, longitude }));
   const rows = [...places, 'Main Street'].map((place, index) => row(String(index), { place }));
-  const clusters = clusterMarkers(buildMarkers(rows, property('place', 'place')));
+  const clusters = clusterMarkers(buildMarkers(rows, property('place', 'place')), { width: 800, height: 500 });
   expect(clusters.map(([{ left, top, label }, ...others]) => [left, top, label, others.length])).toEqual([
     [50, 8, '50, 7', 0],
     [50, 92, '40, 7', 1],
   ]);
 });
 
+it.each([
+  [800, [1, 1, 2, 1]],
+  [340, [1, 1, 3]],
+])('a map %i pixels wide joins the pins that would cover each other', (width, counts) => {
+  const rows = [0, 84, 40, 41, 44].map((longitude) => row(String(longitude), { place: { latitude: 1, longitude } }));
+  const clusters = clusterMarkers(buildMarkers(rows, property('place', 'place')), { width, height: 500 });
+  expect(clusters.map(({ length }) => length)).toEqual(counts);
+});
+
 it('a crowded map shows one count for a town that lies across the edge of a cell', () => {
   const town = Array.from({ length: 300 }, (_, index) => (index % 2 ? 40.5 : 41.5));
   const rows = [0, 84, ...town].map((longitude, index) => row(String(index), { place: { latitude: 1, longitude } }));
-  const clusters = clusterMarkers(buildMarkers(rows, property('place', 'place')));
+  const clusters = clusterMarkers(buildMarkers(rows, property('place', 'place')), { width: 800, height: 500 });
   expect(clusters.map(({ length }) => length)).toEqual([1, 1, 300]);
 });
 

@@ -24,7 +24,7 @@ import { RowTitle, useEditedRowId } from '../shared/RowTitle';
 import { titleOf, viewTitleProperty } from '../shared/rowText';
 import { SortableRows, SortableViewItem, type SortTarget } from '../shared/SortableRows';
 import { useDisplayedRows } from '../shared/useDisplayedRows';
-import { useElementWidth } from '../shared/useElementWidth';
+import { useElementWidth } from '../shared/useElementSize';
 import { useIndexesOf, VirtualList } from '../shared/VirtualList';
 import styles from './gallery.module.css';
 

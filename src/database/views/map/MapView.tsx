@@ -8,6 +8,7 @@ import cards from '../shared/cards.module.css';
 import { titleOf, viewTitleProperty } from '../shared/rowText';
 import { colorRuleStyle } from '../shared/useColorRules';
 import { useDisplayedRows } from '../shared/useDisplayedRows';
+import { useElementHeight, useElementWidth } from '../shared/useElementSize';
 import { BarButton, BarSelect, propertyOptions, ViewBar } from '../shared/ViewBar';
 import { VirtualList } from '../shared/VirtualList';
 import styles from './map.module.css';
@@ -26,7 +27,12 @@ export function MapView({ view: { format }, properties }: DatabaseViewProps) {
   const places = getPlaceProperties(properties);
   const place = places.find(({ property_id }) => property_id === format.map_place_property) ?? places[0];
   const markers = useMemo(() => buildMarkers(rows, place), [rows, place]);
-  const clusters = useMemo(() => clusterMarkers(markers), [markers]);
+  const [measureWidth, width] = useElementWidth();
+  const [measureHeight, height] = useElementHeight();
+  const clusters = useMemo(
+    () => (width > 0 ? clusterMarkers(markers, { width, height }) : []),
+    [markers, width, height],
+  );
   const [openClusterId, setOpenClusterId] = useState<string | null>(null);
   const [hoveredId, setHoveredId] = useState<string | null>(null);
   const openCluster = clusters.find(([first]) => first.id === openClusterId);
@@ -60,9 +66,11 @@ export function MapView({ view: { format }, properties }: DatabaseViewProps) {
       {place ? (
         <div className={styles.frame}>
           <fieldset
+            ref={measureWidth}
             className={cx(styles.canvas, markers.length <= LABELED_UP_TO && styles.labeled)}
             aria-label={`${markers.length} mapped places`}
           >
+            <div ref={measureHeight} className={styles.gauge} />
             {clusters.map((cluster) => {
               const [marker] = cluster;
               if (cluster.length > 1) {

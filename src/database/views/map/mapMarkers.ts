@@ -39,31 +39,40 @@ export function buildMarkers(rows: readonly DatabaseRow[], property: SchemaPrope
 
 export type Cluster = [Marker, ...Marker[]];
 
-/** Up to this many markers are drawn one by one, unless they stand on the very same spot. */
+/** More markers than this are counted by the cells of a grid. */
 const CLUSTER_FROM = 200;
 /** In percent of the canvas. */
-const CELL = { few: 0.01, many: 7 };
-const MIN_DISTANCE = 6.5;
+const GRID = { cell: 7, minDistance: 6.5 };
+/** In pixels: a marker that stands nearer to another one covers that one's middle. */
+const MIN_DISTANCE = { x: 20, y: 28 };
 
-/** Joins the markers that would hide each other. */
-export function clusterMarkers(markers: readonly Marker[]): Cluster[] {
-  const cell = markers.length > CLUSTER_FROM ? CELL.many : CELL.few;
+/** Joins the markers that would hide each other on a canvas of this size. */
+export function clusterMarkers(markers: readonly Marker[], canvas: { width: number; height: number }): Cluster[] {
+  const isCrowded = markers.length > CLUSTER_FROM;
+  const inPercent = (pixels: number, length: number) =>
+    Math.max(isCrowded ? GRID.minDistance : 0, (100 * pixels) / length);
+  const distance = { left: inPercent(MIN_DISTANCE.x, canvas.width), top: inPercent(MIN_DISTANCE.y, canvas.height) };
+  return mergeOverlapping(isCrowded ? groupByCell(markers) : markers.map((marker) => [marker]), distance);
+}
+
+function groupByCell(markers: readonly Marker[]): Cluster[] {
   const clusters = new Map<number, Cluster>();
   for (const marker of markers) {
-    const key = Math.floor(marker.left / cell) * 100_000 + Math.floor(marker.top / cell);
+    const key = Math.floor(marker.left / GRID.cell) * 100 + Math.floor(marker.top / GRID.cell);
     const cluster = clusters.get(key);
     if (cluster) cluster.push(marker);
     else clusters.set(key, [marker]);
   }
-  return markers.length > CLUSTER_FROM ? mergeOverlapping(clusters.values()) : [...clusters.values()];
+  return [...clusters.values()];
 }
 
-/** Markers on both sides of a cell's edge make two counts on nearly the same spot. */
-function mergeOverlapping(clusters: Iterable<Cluster>): Cluster[] {
+function mergeOverlapping(clusters: readonly Cluster[], distance: { left: number; top: number }): Cluster[] {
   const placed: Array<{ cluster: Cluster; left: number; top: number }> = [];
   const place = (cluster: Cluster): void => {
     const { left, top } = meanOf(cluster);
-    const other = placed.find((near) => Math.max(Math.abs(near.left - left), Math.abs(near.top - top)) < MIN_DISTANCE);
+    const other = placed.find(
+      (near) => Math.abs(near.left - left) < distance.left && Math.abs(near.top - top) < distance.top,
+    );
     if (!other) {
       placed.push({ cluster, left, top });
       return;

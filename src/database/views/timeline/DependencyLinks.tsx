@@ -1,8 +1,10 @@
 import { useMemo } from 'react';
+import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import type { DependencyEdge } from '../../engine/layouts/timeline';
+import type { DragStore } from '../shared/DragArea';
 import styles from './timeline.module.css';
-import type { Bar, TimelineLine } from './timelineModel';
+import { type Bar, type BarDrag, type DaySpan, draggedSpan, type TimelineLine } from './timelineModel';
 
 /** How far a link runs straight before it turns. */
 const STUB = 8;
@@ -24,10 +26,13 @@ interface DependencyLinksProps {
   shownIndexes: readonly number[];
   criticalIds: ReadonlySet<string>;
   /** Where a bar begins and ends, in pixels. */
-  edgesOf: (bar: Bar) => { left: number; right: number };
+  edgesOf: (span: DaySpan) => { left: number; right: number };
+  drag: DragStore<BarDrag>;
 }
 
-export function DependencyLinks({ edges, lines, shownIndexes, criticalIds, edgesOf }: DependencyLinksProps) {
+export function DependencyLinks({ edges, lines, shownIndexes, criticalIds, edgesOf, drag }: DependencyLinksProps) {
+  const change = useStore(drag, ({ target }) => target);
+  const spanOf = (bar: Bar) => (change?.rowId === bar.row.id ? draggedSpan(bar, change) : bar);
   const places = useMemo(() => {
     const found = new Map<string, { bar: Bar; y: number }>();
     let top = 0;
@@ -46,14 +51,15 @@ export function DependencyLinks({ edges, lines, shownIndexes, criticalIds, edges
         const [from, to] = [places.get(fromRowId), places.get(toRowId)];
         if (!from || !to) return null;
         const isCritical = criticalIds.has(fromRowId) && criticalIds.has(toRowId);
-        const [startX, endX] = [edgesOf(from.bar).right, edgesOf(to.bar).left];
+        const [fromSpan, toSpan] = [spanOf(from.bar), spanOf(to.bar)];
+        const [startX, endX] = [edgesOf(fromSpan).right, edgesOf(toSpan).left];
         return (
           // biome-ignore lint/a11y/noInteractiveElementToNoninteractiveRole: a path is not interactive
           <path
             key={`${fromRowId} ${toRowId}`}
             role="img"
             aria-label={label}
-            className={cx(from.bar.end > to.bar.start && 'is-reversed', isCritical && 'is-critical')}
+            className={cx(fromSpan.end > toSpan.start && 'is-reversed', isCritical && 'is-critical')}
             d={linkPath(startX, from.y, endX - 1, to.y)}
           >
             <title>{label}</title>

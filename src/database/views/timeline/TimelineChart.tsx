@@ -10,7 +10,7 @@ import { useDatabaseSession } from '../../session/session';
 import { DragArea, useDragStore } from '../shared/DragArea';
 import { createDragSensors } from '../shared/dragSensors';
 import { useEditedRowId } from '../shared/RowTitle';
-import { useElementWidth } from '../shared/useElementWidth';
+import { useElementWidth } from '../shared/useElementSize';
 import { useIndexesOf } from '../shared/VirtualList';
 import { DependencyLinks } from './DependencyLinks';
 import { parseBarDragId, TimelineRow } from './TimelineRow';
@@ -155,8 +155,9 @@ export function TimelineChart({ bars, edges, range, settings }: TimelineChartPro
                 lines={lines}
                 shownIndexes={items.map(({ index }) => index)}
                 criticalIds={criticalIds}
-                edgesOf={(bar) => {
-                  const place = placeSpan(bar, range, minBarWidth);
+                drag={drag}
+                edgesOf={(span) => {
+                  const place = placeSpan(span, range, minBarWidth);
                   return { left: xOf(place.left), right: xOf(place.left + place.width) };
                 }}
               />
