@@ -118,6 +118,7 @@ test('cards move between the columns of a board, and come back when that is canc
   await carry(page, handle('Test'), () => pointOn(card('Rest')));
   await page.mouse.up();
   await expect(page.getByText('Failed to reorder rows')).toBeVisible();
+  await expect(page.getByText('Failed to update cell')).toHaveCount(0);
   await expectCards('Open', ['Test']);
   await allowWrites();
 

@@ -46,7 +46,7 @@ export interface DatabaseOperations {
     value: PropertyValue,
     rows: readonly DatabaseRow[],
     schema?: SchemaInput,
-    /** An automatic retry is quiet: the user has already been told that the cell failed. */
+    /** For a caller that reports the failure itself, or an automatic retry, whose failure the user knows already. */
     options?: { isQuiet?: boolean },
   ): Promise<RowProperties | undefined>;
   /** Returns the new property, or the one that is there already when a database can have only one of its type. */

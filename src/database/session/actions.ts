@@ -33,7 +33,7 @@ export interface RowActions {
   duplicateRow(row: DatabaseRow): Promise<void>;
   deleteRow(rowId: string): Promise<void>;
   /** True when the value is stored. A value equal to the stored one is not sent. */
-  saveCell(rowId: string, propertyId: string, value: PropertyValue): Promise<boolean>;
+  saveCell(rowId: string, propertyId: string, value: PropertyValue, options?: { isQuiet?: boolean }): Promise<boolean>;
   /** Sends a value again that could not be saved. */
   retryCell(rowId: string, propertyId: string): Promise<boolean>;
   reorderRows(draggedId: string, targetId: string): Promise<void>;

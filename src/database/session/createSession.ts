@@ -1,5 +1,7 @@
 import type { Notifications } from '../../core/notices/NotificationProvider';
+import { dispatchRowSyncEvent } from '../../data/live/rowSyncEvents';
 import { isDesktopShell, mobilePlatform } from '../../platform/shells';
+import { logger } from '../../shared/logger';
 import { getRowPageSize } from '../engine/query/pagination';
 import { databaseSnapshotCache } from '../engine/rows/rowSync';
 import { watchCellComments } from './cells/cellComments';
@@ -77,7 +79,18 @@ export function createSession(
     loadedSchema: loader.loadedSchema,
     notify,
   });
-  const queries = createRowQueries({ ...context, limit, isNativeAndroid, queryRows: services.rows.queryRows });
+  const queries = createRowQueries({
+    ...context,
+    limit,
+    isNativeAndroid,
+    queryRows: services.rows.queryRows,
+    // The live feed tells of a trashed row, but not while its connection is down.
+    onEditedRowMissing: (rowId) =>
+      services.isRowTrashed(rowId).then(
+        (isTrashed) => isTrashed && dispatchRowSyncEvent({ type: 'row-trashed', databaseId, rowId }),
+        (error: unknown) => logger.warn('[NotionDatabase] The state of the edited row is unknown:', error),
+      ),
+  });
   const actions = withLock(
     createActions({ ...context, ...loader, newRows, queries, patches, viewList, services }),
     context,

@@ -13,6 +13,16 @@ async function databaseExists(databaseId: string): Promise<boolean> {
   return data !== null;
 }
 
+async function isRowTrashed(rowId: string): Promise<boolean> {
+  const { data, error } = await BackendClient.from('blocks')
+    .select('id')
+    .eq('id', rowId)
+    .eq('in_trash', true)
+    .maybeSingle();
+  if (error) throw error;
+  return data !== null;
+}
+
 /** Everything that an open database asks of the servers. */
 export const databaseServices = {
   rows: DatabaseService,
@@ -22,6 +32,7 @@ export const databaseServices = {
   createRowBatch,
   refreshSettings: refreshDatabaseSettings,
   databaseExists,
+  isRowTrashed,
   countOpenThreads: CommentService.countOpenThreads,
 };
 

@@ -109,6 +109,19 @@ describe('editing a cell', () => {
     stop();
   });
 
+  it('says so too when only a refresh finds its row trashed, but not when the row has just left the view', async () => {
+    const { actions, type, server, stop } = await openDatabase();
+    type('row-1', 'note', 'last words');
+    server.rows = server.rows.filter(({ id }) => id !== 'row-1');
+    await actions.refreshLoadedRows();
+    await settled();
+    expect(server.notices).toEqual([]);
+    server.trashedIds = ['row-1'];
+    await actions.refreshLoadedRows();
+    await vi.waitFor(() => expect(server.notices).toEqual([expect.stringContaining('was moved to the trash')]));
+    stop();
+  });
+
   it('guards an unsaved cell and sends it on reconnecting, unless another screen has replaced its value', async () => {
     const asksBeforeLeaving = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
     const { server, actions, type, stop } = await openDatabase();
@@ -312,6 +325,25 @@ describe('the rows of a view', () => {
     await actions.refreshLoadedRows();
     expect(server.queries.map(({ cursor, limit }) => [cursor, limit])).toEqual([[null, 200]]);
     expect(session.rows.getRows()).toBe(before);
+  });
+
+  it('leave a new row where it is filled in, and sort it once its page is left', async () => {
+    const sorts = [{ id: 'sort', property_id: 'title', property: 'title', direction: 'asc' as const, order_index: 0 }];
+    const server = new FakeServer(makeRows(120), undefined, { query: { filter: [], sorts, groups: [] } });
+    const { session, actions, stop } = await openDatabase(server);
+    await actions.addDatabaseRow();
+    const id = session.edit.getState().cell?.rowId ?? '';
+    const placeAfterRefresh = async () => {
+      await actions.refreshLoadedRows();
+      return [session.display.getState().paging.pageIndex, session.rows.getState().order.indexOf(id)];
+    };
+    server.rows = [...server.rows.slice(-1), ...server.rows.slice(0, -1)];
+    expect(await placeAfterRefresh()).toEqual([1, 100]);
+    actions.endEdit(id, 'title');
+    expect(await placeAfterRefresh()).toEqual([1, 100]);
+    actions.showPage(0);
+    await vi.waitFor(() => expect(session.rows.getState().order[0]).toBe(id));
+    stop();
   });
 
   it('change places at once, and go back when that cannot be stored', async () => {

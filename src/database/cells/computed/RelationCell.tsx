@@ -138,6 +138,7 @@ function LinkedRelationCell({ row, property, label, expectsComputedValues }: Cel
           title="Add relation"
           aria-label={`Add relation: ${label}`}
           aria-haspopup="dialog"
+          aria-expanded={isLinking}
           disabled={isBusy}
           onClick={() => setLinking(true)}
         >

@@ -51,6 +51,7 @@ export function PlaceCellEditor({ value, config, label = 'Place', onSave }: Plac
         className={cx('place-cell database-place-trigger', styles.trigger, !text && styles.empty)}
         data-quiet={text ? undefined : ''}
         aria-haspopup="dialog"
+        aria-expanded={draft !== null}
         aria-label={`Edit ${label}: ${text || 'Empty'}`}
         title={text || 'Empty'}
         onClick={(event) => {

@@ -13,8 +13,8 @@ import { isSameCellValue, toStoredRowValue } from './storedValues';
 import { findUnsavedCell, setUnsavedCell } from './unsavedCells';
 
 export interface CellSaves {
-  /** Shows a value at once and stores it; true when it is stored. */
-  saveCell(rowId: string, propertyId: string, value: PropertyValue): Promise<boolean>;
+  /** Shows a value at once and stores it; true when it is stored. A quiet save leaves it to the caller to report a failure. */
+  saveCell(rowId: string, propertyId: string, value: PropertyValue, options?: { isQuiet?: boolean }): Promise<boolean>;
   /** Sends a value again that could not be stored. */
   retryCell(rowId: string, propertyId: string): Promise<boolean>;
 }
@@ -34,7 +34,7 @@ export function createCellSaves({
   schema: SchemaStore;
   operations: () => Pick<DatabaseOperations, 'updateCell'>;
 }): CellSaves {
-  async function write(cell: CellId, row: DatabaseRow, edit: CellEdit, isResend: boolean): Promise<boolean> {
+  async function write(cell: CellId, row: DatabaseRow, edit: CellEdit, isQuiet: boolean): Promise<boolean> {
     const { rowId, propertyId } = cell;
     const { value } = edit;
     /** After a later change of the cell, that change decides what the cell shows. */
@@ -42,13 +42,13 @@ export function createCellSaves({
     try {
       if (newRows.isWaiting(rowId)) await newRows.stored(rowId);
       const { properties } = schema.getState();
-      const stored = await operations().updateCell(rowId, propertyId, value, [row], properties, { isQuiet: isResend });
+      const stored = await operations().updateCell(rowId, propertyId, value, [row], properties, { isQuiet });
       if (!stored) throw new Error('Unable to save change');
       rows.confirmCellUpdate(rowId, isSuperseded() ? [] : [propertyId], stored);
       if (!isSuperseded()) setUnsavedCell(rows, cell, null);
       return true;
     } catch (error) {
-      if (!isResend) logger.warn('[NotionDatabase] A cell could not be saved:', error);
+      if (!isQuiet) logger.warn('[NotionDatabase] A cell could not be saved:', error);
       if (isSuperseded()) return false;
       const failed: CellEdit = { state: 'failed', value, message: failureMessage(error) };
       setUnsavedCell(rows, cell, failed, isUnreachable(error) ? () => void send(cell, row, failed, true) : undefined);
@@ -56,15 +56,15 @@ export function createCellSaves({
     }
   }
 
-  function send(cell: CellId, row: DatabaseRow, edit: CellEdit, isResend = false): Promise<boolean> {
+  function send(cell: CellId, row: DatabaseRow, edit: CellEdit, isQuiet = false): Promise<boolean> {
     setUnsavedCell(rows, cell, edit);
-    const result = write(cell, row, edit, isResend).finally(() => inFlight.delete(edit));
+    const result = write(cell, row, edit, isQuiet).finally(() => inFlight.delete(edit));
     inFlight.set(edit, result);
     return result;
   }
 
   return {
-    saveCell(rowId, propertyId, given) {
+    saveCell(rowId, propertyId, given, { isQuiet = false } = {}) {
       const row = rows.getState().rows.get(rowId);
       if (!row) return Promise.resolve(false);
       const property = schema.getState().byId.get(propertyId) ?? propertyStub(propertyId);
@@ -75,7 +75,7 @@ export function createCellSaves({
       if (running) return running;
       // After a failed save nobody knows what the server holds, so even the old value is sent.
       if (!unsaved && !newRows.isWaiting(rowId) && isSameCellValue(stored, given)) return Promise.resolve(true);
-      return send({ rowId, propertyId }, row, { state: 'pending', value });
+      return send({ rowId, propertyId }, row, { state: 'pending', value }, isQuiet);
     },
 
     retryCell(rowId, propertyId) {

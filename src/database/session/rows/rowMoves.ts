@@ -59,7 +59,7 @@ export function createRowMoves({
       const updates = between ? planRowMove(storedRows(rows.getState().order), rowId, between) : [];
       const restore = showPositions(updates);
       // The value goes first: when it is refused, nothing has been stored.
-      if (cell && !(await saveCell(rowId, cell.propertyId, cell.value))) {
+      if (cell && !(await saveCell(rowId, cell.propertyId, cell.value, { isQuiet: true }))) {
         // A failed cell would keep its value and be sent again; a refused drop must leave no trace.
         const cellId = { rowId, propertyId: cell.propertyId };
         if (findUnsavedCell(cellId)?.state === 'failed') setUnsavedCell(rows, cellId, null);

@@ -8,11 +8,13 @@ import { mergeViewFilters, normalizeFilterTree } from '../../engine/query/filter
 import { MAX_AUTO_LOADED_ROWS, MAX_ROWS_PER_REQUEST, needsAllRows } from '../../engine/query/pagination';
 import { databaseSnapshotCache } from '../../engine/rows/rowSync';
 import { databaseSetting, isHomeDatabase } from '../databaseBlock';
+import type { DisplayStore } from '../stores/displayStore';
 import type { EditStore } from '../stores/editStore';
 import type { HostStore } from '../stores/hostStore';
 import type { PagingStore } from '../stores/pagingStore';
 import type { RowStore } from '../stores/rowStore';
 import { currentViewOf, type ViewStore } from '../stores/viewStore';
+import { createRowPins } from './rowPins';
 
 const QUERY_DELAY_MS = 150;
 
@@ -53,7 +55,9 @@ export function createRowQueries({
   views,
   host,
   edit,
+  display,
   queryRows,
+  onEditedRowMissing,
   notify,
 }: {
   databaseId: string;
@@ -64,9 +68,12 @@ export function createRowQueries({
   views: ViewStore;
   host: HostStore;
   edit: EditStore;
+  display: DisplayStore;
+  onEditedRowMissing: (rowId: string) => void;
   queryRows: (query: DatabaseQuery) => Promise<DatabaseQueryResult>;
   notify: Notifications['showNotification'];
 }): RowQueries {
+  const pins = createRowPins({ rows, edit, views, display });
   let requests = 0;
   let refreshesInFlight = 0;
   let lastQuery: ViewQuery | null = null;
@@ -115,8 +122,11 @@ export function createRowQueries({
     } while (gathered.length < count && answer.rows.length > 0 && answer.pageInfo.hasMore && next);
 
     const { cell, draft } = edit.getState();
+    const keepId = (draft ?? cell)?.rowId;
+    const isRefresh = cursor === null && dequal(loadedQuery, wanted);
     loadedQuery = wanted;
-    rows.receive(gathered, { askedAt, append: cursor !== null, keepId: (draft ?? cell)?.rowId });
+    rows.receive(gathered, { askedAt, append: cursor !== null, keepId, pinnedIds: isRefresh ? pins.pinnedIds() : [] });
+    if (isRefresh && keepId && !gathered.some(({ id }) => id === keepId)) onEditedRowMissing(keepId);
     const { order, rows: held } = rows.getState();
     const info = { ...answer.pageInfo, limit, totalLoaded: order.length };
     paging.setState({ ...info, hasAnswer: true });
@@ -179,15 +189,25 @@ export function createRowQueries({
     }
     lastQuery = currentQuery();
     loadedQuery = null;
+    pins.clear();
     clearTimeout(timer);
     if (isFirst) void queryNow();
     else timer = setTimeout(() => void queryNow(), QUERY_DELAY_MS);
   }
 
+  function refreshSoon(): void {
+    const refresh = () =>
+      queries.refreshLoadedRows().catch((error: unknown) => logger.error('Error refreshing database rows:', error));
+    // A query that is about to be sent does it as well.
+    if (!dequal(loadedQuery, currentQuery())) return;
+    clearTimeout(timer);
+    timer = setTimeout(refresh, QUERY_DELAY_MS);
+  }
+
   const queries: RowQueries = {
     start() {
       if (stopListening) return;
-      const stops = [views.subscribe(follow), host.subscribe(follow)];
+      const stops = [views.subscribe(follow), host.subscribe(follow), pins.watch(refreshSoon)];
       stopListening = () => stops.forEach((stop) => void stop());
       follow();
     },

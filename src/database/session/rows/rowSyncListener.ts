@@ -3,6 +3,7 @@ import { DATABASE_ROW_SYNC_EVENT } from '../../../data/live/rowSyncEvents';
 import type { RowProperties, RowSyncEvent } from '../../../shared/databaseTypes';
 import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
+import { getRowSelector } from '../../engine/layouts/selection';
 import { applyRowSyncEvent, applySchemaSyncEvent } from '../../engine/rows/rowSync';
 import type { EditStore } from '../stores/editStore';
 import type { HostStore } from '../stores/hostStore';
@@ -18,6 +19,10 @@ const DERIVED_TYPES = new Set<unknown>(['last_edited_time', 'last_edited_by', 'f
 
 /** Rows that are announced closer together than this count as one import. */
 const BURST_MS = 400;
+
+/** Lists of choices and dialogs edit a value without being the edited cell. */
+const hasOpenPopup = (rowId: string): boolean =>
+  document.querySelector(`${getRowSelector(rowId)} [data-property-id] [aria-haspopup][aria-expanded="true"]`) !== null;
 
 /** Applies what other screens of this window change in a database, until the returned function is called. */
 export function listenToRowSync({
@@ -80,8 +85,10 @@ export function listenToRowSync({
   /** A row that is being edited stays until the edit ends, so that the typing is not cut off. */
   function onRowTrashed(rowId: string): void {
     if (!rows.getState().rows.has(rowId)) return;
-    if (edit.getState().cell?.rowId !== rowId) rows.remove([rowId]);
-    else if (announcedRowId !== rowId) {
+    if (edit.getState().cell?.rowId !== rowId) {
+      if (hasOpenPopup(rowId)) notify({ type: 'warning', message: 'The row you were editing was moved to the trash.' });
+      rows.remove([rowId]);
+    } else if (announcedRowId !== rowId) {
       announcedRowId = rowId;
       notify({
         type: 'warning',

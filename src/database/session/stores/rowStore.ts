@@ -33,9 +33,12 @@ export interface RowStore extends StoreApi<RowState> {
   now(): number;
   /**
    * Merges a response of the server. Local saves, additions and removals made after `askedAt` win over it, and the row
-   * `keepId`, which is being edited, stays even when the response lacks it.
+   * `keepId`, which is being edited, stays even when the response lacks it. The rows `pinnedIds` also keep their places.
    */
-  receive(answer: readonly DatabaseRow[], options: { askedAt: number; append?: boolean; keepId?: string }): void;
+  receive(
+    answer: readonly DatabaseRow[],
+    options: { askedAt: number; append?: boolean; keepId?: string; pinnedIds?: readonly string[] },
+  ): void;
   /** Changes held rows here; each must keep its id. */
   change(rowIds: Iterable<string>, change: (row: DatabaseRow) => DatabaseRow): void;
   /** Adds rows at the end; known ones stay as they are. */
@@ -160,23 +163,25 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
 
     now: () => clock,
 
-    receive(answer, { askedAt, append = false, keepId }) {
+    receive(answer, { askedAt, append = false, keepId, pinnedIds = [] }) {
       const { rows: held, order } = getState();
       const isNewer = (id: string) => (touchedAt.get(id) ?? 0) > askedAt;
+      const pinned = new Set(append ? [] : pinnedIds.filter((id) => held.has(id)));
       const next = new Map(append ? held : []);
       const nextOrder = append ? [...order] : [];
       for (const row of answer) {
         const before = held.get(row.id);
         if (!row.id || next.has(row.id) || (isNewer(row.id) && !before)) continue;
         next.set(row.id, before && isNewer(row.id) ? before : keepValues(before, row));
-        nextOrder.push(row.id);
+        if (!pinned.has(row.id)) nextOrder.push(row.id);
       }
       for (const id of order) {
         const row = held.get(id);
-        if (!row || next.has(id) || (!isNewer(id) && !heldIds.has(id) && id !== keepId)) continue;
-        next.set(id, row);
+        const isMissing = !next.has(id) && (isNewer(id) || heldIds.has(id) || id === keepId);
+        if (!row || (!isMissing && !pinned.has(id))) continue;
+        if (!next.has(id)) next.set(id, row);
         // The edited row must not jump away from under the cursor.
-        nextOrder.splice(id === keepId ? order.indexOf(id) : nextOrder.length, 0, id);
+        nextOrder.splice(id === keepId || pinned.has(id) ? order.indexOf(id) : nextOrder.length, 0, id);
       }
       if (reorderedAt > askedAt) nextOrder.sort((one, other) => byPosition(next.get(one), next.get(other)));
       replace(next, nextOrder);

@@ -49,6 +49,7 @@ export class FakeServer {
   failure: Error | null = null;
   /** A row that cannot be written. */
   lockedRowId: string | null = null;
+  trashedIds: string[] = [];
   notices: string[] = [];
 
   constructor(
@@ -83,6 +84,7 @@ export class FakeServer {
     const services = {
       ...databaseServices,
       databaseExists: async () => true,
+      isRowTrashed: async (rowId: string) => this.trashedIds.includes(rowId),
       countOpenThreads: async () => ({}),
       views: {
         ...databaseServices.views,

@@ -1,0 +1,62 @@
+import { asRecord } from '../../../shared/json';
+import type { SessionStores } from '../session';
+import { currentViewOf } from '../stores/viewStore';
+
+export interface RowPins {
+  /** The rows that a refresh must leave where they stand. */
+  pinnedIds(): string[];
+  /** The view asks for other rows, or for another order. */
+  clear(): void;
+  /** Calls back when a row that a refresh left standing may go to its place, until the returned function is called. */
+  watch(onRelease: () => void): () => void;
+}
+
+/**
+ * No row moves away from under somebody who fills it in. In a sorted view the edited row stays until the edit leaves it.
+ * Where rows come in pages, a new row stays until its page is left: its place may be on another one, or not loaded.
+ */
+export function createRowPins({
+  rows,
+  edit,
+  views,
+  display,
+}: Pick<SessionStores, 'rows' | 'edit' | 'views' | 'display'>): RowPins {
+  const newIds = new Set<string>();
+  let pinned: string[] = [];
+
+  function currentPins(): string[] {
+    const { entries, paging } = display.getState();
+    const ids = paging.enabled ? entries.flatMap(({ id }) => (newIds.has(id) ? id : [])) : [];
+    const editedId = edit.getState().cell?.rowId;
+    return editedId && currentViewOf(views.getState())?.query?.sorts?.length ? [...ids, editedId] : ids;
+  }
+
+  return {
+    pinnedIds() {
+      pinned = currentPins();
+      for (const id of newIds) if (!pinned.includes(id)) newIds.delete(id);
+      return pinned;
+    },
+
+    clear() {
+      newIds.clear();
+      pinned = [];
+    },
+
+    watch(onRelease) {
+      const check = () => {
+        const editedId = edit.getState().cell?.rowId;
+        if (editedId && asRecord(rows.getRow(editedId)?.properties._uiState).isNew === true) newIds.add(editedId);
+        if (pinned.length === 0) return;
+        const current = currentPins();
+        if (pinned.every((id) => current.includes(id))) return;
+        pinned = [];
+        onRelease();
+      };
+      const stops = [edit.subscribe(check), display.subscribe(check)];
+      return () => {
+        for (const stop of stops) stop();
+      };
+    },
+  };
+}
