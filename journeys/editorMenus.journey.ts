@@ -118,6 +118,23 @@ test('the bar of selected blocks follows the page, and only a click on free room
   await expect(blocks).toHaveCount(4);
 });
 
+test("a block's menu copies its text, and a link that leads back to it", async ({ page, context, person }) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  await page.goto(`/files/editor/${await createPage(person, 'Lines', ['one', 'two'])}`);
+  const copy = async (item: string, notice: string) => {
+    await textAt(page, 1).hover();
+    await button(page, 'Open block actions').click();
+    await page.getByRole('menuitem', { name: item, exact: true }).click();
+    await expect(page.getByText(notice)).toBeVisible();
+    return page.evaluate(() => navigator.clipboard.readText());
+  };
+  expect(await copy('Copy block', 'Block copied')).toBe('two');
+  const link = await copy('Copy link to block', 'Block link copied');
+  await page.goto('about:blank');
+  await page.goto(link);
+  await expect(page.locator('.block-container-linked')).toHaveText('two');
+});
+
 test("the page's menu adds contents, colors, undoes and locks", async ({ page, person }) => {
   const block = (type: string, text: string) => ({ id: crypto.randomUUID(), type, children: [{ text }] });
   const content = JSON.stringify([
