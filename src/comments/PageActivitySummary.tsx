@@ -6,19 +6,29 @@ import styles from './PageActivitySummary.module.css';
 
 const NOTHING = { pageId: '', comments: 0, mentions: 0 };
 
+async function loadActivity(pageId: string): Promise<typeof NOTHING> {
+  const [comments, mentions] = await Promise.all([
+    CommentService.getPageComments(pageId),
+    MentionService.getMentionsOnPage(pageId),
+  ]);
+  return { pageId, comments: countUnresolvedComments(comments), mentions: mentions.length };
+}
+
 /** How many open comments and mentions a page has; nothing when it has none. */
 export function PageActivitySummary({ pageId }: { pageId: string }) {
   const [activity, setActivity] = useState(NOTHING);
   useEffect(() => {
-    let isCurrent = true;
-    Promise.all([CommentService.getPageComments(pageId), MentionService.getMentionsOnPage(pageId)]).then(
-      ([comments, mentions]) => {
-        if (isCurrent) setActivity({ pageId, comments: countUnresolvedComments(comments), mentions: mentions.length });
-      },
-      () => isCurrent && setActivity(NOTHING),
-    );
+    let latestLoad = 0;
+    const load = async () => {
+      const ownLoad = ++latestLoad;
+      const loaded = await loadActivity(pageId).catch(() => NOTHING);
+      if (ownLoad === latestLoad) setActivity(loaded);
+    };
+    void load();
+    const unsubscribe = CommentService.subscribeToComments(pageId, load);
     return () => {
-      isCurrent = false;
+      latestLoad += 1;
+      unsubscribe();
     };
   }, [pageId]);
 
