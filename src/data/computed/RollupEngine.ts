@@ -7,6 +7,7 @@ import { chunksOf } from '../../shared/chunks';
 import type { RollupConfig, RollupFunctionId, RollupResult } from '../../shared/databaseTypes';
 import { logger } from '../../shared/logger';
 import { withTimeout } from '../../shared/withTimeout';
+import { logged } from '../logged';
 import { onLinksChanged, RelationEngine } from './RelationEngine';
 import { MAX_RELATED_PAGES, relatedRowSource } from './relatedRowSource';
 
@@ -42,7 +43,7 @@ const storeRow = batched(async (rows: StoredRollup[]): Promise<undefined[]> => {
   const latest = new Map(rows.map((row) => [JSON.stringify([row.page_id, row.property_id]), row]));
   for (const chunk of chunksOf([...latest.values()], ROWS_PER_REQUEST)) {
     const { error } = await BackendClient.from('rollup_cache').upsert(chunk, { onConflict: 'page_id,property_id' });
-    if (error) throw error;
+    if (error) logger.warn('Failed to store rollup cache:', error);
   }
   return rows.map(() => undefined);
 });
@@ -61,7 +62,7 @@ async function storeRollupCache(rowId: string, propertyId: string, result: Rollu
       processed_pages: result.processedPages,
     });
   } catch (error) {
-    logger.warn('Failed to store rollup cache:', error);
+    logger.warn('Error storing rollup cache:', error);
   }
 }
 
@@ -128,7 +129,8 @@ async function computeRollup(
   try {
     const rollup = readConfig(config);
     const key = `rollup_${rowId}_${propertyId}_${JSON.stringify(config)}_${includeDetails}`;
-    const compute = () => performRollupComputation(rowId, propertyId, rollup, options);
+    const compute = () =>
+      logged('Error in rollup computation:', () => performRollupComputation(rowId, propertyId, rollup, options));
     const result = useCache ? rollupResultCache.getOrLoad(key, compute) : rollupResultCache.reload(key, compute);
     return await withTimeout(result, timeout, 'Rollup computation timeout');
   } catch (error) {

@@ -16,13 +16,15 @@ export function isUpdateConflict(error: unknown): boolean {
 }
 
 /** Logs a refusal with what the server said; the caller shows the message. */
-async function logged<T>(message: string, work: () => Promise<T>): Promise<T> {
+async function logged<T>(message: string, work: () => Promise<T>, refusal?: string): Promise<T> {
   try {
     return await work();
   } catch (error) {
     if (isUpdateConflict(error)) logger.info(message, 'the page has changed meanwhile');
-    else if (error instanceof ApiError) logger.error(message, error, 'status:', error.status, 'body:', error.body);
-    else logger.error(message, error);
+    else {
+      if (refusal && error instanceof ApiError) logger.error(refusal, error.status, 'and body:', error.body);
+      logger.error(message, error);
+    }
     throw error;
   }
 }
@@ -47,21 +49,25 @@ export function createPage(fields: JsonRecord = {}): Promise<PageRecord> {
  * `status` and `code`: 409 with "block_update_conflict" refuses an `expected_updated_at` that is no longer right.
  */
 export function updatePage(pageId: string, patch: JsonRecord): Promise<PageRecord> {
-  return logged('Error updating page:', async () => {
-    const content = typeof patch.content === 'string' ? patch.content : undefined;
-    const page = await apiRequest<PageRecord>(pagePath(pageId), {
-      method: 'PUT',
-      body: patch,
-      // The text that is sent need not come back.
-      ...(content !== undefined && { headers: { Prefer: 'return=minimal' } }),
-      errorKeys: ['error'],
-      fallbackMessage: 'Failed to update page',
-      // The same patch twice does no harm, and an edit must not wait for the next one because a token ran out.
-      retryAfterRefresh: true,
-    });
-    clearNativePageListCache();
-    return content === undefined ? page : { content, ...page };
-  });
+  return logged(
+    'Error updating page:',
+    async () => {
+      const content = typeof patch.content === 'string' ? patch.content : undefined;
+      const page = await apiRequest<PageRecord>(pagePath(pageId), {
+        method: 'PUT',
+        body: patch,
+        // The text that is sent need not come back.
+        ...(content !== undefined && { headers: { Prefer: 'return=minimal' } }),
+        errorKeys: ['error'],
+        fallbackMessage: 'Failed to update page',
+        // The same patch twice does no harm, and an edit must not wait for the next one because a token ran out.
+        retryAfterRefresh: true,
+      });
+      clearNativePageListCache();
+      return content === undefined ? page : { content, ...page };
+    },
+    'Update page failed with status:',
+  );
 }
 
 /** Remembers when a page was opened. Nothing depends on it, so it never fails. */
@@ -83,16 +89,20 @@ export async function markPageOpened(
 }
 
 function deletePage(pageId: string, permanent: boolean): Promise<JsonRecord> {
-  return logged(permanent ? 'Error permanently deleting page:' : 'Error moving page to trash:', async () => {
-    const reply = await apiRequest<JsonRecord>(pagePath(pageId), {
-      method: 'DELETE',
-      query: permanent ? { permanent: 'true' } : {},
-      errorKeys: ['error'],
-      fallbackMessage: permanent ? 'Failed to permanently delete page' : 'Failed to move page to trash',
-    });
-    clearNativePageListCache();
-    return reply;
-  });
+  return logged(
+    permanent ? 'Error permanently deleting page:' : 'Error moving page to trash:',
+    async () => {
+      const reply = await apiRequest<JsonRecord>(pagePath(pageId), {
+        method: 'DELETE',
+        query: permanent ? { permanent: 'true' } : {},
+        errorKeys: ['error'],
+        fallbackMessage: permanent ? 'Failed to permanently delete page' : 'Failed to move page to trash',
+      });
+      clearNativePageListCache();
+      return reply;
+    },
+    permanent ? 'Permanent delete failed:' : 'Move to trash failed with status:',
+  );
 }
 
 export const moveToTrash = (pageId: string): Promise<JsonRecord> => deletePage(pageId, false);

@@ -94,6 +94,7 @@ export default function IconPicker({
         </TabsPanel>
         <TabsPanel value="upload" className={styles.section}>
           <FileButton
+            inputId="icon-file-upload"
             accept="image/*"
             disabled={images.isUploading}
             onFile={(next) => onDraftChange({ ...draft, file: next })}

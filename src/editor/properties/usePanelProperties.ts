@@ -13,10 +13,20 @@ import { listPanelProperties, withDefinition, withNewProperty, withoutProperty }
 import { configureRowProperty } from './rowSchemaActions';
 import { useRowSchema } from './useRowSchema';
 
+const notUpdated = () => 'Failed to update property. Please try again.';
+
+/** What a person is told when a change fails, by its name in the log. */
+const FAILURES = {
+  'updating property': notUpdated,
+  'updating property config': notUpdated,
+  'deleting property': () => 'Failed to delete property.',
+  'adding property': (error: unknown) => `Failed to add property: ${errorText(error, 'Unknown error')}`,
+};
+
 /** The properties that the panel lists, and their changes. A change shows at once and is taken back if it fails. */
 export function usePanelProperties({ page, userId, showMetadata }: PageChrome) {
   const databaseId = page.type === 'database' ? page.id : null;
-  const schema = useRowSchema(databaseId);
+  const schema = useRowSchema(databaseId, '❌ PagePropertiesPanel - Error loading database schema:');
   const { showNotification } = useNotification();
   const operations = useDatabaseOperations(userId, showNotification);
   const currentPage = useEditor().page;
@@ -24,7 +34,7 @@ export function usePanelProperties({ page, userId, showMetadata }: PageChrome) {
   // Each write carries whole values, so the writes must arrive in order.
   const lastWrite = useRef<Promise<unknown>>(Promise.resolve());
 
-  async function write(changes: JsonRecord, describe: (error: unknown) => string): Promise<boolean> {
+  async function write(changes: JsonRecord, action: keyof typeof FAILURES): Promise<boolean> {
     const before = Object.fromEntries(Object.keys(changes).map((key) => [key, metadata()[key] ?? null]));
     showMetadata(changes);
     const saving = lastWrite.current.then(() => PageService.updatePage(page.id, { metadata: changes }));
@@ -33,14 +43,13 @@ export function usePanelProperties({ page, userId, showMetadata }: PageChrome) {
       await saving;
       return true;
     } catch (error) {
-      logger.error('[PagePropertiesPanel] Error saving a property:', error);
+      logger.error(`❌ PagePropertiesPanel - Error ${action}:`, error);
       showMetadata(before);
-      showNotification({ message: describe(error) });
+      showNotification({ message: FAILURES[action](error) });
       return false;
     }
   }
 
-  const notUpdated = () => 'Failed to update property. Please try again.';
   const isOfDatabase = ({ property_id }: SchemaProperty) => schema?.some((other) => other.property_id === property_id);
 
   return {
@@ -48,10 +57,10 @@ export function usePanelProperties({ page, userId, showMetadata }: PageChrome) {
     isLoading: databaseId !== null && schema === null,
 
     updatePanelPropertyValue: ({ property_id }: SchemaProperty, value: PropertyValue) =>
-      write({ [property_id]: value ?? null }, notUpdated),
+      write({ [property_id]: value ?? null }, 'updating property'),
 
     deletePanelProperty: ({ property_id }: SchemaProperty) =>
-      write(withoutProperty(metadata(), property_id), () => 'Failed to delete property.'),
+      write(withoutProperty(metadata(), property_id), 'deleting property'),
 
     updatePanelPropertyConfig: (property: SchemaProperty, config: JsonRecord) =>
       databaseId && isOfDatabase(property)
@@ -62,15 +71,12 @@ export function usePanelProperties({ page, userId, showMetadata }: PageChrome) {
               type: property.property_type,
               config,
             }),
-            notUpdated,
+            'updating property config',
           ),
 
     async addPanelProperty(type: PropertyType): Promise<void> {
       if (!databaseId) {
-        await write(
-          withNewProperty(metadata(), type),
-          (error) => `Failed to add property: ${errorText(error, 'Unknown error')}`,
-        );
+        await write(withNewProperty(metadata(), type), 'adding property');
         return;
       }
       // The operation reports its own failure.

@@ -13,24 +13,27 @@ const seen = new Map<string, SchemaProperty[]>();
 registerAccountCache(() => seen.clear());
 
 /** Reads the properties of a row's database. Never rejects: without them, a row shows what it holds. */
-export async function loadRowSchema(databaseId: string): Promise<SchemaProperty[]> {
+export async function loadRowSchema(
+  databaseId: string,
+  failureLog = '[NotionPage] Failed to load database row property schema:',
+): Promise<SchemaProperty[]> {
   try {
     const schema = normalizeSchemaProperties(await PageService.getDatabaseSchema(databaseId));
     seen.set(databaseId, schema);
     return schema;
   } catch (error) {
-    logger.warn('[NotionPage] Failed to load database row property schema:', error);
+    logger.warn(failureLog, error);
     return seen.get(databaseId) ?? [];
   }
 }
 
 /** The properties of a row's database, null until they are known. They follow every change made on this screen. */
-export function useRowSchema(databaseId: string | null): readonly SchemaProperty[] | null {
+export function useRowSchema(databaseId: string | null, failureLog?: string): readonly SchemaProperty[] | null {
   const [schema, setSchema] = useState(() => seen.get(databaseId ?? '') ?? null);
   useEffect(() => {
     if (!databaseId) return;
     let isCurrent = true;
-    void loadRowSchema(databaseId).then((loaded) => isCurrent && setSchema(loaded));
+    void loadRowSchema(databaseId, failureLog).then((loaded) => isCurrent && setSchema(loaded));
     const onSync = (event: Event) => {
       if (!(event instanceof CustomEvent)) return;
       setSchema((now) => {
@@ -44,6 +47,6 @@ export function useRowSchema(databaseId: string | null): readonly SchemaProperty
       isCurrent = false;
       window.removeEventListener(DATABASE_ROW_SYNC_EVENT, onSync);
     };
-  }, [databaseId]);
+  }, [databaseId, failureLog]);
   return schema;
 }

@@ -46,12 +46,12 @@ export function NotionWorkspace(props: NotionWorkspaceProps) {
   // A peek has its own switch: the page's would also open the panel of the database behind it.
   const [showsProperties, setShowsProperties] = useState(false);
   const { showNotification } = useNotification();
-  const { peek, openedRow, openRow, openAsPage, closePeek } = useRowOpening(isPhone);
+  const { peek, openedRow, handleDatabaseRowOpen, openRowFullPage, closePeek } = useRowOpening(isPhone);
   const toggleProperties = useCallback(() => setShowsProperties((shown) => !shown), []);
   const shared: SharedPageProps = {
     userId,
     showNotification,
-    onPageSelect: openAsPage,
+    onPageSelect: openRowFullPage,
     showPropertiesPanel: showsProperties,
     onTogglePropertiesPanel: toggleProperties,
   };
@@ -69,7 +69,7 @@ export function NotionWorkspace(props: NotionWorkspaceProps) {
           pageId={pageId}
           knownTitle={titleOf(pageId)}
           editorProps={shared}
-          onDatabaseRowOpen={openRow}
+          onDatabaseRowOpen={handleDatabaseRowOpen}
         />
       ) : (
         <WorkspaceMessage title="No pages found. Create your first page from the sidebar!" />
@@ -80,7 +80,7 @@ export function NotionWorkspace(props: NotionWorkspaceProps) {
           peek={peek}
           title={titleOf(peek.rowId)}
           editorProps={shared}
-          onOpenAsPage={(page) => openAsPage(page ? { ...page } : { id: peek.rowId })}
+          onOpenAsPage={(page) => openRowFullPage(page ? { ...page } : { id: peek.rowId })}
           onClose={closePeek}
         />
       )}
@@ -119,6 +119,7 @@ function RoutePage({
 }: RoutePageProps) {
   const { onRequestCoverOptions } = useCoverOptions();
   const { context, state, retry } = useOpenPage(pageId, {
+    failureLog: 'Error loading page from URL parameter:',
     registerEditorCommands,
     onLoaded: (loaded) => {
       rememberPageAccount(pageId, accountId);

@@ -23,7 +23,9 @@ interface RowPeekProps {
 /** A database row as a page beside the page that it was opened from, or in front of it. */
 export function RowPeek({ peek, title, editorProps, onOpenAsPage, onClose }: RowPeekProps) {
   const isCentered = peek.mode === 'center_peek';
-  const { context, state, retry } = useOpenPage(peek.rowId);
+  const { context, state, retry } = useOpenPage(peek.rowId, {
+    failureLog: '[NotionWorkspace] Error loading row peek:',
+  });
   return (
     <div className={cx('database-row-peek-shell', `database-row-peek-shell-${peek.mode}`, styles.shell)}>
       <button

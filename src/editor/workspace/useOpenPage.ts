@@ -19,6 +19,8 @@ interface OpenedPage {
 }
 
 interface OpenPageOptions extends Partial<Pick<EditorPageContext, 'registerEditorCommands'>> {
+  /** How the log line of a failed load begins. */
+  failureLog: string;
   onLoaded?: (page: PageRecord) => void;
 }
 
@@ -40,7 +42,7 @@ async function loadPage(pageId: string): Promise<PageRecord> {
 /** Opens a page for an editor: loads it, and again on retry or reconnect. */
 export function useOpenPage(
   pageId: string,
-  { onLoaded, registerEditorCommands = ignoreCommands }: OpenPageOptions = {},
+  { failureLog, onLoaded, registerEditorCommands = ignoreCommands }: OpenPageOptions,
 ): OpenedPage {
   useLayoutEffect(() => holdOpenPage(pageId), [pageId]);
   const page = useOpenPageRecord(pageId);
@@ -62,7 +64,7 @@ export function useOpenPage(
       },
       (error: unknown) => {
         if (!isCurrent) return;
-        logger.warn('[NotionWorkspace] A page could not be loaded:', pageId, error);
+        logger.warn(failureLog, pageId, error);
         setState(error instanceof ApiError && [403, 404].includes(error.status) ? 'refused' : 'failed');
       },
     );

@@ -41,7 +41,7 @@ export function useRowOpening(opensAsPages: boolean) {
   /** What the view knows of the row that was opened last: its name stands there before the page is loaded. */
   const openedRow = useRef<OpenedRow | null>(null);
 
-  const openAsPage = useCallback(
+  const openRowFullPage = useCallback(
     (row: OpenedRow) => {
       if (!row.id) return;
       openedRow.current = row;
@@ -51,13 +51,13 @@ export function useRowOpening(opensAsPages: boolean) {
     [navigate],
   );
 
-  const openRow = useCallback<RowOpener>(
+  const handleDatabaseRowOpen = useCallback<RowOpener>(
     (event, row, { openMode } = {}) => {
       if (!row.id) return;
       const { location: here, peek: shown, opensAsPages: isSmall } = latest.current;
       const wanted = isSmall ? 'full_page' : openMode;
       if (canOpenFullPage({ openMode: wanted, event: { isTrusted: isTrusted(event) } })) {
-        openAsPage(row);
+        openRowFullPage(row);
         return;
       }
       if (wanted === 'full_page') {
@@ -70,7 +70,7 @@ export function useRowOpening(opensAsPages: boolean) {
       const state = shown ? here.state : { isPeek: true };
       void navigate({ search: withRowPeek(here.search, { rowId: row.id, mode }) }, { replace: shown !== null, state });
     },
-    [navigate, openAsPage],
+    [navigate, openRowFullPage],
   );
 
   const closePeek = useCallback(() => {
@@ -80,5 +80,5 @@ export function useRowOpening(opensAsPages: boolean) {
     else void navigate({ search: withRowPeek(here.search, null) }, { replace: true });
   }, [navigate]);
 
-  return { peek, openedRow, openRow, openAsPage, closePeek };
+  return { peek, openedRow, handleDatabaseRowOpen, openRowFullPage, closePeek };
 }
