@@ -260,7 +260,7 @@ test('rows and columns are dragged, and rows are copied, commented on, searched 
     await page.mouse.down();
     // The first move is a leap, as a quick hand makes it.
     await target.hover({ force: true, position: { x: 20, y: 12 } });
-    await expect(page.locator('[data-dragged]')).toBeAttached();
+    await expect(page.locator('.dragging')).toBeAttached();
     await target.hover({ force: true, position: { x: 40, y: 12 } });
     await expect(target).toHaveAttribute('data-drop');
     await page.mouse.up();

@@ -56,7 +56,10 @@ const HeaderCell = memo(function HeaderCell({ propertyId, isTitle }: HeaderCellP
             <SelectAll />
           </span>
         )}
-        <div ref={isTitle ? undefined : handle} className={cx(!isTitle && styles.dragName, styles.headerName)}>
+        <div
+          ref={isTitle ? undefined : handle}
+          className={cx(!isTitle && `notion-db-header-drag-activator ${styles.dragName}`, styles.headerName)}
+        >
           <span className={styles.typeIcon} aria-hidden>
             <PropertyTypeIcon type={property.property_type} />
           </span>

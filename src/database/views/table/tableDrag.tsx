@@ -95,7 +95,7 @@ export function TableDragArea({ children }: { children: ReactNode }) {
         const element = source?.element?.closest<HTMLElement>(selector);
         if (!element) return;
         drag.current = { selector, source: element, target: null };
-        element.dataset.dragged = 'true';
+        element.classList.add('dragging');
         selection.setState({ draggedRowId: rowId });
         announce('Picked up. Arrow keys choose a place, Space drops, Escape cancels.');
       }}
@@ -107,7 +107,7 @@ export function TableDragArea({ children }: { children: ReactNode }) {
         if (!current) return;
         const { source, target, selector } = current;
         mark(current, null);
-        source.removeAttribute('data-dragged');
+        source.classList.remove('dragging');
         announce('');
         if (canceled || !target || target === source) return;
         if (selector === ROWS) void actions.reorderRows(idOf(source), idOf(target));
