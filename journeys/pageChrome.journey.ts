@@ -144,6 +144,7 @@ test("a comment on a cell is counted and answered on the row's page, until it is
   await expect(panel.getByRole('listitem').getByRole('listitem')).toContainText('It is');
   await panel.getByRole('button', { name: 'Resolve comment' }).click();
   await expect(panel.getByRole('button', { name: '1 resolved comment' })).toBeVisible();
+  await expect(page.getByRole('group', { name: 'Page activity' })).toBeHidden();
   expect(await person.api(`/v1/comments/page/${rowIds[0]}`)).toMatchObject([
     { content: 'Is this right?', resolved_by: person.id },
     { content: 'It is' },

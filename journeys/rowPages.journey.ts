@@ -61,8 +61,11 @@ test('a row beside its table: every change shows in both, and is stored', async 
   await peek.getByRole('button', { name: 'Priority property', exact: true }).click();
   await page.getByRole('option', { name: 'High' }).click();
   await expect(line).toContainText('High');
-  await peek.getByRole('button', { name: 'Edit Hours' }).click();
-  await page.keyboard.type('3');
+  await peek.getByRole('button', { name: 'Edit Hours property' }).click();
+  await page.keyboard.type('3e');
+  await peek.getByLabel('Page title').click();
+  await expect(peek.getByRole('alert')).toHaveText('Enter a valid number, or clear the field.');
+  await peek.getByRole('spinbutton', { name: 'Hours property' }).fill('3');
   await page.keyboard.press('Enter');
   await expect(line).toContainText('3');
   await peek.getByRole('button', { name: 'Delete Hours property' }).click();

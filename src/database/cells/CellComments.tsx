@@ -2,6 +2,7 @@ import { MessageSquare } from 'lucide-react';
 import { cx } from '../../kit';
 import type { CellCommentsRequest } from '../session/cells/cellProps';
 import styles from './cells.module.css';
+import { commentsButtonName } from './cellText';
 
 interface CellCommentsProps {
   request: CellCommentsRequest;
@@ -9,8 +10,8 @@ interface CellCommentsProps {
 }
 
 export function CellComments({ request, onOpen }: CellCommentsProps) {
-  const { count, label } = request;
-  const name = `Open comments for ${label}, ${count} active comment${count === 1 ? '' : 's'}`;
+  const { count } = request;
+  const name = commentsButtonName(request);
   return (
     <button
       type="button"

@@ -97,10 +97,13 @@ function CellOfType(props: CellProps) {
 }
 
 function DatabaseTableCellView(props: DatabaseTableCellProps) {
-  const { row, property, isEditing = false, commentCount = 0, onOpenCellComments } = props;
+  const { row, property, isEditing = false, isOnRowPage, commentCount = 0, onOpenCellComments } = props;
   const { value, label } = useMemo(
-    () => ({ value: cellValueOf(row, property), label: cellLabelOf(row, property) }),
-    [row, property],
+    () => ({
+      value: cellValueOf(row, property),
+      label: isOnRowPage ? `${propertyNameOf(property, property.property_id)} property` : cellLabelOf(row, property),
+    }),
+    [row, property, isOnRowPage],
   );
   const propertyId = property.property_id;
 

@@ -1,44 +1,64 @@
-import type { CSSProperties } from 'react';
+import { type CSSProperties, useState } from 'react';
 import { formatNumberValue, getNumberProgressPercent, normalizeNumberConfig } from '../engine/values/format';
 import { toNumberValue } from '../engine/values/values';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { RestingCell } from './RestingCell';
 import { useCellInput } from './useCellInput';
-import { propertyConfigOf, propertyNameOf } from './values/valueTexts';
+import { EMPTY, propertyConfigOf, propertyNameOf } from './values/valueTexts';
 
 export function NumberCell(props: CellProps) {
   return props.isEditing ? <NumberField {...props} /> : <NumberValue {...props} />;
 }
 
+const NOT_A_NUMBER = 'Enter a valid number, or clear the field.';
+
 const toNumber = (text: string) => toNumberValue(text) ?? '';
 
 function NumberField(props: CellProps) {
   const { inputProps } = useCellInput<HTMLInputElement>(props, String(props.value ?? ''), toNumber);
-  return (
+  const { isOnRowPage = false } = props;
+  const [showsError, setShowsError] = useState(false);
+  const input = (
     <input
       {...inputProps}
       type="number"
       step="any"
       className={styles.field}
       aria-label={props.label}
+      aria-invalid={showsError || undefined}
+      placeholder={isOnRowPage ? EMPTY : undefined}
+      // From one text that is no number to another, or to none, the value stays "" and no change is reported.
+      onInput={() => setShowsError(false)}
+      onBlur={(event) => {
+        if (isOnRowPage && event.target.validity.badInput) setShowsError(true);
+        else inputProps.onBlur(event);
+      }}
       onKeyDown={(event) => {
         const field = event.currentTarget;
         const isRefused = event.key === 'Enter' && field.validity.badInput;
-        field.setCustomValidity(isRefused ? 'Enter a valid number, or clear the field.' : '');
-        if (isRefused) field.reportValidity();
-        else inputProps.onKeyDown(event);
+        field.setCustomValidity(isRefused ? NOT_A_NUMBER : '');
+        if (!isRefused) inputProps.onKeyDown(event);
+        else if (isOnRowPage) setShowsError(true);
+        else field.reportValidity();
       }}
       // The wheel scrolls the table and changes no number on the way.
       onWheel={(event) => event.currentTarget.blur()}
     />
+  );
+  if (!isOnRowPage) return input;
+  return (
+    <div className={styles.checkedField}>
+      {input}
+      {showsError && <p role="alert">{NOT_A_NUMBER}</p>}
+    </div>
   );
 }
 
 function NumberValue(props: CellProps) {
   const { property, value } = props;
   const config = normalizeNumberConfig(propertyConfigOf(property));
-  const name = propertyNameOf(property, 'number');
+  const name = props.isOnRowPage ? props.label : propertyNameOf(property, 'number');
   if (config.format !== 'progress_bar' && config.format !== 'progress_ring') {
     const text = formatNumberValue(value, config);
     return (

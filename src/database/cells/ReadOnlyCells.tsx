@@ -16,10 +16,10 @@ type ReadOnlyKind = keyof typeof READERS;
 export const isReadOnlyKind = (type: string): type is ReadOnlyKind => Object.hasOwn(READERS, type);
 
 /** Values that nobody types: the system makes them. */
-export function ReadOnlyCell({ kind, value }: CellProps & { kind: ReadOnlyKind }) {
+export function ReadOnlyCell({ kind, value, label, isOnRowPage }: CellProps & { kind: ReadOnlyKind }) {
   const text = READERS[kind](value);
   return (
-    <span title={text || EMPTY}>
+    <span title={text || EMPTY} {...(isOnRowPage && { role: 'group', 'aria-label': label })}>
       <span className={styles.line} data-quiet={text ? undefined : ''}>
         {text || EMPTY}
       </span>

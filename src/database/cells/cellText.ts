@@ -23,6 +23,9 @@ export function cellLabelOf(row: DatabaseRow, property: SchemaProperty): string 
   return getCellCommentLabel({ propertyName, rowTitle: rowNameOf(row) });
 }
 
+export const commentsButtonName = ({ label, count }: { label: string; count: number }) =>
+  `Open comments for ${label}, ${count} active comment${count === 1 ? '' : 's'}`;
+
 export function cellCommentsOf(row: DatabaseRow, property: SchemaProperty, databaseId: string | null, count: number) {
   const { property_id: propertyId } = property;
   const blockId = buildCellCommentBlockId({ databaseId, rowId: row.id, propertyId });

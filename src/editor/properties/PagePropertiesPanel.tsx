@@ -1,10 +1,9 @@
 import { Plus, Trash2, X } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { UserDisplay } from '../../database/cells';
+import { NotionPropertyRenderer } from '../../database/cells';
 import { PropertyTypeIcon } from '../../database/controls';
 import { SYSTEM_PROPERTY_TYPES } from '../../database/engine/rows/rows';
-import { formatDateTimeForDisplay } from '../../database/engine/values/format';
 import { PropertyTypeMenu } from '../../database/views/columnMenus/PropertyTypeMenu';
 import { Button, cx, useOutsidePress } from '../../kit';
 import type { SchemaProperty } from '../../shared/databaseTypes';
@@ -12,6 +11,7 @@ import type { PageChrome } from '../page/notionPageProps';
 import styles from './PagePropertiesPanel.module.css';
 import { PanelValue } from './PanelValue';
 import { systemProperties, systemValueOf } from './panelProperties';
+import { useAuthors } from './useAuthors';
 import { usePanelProperties } from './usePanelProperties';
 
 const TOGGLE = '[data-page-properties-toggle]';
@@ -41,11 +41,6 @@ function Item({
   );
 }
 
-function SystemValue({ property, value }: { property: SchemaProperty; value: string | null | undefined }) {
-  if (property.property_type.endsWith('_by')) return <UserDisplay userId={value ?? null} />;
-  return formatDateTimeForDisplay(value) || 'Unknown';
-}
-
 /** The panel beside a page with its times, its authors and the properties that it keeps. */
 export default function PagePropertiesPanel({
   chrome,
@@ -59,6 +54,17 @@ export default function PagePropertiesPanel({
   const addButton = useRef<HTMLButtonElement>(null);
   const [isAdding, setAdding] = useState(false);
   const { properties, isLoading, ...actions } = usePanelProperties(chrome);
+  const authors = useAuthors(page);
+  const systemValue = (property: SchemaProperty, value: string | null | undefined) =>
+    (authors || !property.property_type.endsWith('_by')) && (
+      <NotionPropertyRenderer
+        size="small"
+        className="page-property-value-display"
+        property={property}
+        value={value}
+        userInfoMap={authors ?? undefined}
+      />
+    );
 
   useOutsidePress(panel, ({ target }) => {
     // Menus and pickers, those of this panel among them, stand outside the application's frame.
@@ -137,7 +143,7 @@ export default function PagePropertiesPanel({
       <dl className="page-properties-list">
         {systemProperties(page).map(({ property, value }) => (
           <Item key={property.property_id} property={property}>
-            <SystemValue property={property} value={value} />
+            {systemValue(property, value)}
           </Item>
         ))}
         {!isLoading &&
@@ -153,7 +159,7 @@ export default function PagePropertiesPanel({
                 onDelete={isLocked ? undefined : () => deleteProperty(property)}
               >
                 {SYSTEM_PROPERTY_TYPES.has(property.property_type) ? (
-                  <SystemValue property={property} value={systemValueOf(page, property)} />
+                  systemValue(property, systemValueOf(page, property))
                 ) : (
                   <div inert={isLocked}>
                     <PanelValue

@@ -1,9 +1,9 @@
-import { Check, Pencil, Trash2 } from 'lucide-react';
+import { Check, MessageSquare, Pencil, Trash2 } from 'lucide-react';
 import { type ComponentProps, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { EditableCell } from '../../database/cells';
-import { cellValueOf } from '../../database/cells/cellText';
+import { cellCommentsOf, cellValueOf, commentsButtonName } from '../../database/cells/cellText';
 import { PropertyTypeIcon } from '../../database/controls';
 import { Button, type ButtonProps } from '../../kit/Button';
 import { ConfirmTrashDialog } from '../../kit/ConfirmTrashDialog';
@@ -50,6 +50,8 @@ export function PropertyLine({
   const [isRenaming, setRenaming] = useState(false);
   const [isAskingToDelete, setAskingToDelete] = useState(false);
   const renameButton = useRef<HTMLButtonElement>(null);
+
+  const comments = cellCommentsOf(row, property, databaseId, commentCount);
 
   const attempt = async (work: () => Promise<void>, failure: string) => {
     try {
@@ -101,8 +103,7 @@ export function PropertyLine({
           onPropertyConfigUpdate={(_propertyId, config) =>
             attempt(() => configureRowProperty(databaseId, property, config), 'Failed to update property options')
           }
-          commentCount={commentCount}
-          onOpenCellComments={onOpenComments}
+          isOnRowPage
         />
         {property.property_type === 'checkbox' && (
           <span className={styles.state} aria-hidden>
@@ -110,31 +111,41 @@ export function PropertyLine({
           </span>
         )}
       </dd>
-      {!isLocked && !property.row_local_fallback && (
-        <dd className={cx('database-row-property-actions', styles.actions)}>
-          <Action ref={renameButton} label={`Rename ${name} property`} onClick={() => setRenaming(true)}>
-            <Pencil aria-hidden />
-          </Action>
-          <Action label={`Delete ${name} property`} onClick={() => setAskingToDelete(true)}>
-            <Trash2 aria-hidden />
-          </Action>
-          {isAskingToDelete && (
-            <ConfirmTrashDialog
-              isOpen
-              variant="delete"
-              title="Delete property"
-              description={`Delete "${name}" and its values from every row of this database? This action cannot be undone.`}
-              confirmButtonText="Delete"
-              onClose={() => setAskingToDelete(false)}
-              onConfirm={() => {
-                // The dialog gives the focus back first, so that the deletion can move it on.
-                flushSync(() => setAskingToDelete(false));
-                queueMicrotask(() => void attempt(onDelete, 'The property could not be deleted.'));
-              }}
-            />
-          )}
-        </dd>
-      )}
+      <dd className={cx('database-row-property-actions', styles.actions)}>
+        <Action
+          label={commentsButtonName(comments)}
+          className={cx(commentCount > 0 && 'has-comments')}
+          onClick={() => onOpenComments(comments)}
+        >
+          <MessageSquare aria-hidden />
+          {commentCount > 0 && commentCount}
+        </Action>
+        {!isLocked && !property.row_local_fallback && (
+          <>
+            <Action ref={renameButton} label={`Rename ${name} property`} onClick={() => setRenaming(true)}>
+              <Pencil aria-hidden />
+            </Action>
+            <Action label={`Delete ${name} property`} onClick={() => setAskingToDelete(true)}>
+              <Trash2 aria-hidden />
+            </Action>
+            {isAskingToDelete && (
+              <ConfirmTrashDialog
+                isOpen
+                variant="delete"
+                title="Delete property"
+                description={`Delete "${name}" and its values from every row of this database? This action cannot be undone.`}
+                confirmButtonText="Delete"
+                onClose={() => setAskingToDelete(false)}
+                onConfirm={() => {
+                  // The dialog gives the focus back first, so that the deletion can move it on.
+                  flushSync(() => setAskingToDelete(false));
+                  queueMicrotask(() => void attempt(onDelete, 'The property could not be deleted.'));
+                }}
+              />
+            )}
+          </>
+        )}
+      </dd>
     </div>
   );
 }
@@ -177,6 +188,15 @@ function RenameField({ name, onDone }: { name: string; onDone: (name: string | n
   );
 }
 
-function Action({ label, ...props }: ButtonProps & { label: string }) {
-  return <Button variant="ghost" size="icon" className={styles.action} aria-label={label} title={label} {...props} />;
+function Action({ label, className, ...props }: ButtonProps & { label: string }) {
+  return (
+    <Button
+      variant="ghost"
+      size="icon"
+      className={cx(styles.action, className)}
+      aria-label={label}
+      title={label}
+      {...props}
+    />
+  );
 }

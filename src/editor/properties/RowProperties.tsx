@@ -1,5 +1,5 @@
 import { ChevronRight, Plus } from 'lucide-react';
-import { useEffect, useId, useRef, useState } from 'react';
+import { use, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { CommentThread } from '../../comments/CommentThread';
 import { CommentService } from '../../data/comments/CommentService';
@@ -11,6 +11,7 @@ import { cx } from '../../kit/cx';
 import type { SchemaProperty } from '../../shared/databaseTypes';
 import { logger } from '../../shared/logger';
 import type { PageChrome } from '../page/notionPageProps';
+import { RoutePageHostContext } from '../workspace/routePageHost';
 import { NewPropertyForm } from './NewPropertyForm';
 import { PropertyLine } from './PropertyLine';
 import styles from './RowProperties.module.css';
@@ -56,7 +57,8 @@ function useCommentCounts(rowId: string) {
 /** What a database keeps of a row, above the text of the row's page. */
 export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps) {
   const { page, showPropertiesPanel: isOpen, onTogglePropertiesPanel, isLocked } = chrome;
-  const contentId = useId();
+  // A row's page and a peek over it can be on screen together.
+  const contentId = `database-row-properties-content${use(RoutePageHostContext) ? '' : '-peek'}`;
   const { row, marks, editedId, actions } = useRowCells(chrome, schema);
   const { counts, setCount } = useCommentCounts(page.id);
   const [comments, setComments] = useState<OpenComments | null>(null);
@@ -124,6 +126,8 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
       </button>
       {isOpen && (
         <div id={contentId}>
+          {addButton}
+          {isAdding && <NewPropertyForm onCreate={add} onCancel={closeForm} />}
           {schema === null ? (
             <p className={styles.loading} role="status">
               Loading properties...
@@ -149,7 +153,6 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
               ))}
             </dl>
           )}
-          {isAdding ? <NewPropertyForm onCreate={add} onCancel={closeForm} /> : addButton}
           {preset && (
             <LazyPropertyEditor
               databaseId={databaseId}

@@ -67,6 +67,8 @@ export interface DatabaseTableCellProps {
   onPropertyConfigUpdate?: ((propertyId: string, config: JsonRecord) => Promise<boolean>) | null;
   /** Computed values come with the row query, so a cell that lacks its own waits for it before loading. */
   expectsComputedValues?: boolean;
+  /** A row's page names the row already, and has room for a message below a value. */
+  isOnRowPage?: boolean;
   commentCount?: number;
   /** Without it the cell has no comment button. */
   onOpenCellComments?: ((request: CellCommentsRequest) => void) | null;

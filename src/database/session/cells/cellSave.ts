@@ -9,7 +9,7 @@ import type { NewRows } from '../rows/newRows';
 import type { CellId } from '../stores/editStore';
 import type { CellEdit, RowStore } from '../stores/rowStore';
 import type { SchemaStore } from '../stores/schemaStore';
-import { isSameCellValue, toStoredRowValue } from './storedValues';
+import { coerceRowPropertyValue, isSameCellValue } from './storedValues';
 import { findUnsavedCell, setUnsavedCell } from './unsavedCells';
 
 export interface CellSaves {
@@ -69,7 +69,7 @@ export function createCellSaves({
       if (!row) return Promise.resolve(false);
       const property = schema.getState().byId.get(propertyId) ?? propertyStub(propertyId);
       const stored = getRawPropertyValue(row, property);
-      const value = toStoredRowValue(property, stored, given);
+      const value = coerceRowPropertyValue(property, stored, given);
       const unsaved = findUnsavedCell({ rowId, propertyId });
       const running = unsaved && dequal(unsaved.value, value) && inFlight.get(unsaved);
       if (running) return running;

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
-import { toStoredRowValue } from './storedValues';
+import { coerceRowPropertyValue } from './storedValues';
 
 const property = (property_type: string, property_config = {}): SchemaProperty => ({
   property_id: 'p',
@@ -30,6 +30,6 @@ describe('an edited value', () => {
     ['a text with blanks', property('text'), '', ' as typed ', ' as typed '],
     ['files, whose addresses stay', property('files'), [], [{ name: 'a', url: 'u' }], [{ name: 'a', url: 'u' }]],
   ])('%s', (_name, of, stored, edited, kept) => {
-    expect(toStoredRowValue(of, stored, edited)).toEqual(kept);
+    expect(coerceRowPropertyValue(of, stored, edited)).toEqual(kept);
   });
 });

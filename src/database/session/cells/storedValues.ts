@@ -22,7 +22,7 @@ function toOption(entry: unknown): JsonRecord {
 }
 
 /** An edited value in the form in which the row keeps it: older rows wrap theirs, and their readers expect that. */
-export function toStoredRowValue(property: SchemaProperty, stored: unknown, value: PropertyValue): PropertyValue {
+export function coerceRowPropertyValue(property: SchemaProperty, stored: unknown, value: PropertyValue): PropertyValue {
   const previous = asRecord(stored);
   const type = property.property_type;
   const inWrapper = (key: string, own: PropertyValue) => (key in previous ? { ...previous, [key]: own } : own);
