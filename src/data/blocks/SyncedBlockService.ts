@@ -193,10 +193,11 @@ function unlinkInstance(blockId: string): Promise<true> {
   });
 }
 
-/** Tells whenever a link of a source comes, changes or goes. */
+/** Tells whenever a link of a source comes, changes or goes, and when one may have while there was no connection. */
 function subscribeToSyncChanges(sourceBlockId: string, onChange: (changed: true) => void): () => void {
   const wanted = { table: 'synced_blocks', filter: `source_block_id=eq.${sourceBlockId}` };
-  return subscribeToTable({ channel: `sync-${sourceBlockId}`, ...wanted }, () => onChange(true));
+  const tell = () => onChange(true);
+  return subscribeToTable({ channel: `sync-${sourceBlockId}`, ...wanted }, tell, tell);
 }
 
 /** Blocks that show the content of a source block elsewhere. */

@@ -36,16 +36,18 @@ function useSyncState(blockId: string, sourceId: string): SyncState {
   }, [blockId, isSource]);
   useEffect(() => {
     if (!blockId) return;
-    let isCurrent = true;
-    const refresh = () =>
-      load().then(
-        (loaded) => isCurrent && setState(loaded),
+    let latestLoad = 0;
+    const refresh = () => {
+      const ownLoad = ++latestLoad;
+      return load().then(
+        (loaded) => ownLoad === latestLoad && setState(loaded),
         (error: unknown) => console.error('Error loading sync info:', error),
       );
+    };
     void refresh();
     const unsubscribe = SyncedBlockService.subscribeToSyncChanges(sourceId, refresh);
     return () => {
-      isCurrent = false;
+      latestLoad += 1;
       unsubscribe();
     };
   }, [blockId, sourceId, load]);
