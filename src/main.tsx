@@ -19,7 +19,7 @@ const SHELL_PATIENCE_MS = 5000;
 
 const signedInApp = createPart(async () => (await import('./shell')).ProtectedRoutes);
 
-// What this page will show travels while everything else starts. Where that fails, its screen tries again and says so.
+// What this page will show travels while everything else starts. Where that fails, its screen says so.
 const firstApp = hasSessionTokens(readStoredSession()) ? signedInApp : signedOutApp;
 firstApp.load().catch(() => {});
 

@@ -1,37 +1,30 @@
 import { type ComponentType, lazy } from 'react';
+import { areFilesReachable, DOWNLOAD_FAILURE, fetchRequestedFiles, waitForRetry } from './appFiles';
 
-const RETRY_MS = 3000;
+/** An import that fails this often although its files are there is one whose failure the browser remembers. */
+const MOST_FAILURES_WITHIN_REACH = 3;
+/** A single lost request is made up for without a word. */
+const SILENT_ATTEMPTS = 2;
 
-/** Whether the place that the application's files come from answers. Without a network, a server on this machine does. */
-export const areFilesReachable = (): Promise<boolean> =>
-  fetch('/', { method: 'HEAD', cache: 'no-store' }).then(
-    ({ status }) => status < 500,
-    () => false,
-  );
-
-function nextChance(): Promise<void> {
-  return new Promise((resolve) => {
-    const done = () => {
-      clearTimeout(timer);
-      window.removeEventListener('online', done);
-      resolve();
-    };
-    const timer = setTimeout(done, RETRY_MS);
-    window.addEventListener('online', done);
-  });
-}
+/** Reports a failure to the window; tells whether its guard against stale files answers it with a reload. */
+const askForReload = (message: string) => !window.dispatchEvent(new ErrorEvent('error', { message, cancelable: true }));
 
 /** Loads a part of the application. While its files are out of reach it waits instead of failing. */
 export async function loadWhenOnline<Part>(load: () => Promise<Part>, onDelay = () => {}): Promise<Part> {
-  try {
-    return await load();
-  } catch {
-    // The connection may have come back in between, so a failure counts only when it repeats within reach.
-    if (await areFilesReachable()) return load();
-    onDelay();
-    do await nextChance();
-    while (!(await areFilesReachable()));
-    return loadWhenOnline(load);
+  let failuresWithinReach = 0;
+  for (let attempt = 0; ; attempt += 1) {
+    try {
+      return await load();
+    } catch (error) {
+      const failure = String(error);
+      if (!DOWNLOAD_FAILURE.test(failure)) throw error;
+      const files = await fetchRequestedFiles(failure);
+      failuresWithinReach = files === 'there' && (await areFilesReachable()) ? failuresWithinReach + 1 : 0;
+      const needsReload = files === 'gone' || failuresWithinReach >= MOST_FAILURES_WITHIN_REACH;
+      if (needsReload && !askForReload(failure)) throw error;
+      if (attempt === SILENT_ATTEMPTS) onDelay();
+      await waitForRetry(attempt);
+    }
   }
 }
 

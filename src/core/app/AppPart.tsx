@@ -1,4 +1,5 @@
 import { type ComponentType, type ReactNode, useEffect, useState } from 'react';
+import { loadWhenOnline } from '../../kit/lazyComponent';
 import { singleFlight } from '../../shared/singleFlight';
 
 /** A part of the application that loads on first use. */
@@ -12,7 +13,7 @@ export function createPart<Props = object>(fetchPart: () => Promise<ComponentTyp
   return {
     loaded: () => part,
     load: singleFlight(async () => {
-      part ??= await fetchPart();
+      part ??= await loadWhenOnline(fetchPart);
       return part;
     }),
   };

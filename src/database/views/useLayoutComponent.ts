@@ -1,4 +1,5 @@
 import { type ComponentType, useEffect, useReducer, useState } from 'react';
+import { loadWhenOnline } from '../../kit/lazyComponent';
 import { logger } from '../../shared/logger';
 import type { DatabaseViewProps, Layout } from './registry';
 
@@ -14,7 +15,7 @@ export function useLayoutComponent(layout: Layout | undefined) {
   const hasFailed = failed === layout;
   useEffect(() => {
     if (!layout || hasFailed) return;
-    layout.load().then(
+    loadWhenOnline(layout.load).then(
       (View) => {
         loaded.set(layout, View);
         rerender();

@@ -3,11 +3,10 @@ import { AppPart, createPart } from '../../core/app/AppPart';
 import { useSignedUrl } from '../../data/blocks/useMediaAddress';
 import type { CoverInfo } from '../../data/pages/coverRules';
 import { cx } from '../../kit';
-import { loadWhenOnline } from '../../kit/lazyComponent';
 import styles from './CoverDisplay.module.css';
 import { type CoverPlacement, computeCoverDragPosition, getCoverStyle } from './coverPlacement';
 
-const slider = createPart(async () => (await loadWhenOnline(() => import('../../kit/Slider'))).Slider);
+const slider = createPart(async () => (await import('../../kit/Slider')).Slider);
 
 interface CoverDisplayProps {
   cover: CoverInfo;

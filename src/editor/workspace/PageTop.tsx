@@ -8,7 +8,7 @@ import { isPageTrashed, pageMetadata } from '../../data/pages/pageFlags';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { getTitlePropertyId } from '../../database/engine/values/panel';
 import { toRichText } from '../../database/engine/values/text';
-import { lazyComponent, loadWhenOnline } from '../../kit/lazyComponent';
+import { lazyComponent } from '../../kit/lazyComponent';
 import { isTemplatePage } from '../../shared/titles';
 import { CoverDisplay } from '../covers/CoverDisplay';
 import { PageIconButtons } from '../covers/PageIconButtons';
@@ -25,9 +25,7 @@ import { SaveStatus } from './SaveStatus';
 import { TrashNotice } from './TrashNotice';
 
 const PagePropertiesPanel = lazyComponent(() => import('../properties/PagePropertiesPanel'));
-const rowProperties = createPart(
-  async () => (await loadWhenOnline(() => import('../properties/RowProperties'))).RowProperties,
-);
+const rowProperties = createPart(async () => (await import('../properties/RowProperties')).RowProperties);
 
 interface PageTopProps {
   chrome: PageChrome;

@@ -1,9 +1,8 @@
 import { type ReactNode, type SyntheticEvent, useRef, useState } from 'react';
 import { AppPart, createPart } from '../../core/app/AppPart';
-import { loadWhenOnline } from '../../kit/lazyComponent';
 import styles from './PageDragArea.module.css';
 
-const pageDragging = createPart(async () => (await loadWhenOnline(() => import('./PageDragging'))).PageDragging);
+const pageDragging = createPart(async () => (await import('./PageDragging')).PageDragging);
 
 /** Lets pages be dragged to another place among `children`. The code for that loads when somebody comes near. */
 export function PageDragArea({ children }: { children: ReactNode }) {

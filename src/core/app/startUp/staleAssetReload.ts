@@ -1,16 +1,15 @@
-import { areFilesReachable } from '../../../kit/lazyComponent';
+import { areFilesReachable, DOWNLOAD_FAILURE, fetchRequestedFiles, waitForRetry } from '../../../kit/appFiles';
+import { singleFlight } from '../../../shared/singleFlight';
 import { deployment } from '../../deployment';
 import { tabStore } from '../../safeStorage';
 
 const RELOADED_AT_KEY = 'talvo_mindra_stale_asset_reload_at';
 const RELOAD_PAUSE_MS = 60_000;
 
-const FAILURES =
-  /Failed to fetch dynamically imported module|error loading dynamically imported module|Importing a module script failed|Unable to preload CSS|MIME type .*text\/html.*stylesheet MIME type|Loading CSS chunk .* failed|ChunkLoadError/i;
 const ASSET_PATH = /^\/assets\/[^/]+\.(css|[cm]?js)$/;
 const ASSET_TEXT = /\/assets\/[^/\s]+\.(css|[cm]?js)([?#]|$)/;
 
-const reloaded = new WeakSet<Window>();
+const reloading = new WeakSet<Window>();
 
 function isAssetAddress(address: string): boolean {
   if (!URL.canParse(address, deployment.webOrigin)) return ASSET_TEXT.test(address);
@@ -26,40 +25,54 @@ function textsOf(value: unknown, depth = 0): string[] {
   );
 }
 
-function isStaleAsset(event: Event): boolean {
-  const { target } = event;
-  if (target instanceof HTMLScriptElement && isAssetAddress(target.src)) return true;
-  if (target instanceof HTMLLinkElement && isAssetAddress(target.href)) return true;
+const isAssetElement = (target: EventTarget | null) =>
+  (target instanceof HTMLScriptElement && isAssetAddress(target.src)) ||
+  (target instanceof HTMLLinkElement && isAssetAddress(target.href));
+
+function tellsOfStaleAsset(event: Event): boolean {
   const text = textsOf(event).filter(Boolean).join(' ');
-  return FAILURES.test(text) || (text !== '' && isAssetAddress(text));
+  return DOWNLOAD_FAILURE.test(text) || (text !== '' && isAssetAddress(text));
 }
 
-/** At most one reload a minute in a tab, and one for each window. */
-function claimReload(page: Window): boolean {
-  if (reloaded.has(page)) return false;
+/** At most one reload a minute in a tab. Where the time cannot be stored, a reload could repeat for ever. */
+function claimReload(): boolean {
   const last = Number(tabStore.getText(RELOADED_AT_KEY) ?? 0);
   if (Number.isFinite(last) && Date.now() - last < RELOAD_PAUSE_MS) return false;
-  tabStore.setText(RELOADED_AT_KEY, String(Date.now()));
-  reloaded.add(page);
-  return true;
+  return tabStore.setText(RELOADED_AT_KEY, String(Date.now()));
 }
 
-/** While the server is away, a reload would end on the browser's error page. */
-async function reloadIfReachable(page: Window): Promise<void> {
-  if (await areFilesReachable()) page.location.reload();
-  else reloaded.delete(page);
+/** Whoever holds something unsaved objects to leaving. */
+const hasUnsavedWork = (page: Window) => !page.dispatchEvent(new Event('beforeunload', { cancelable: true }));
+
+/** Waits until all is saved, and until the server is back: a reload would otherwise end on an error page. */
+async function reloadWhenSafe(page: Window): Promise<void> {
+  for (let attempt = 0; !(await areFilesReachable()) || hasUnsavedWork(page); attempt += 1) await waitForRetry(attempt);
+  tabStore.setText(RELOADED_AT_KEY, String(Date.now()));
+  page.location.reload();
 }
 
 /** Loads the page anew when its own files are gone, as they are after a deployment. Returns its remover. */
 export function installStaleAssetReloadGuard(
   page: Window = window,
-  reload = (): unknown => reloadIfReachable(page),
+  reload = (): unknown => reloadWhenSafe(page),
 ): () => void {
+  const reloadOnce = (event: Event) => {
+    if (!reloading.has(page) && claimReload()) {
+      reloading.add(page);
+      reload();
+    }
+    if (reloading.has(page)) event.preventDefault();
+  };
+  // An element does not say why it failed, and a request that was merely lost is repeated by whoever made it.
+  const reloadIfGone = singleFlight(
+    async (event: Event) => {
+      if ((await fetchRequestedFiles('')) === 'gone') reloadOnce(event);
+    },
+    () => 'files',
+  );
   const onFailure = (event: Event) => {
-    // Without a network nothing can be loaded anew, and what is not saved yet would be lost.
-    if (!navigator.onLine || !isStaleAsset(event) || !claimReload(page)) return;
-    event.preventDefault();
-    reload();
+    if (isAssetElement(event.target)) void reloadIfGone(event);
+    else if (navigator.onLine && tellsOfStaleAsset(event)) reloadOnce(event);
   };
   page.addEventListener('error', onFailure, true);
   page.addEventListener('unhandledrejection', onFailure);

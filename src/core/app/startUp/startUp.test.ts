@@ -89,6 +89,7 @@ describe('files that are gone after a deployment', () => {
   afterEach(() => {
     remove();
     vi.useRealTimers();
+    vi.unstubAllGlobals();
   });
 
   const fail = (message: string) => window.dispatchEvent(new ErrorEvent('error', { message }));
@@ -122,13 +123,37 @@ describe('files that are gone after a deployment', () => {
     network.mockRestore();
   });
 
-  it('are noticed from the element that asked for them', () => {
+  it.each([
+    [404, 1],
+    [502, 0],
+  ])('are noticed from the element that asked for them (%i)', async (status, reloads) => {
+    vi.useFakeTimers();
+    vi.stubGlobal('fetch', async () => ({ status, ok: false }));
     openPage();
     const style = document.createElement('link');
     style.href = '/assets/index-1.css';
     document.head.append(style);
     style.dispatchEvent(new Event('error'));
-    expect(reload).toHaveBeenCalledTimes(1);
+    await vi.runAllTimersAsync();
+    style.remove();
+    expect(reload).toHaveBeenCalledTimes(reloads);
+  });
+
+  it('wait with the reload until the server is back and everything is saved', async () => {
+    vi.useFakeTimers();
+    let status = 502;
+    vi.stubGlobal('fetch', async () => ({ status }));
+    const reloadWindow = vi.spyOn(window.location, 'reload').mockImplementation(() => {});
+    remove = installStaleAssetReloadGuard();
+    const reloadsAfterAWhile = () => vi.advanceTimersByTimeAsync(10_000).then(() => reloadWindow.mock.calls.length);
+    fail('ChunkLoadError');
+    expect(await reloadsAfterAWhile()).toBe(0);
+    const objectToLeaving = (event: Event) => event.preventDefault();
+    window.addEventListener('beforeunload', objectToLeaving);
+    status = 200;
+    expect(await reloadsAfterAWhile()).toBe(0);
+    window.removeEventListener('beforeunload', objectToLeaving);
+    expect(await reloadsAfterAWhile()).toBe(1);
   });
 });
 
