@@ -1,5 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { errorMessage } from '../src/shared/errorText';
 import { generateUuid } from '../src/shared/ids';
 import type { Log } from './log';
 
@@ -15,6 +16,11 @@ export interface Mail {
   send(email: Email): Promise<void>;
 }
 
+/** The mail server is away or has refused. That is no fault of this program, so its one sentence is all there is to log. */
+export class MailFailure extends Error {
+  override name = 'MailFailure';
+}
+
 const bodyOf = ({ text, link }: Email) => [text, ...(link ? ['', link] : []), ''].join('\n');
 
 /** Sends through a mail server, such as `smtps://name:password@mail.example.org`. */
@@ -24,11 +30,10 @@ export async function createSmtpMail(url: string, from: string): Promise<Mail> {
   return {
     async send(email) {
       // As a record, the address is never read as a list of several.
-      await transport.sendMail({
-        from,
-        to: { name: '', address: email.to },
-        subject: email.subject,
-        text: bodyOf(email),
+      const to = { name: '', address: email.to };
+      await transport.sendMail({ from, to, subject: email.subject, text: bodyOf(email) }).catch((error: unknown) => {
+        const reason = errorMessage(error).replace(/\s+/g, ' ');
+        throw new MailFailure(`An email could not be sent through the mail server of SMTP_URL (${reason}).`);
       });
     },
   };

@@ -4,7 +4,7 @@ import { request } from 'node:http';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { isPassword } from './backend/auth/passwords';
 import { createSmtpMail } from './mail';
 import { startTestServer, TEST_PASSWORD, type TestServer, type TestUser } from './testing';
@@ -116,6 +116,21 @@ test('with a mail server, an email goes to its one recipient', async () => {
   expect(lines).toEqual(
     expect.arrayContaining(['RCPT TO:<ada@example.com>', 'Subject: Hello', 'https://example.org/x']),
   );
+});
+
+test('a mail server that is away fails the request, and costs the log one sentence', async () => {
+  const { mail, log } = server.context;
+  const send = vi.spyOn(mail, 'send').mockImplementation((await createSmtpMail('smtp://127.0.0.1:1', 'a@b.org')).send);
+  const logged = vi.spyOn(log, 'error');
+  const { email } = await server.signUp('forgetful@example.com');
+  const reply = await fetch(`${server.address}/auth/v1/recover`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ email, code_challenge: 'challenge', code_challenge_method: 's256' }),
+  });
+  send.mockRestore();
+  expect(reply.status).toBe(500);
+  expect(logged.mock.calls).toEqual([[expect.stringMatching(/^An email could not be sent .*ECONNREFUSED.*$/)]]);
 });
 
 test('the health check fails when the database does not answer', async () => {

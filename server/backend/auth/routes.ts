@@ -6,6 +6,7 @@ import type { ServerContext } from '../../context';
 import type { Caller } from '../../database/database';
 import { bearerToken, readBody } from '../../http/body';
 import { refusalFor } from '../../http/refusal';
+import { MailFailure } from '../../mail';
 import { accountByEmail, accountById, createAccount, describeAccount, normalizeEmail } from './accounts';
 import { limitGuesses, limitRecoveryEmails } from './attempts';
 import { AuthFailure, isSignUpClosed, signUpClosed } from './failure';
@@ -74,6 +75,10 @@ export function authRoutes(context: ServerContext): Hono {
       const { status, code, message } = error;
       const weak = code === 'weak_password' ? { weak_password: { reasons: ['length'] } } : {};
       return c.json({ code, error_code: code, msg: message, ...weak }, status);
+    }
+    if (error instanceof MailFailure) {
+      context.log.error(error.message);
+      return c.json({ error_code: 'unexpected_failure', msg: 'The email could not be sent.' }, 500);
     }
     const refusal = refusalFor(error);
     if (refusal) return c.json({ error_code: refusal.code, msg: refusal.message }, refusal.status);
