@@ -58,6 +58,23 @@ test('saving resumes within five seconds of the server coming back', async ({ pa
   expect(await storedLines(person, id)).toContain('!');
 });
 
+test('text typed in a page that the server no longer has gets a new page', async ({ page, person }) => {
+  const id = await createPage(person, 'Letter', ['Dear Ada']);
+  // As after a restore, nothing tells the window that the page is gone.
+  await page.routeWebSocket(/realtime/, () => {});
+  await page.route(/\/api\/.*(events|stream)/, (route) => route.abort());
+  await open(page, id);
+  await page.getByText('Dear Ada').click();
+  await person.api(`/v1/pages/${id}?permanent=true`, undefined, 'DELETE');
+  await typeAfter(page, 'Dear Ada', ', hello\nYours');
+  await expect(page.getByRole('alert').filter({ hasText: 'no longer exists on the server' })).toBeVisible();
+  await page.getByRole('button', { name: 'Save as a new page' }).click();
+  await expect(page).not.toHaveURL(new RegExp(id));
+  expect(await storedLines(person, page.url().split('/').at(-1) ?? '')).toBe('Dear Ada, hello / Yours');
+  await expect(page.getByRole('alert')).toBeHidden();
+  expect(await asksBeforeLeaving(page)).toBe(false);
+});
+
 test('a description that is being typed is saved when the page is left by going back', async ({ page, person }) => {
   const id = await createPage(person, 'Letter', ['Dear Ada']);
   await page.getByRole('link', { name: 'Letter' }).first().click();

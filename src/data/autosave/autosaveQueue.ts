@@ -1,3 +1,4 @@
+import { ApiError } from '../../core/backend/apiRequest';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import type { JsonRecord } from '../../shared/records';
@@ -63,6 +64,7 @@ interface PageEntry {
 const PAGE_META = 'page-meta';
 const UNKNOWN_ERROR = 'Unknown autosave error';
 export const PAGE_TOO_LONG = 'This page is too long to save as a whole. Move a part of it to another page.';
+export const PAGE_GONE = 'This page no longer exists on the server.';
 
 /** Without further edits a failed save is tried again after such waits. */
 const FIRST_REPEAT_MS = 10_000;
@@ -76,7 +78,9 @@ const systemClock: AutosaveClock = {
   },
 };
 
-const messageOf = (error: unknown) => errorText(error, UNKNOWN_ERROR);
+const isPageGone = (error: unknown) => error instanceof ApiError && error.status === 404 && error.code === 'not_found';
+
+const messageOf = (error: unknown) => (isPageGone(error) ? PAGE_GONE : errorText(error, UNKNOWN_ERROR));
 
 function isRefusedForSize(error: unknown): boolean {
   return typeof error === 'object' && error !== null && 'status' in error && error.status === 413;
@@ -219,6 +223,15 @@ export class AutosaveQueue {
       }),
       page: pagePayloads.length > 0 ? resolvePage(pagePayloads, this.pageId) : null,
     };
+  }
+
+  /** Forgets what is queued, once it is stored somewhere else. Call it between two saves. */
+  discard(): void {
+    this.#cancelTimer?.();
+    this.#cancelTimer = null;
+    this.#blocks.clear();
+    this.#page = null;
+    this.#end(null);
   }
 
   #enqueueBlock(next: AutosaveEntry): void {
@@ -384,7 +397,7 @@ export class AutosaveQueue {
         return;
       } catch (error) {
         count(retryCount + 1);
-        if (retryCount >= maxRetries) {
+        if (retryCount >= maxRetries || isPageGone(error)) {
           this.#report(({ onFailure }) => onFailure?.({ blockId, error: messageOf(error) }));
           throw error;
         }

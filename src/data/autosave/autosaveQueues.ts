@@ -1,12 +1,13 @@
 import { registerAccountCache } from '../../core/accountCaches';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { type OpenText, PageText } from '../pages/pageText';
-import { type AutosaveClock, AutosaveQueue, type AutosaveServices } from './autosaveQueue';
+import { type AutosaveClock, AutosaveQueue, type AutosaveServices, PAGE_GONE } from './autosaveQueue';
 import { type BlockChanges, blockWriter, finishBlockChanges, toPagePatch } from './blockWriter';
 import { setLeaveGuard } from './leaveGuard';
 import { registerPageSave, removePageSave } from './openSaves';
+import type { UnsavedEdits } from './unsavedEdits';
 
-/** A page that was left with edits that could not be saved. */
+/** A page whose edits could not be saved, and that was left or no longer exists. */
 export interface UnsavedPage {
   pageId: string;
   lastError: string;
@@ -95,7 +96,7 @@ function updateRegistry(queue: AutosaveQueue): void {
   }
   const next = [...queues].flatMap(([{ pageId, getState }, { holders }]) => {
     const { lastError } = getState();
-    return holders === 0 && lastError ? [{ pageId, lastError }] : [];
+    return lastError && (holders === 0 || lastError === PAGE_GONE) ? [{ pageId, lastError }] : [];
   });
   if (JSON.stringify(next) === JSON.stringify(unsavedPages)) return;
   unsavedPages = next;
@@ -113,6 +114,19 @@ export function subscribeUnsavedPages(listener: () => void): () => void {
 /** Tries again to save every page whose last save failed. */
 export function retryUnsavedPages(): void {
   for (const queue of queues.keys()) queue.retry();
+}
+
+/** Hands the unsaved edits of a page that is gone to `store`, and forgets them unless more was typed meanwhile. */
+export async function moveUnsavedEdits<Stored>(
+  pageId: string,
+  store: (edits: UnsavedEdits | null) => Promise<Stored>,
+): Promise<Stored> {
+  const queue = [...queues.keys()].find((one) => one.pageId === pageId);
+  const edits = queue?.unsavedEdits() ?? null;
+  const stored = await store(edits);
+  await queue?.flushQueue();
+  if (JSON.stringify(queue?.unsavedEdits()) === JSON.stringify(edits)) queue?.discard();
+  return stored;
 }
 
 function flushAll(): void {

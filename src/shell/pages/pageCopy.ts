@@ -33,3 +33,14 @@ export function buildPageCopy(page: PageRecord, suffix: string, now = new Date()
     },
   };
 }
+
+/** The fields of a top-level page for the text of one that is gone; its parent may be gone too. */
+export function buildReplacementPage(known: PageRecord | null, unsaved: JsonRecord): JsonRecord {
+  const content = typeof unsaved.content === 'string' ? unsaved.content : known?.content;
+  return {
+    type: 'page',
+    title: unsaved.title ?? extractTitle(known),
+    icon: unsaved.icon ?? known?.icon,
+    content: JSON.stringify(copyBlocks(parsePageContent(content))),
+  };
+}

@@ -1,0 +1,39 @@
+import { useState } from 'react';
+import { moveUnsavedEdits } from '../../data/autosave/autosaveQueues';
+import { findOpenPage } from '../../data/pages/openPages';
+import { PageService } from '../../data/pages/PageService';
+import { Button } from '../../kit/Button';
+import { errorText } from '../../shared/errorText';
+import { addPage, openPage } from '../pages/pageActions';
+import { buildReplacementPage } from '../pages/pageCopy';
+import { findPage } from '../pages/pageStore';
+import { notify } from '../pages/workspaceNotices';
+
+/** Says that an edited page is no longer on the server, and offers its text a new page. */
+export function GonePage({ pageId }: { pageId: string }) {
+  const [isSaving, setSaving] = useState(false);
+  const save = async () => {
+    setSaving(true);
+    try {
+      const page = await moveUnsavedEdits(pageId, (edits) =>
+        PageService.createPage(buildReplacementPage(findOpenPage(pageId) ?? findPage(pageId), edits?.page ?? {})),
+      );
+      addPage(page);
+      openPage(page.id);
+    } catch (error) {
+      notify(errorText(error, 'Failed to create page. Please try again.'));
+    }
+    setSaving(false);
+  };
+  return (
+    <>
+      <span>
+        A page that you edited no longer exists on the server: it was deleted, or an older backup was restored. Its text
+        is kept only in this window.
+      </span>
+      <Button size="sm" disabled={isSaving} onClick={save}>
+        Save as a new page
+      </Button>
+    </>
+  );
+}
