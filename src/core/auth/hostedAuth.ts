@@ -1,6 +1,8 @@
 import { AuthClient } from '@supabase/supabase-js';
 import { desktopShell } from '../../platform/desktop';
 import { isDesktopShell } from '../../platform/shells';
+import { asRecord } from '../../shared/json';
+import { logger } from '../../shared/logger';
 import { config } from '../config';
 import { AUTH_TOKEN_KEY } from './keys';
 
@@ -34,11 +36,24 @@ const authFetch: typeof fetch = async (input, init) => {
   return new Response(response.body, { status: 503, headers: response.headers });
 };
 
+const AUTH_URL = `${config.backendUrl.replace(/\/+$/, '')}/auth/v1`;
+const PUBLIC_HEADERS = { apikey: config.backendPublicKey, Authorization: `Bearer ${config.backendPublicKey}` };
+
+/** Whether the backend says that it refuses new accounts. */
+export async function isSignUpClosed(): Promise<boolean> {
+  try {
+    const reply = await backendFetch(`${AUTH_URL}/settings`, { headers: PUBLIC_HEADERS });
+    return asRecord(await reply.json()).disable_signup === true;
+  } catch (error) {
+    logger.warn('[Auth] The sign-in settings could not be read:', error);
+    return false;
+  }
+}
+
 function createClient(storageKey: string, storage: SessionStorage | null) {
-  const { backendUrl, backendPublicKey } = config;
   return new AuthClient({
-    url: `${backendUrl.replace(/\/+$/, '')}/auth/v1`,
-    headers: { apikey: backendPublicKey, Authorization: `Bearer ${backendPublicKey}` },
+    url: AUTH_URL,
+    headers: PUBLIC_HEADERS,
     storageKey,
     persistSession: storage !== null,
     autoRefreshToken: storage !== null,

@@ -1,4 +1,5 @@
 import { Button } from '../../kit/Button';
+import twoLines from '../../kit/twoLines.module.css';
 import type { ListedAccount } from '../backend/types';
 import styles from './AccountChooser.module.css';
 import forms from './forms.module.css';
@@ -41,7 +42,7 @@ export function AccountChooser(props: AccountChooserProps) {
                   <span className={styles.badge} aria-hidden>
                     {name.slice(0, 2).toUpperCase()}
                   </span>
-                  <span className={styles.names}>
+                  <span className={twoLines.lines}>
                     <strong>{name}</strong>
                     <span>{account.user.email || 'Saved account'}</span>
                   </span>

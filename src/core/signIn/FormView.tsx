@@ -8,6 +8,7 @@ import { NewPasswordForm } from './NewPasswordForm';
 import { returnToSavedAccounts } from './savedAccounts';
 import { retrySignIn, startOAuthSignIn } from './secureSignIn';
 import type { SignInFlow } from './signInFlow';
+import { SIGN_UP_CLOSED_MESSAGE } from './signInMessages';
 import { alertOf, introOf, isBusy, type SignInState } from './signInState';
 
 export interface ViewProps {
@@ -28,6 +29,17 @@ export function FormView({ flow, state }: ViewProps) {
       flow.show({ fields: { ...flow.store.getState().fields, ...change } }),
     onSubmit: () => submitForm(flow),
   };
+
+  if (mode === 'signUp' && state.isSignUpClosed) {
+    return (
+      <>
+        <p className={styles.intro} role="status">
+          {SIGN_UP_CLOSED_MESSAGE}
+        </p>
+        <OtherWays flow={flow} state={state} />
+      </>
+    );
+  }
 
   return (
     <>

@@ -3,8 +3,8 @@ import type { AuthSession, BackendError } from '../backend/types';
 import { resolvePostAuthRedirect, storePostAuthRedirect } from './postAuthRedirect';
 import type { SignInFlow, Step } from './signInFlow';
 import {
-  RESET_LINK_INVALID_MESSAGE,
   refusalMessage,
+  resetLinkMessage,
   SECURE_SIGN_IN_FAILED_MESSAGE,
   START_FAILED_MESSAGE,
 } from './signInMessages';
@@ -16,6 +16,7 @@ export function runLoginCallbackFlow(flow: SignInFlow): Promise<void> {
   return flow.run(async (step) => {
     const { services } = flow;
     services.stashPendingAndroidShare();
+    void services.isSignUpClosed().then((isSignUpClosed) => flow.show({ isSignUpClosed }));
     const bridgeError = services.consumeLastAuthBridgeError();
     if (bridgeError) flow.show({ error: bridgeError, phase: 'form' });
 
@@ -150,7 +151,7 @@ async function finishSignIn(flow: SignInFlow, step: Step, query: SignInQuery) {
   const askForNewLink = () => {
     services.rewriteAddress('/login');
     const fields = { ...flow.store.getState().fields, password: '', confirmation: '' };
-    flow.settle({ mode: 'forgot', phase: 'form', error: RESET_LINK_INVALID_MESSAGE, fields });
+    flow.settle({ mode: 'forgot', phase: 'form', error: resetLinkMessage(exchange.error), fields });
   };
 
   if (exchange.error) {

@@ -7,7 +7,12 @@ import { runLoginCallbackFlow } from './loginCallbackFlow';
 import { readStoredPostAuthRedirect } from './postAuthRedirect';
 import { SignInScreen } from './SignInScreen';
 import { createSignInFlow, type SignInServices } from './signInFlow';
-import { RESET_LINK_INVALID_MESSAGE, SECURE_SIGN_IN_FAILED_MESSAGE } from './signInMessages';
+import {
+  RESET_LINK_ELSEWHERE_MESSAGE,
+  RESET_LINK_INVALID_MESSAGE,
+  SECURE_SIGN_IN_FAILED_MESSAGE,
+  SIGN_UP_CLOSED_MESSAGE,
+} from './signInMessages';
 
 const sessionOf = (email: string): AuthSession => ({
   access_token: `access-${email}`,
@@ -23,6 +28,7 @@ function fakeServices(search: string, changes: Partial<SignInServices>, auth: Pa
     search: () => search,
     navigate: vi.fn(),
     rewriteAddress: vi.fn(),
+    isSignUpClosed: async () => false,
     ensureMembershipForSession: vi.fn(done),
     loadStoredSession: () => null,
     hasSessionTokens: (session) => Boolean(session?.access_token),
@@ -265,3 +271,20 @@ it('rests on a notice after a sign-out until the person goes on', async () => {
   expect(services.clearLogoutInProgress).toHaveBeenCalled();
   expect(heading()).toBe('Sign In');
 });
+
+it('says that sign-up is closed in place of its form, and leads back to signing in', async () => {
+  await openLogin('?signup', { isSignUpClosed: async () => true });
+  expect(screen.getByRole('status').textContent).toBe(SIGN_UP_CLOSED_MESSAGE);
+  expect(screen.queryByLabelText('Email')).toBeNull();
+  await press('Sign in');
+  expect(screen.queryByLabelText('Email')).not.toBeNull();
+});
+
+it.each(['pkce_code_verifier_not_found', 'bad_code_verifier'])(
+  'does not call a reset link expired that another browser asked for (%s)',
+  async (code) => {
+    const exchangeCodeForSession = async () => ({ data: null, error: { message: 'code verifier', code } });
+    await openLogin('?recovery=1&code=good', {}, { exchangeCodeForSession });
+    expect(alert()).toBe(RESET_LINK_ELSEWHERE_MESSAGE);
+  },
+);

@@ -32,6 +32,8 @@ export interface SignInServices {
     ) => Promise<unknown>;
     addAccount: () => Promise<unknown>;
   };
+  /** Never rejects: where the backend does not say, signing up is offered. */
+  isSignUpClosed: () => Promise<boolean>;
   ensureMembershipForSession: () => Promise<void>;
   loadStoredSession: () => unknown;
   hasSessionTokens: (session: AuthSession | null) => boolean;

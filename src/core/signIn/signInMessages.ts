@@ -6,6 +6,9 @@ export const SECURE_SIGN_IN_FAILED_MESSAGE = 'Unable to complete secure sign-in.
 export const START_FAILED_MESSAGE = 'Unable to start secure sign-in.';
 export const RESET_LINK_INVALID_MESSAGE =
   'This password-reset link is invalid or has expired. Request a new link to continue.';
+export const RESET_LINK_ELSEWHERE_MESSAGE =
+  'A password-reset link works only in the browser that asked for it. Open the newest link there, or request a new one here.';
+export const SIGN_UP_CLOSED_MESSAGE = 'This server does not take new accounts. Ask the person who runs it.';
 export const ACCOUNT_EXISTS_MESSAGE =
   'An account with this email already exists. Sign in instead, or use Sign in with Google.';
 
@@ -41,8 +44,15 @@ export function sanitizeAuthError(error: unknown, backendName = config.backendPr
  * The message for a provider's error code. Its description is not shown: it comes from the URL, which anyone can forge.
  */
 export function refusalMessage(code: string): string {
-  if (code === 'signup_disabled') return 'This server does not take new accounts. Ask the person who runs it.';
+  if (code === 'signup_disabled') return SIGN_UP_CLOSED_MESSAGE;
   return code === 'provider_disabled' ? "Google sign-in isn't set up on this server." : SECURE_SIGN_IN_FAILED_MESSAGE;
+}
+
+/** Why a reset link gave no session. Its code is good only with a verifier that the asking browser keeps. */
+export function resetLinkMessage(error: unknown): string {
+  const code = field(error, 'code');
+  const lacksVerifier = code === 'pkce_code_verifier_not_found' || code === 'bad_code_verifier';
+  return lacksVerifier ? RESET_LINK_ELSEWHERE_MESSAGE : RESET_LINK_INVALID_MESSAGE;
 }
 
 export function mapSignUpError(error: unknown): string {

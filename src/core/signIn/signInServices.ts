@@ -1,4 +1,5 @@
 import { isAuthBrowserOpen, wasAuthBrowserRecentlyFinished } from '../auth/authBrowser';
+import { isSignUpClosed } from '../auth/hostedAuth';
 import { clearLogoutInProgress, isLogoutInProgress } from '../auth/logoutFlag';
 import { isRecoverySession } from '../auth/recoverySession';
 import {
@@ -30,6 +31,7 @@ export function createSignInServices({
     auth: BackendClient.auth,
     search: () => window.location.search,
     rewriteAddress: (path) => window.history.replaceState(window.history.state, '', path),
+    isSignUpClosed,
     ensureMembershipForSession,
     loadStoredSession,
     hasSessionTokens,

@@ -25,6 +25,7 @@ export interface SignInState {
   mode: FormMode;
   choosesAccount: boolean;
   addsAccount: boolean;
+  isSignUpClosed: boolean;
   error: string | null;
   success: string | null;
   submitting: boolean;
@@ -43,6 +44,7 @@ export function initialState(query: SignInQuery, signedOut: boolean): SignInStat
     mode: query.isRecovery ? 'recovery' : query.isSignUp ? 'signUp' : 'signIn',
     choosesAccount: query.choosesAccount,
     addsAccount: false,
+    isSignUpClosed: false,
     error: null,
     success: null,
     submitting: false,
