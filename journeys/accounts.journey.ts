@@ -11,7 +11,7 @@ const heldTitles = (page: Page) =>
 
 async function chooseAccount(page: Page, name: string): Promise<void> {
   await page.getByRole('button', { name: 'User menu' }).click();
-  await page.getByRole('menuitem', { name: 'Account', exact: true }).press('ArrowRight');
+  await page.getByRole('menuitem', { name: /^Switch from/ }).press('Enter');
   await page.getByRole('menuitem', { name }).click();
 }
 

@@ -100,7 +100,7 @@ test('somebody signs up, forgets the password and sets a new one from the messag
 });
 
 test('signing out leaves the other account in the list', async ({ page, person }) => {
-  await chooseFromUserMenu(page, 'Account', 'Add account');
+  await chooseFromUserMenu(page, /^Switch from/, 'Add account');
   const other = `second-${Date.now()}@example.com`;
   await signUp(page, other);
   await expect(page).toHaveURL(/\/dashboard$/);

@@ -61,6 +61,11 @@ export function DropdownMenuSubTrigger({
   );
 }
 
+/** Opens a submenu on a press only; `render={<Button />}` gives it its look. */
+export function DropdownMenuSubButton(props: ComponentProps<typeof Menu.SubmenuTrigger>) {
+  return <Menu.SubmenuTrigger nativeButton openOnHover={false} {...props} />;
+}
+
 export interface DropdownMenuItemProps extends ComponentProps<typeof Menu.Item>, Inset {
   icon?: ReactNode;
   /** Deletes or discards something. */

@@ -27,7 +27,7 @@ export class Logger {
     if (this.level >= LOG_LEVELS.DEBUG) console.log(...details);
   }
 
-  /** Prints at no level. */
+  /** For a line that is wanted only while debugging: renaming its call to this silences it at every level. */
   dev(..._details: unknown[]): void {}
 }
 

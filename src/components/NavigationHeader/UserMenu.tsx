@@ -1,9 +1,10 @@
-import { LogOut, Palette, Users } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { LogOut, Palette } from 'lucide-react';
+import { useEffect, useState } from 'react';
 import { AccountAvatar } from '../../core/auth/AccountAvatar';
-import { AccountItems, AccountSummary, useRememberedAccounts } from '../../core/auth/AccountSwitcherCard';
-import { buildAccountList, getAccountEmailLabel } from '../../core/auth/accountLabels';
-import { useAccountSwitch } from '../../core/auth/useAccountSwitch';
+import { AccountSwitcherCard, useRememberedAccounts } from '../../core/auth/AccountSwitcherCard';
+import { getAccountEmailLabel } from '../../core/auth/accountLabels';
+import { AUTH_SESSION_UPDATED_EVENT, isRecoveredSession } from '../../core/auth/sessionEvents';
+import { SWITCHED_NOTICE, useAccountSwitch } from '../../core/auth/useAccountSwitch';
 import { useAuth } from '../../core/auth/useAuth';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { useTheme } from '../../core/theme/ThemeProvider';
@@ -11,7 +12,6 @@ import { THEME_NAMES, type ThemeName } from '../../core/theme/themeRules';
 import {
   DropdownMenu,
   DropdownMenuContent,
-  DropdownMenuGroup,
   DropdownMenuLabel,
   DropdownMenuRadioGroup,
   DropdownMenuRadioItem,
@@ -36,15 +36,6 @@ function ThemeItems() {
         </DropdownMenuRadioItem>
       ))}
     </DropdownMenuRadioGroup>
-  );
-}
-
-function SubMenu({ trigger, children }: { trigger: ReactNode; children: ReactNode }) {
-  return (
-    <DropdownMenuSub>
-      <DropdownMenuSubTrigger>{trigger}</DropdownMenuSubTrigger>
-      <DropdownMenuSubContent className={styles.sub}>{children}</DropdownMenuSubContent>
-    </DropdownMenuSub>
   );
 }
 
@@ -79,10 +70,19 @@ export function UserMenu({ label, isFlat = false, onSignOutFailed }: UserMenuPro
   const { theme, getThemeDisplayName } = useTheme();
   const [isOpen, setOpen] = useState(false);
   const { showNotification } = useNotification();
-  const entries = buildAccountList(user, useRememberedAccounts(isOpen, showNotification));
-  const { isSwitching, switchAccount, addAccount } = useAccountSwitch();
-  // On a phone a second tap is answered with a notice.
-  const choices = { disabled: isSwitching && !isFlat, onSwitchAccount: switchAccount, onAddAccount: addAccount };
+  const accounts = useRememberedAccounts(isOpen, showNotification);
+  const { isSwitching, switchAccount, addAccount } = useAccountSwitch({ onSignInNeeded: () => setOpen(false) });
+  // A phone signs in again in a browser of its own, and the workspace stays open behind it.
+  useEffect(() => {
+    if (!isFlat) return;
+    const onSession = ({ detail }: WindowEventMap[typeof AUTH_SESSION_UPDATED_EVENT]) => {
+      if (isRecoveredSession(detail.source)) return;
+      setOpen(false);
+      if (detail.session?.user) showNotification(SWITCHED_NOTICE);
+    };
+    window.addEventListener(AUTH_SESSION_UPDATED_EVENT, onSession);
+    return () => window.removeEventListener(AUTH_SESSION_UPDATED_EVENT, onSession);
+  }, [isFlat, showNotification]);
   if (!user) return null;
   const [name = ''] = getAccountEmailLabel(user).split('@');
 
@@ -97,25 +97,17 @@ export function UserMenu({ label, isFlat = false, onSignOutFailed }: UserMenuPro
         />
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end" className={styles.menu}>
-        <div className={styles.card}>
-          <AccountSummary account={user} size={40} />
-        </div>
-        {isFlat ? (
-          <DropdownMenuGroup>
-            {isSwitching && <DropdownMenuLabel className={styles.caption}>Switching…</DropdownMenuLabel>}
-            <AccountItems entries={entries.filter(({ isCurrent }) => !isCurrent)} {...choices} />
-          </DropdownMenuGroup>
-        ) : (
-          <SubMenu
-            trigger={
-              <>
-                <Users aria-hidden /> {isSwitching ? 'Switching…' : 'Account'}
-              </>
-            }
-          >
-            <AccountItems entries={entries} {...choices} />
-          </SubMenu>
-        )}
+        <AccountSwitcherCard
+          isInMenu
+          className={styles.card}
+          user={user}
+          accounts={accounts}
+          isSwitchingAccount={isSwitching}
+          // On a phone a second tap is answered with a notice.
+          disabled={isSwitching && !isFlat}
+          onSwitchAccount={switchAccount}
+          onAddAccount={addAccount}
+        />
         <DropdownMenuSeparator />
         <PersonalItems isPhone={isFlat} />
         {isFlat ? (
@@ -126,15 +118,14 @@ export function UserMenu({ label, isFlat = false, onSignOutFailed }: UserMenuPro
             <ThemeItems />
           </>
         ) : (
-          <SubMenu
-            trigger={
-              <>
-                <Palette aria-hidden /> Appearance <span className={styles.value}>{getThemeDisplayName(theme)}</span>
-              </>
-            }
-          >
-            <ThemeItems />
-          </SubMenu>
+          <DropdownMenuSub>
+            <DropdownMenuSubTrigger>
+              <Palette aria-hidden /> Appearance <span className={styles.value}>{getThemeDisplayName(theme)}</span>
+            </DropdownMenuSubTrigger>
+            <DropdownMenuSubContent>
+              <ThemeItems />
+            </DropdownMenuSubContent>
+          </DropdownMenuSub>
         )}
         <SupportItems isPhone={isFlat} />
         <OperatorItems isPhone={isFlat} />

@@ -7,6 +7,8 @@ import {
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuSeparator,
+  DropdownMenuSub,
+  DropdownMenuSubButton,
   DropdownMenuTrigger,
 } from '../../kit/DropdownMenu';
 import twoLines from '../../kit/twoLines.module.css';
@@ -74,12 +76,13 @@ interface AccountChoices {
 }
 
 /** The items of a menu that switches accounts. */
-export function AccountItems({
+function AccountItems({
   entries,
+  onChosen,
   disabled,
   onSwitchAccount,
   onAddAccount,
-}: AccountChoices & { entries: readonly AccountEntry[] }) {
+}: AccountChoices & { entries: readonly AccountEntry[]; onChosen: () => void }) {
   return (
     <>
       {entries.map((entry) => (
@@ -87,7 +90,12 @@ export function AccountItems({
           key={entry.accountId}
           disabled={entry.isCurrent || disabled}
           className={styles.account}
-          onClick={() => onSwitchAccount(entry.accountId, entry.user.email || undefined)}
+          // A menu around the card stays open, and shows how the switch goes.
+          closeOnClick={false}
+          onClick={() => {
+            onChosen();
+            onSwitchAccount(entry.accountId, entry.user.email || undefined);
+          }}
         >
           <AccountSummary account={entry} />
           {entry.isCurrent && <Check aria-label="Current account" />}
@@ -107,6 +115,8 @@ interface AccountSwitcherCardProps extends AccountChoices {
   user: AuthUser | null;
   accounts?: readonly ListedAccount[];
   isSwitchingAccount?: boolean;
+  /** Inside a menu the button is one of its items, so that the arrow keys reach it. */
+  isInMenu?: boolean;
   className?: string;
   triggerAriaLabelPrefix?: string;
 }
@@ -116,31 +126,39 @@ export function AccountSwitcherCard({
   user,
   accounts = [],
   isSwitchingAccount = false,
+  isInMenu = false,
   className,
   triggerAriaLabelPrefix = 'Switch from',
   ...choices
 }: AccountSwitcherCardProps) {
+  /** The account for which the menu was opened: it closes when another one becomes current. */
+  const [openFor, setOpenFor] = useState<string | null>(null);
   const entries = buildAccountList(user, accounts);
   const current = entries.find(({ isCurrent }) => isCurrent);
   if (!current) return null;
   const caption = isSwitchingAccount ? 'Switching…' : 'Account';
+  const Menu = isInMenu ? DropdownMenuSub : DropdownMenu;
+  const Trigger = isInMenu ? DropdownMenuSubButton : DropdownMenuTrigger;
   return (
     <div className={cx(styles.card, className)}>
       <AccountSummary account={current} size={40} />
       {(entries.length > 1 || choices.onAddAccount) && (
-        <DropdownMenu key={current.accountId}>
-          <DropdownMenuTrigger
+        <Menu
+          open={openFor === current.accountId}
+          onOpenChange={(isOpen) => setOpenFor(isOpen ? current.accountId : null)}
+        >
+          <Trigger
             render={<Button variant="outline" size="sm" />}
             disabled={choices.disabled}
             // Voice control finds a button by the word that it shows.
             aria-label={`${triggerAriaLabelPrefix} ${getAccountEmailLabel(current)}, ${caption}`}
           >
             {caption} <ChevronDown aria-hidden size={14} />
-          </DropdownMenuTrigger>
-          <DropdownMenuContent align="end">
-            <AccountItems entries={entries} {...choices} />
+          </Trigger>
+          <DropdownMenuContent side="bottom" align="end" className={styles.accounts}>
+            <AccountItems entries={entries} onChosen={() => setOpenFor(null)} {...choices} />
           </DropdownMenuContent>
-        </DropdownMenu>
+        </Menu>
       )}
     </div>
   );

@@ -5,6 +5,7 @@ import type { BackendResult } from '../backend/types';
 import { clearWearQuickTaskContext } from '../wearCompanion';
 import { createAuthState } from './authState';
 import {
+  bootstrapNativeAuthStorage,
   getActiveSession,
   loadStoredSession,
   startSessionVisibilityRefresh,
@@ -31,7 +32,9 @@ async function notifyOpener(): Promise<void> {
 }
 
 export function AuthProvider({ children }: { children: ReactNode }) {
-  const [auth] = useState(() => createAuthState({ backend: BackendClient, getActiveSession, loadStoredSession }));
+  const [auth] = useState(() =>
+    createAuthState({ backend: BackendClient, getActiveSession, loadStoredSession, bootstrapNativeAuthStorage }),
+  );
   useEffect(() => auth.start(), [auth]);
   const state = useStore(auth.store);
 

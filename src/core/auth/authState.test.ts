@@ -43,6 +43,7 @@ function startWith(session: AuthSession | null) {
     backend: backend as Parameters<typeof createAuthState>[0]['backend'],
     getActiveSession: () => null,
     loadStoredSession: () => null,
+    bootstrapNativeAuthStorage: async () => {},
   });
   stop = auth.start();
   return auth.store;

@@ -11,10 +11,26 @@ import type { AuthRole, AuthState } from './useAuth';
 
 const APP_ID = 'talvo_mindra';
 
+/** The console tells which source of a session started the role lookup that failed. */
+const REPORT_ROLE_FAILURE = {
+  start: (error: unknown) => console.warn("[Auth] Background role fetch failed. Defaulting to 'user'.", error),
+  authEvent: (error: unknown) => console.error('[Auth] Background role fetch failed:', error),
+  sessionUpdate: (error: unknown) => console.warn('[Auth] Background role fetch failed after session update.', error),
+};
+type SessionSource = keyof typeof REPORT_ROLE_FAILURE;
+
+interface AppMembership {
+  user_id: string;
+  app_id: string;
+  status: string;
+  role: string;
+}
+
 export interface AuthStateParts {
   backend: Pick<Backend, 'auth' | 'schema'>;
   getActiveSession: () => AuthSession | null;
   loadStoredSession: () => AuthSession | null;
+  bootstrapNativeAuthStorage: () => Promise<void>;
 }
 
 /** A session without a user id counts as signed out. */
@@ -22,13 +38,18 @@ const userOf = (session: AuthSession | null | undefined): AuthUser | null =>
   session && accountIdOfUser(session.user) ? session.user : null;
 
 /** Follows every source that knows who is signed in, and looks up the user's role. */
-export function createAuthState({ backend, getActiveSession, loadStoredSession }: AuthStateParts) {
+export function createAuthState({
+  backend,
+  getActiveSession,
+  loadStoredSession,
+  bootstrapNativeAuthStorage,
+}: AuthStateParts) {
   const store = createStore<AuthState>(() => ({ user: null, role: 'user', loading: true, roleLoading: true }));
 
   const readRole = async (userId: string): Promise<AuthRole> => {
     const { data, error } = await backend
       .schema('shared')
-      .from<{ role: string }>('app_memberships')
+      .from<Pick<AppMembership, 'role'>>('app_memberships')
       .select('role')
       .eq('user_id', userId)
       .eq('app_id', APP_ID)
@@ -42,12 +63,12 @@ export function createAuthState({ backend, getActiveSession, loadStoredSession }
   let roleGeneration = 0;
   /** The next event of the session then asks again. */
   let isRoleOpen = false;
-  const loadMembershipRole = async (userId: string): Promise<void> => {
+  const loadMembershipRole = async (userId: string, source: SessionSource): Promise<void> => {
     roleGeneration += 1;
     const generation = roleGeneration;
     store.setState({ role: 'user', roleLoading: true });
     const role = await readRole(userId).catch((error: unknown) => {
-      console.warn("[Auth] Background role fetch failed. Defaulting to 'user'.", error);
+      REPORT_ROLE_FAILURE[source](error);
       return null;
     });
     if (generation !== roleGeneration) return;
@@ -55,22 +76,28 @@ export function createAuthState({ backend, getActiveSession, loadStoredSession }
     store.setState({ role: role ?? 'user', roleLoading: false });
   };
 
+  const resetMembershipRole = (): void => {
+    roleGeneration += 1;
+    store.setState({ role: 'user', roleLoading: false });
+  };
+
   /** The same user keeps the same object and role, however often a refreshed session brings a copy. */
-  const setUser = (user: AuthUser | null): void => {
+  const setUser = (user: AuthUser | null, source: SessionSource = 'start'): void => {
     const known = store.getState().user;
     const isSame = user !== null && JSON.stringify(known) === JSON.stringify(user);
     store.setState({ user: isSame ? known : user, loading: false });
     const accountId = accountIdOfUser(user);
-    if (!accountId) {
-      roleGeneration += 1;
-      store.setState({ role: 'user', roleLoading: false });
-    } else if (accountId !== accountIdOfUser(known) || isRoleOpen) {
-      void loadMembershipRole(accountId);
-    }
+    if (!accountId) resetMembershipRole();
+    else if (accountId !== accountIdOfUser(known) || isRoleOpen) void loadMembershipRole(accountId, source);
   };
 
   const findSession = async (): Promise<void> => {
     const { auth } = backend;
+    if (isMobileShell()) {
+      await bootstrapNativeAuthStorage().catch((error: unknown) =>
+        console.warn('[Auth] Native auth storage bootstrap failed. Falling back to WebView storage.', error),
+      );
+    }
     let { data, error } = await auth.getSession();
     if (!userOf(data.session) && loadStoredSession()) {
       const forced = await auth.getSession({ forceRefresh: true }).catch(() => null);
@@ -95,15 +122,22 @@ export function createAuthState({ backend, getActiveSession, loadStoredSession }
     setUser(user);
   };
 
-  const onAuthEvent = (event: string, session: AuthSession | null): void => {
+  const applyAuthEvent = async (event: string, session: AuthSession | null): Promise<void> => {
     const user = userOf(session);
-    if (user) setUser(user);
+    if (user) setUser(user, 'authEvent');
     else if (event === 'SIGNED_OUT') {
       if (isLogoutInProgress()) setUser(null);
-      else void recoverFromSignOut();
+      else await recoverFromSignOut();
     } else if (event !== 'INITIAL_SESSION') {
       store.setState({ loading: false });
     }
+  };
+
+  const onAuthEvent = (event: string, session: AuthSession | null): void => {
+    applyAuthEvent(event, session).catch((error: unknown) => {
+      console.error('[Auth] Error on auth state change:', error);
+      setUser(null);
+    });
   };
 
   const onSessionUpdated = ({ detail }: WindowEventMap[typeof AUTH_SESSION_UPDATED_EVENT]): void => {
@@ -120,7 +154,7 @@ export function createAuthState({ backend, getActiveSession, loadStoredSession }
       userId: user?.id,
       path: window.location.pathname,
     });
-    if (user || isLogoutInProgress()) setUser(user);
+    if (user || isLogoutInProgress()) setUser(user, 'sessionUpdate');
   };
 
   /** On returning to the foreground, show the known user at once and verify the session in the background. */

@@ -23,3 +23,6 @@ export function dispatchAuthSessionUpdated(session: AuthSession | null, source =
   });
   window.dispatchEvent(new CustomEvent(AUTH_SESSION_UPDATED_EVENT, { detail: { session, source } }));
 }
+
+/** Whether an event of this source brings back the same account's session, and so tells of no switch. */
+export const isRecoveredSession = (source: string): boolean => source.endsWith('recoverRememberedSession');

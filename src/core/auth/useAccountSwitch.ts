@@ -7,7 +7,7 @@ import { currentPath, navigateHistory } from '../app/historyNavigation';
 import { type TextNotice, useNotification } from '../notices/NotificationProvider';
 import { isAuthBrowserOpen } from './authBrowser';
 import { authTrace } from './authTrace';
-import { AUTH_BROWSER_FINISHED_EVENT, AUTH_SESSION_UPDATED_EVENT } from './sessionEvents';
+import { AUTH_BROWSER_FINISHED_EVENT, AUTH_SESSION_UPDATED_EVENT, isRecoveredSession } from './sessionEvents';
 import { isCodeExchangeInProgress } from './sessionLayer';
 import { useAuth } from './useAuth';
 
@@ -16,6 +16,8 @@ const ACCOUNT_SWITCH_UNLOCK_MS = 12_000;
 
 /** Failures that are fixed by signing in again. */
 export const REAUTH_REQUIRED_PATTERN = /session expired|sign in again|no usable refresh|did not match/i;
+
+export const SWITCHED_NOTICE: TextNotice = { type: 'success', message: 'Switched account', duration: 2500 };
 
 /** The other account starts at its own dashboard, not at a page of this one. */
 function resetUrlToDashboard(): void {
@@ -39,6 +41,8 @@ interface AccountSwitchOptions {
   traces?: typeof TRACES;
   /** A new switch is refused only during a sign-in, not while an earlier one merely hangs. */
   overridesStaleLock?: boolean;
+  /** The account's session is over, and a sign-in is about to open. */
+  onSignInNeeded?: () => void;
 }
 
 const FALLBACKS = { switching: 'Could not switch accounts.', signingIn: 'Could not start sign-in.' };
@@ -57,6 +61,7 @@ export function useAccountSwitch({
   fallbacks = FALLBACKS,
   traces = TRACES,
   overridesStaleLock,
+  onSignInNeeded,
 }: AccountSwitchOptions = {}): AccountSwitch {
   const { user, switchToAccount, reauthenticateAccount, addAccount: beginAddingAccount } = useAuth();
   const { showNotification } = useNotification();
@@ -75,7 +80,7 @@ export function useAccountSwitch({
     if (!isSwitching) return;
     const timer = setTimeout(() => !isSigningIn() && setLock(false, 'switch-timeout'), ACCOUNT_SWITCH_UNLOCK_MS);
     const onSession = ({ detail }: WindowEventMap[typeof AUTH_SESSION_UPDATED_EVENT]) => {
-      if (!detail.source.endsWith('recoverRememberedSession')) setLock(false, 'auth-session-updated');
+      if (!isRecoveredSession(detail.source)) setLock(false, 'auth-session-updated');
     };
     const onBrowserFinished = () => !isCodeExchangeInProgress() && setLock(false, 'auth-browser-finished');
     window.addEventListener(AUTH_SESSION_UPDATED_EVENT, onSession);
@@ -88,6 +93,7 @@ export function useAccountSwitch({
   }, [isSwitching, setLock]);
 
   const signInAgain = async (accountId: string, email: string | undefined) => {
+    onSignInNeeded?.();
     show({ type: 'info', message: 'Sign in again to finish switching accounts.', duration: 3500 });
     try {
       await reauthenticateAccount(accountId, email, { forceNew: true });
@@ -119,7 +125,7 @@ export function useAccountSwitch({
       await switchToAccount(accountId, email).finally(stopFollowing);
       authTrace(traces.succeeded, detail);
       resetUrlToDashboard();
-      show({ type: 'success', message: 'Switched account', duration: 2500 });
+      show(SWITCHED_NOTICE);
       setLock(false, 'switch-succeeded');
     } catch (error) {
       const message = errorText(error, fallbacks.switching);
