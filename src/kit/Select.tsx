@@ -1,10 +1,11 @@
 import { Select as Primitive } from '@base-ui/react/select';
-import { Check, ChevronDown } from 'lucide-react';
-import type { ReactNode, Ref } from 'react';
+import { Check, ChevronDown, ChevronUp } from 'lucide-react';
+import type { ComponentProps, ReactNode, Ref } from 'react';
 import { cx } from './cx';
 import field from './field.module.css';
 import popup from './popup.module.css';
 import styles from './Select.module.css';
+import { mergeClassName, styled } from './styled';
 
 export interface SelectOption<Value extends string> {
   value: Value;
@@ -13,12 +14,78 @@ export interface SelectOption<Value extends string> {
 }
 
 export interface SelectProps<Value extends string> {
+  /** Gives `SelectValue` the label of the chosen value while the list is closed. */
   options: readonly SelectOption<Value>[];
   value: Value | null;
   onValueChange: (value: Value) => void;
-  placeholder?: string;
   disabled?: boolean;
   name?: string;
+  children: ReactNode;
+}
+
+/** One choice out of a list; holds a `SelectTrigger` and a `SelectContent`. */
+export function Select<Value extends string>({ options, onValueChange, ...props }: SelectProps<Value>) {
+  return (
+    <Primitive.Root
+      items={options}
+      onValueChange={(next) => next !== null && onValueChange(next)}
+      modal={false}
+      {...props}
+    />
+  );
+}
+
+export const SelectValue = styled(Primitive.Value, styles.value);
+
+export function SelectTrigger({ className, children, ...props }: ComponentProps<typeof Primitive.Trigger>) {
+  return (
+    <Primitive.Trigger className={mergeClassName(cx(field.field, styles.trigger), className)} {...props}>
+      {children}
+      <ChevronDown aria-hidden />
+    </Primitive.Trigger>
+  );
+}
+
+const SelectScrollUpButton = styled(Primitive.ScrollUpArrow, cx(styles.scroll, styles.up));
+const SelectScrollDownButton = styled(Primitive.ScrollDownArrow, cx(styles.scroll, styles.down));
+
+export function SelectContent({ children }: { children: ReactNode }) {
+  return (
+    <Primitive.Portal>
+      <Primitive.Positioner
+        className={popup.positioner}
+        alignItemWithTrigger={false}
+        align="start"
+        sideOffset={4}
+        collisionPadding={8}
+      >
+        <Primitive.Popup className={cx(popup.popup, styles.content)}>
+          <SelectScrollUpButton>
+            <ChevronUp />
+          </SelectScrollUpButton>
+          <Primitive.List className={styles.list}>{children}</Primitive.List>
+          <SelectScrollDownButton>
+            <ChevronDown />
+          </SelectScrollDownButton>
+        </Primitive.Popup>
+      </Primitive.Positioner>
+    </Primitive.Portal>
+  );
+}
+
+export function SelectItem({ className, children, ...props }: ComponentProps<typeof Primitive.Item>) {
+  return (
+    <Primitive.Item className={mergeClassName(cx(popup.item, popup.marked), className)} {...props}>
+      <Primitive.ItemIndicator className={popup.mark}>
+        <Check aria-hidden />
+      </Primitive.ItemIndicator>
+      <Primitive.ItemText className={styles.value}>{children}</Primitive.ItemText>
+    </Primitive.Item>
+  );
+}
+
+interface SelectFieldProps<Value extends string> extends Omit<SelectProps<Value>, 'children'> {
+  placeholder?: string;
   id?: string;
   className?: string;
   'aria-label'?: string;
@@ -26,55 +93,28 @@ export interface SelectProps<Value extends string> {
   ref?: Ref<HTMLButtonElement>;
 }
 
-/** One choice out of a list. Name it with a `<label htmlFor>` and `id`, or with `aria-label`. */
-export function Select<Value extends string>({
+/** A `Select` put together from its options. Name it with a `<label htmlFor>` and `id`, or with `aria-label`. */
+export function SelectField<Value extends string>({
   options,
   value,
   onValueChange,
-  placeholder = 'Select...',
   disabled,
   name,
-  className,
+  placeholder = 'Select...',
   ...trigger
-}: SelectProps<Value>) {
+}: SelectFieldProps<Value>) {
   return (
-    <Primitive.Root
-      items={options}
-      value={value}
-      onValueChange={(next) => next !== null && onValueChange(next)}
-      disabled={disabled}
-      name={name}
-      modal={false}
-    >
-      <Primitive.Trigger className={cx(field.field, styles.trigger, className)} {...trigger}>
-        <Primitive.Value className={styles.value} placeholder={placeholder} />
-        <ChevronDown aria-hidden />
-      </Primitive.Trigger>
-      <Primitive.Portal>
-        <Primitive.Positioner
-          className={popup.positioner}
-          alignItemWithTrigger={false}
-          align="start"
-          sideOffset={4}
-          collisionPadding={8}
-        >
-          <Primitive.Popup className={cx(popup.popup, popup.list, styles.list)}>
-            {options.map((option) => (
-              <Primitive.Item
-                key={option.value}
-                value={option.value}
-                disabled={option.disabled}
-                className={cx(popup.item, popup.marked)}
-              >
-                <Primitive.ItemIndicator className={popup.mark}>
-                  <Check aria-hidden />
-                </Primitive.ItemIndicator>
-                <Primitive.ItemText className={styles.value}>{option.label}</Primitive.ItemText>
-              </Primitive.Item>
-            ))}
-          </Primitive.Popup>
-        </Primitive.Positioner>
-      </Primitive.Portal>
-    </Primitive.Root>
+    <Select {...{ options, value, onValueChange, disabled, name }}>
+      <SelectTrigger {...trigger}>
+        <SelectValue placeholder={placeholder} />
+      </SelectTrigger>
+      <SelectContent>
+        {options.map((option) => (
+          <SelectItem key={option.value} value={option.value} disabled={option.disabled}>
+            {option.label}
+          </SelectItem>
+        ))}
+      </SelectContent>
+    </Select>
   );
 }

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { Navigate } from 'react-router';
 import { isOwnerOrAdminRole } from '../../core/auth/roles';
 import { useAuth } from '../../core/auth/useAuth';
-import { Select } from '../../kit/Select';
+import { SelectField } from '../../kit/Select';
 import { SettingsInfoCard } from '../../kit/SettingsPanel';
 import { Spinner } from '../../kit/Spinner';
 import { VisuallyHidden } from '../../kit/VisuallyHidden';
@@ -69,7 +69,7 @@ export function GrowthTab() {
           }
         >
           {hasSelector && (
-            <Select
+            <SelectField
               className={styles.range}
               aria-label="Time range"
               options={RANGE_OPTIONS}

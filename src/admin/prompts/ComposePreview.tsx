@@ -1,7 +1,7 @@
 import { useId, useState } from 'react';
 import { Button } from '../../kit/Button';
 import { Checkbox } from '../../kit/Checkbox';
-import { Select } from '../../kit/Select';
+import { SelectField } from '../../kit/Select';
 import { SettingsField } from '../../kit/SettingsPanel';
 import { copyTextToClipboard } from '../../platform/clipboard';
 import type { JsonRecord } from '../../shared/json';
@@ -57,7 +57,7 @@ function ComposeParamsForm({ route, params, presets, onChange }: ComposeParamsFo
       return (
         <>
           <SettingsField label="preset" htmlFor={id}>
-            <Select
+            <SelectField
               id={id}
               options={options}
               placeholder="— Select preset —"
@@ -117,7 +117,7 @@ export function ComposePreview({ presets, activity }: { presets: readonly Prompt
   return (
     <div className={styles.stack}>
       <SettingsField label="routeName" htmlFor={routeId}>
-        <Select
+        <SelectField
           id={routeId}
           options={COMPOSE_ROUTE_OPTIONS}
           value={route}

@@ -9,6 +9,10 @@ import {
   DialogHeader,
   DialogTitle,
   Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
   Spinner,
   Tabs,
   TabsList,
@@ -43,15 +47,24 @@ function ProviderAuditLogs() {
   const pages = data?.pages ?? 1;
   const select = (
     <Select
-      aria-label="Filter by Provider"
-      className={styles.filter}
       options={FILTERS}
       value={filter}
       onValueChange={(value) => {
         setFilter(value);
         setPage(1);
       }}
-    />
+    >
+      <SelectTrigger aria-label="Filter by Provider" className={styles.filter}>
+        <SelectValue />
+      </SelectTrigger>
+      <SelectContent>
+        {FILTERS.map(({ value, label }) => (
+          <SelectItem key={value} value={value}>
+            {label}
+          </SelectItem>
+        ))}
+      </SelectContent>
+    </Select>
   );
 
   return (

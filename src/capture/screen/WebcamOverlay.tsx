@@ -4,7 +4,7 @@ import { Button } from '../../kit/Button';
 import { Checkbox } from '../../kit/Checkbox';
 import { cx } from '../../kit/cx';
 import { Popover, usePopover } from '../../kit/Popover';
-import { Select } from '../../kit/Select';
+import { SelectField } from '../../kit/Select';
 import { Slider } from '../../kit/Slider';
 import capture from '../capture.module.css';
 import {
@@ -44,7 +44,7 @@ function LookFields({ look, onChange }: { look: Look; onChange: (change: Partial
   return (
     <>
       <label htmlFor="webcam-border-style">Border Style</label>
-      <Select
+      <SelectField
         id="webcam-border-style"
         options={BORDER_STYLES}
         value={look.borderStyle}

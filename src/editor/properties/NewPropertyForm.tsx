@@ -1,7 +1,7 @@
 import { type FormEvent, useState } from 'react';
 import { Button } from '../../kit/Button';
 import { Input } from '../../kit/Input';
-import { Select } from '../../kit/Select';
+import { SelectField } from '../../kit/Select';
 import { errorText } from '../../shared/errorText';
 import styles from './RowProperties.module.css';
 
@@ -65,7 +65,7 @@ export function NewPropertyForm({ onCreate, onCancel }: NewPropertyFormProps) {
       </div>
       <div className={styles.field}>
         Type
-        <Select aria-label="Property type" options={TYPES} value={type} onValueChange={setType} />
+        <SelectField aria-label="Property type" options={TYPES} value={type} onValueChange={setType} />
       </div>
       <Button type="submit" size="sm" disabled={isSaving || name.trim() === ''}>
         Create property

@@ -9,7 +9,7 @@ import { DEFAULT_QUICK_TASK_MODEL, DEFAULT_QUICK_TASK_PROVIDER, QUICK_TASK_PROVI
 import { useSettings } from '../../core/settings/SettingsProvider';
 import { syncWearCompanionContext } from '../../core/wearCompanion';
 import { buildPagePath } from '../../database/engine/layouts/links';
-import { Select } from '../../kit/Select';
+import { SelectField } from '../../kit/Select';
 import { SettingsField, SettingsPanel, SettingsSection, SettingsStatus } from '../../kit/SettingsPanel';
 import { Switch } from '../../kit/Switch';
 import { errorText } from '../../shared/errorText';
@@ -99,7 +99,7 @@ export function QuickTaskSettingsPanel() {
             htmlFor={`${id}-database`}
             hint={databases.data && <TargetHint options={databases.data} databaseId={quickTaskDatabaseId} />}
           >
-            <Select
+            <SelectField
               id={`${id}-database`}
               options={databaseChoices}
               value={quickTaskDatabaseId ?? ''}

@@ -119,7 +119,9 @@ export function TrashPage() {
 
   const title = (
     <div>
-      <h1>Trash</h1>
+      <h1>
+        <Trash2 aria-hidden /> Trash
+      </h1>
       {pages && (
         <p className={styles.count}>
           {pages.length} item{pages.length === 1 ? '' : 's'} in trash

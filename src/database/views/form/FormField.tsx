@@ -1,5 +1,5 @@
 import { useId } from 'react';
-import { Checkbox, Input, Select } from '../../../kit';
+import { Checkbox, Input, SelectField } from '../../../kit';
 import type { PropertyType, SchemaProperty } from '../../../shared/databaseTypes';
 import { DatabaseDateEditor } from '../../cells/dates';
 import { OptionPill } from '../../cells/options/OptionPill';
@@ -87,7 +87,7 @@ export function FormField(props: FormFieldProps) {
         {isTitle ? `${name} *` : name}
       </label>
       {isChoice ? (
-        <Select
+        <SelectField
           id={id}
           options={[{ value: '', label: 'Empty' }, ...optionsOf(property)]}
           placeholder="Empty"
