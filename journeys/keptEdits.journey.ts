@@ -58,11 +58,24 @@ test('saving resumes within five seconds of the server coming back', async ({ pa
   expect(await storedLines(person, id)).toContain('!');
 });
 
+test('a window opens its page although a proxy loses requests for its scripts', async ({ page, person }) => {
+  const id = await createPage(person, 'Letter', ['Dear Ada']);
+  const lost = new Set<string>();
+  await page.route('**/assets/*.{js,css}', (route) => {
+    const address = route.request().url();
+    if (lost.has(address)) return route.continue();
+    lost.add(address);
+    return route.fulfill({ status: 502 });
+  });
+  await open(page, id);
+  await expect(page.getByText('Dear Ada')).toBeVisible({ timeout: 30_000 });
+});
+
 test('text typed in a page that the server no longer has gets a new page', async ({ page, person }) => {
   const id = await createPage(person, 'Letter', ['Dear Ada']);
   // As after a restore, nothing tells the window that the page is gone.
   await page.routeWebSocket(/realtime/, () => {});
-  await page.route(/\/api\/.*(events|stream)/, (route) => route.abort());
+  await page.route('**/api/platform/realtime*', (route) => route.abort());
   await open(page, id);
   await page.getByText('Dear Ada').click();
   await person.api(`/v1/pages/${id}?permanent=true`, undefined, 'DELETE');

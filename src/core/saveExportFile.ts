@@ -1,6 +1,6 @@
 import { desktopShell } from '../platform/desktop';
 import { mobileShell } from '../platform/mobile';
-import { isDesktopShell, isMobileShell } from '../platform/shells';
+import { isDesktopShell, isMobileNativeShell } from '../platform/shells';
 import type { FileExportPayload } from '../platform/types';
 import { fileNameLetters } from './fileNames';
 
@@ -34,7 +34,7 @@ export async function saveExportFile(file: Blob, fileName: string, isAttachment 
     throw new Error('The export filename is invalid. Rename the page and try again.');
   }
   if (file.size === 0) throw new Error('The export was empty. Please try again.');
-  if (!isMobileShell() && !isDesktopShell()) return downloadExportBlob(file, fileName);
+  if (!isMobileNativeShell() && !isDesktopShell()) return downloadExportBlob(file, fileName);
   if (file.size > MAX_NATIVE_EXPORT_BYTES) {
     throw new Error('This export exceeds the 50 MB native save limit. Export it from the web app instead.');
   }
@@ -53,7 +53,7 @@ export async function saveExportFile(file: Blob, fileName: string, isAttachment 
 
 async function saveInShell(payload: FileExportPayload) {
   try {
-    return isMobileShell()
+    return isMobileNativeShell()
       ? await (await mobileShell()).saveFile(payload)
       : await (await desktopShell()).saveExport(payload);
   } catch (error) {

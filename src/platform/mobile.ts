@@ -127,7 +127,7 @@ export interface PushNotice {
 
 let provided: MobileShell | null = null;
 
-/** The mobile shell; its packages load on first use. Call it only when `isMobileShell()`. */
+/** The mobile shell; its packages load on first use. Call it only when `isMobileNativeShell()`. */
 export async function mobileShell(): Promise<MobileShell> {
   return provided ?? (await import('./mobilePlugins')).mobilePlugins;
 }

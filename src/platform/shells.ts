@@ -18,16 +18,16 @@ export function isDesktopShell(): boolean {
 }
 
 /** Whether the page runs in the mobile shell. */
-export function isMobileShell(): boolean {
+export function isMobileNativeShell(): boolean {
   return !isDesktopShell() && shellWindow()?.Capacitor?.isNativePlatform?.() === true;
 }
 
 /** Whether the page runs in either shell, and not in a browser. */
-export const isInShell = (): boolean => isDesktopShell() || isMobileShell();
+export const isInShell = (): boolean => isDesktopShell() || isMobileNativeShell();
 
 /** The phone's system, or null outside the mobile shell. */
 export function mobilePlatform(): 'android' | 'ios' | null {
-  if (!isMobileShell()) return null;
+  if (!isMobileNativeShell()) return null;
   return shellWindow()?.Capacitor?.getPlatform?.() === 'ios' ? 'ios' : 'android';
 }
 

@@ -22,6 +22,13 @@ function describeVisit() {
   };
 }
 
+interface BusinessMetricEvent extends ReturnType<typeof describeVisit> {
+  event_type: string;
+  user_id: string;
+  session_id: string;
+  metadata: JsonRecord;
+}
+
 /** Records one business event of the signed-in user. Best effort: it never fails to its caller. */
 export async function trackBusinessMetric(eventType: string, metadata: JsonRecord = {}): Promise<void> {
   if (!isGrowthEvent(eventType)) {
@@ -35,7 +42,7 @@ export async function trackBusinessMetric(eventType: string, metadata: JsonRecor
       logger.debug('[Analytics] Skipping business metric without an authenticated session.', { eventType });
       return;
     }
-    const event = {
+    const event: BusinessMetricEvent = {
       event_type: eventType,
       user_id: userId,
       session_id: ensureAnalyticsSessionId(),

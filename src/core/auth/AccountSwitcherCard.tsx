@@ -62,8 +62,7 @@ export function AccountSummary({ account, size }: { account: Account; size?: num
         <AccountAvatar account={account} size={size} />
       </span>
       <span className={twoLines.lines}>
-        <strong>{getAccountDisplayName(account)}</strong>
-        <span>{getAccountEmailLabel(account)}</span>
+        <strong>{getAccountDisplayName(account)}</strong> <span>{getAccountEmailLabel(account)}</span>
       </span>
     </>
   );

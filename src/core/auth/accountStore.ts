@@ -128,6 +128,8 @@ export function createAccountStore(mirror: Pick<AuthMirror, 'mirrorAuthItemSet' 
     localStore.remove(PENDING_ADD_ACCOUNT_KEY);
     localStore.remove(PENDING_REAUTH_KEY);
   };
+  const recordAccountAuthAttempt = (attempt: AccountAuthAttempt) =>
+    localStore.setJson(LAST_ACCOUNT_AUTH_ATTEMPT_KEY, attempt);
   const clearLastAccountAuthAttempt = (): void => localStore.remove(LAST_ACCOUNT_AUTH_ATTEMPT_KEY);
 
   return {
@@ -173,7 +175,7 @@ export function createAccountStore(mirror: Pick<AuthMirror, 'mirrorAuthItemSet' 
     noteAddAccount(): void {
       const createdAt = Date.now();
       localStore.setJson(PENDING_ADD_ACCOUNT_KEY, { createdAt });
-      localStore.setJson(LAST_ACCOUNT_AUTH_ATTEMPT_KEY, { addAccount: true, createdAt });
+      recordAccountAuthAttempt({ addAccount: true, createdAt });
     },
 
     noteReauthentication(account: RememberedAccount, expectedEmail: string, { resumed = false } = {}): void {
@@ -181,7 +183,7 @@ export function createAccountStore(mirror: Pick<AuthMirror, 'mirrorAuthItemSet' 
       const createdAt = Date.now();
       if (resumed) localStore.remove(PENDING_REAUTH_KEY);
       else localStore.setJson(PENDING_REAUTH_KEY, { accountId, expectedEmail, createdAt });
-      localStore.setJson(LAST_ACCOUNT_AUTH_ATTEMPT_KEY, { accountId, expectedEmail, rememberedUser: user, createdAt });
+      recordAccountAuthAttempt({ accountId, expectedEmail, rememberedUser: user, createdAt });
     },
 
     clearPendingAccountAuth,

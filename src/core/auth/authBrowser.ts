@@ -1,6 +1,6 @@
 import { desktopShell } from '../../platform/desktop';
 import { mobileShell } from '../../platform/mobile';
-import { isDesktopShell, isMobileShell } from '../../platform/shells';
+import { isDesktopShell, isMobileNativeShell } from '../../platform/shells';
 import { AUTH_BROWSER_FINISHED_EVENT } from './sessionEvents';
 
 declare global {
@@ -41,13 +41,13 @@ async function listenForFinish(): Promise<void> {
 export async function openAuthBrowser(address: string, force = false): Promise<void> {
   if (!isDesktopShell() && shown !== null) {
     if (shown === address && !force) return;
-    if (isMobileShell() || shown !== address) await closeAuthBrowser();
+    if (isMobileNativeShell() || shown !== address) await closeAuthBrowser();
   }
   shown = address;
   try {
     if (isDesktopShell()) {
       await (await desktopShell()).openUrl(address);
-    } else if (isMobileShell()) {
+    } else if (isMobileNativeShell()) {
       await listenForFinish();
       await (await mobileShell()).openBrowser(address);
     } else {
@@ -68,7 +68,7 @@ export async function closeAuthBrowser(): Promise<void> {
     return;
   }
   setFinish(0);
-  if (!isMobileShell()) return;
+  if (!isMobileNativeShell()) return;
   try {
     await (await mobileShell()).closeBrowser();
   } catch {

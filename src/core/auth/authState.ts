@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import { mobileShell } from '../../platform/mobile';
-import { isMobileShell } from '../../platform/shells';
+import { isMobileNativeShell } from '../../platform/shells';
 import { errorText } from '../../shared/errorText';
 import type { AuthSession, AuthUser, Backend } from '../backend/types';
 import { authTrace } from './authTrace';
@@ -93,7 +93,7 @@ export function createAuthState({
 
   const findSession = async (): Promise<void> => {
     const { auth } = backend;
-    if (isMobileShell()) {
+    if (isMobileNativeShell()) {
       await bootstrapNativeAuthStorage().catch((error: unknown) =>
         console.warn('[Auth] Native auth storage bootstrap failed. Falling back to WebView storage.', error),
       );
@@ -197,7 +197,7 @@ export function createAuthState({
     start(): () => void {
       const { data } = backend.auth.onAuthStateChange(onAuthEvent);
       window.addEventListener(AUTH_SESSION_UPDATED_EVENT, onSessionUpdated);
-      const stopForeground = isMobileShell() ? watchForeground() : () => {};
+      const stopForeground = isMobileNativeShell() ? watchForeground() : () => {};
       findSession().catch((error: unknown) => {
         console.error('[Auth] Error during initial session fetch:', error);
         if (!store.getState().user) setUser(null);

@@ -1,6 +1,6 @@
 import { desktopShell } from '../../platform/desktop';
 import { type MobileShell, mobileShell } from '../../platform/mobile';
-import { isDesktopShell, isInShell, isMobileShell } from '../../platform/shells';
+import { isDesktopShell, isInShell, isMobileNativeShell } from '../../platform/shells';
 import { errorText } from '../../shared/errorText';
 import { runSerially } from '../../shared/runSerially';
 import { singleFlight } from '../../shared/singleFlight';
@@ -72,6 +72,13 @@ export function createAuthMirror(timeoutMs = config.authMirrorTimeoutMs) {
     }
   }
 
+  const readDesktopAccountMembership = async () =>
+    withTimeout(
+      (await desktopShell()).readAccountMembership(),
+      LONG_STEPS * timeoutMs,
+      'Desktop account storage timed out. Restart the app and try again.',
+    );
+
   /** Membership writes land strictly one after the other. */
   async function writeDesktopAccountMembership(accounts: unknown): Promise<void> {
     if (!Array.isArray(accounts)) throw new Error('Desktop account membership must be an array.');
@@ -84,7 +91,7 @@ export function createAuthMirror(timeoutMs = config.authMirrorTimeoutMs) {
       await mirrorAuthStorageWrite('write', key, async () =>
         writeDesktopAccountMembership(typeof value === 'string' ? JSON.parse(value) : value),
       );
-    } else if (isMobileShell() && MIRRORED_AUTH_KEYS.includes(key)) {
+    } else if (isMobileNativeShell() && MIRRORED_AUTH_KEYS.includes(key)) {
       const text = typeof value === 'string' ? value : JSON.stringify(value);
       await mirrorAuthStorageWrite('write', key, async () => (await mobileShell()).setPreference(key, text));
     }
@@ -93,7 +100,7 @@ export function createAuthMirror(timeoutMs = config.authMirrorTimeoutMs) {
   async function mirrorAuthItemRemove(key: string): Promise<void> {
     if (isDesktopShell() && key === REMEMBERED_ACCOUNTS_KEY) {
       await mirrorAuthStorageWrite('remove', key, () => writeDesktopAccountMembership([]));
-    } else if (isMobileShell() && MIRRORED_AUTH_KEYS.includes(key)) {
+    } else if (isMobileNativeShell() && MIRRORED_AUTH_KEYS.includes(key)) {
       await mirrorAuthStorageWrite('remove', key, async () => (await mobileShell()).removePreference(key));
     }
   }
@@ -102,12 +109,7 @@ export function createAuthMirror(timeoutMs = config.authMirrorTimeoutMs) {
     for (let attempt = 0; attempt < 2; attempt += 1) {
       await writesSettled();
       const before = snapshot();
-      const shell = await desktopShell();
-      const members = await withTimeout(
-        shell.readAccountMembership(),
-        LONG_STEPS * timeoutMs,
-        'Desktop account storage timed out. Restart the app and try again.',
-      );
+      const members = await readDesktopAccountMembership();
       if (members !== null && !isAccountMembership(members)) {
         throw new Error('Desktop account membership could not be read.');
       }
@@ -168,7 +170,7 @@ export function createAuthMirror(timeoutMs = config.authMirrorTimeoutMs) {
   let done: Promise<void> | null = null;
   const reconcile = singleFlight(async () => {
     if (isDesktopShell()) await bootstrapDesktopAuthStorage();
-    else if (isMobileShell()) await bootstrapMobileAuthStorage();
+    else if (isMobileNativeShell()) await bootstrapMobileAuthStorage();
   });
 
   /** Brings local storage and the shell's record together; once per page unless forced. */
@@ -222,7 +224,7 @@ export function createAuthMirror(timeoutMs = config.authMirrorTimeoutMs) {
   }
 
   /** Where the backend client keeps the session. */
-  const storage = {
+  const createMirroredAuthStorage = () => ({
     async getItem(key: string): Promise<string | null> {
       if (isDesktopShell() && MIRRORED_AUTH_KEYS.includes(key)) await bootstrap();
       return localStore.getText(key);
@@ -235,9 +237,15 @@ export function createAuthMirror(timeoutMs = config.authMirrorTimeoutMs) {
       localStore.remove(key);
       void mirrorAuthItemRemove(key);
     },
-  };
+  });
 
-  return { storage, bootstrap, finishNativeSignOutStorage, mirrorAuthItemSet, mirrorAuthItemRemove };
+  return {
+    storage: createMirroredAuthStorage(),
+    bootstrap,
+    finishNativeSignOutStorage,
+    mirrorAuthItemSet,
+    mirrorAuthItemRemove,
+  };
 }
 
 export type AuthMirror = ReturnType<typeof createAuthMirror>;

@@ -65,13 +65,16 @@ interface StoredSession {
 const expiryOf = (session: unknown) => (isPlainRecord(session) ? Number(session.expires_at) || 0 : 0);
 const refreshable = (session: unknown) => isPlainRecord(session) && Boolean(session.refresh_token);
 
-/** The session that lasts longer, and the user record that belongs to it. */
+/** Of two stored sessions the one that can be refreshed, else the one that lasts longer. */
+function mergeAuthStorageValue(local: unknown, native: unknown): unknown {
+  if (!local || !native) return local ?? native;
+  if (refreshable(local) !== refreshable(native)) return refreshable(local) ? local : native;
+  return expiryOf(local) > expiryOf(native) ? local : native;
+}
+
+/** The session to keep, and the user record that belongs to it. */
 export function mergeNativeSessionAndUser(local: StoredSession, native: StoredSession): StoredSession {
   const localUserFirst = expiryOf(local.session) >= expiryOf(native.session);
   const user = localUserFirst ? (local.user ?? native.user) : (native.user ?? local.user);
-  if (!local.session || !native.session) return { session: local.session ?? native.session, user };
-  if (refreshable(local.session) !== refreshable(native.session)) {
-    return { session: refreshable(local.session) ? local.session : native.session, user };
-  }
-  return { session: expiryOf(local.session) > expiryOf(native.session) ? local.session : native.session, user };
+  return { session: mergeAuthStorageValue(local.session, native.session), user };
 }

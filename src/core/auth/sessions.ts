@@ -94,10 +94,14 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
     if (!ready) await bootstrapOnce(false);
   };
 
+  const pickNewestLocalSession = (fallback: AuthSession | null): AuthSession | null => {
+    const kept = stored();
+    return isNewerSession(kept, active ?? fallback) ? kept : (active ?? kept);
+  };
+
   /** The session to keep after a failed refresh or read that began with `before`. */
   const fallbackSessionAfterError = (error: unknown, before: AuthSession | null): AuthSession | null => {
-    const kept = stored();
-    const newest = isNewerSession(kept, active ?? before) ? kept : (active ?? kept);
+    const newest = pickNewestLocalSession(before);
     if (!newest?.access_token) return null;
     if (isTerminalRefreshError(error)) return isNewerSession(newest, before) ? newest : null;
     return newest.refresh_token ? newest : null;

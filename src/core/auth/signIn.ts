@@ -1,4 +1,4 @@
-import { isDesktopShell, isInShell, isMobileShell } from '../../platform/shells';
+import { isDesktopShell, isInShell, isMobileNativeShell } from '../../platform/shells';
 import { singleFlight } from '../../shared/singleFlight';
 import type {
   AuthEventListener,
@@ -36,7 +36,7 @@ export interface SignInParts {
 
 /** Where the provider sends the user back to. */
 function resolveAuthRedirectUrl(): string {
-  if (isMobileShell()) return config.backendAndroidRedirectUri;
+  if (isMobileNativeShell()) return config.backendAndroidRedirectUri;
   if (isDesktopShell()) return config.backendDesktopCallbackUrl || config.backendDesktopRedirectUri;
   return `${window.location.origin}/login`;
 }

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
-import { isMobileShell } from '../../platform/shells';
+import { isMobileNativeShell } from '../../platform/shells';
 import { errorText } from '../../shared/errorText';
 import { registerAccountCache } from '../accountCaches';
 import { currentPath, navigateHistory } from '../app/historyNavigation';
@@ -22,7 +22,7 @@ export const SWITCHED_NOTICE: TextNotice = { type: 'success', message: 'Switched
 /** The other account starts at its own dashboard, not at a page of this one. */
 function resetUrlToDashboard(): void {
   if (currentPath() === '/dashboard') return;
-  if (isMobileShell()) window.location.replace('/dashboard');
+  if (isMobileNativeShell()) window.location.replace('/dashboard');
   else navigateHistory('/dashboard', { replace: true });
 }
 
@@ -120,7 +120,7 @@ export function useAccountSwitch({
     const detail = { ...target, currentEmail: user?.email ?? null };
     authTrace(traces.requested, detail);
     // The address changes with the user, or the new one asks for this one's page. A phone's reload must wait for the end.
-    const stopFollowing = isMobileShell() ? undefined : registerAccountCache(resetUrlToDashboard);
+    const stopFollowing = isMobileNativeShell() ? undefined : registerAccountCache(resetUrlToDashboard);
     try {
       await switchToAccount(accountId, email).finally(stopFollowing);
       authTrace(traces.succeeded, detail);

@@ -16,12 +16,18 @@ const TABLE_NAME_MAP: Readonly<Record<string, string>> = {
 
 const LEGACY_APP_SCHEMAS = ['core', 'notion', 'integrations', 'infra', 'analytics'];
 
-const FUNCTION_NAME_MAP: Readonly<Record<string, { name: string; action?: string }>> = {
-  'system-health': { name: 'talvo-mindra-system-health' },
-  'analytics-ingest': { name: 'talvo-mindra-analytics-ingest' },
-  'admin-operations': { name: 'talvo-mindra-admin-operations' },
-  'admin-operations/list-users': { name: 'talvo-mindra-admin-operations', action: 'list-users' },
-  'admin-operations/update-role': { name: 'talvo-mindra-admin-operations', action: 'update-role' },
+const FUNCTION_NAME_MAP: Readonly<Record<string, string>> = {
+  'system-health': 'talvo-mindra-system-health',
+  'analytics-ingest': 'talvo-mindra-analytics-ingest',
+  'admin-operations': 'talvo-mindra-admin-operations',
+  'admin-operations/list-users': 'talvo-mindra-admin-operations',
+  'admin-operations/update-role': 'talvo-mindra-admin-operations',
+};
+
+/** Older functions that are now one action of another. */
+const FUNCTION_ACTION_MAP: Readonly<Record<string, string>> = {
+  'admin-operations/list-users': 'list-users',
+  'admin-operations/update-role': 'update-role',
 };
 
 export const tableName = (name: string) => TABLE_NAME_MAP[name] ?? name;
@@ -31,15 +37,16 @@ export function resolveFunctionInvocation(
   name: string,
   options: FunctionInvokeOptions = {},
 ): { name: string; options: FunctionInvokeOptions } {
-  const target = FUNCTION_NAME_MAP[name];
-  if (!target?.action) return { name: target?.name ?? name, options };
+  const target = FUNCTION_NAME_MAP[name] ?? name;
+  const action = FUNCTION_ACTION_MAP[name];
+  if (!action) return { name: target, options };
   const body = typeof options.body === 'object' ? options.body : {};
   return {
-    name: target.name,
+    name: target,
     options: {
       ...options,
       ...(options.method === 'GET' && { method: 'POST' as const }),
-      body: { action: target.action, ...body },
+      body: { action, ...body },
     },
   };
 }

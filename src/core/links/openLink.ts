@@ -1,6 +1,6 @@
 import { desktopShell } from '../../platform/desktop';
 import { mobileShell } from '../../platform/mobile';
-import { isDesktopShell, isMobileShell } from '../../platform/shells';
+import { isDesktopShell, isMobileNativeShell } from '../../platform/shells';
 import { logger } from '../../shared/logger';
 import { currentPath, navigateHistory } from '../app/historyNavigation';
 import { classifyAppLink, normalizeLink } from './appLinks';
@@ -40,7 +40,7 @@ export async function openExternalUrl(text: string): Promise<void> {
   if (!url) return;
   try {
     if (isDesktopShell()) return await (await desktopShell()).openUrl(url);
-    if (isMobileShell()) return await (await mobileShell()).openBrowser(url);
+    if (isMobileNativeShell()) return await (await mobileShell()).openBrowser(url);
   } catch (error) {
     logger.error('[openExternalUrl]', error);
   }

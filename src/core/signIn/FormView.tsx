@@ -2,7 +2,7 @@ import { Button } from '../../kit/Button';
 import { config } from '../config';
 import { deployment } from '../deployment';
 import { EmailForm } from './EmailForm';
-import { submitForm } from './emailSignIn';
+import { submitEmailAuth } from './emailSignIn';
 import styles from './forms.module.css';
 import { NewPasswordForm } from './NewPasswordForm';
 import { returnToSavedAccounts } from './savedAccounts';
@@ -27,7 +27,7 @@ export function FormView({ flow, state }: ViewProps) {
     isBusy: busy,
     onFieldChange: (change: Partial<typeof fields>) =>
       flow.show({ fields: { ...flow.store.getState().fields, ...change } }),
-    onSubmit: () => submitForm(flow),
+    onSubmit: () => submitEmailAuth(flow),
   };
 
   if (mode === 'signUp' && state.isSignUpClosed) {

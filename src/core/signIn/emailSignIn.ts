@@ -4,7 +4,7 @@ import { ACCOUNT_EXISTS_MESSAGE, MIN_PASSWORD_LENGTH, mapSignUpError, passwordLe
 import { EMPTY_FIELDS, type Fields } from './signInState';
 
 /** Sends the form that is shown. */
-export async function submitForm(flow: SignInFlow): Promise<void> {
+export async function submitEmailAuth(flow: SignInFlow): Promise<void> {
   const { mode, recoveryEmail, fields, submitting } = flow.store.getState();
   if (submitting) return;
   const form = { forgot: requestPasswordReset, recovery: submitNewPassword, signUp, signIn }[mode];

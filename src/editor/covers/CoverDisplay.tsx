@@ -20,17 +20,18 @@ interface CoverDisplayProps {
 export function CoverDisplay({ cover, isLocked, onChangeCover, onReposition, onRemove }: CoverDisplayProps) {
   const isImage = cover.type === 'image';
   const address = useSignedUrl(isImage ? cover.value : null);
-  const [isRepositioning, setRepositioning] = useState(false);
+  const [isRepositioning, setIsRepositioning] = useState(false);
   const [wasRepositioned, setRepositioned] = useState(false);
 
   if (isRepositioning && isImage && !isLocked) {
-    const finish = (placement: CoverPlacement | null) => {
-      setRepositioning(false);
+    const handleSaveReposition = (placement: CoverPlacement | null) => {
+      setIsRepositioning(false);
       setRepositioned(true);
       if (placement) onReposition(placement);
     };
-    return <RepositionedCover cover={cover} address={address} onFinish={finish} />;
+    return <RepositionedCover cover={cover} address={address} onFinish={handleSaveReposition} />;
   }
+  const startCoverReposition = () => setIsRepositioning(true);
   const style = isImage ? getCoverStyle(address, cover) : { backgroundColor: cover.value ?? undefined };
   return (
     <div className={cx('page-cover', styles.cover)} style={style}>
@@ -40,7 +41,7 @@ export function CoverDisplay({ cover, isLocked, onChangeCover, onReposition, onR
             Change cover
           </button>
           {isImage && (
-            <button ref={wasRepositioned ? focusOnMount : null} type="button" onClick={() => setRepositioning(true)}>
+            <button ref={wasRepositioned ? focusOnMount : null} type="button" onClick={startCoverReposition}>
               Reposition
             </button>
           )}

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { AccountAvatar } from '../../core/auth/AccountAvatar';
+import { AccountSummary } from '../../core/auth/AccountSwitcherCard';
 import {
   type AccountEntry,
   buildAccountList,
@@ -39,11 +39,7 @@ function AccountButtons({
             disabled={disabled}
             onClick={() => onChoose(account)}
           >
-            <AccountAvatar account={account} />
-            <span>
-              <strong>{getAccountDisplayName(account)}</strong>
-              {getAccountEmailLabel(account)}
-            </span>
+            <AccountSummary account={account} />
           </button>
         </li>
       ))}

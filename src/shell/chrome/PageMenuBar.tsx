@@ -4,7 +4,7 @@ import { isPageTrashed } from '../../data/pages/pageFlags';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { lazyComponent } from '../../kit/lazyComponent';
-import { isPageFavorite, toggleFavorite, useSelectedPage } from '../pages';
+import { handleToggleFavorite, isPageFavorite, useSelectedPage } from '../pages';
 import { useEditorCommands } from '../pages/PageContext';
 import { EditorBreadcrumbTrail } from './EditorBreadcrumbTrail';
 import { handleShare } from './exportAndShare';
@@ -31,7 +31,7 @@ export function PageMenuBar({ pageId }: { pageId: string }) {
         className={cx(styles.button, isFavorite && styles.favorite)}
         aria-label={label}
         title={label}
-        onClick={() => toggleFavorite(page.id)}
+        onClick={() => handleToggleFavorite(page.id)}
       >
         <Star aria-hidden />
       </Button>

@@ -5,14 +5,14 @@ import { copyTextToClipboard } from '../../platform/clipboard';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import type { JsonRecord, PageRecord } from '../../shared/records';
-import { duplicatePage, findPage, notify, openPage, updatePage } from '../pages';
+import { duplicatePage, findPage, handlePageUpdate, notify, openPage } from '../pages';
 
 /** Updates page properties optimistically, and rolls back when saving fails. */
 export async function changePageProperties(page: PageRecord, properties: JsonRecord): Promise<void> {
   const before = Object.fromEntries(Object.keys(properties).map((key) => [key, page.properties[key]]));
   const show = (changes: JsonRecord) => {
     const held = findPage(page.id) ?? page;
-    updatePage({ ...held, properties: { ...held.properties, ...changes } });
+    handlePageUpdate({ ...held, properties: { ...held.properties, ...changes } });
   };
   show(properties);
   try {

@@ -45,7 +45,7 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
   }, [pathname]);
 
   return (
-    <div className={cx('app-layout', styles.layout, isSidebarOpen && 'sidebar-open')}>
+    <div className={cx('app-container app-layout', styles.layout, isSidebarOpen && 'sidebar-open')}>
       <Sidebar />
       <WorkspaceTemplates />
       {isPhone && isSidebarOpen && (

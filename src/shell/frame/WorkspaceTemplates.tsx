@@ -1,7 +1,7 @@
 import { TemplateService } from '../../data/templates/TemplateService';
 import { logger } from '../../shared/logger';
 import { TemplateGallery } from '../../templates';
-import { addPage, openPage } from '../pages/pageActions';
+import { handleNewPage, openPage } from '../pages/pageActions';
 import { frameStore, useFrame } from './frameStore';
 
 const close = () => frameStore.setState({ isTemplateGalleryOpen: false });
@@ -10,7 +10,7 @@ async function applyTemplateAndOpen(templateId: string): Promise<void> {
   close();
   try {
     const page = await TemplateService.instantiateTemplate(templateId);
-    addPage(page);
+    handleNewPage(page);
     openPage(page.id);
   } catch (error) {
     logger.error('Error applying template:', error);

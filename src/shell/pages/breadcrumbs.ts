@@ -3,7 +3,7 @@ import { PageService } from '../../data/pages/PageService';
 import { logger } from '../../shared/logger';
 import { getBreadcrumbParentId } from '../../shared/pageRecords';
 import type { Breadcrumb, PageRecord } from '../../shared/records';
-import { openPage, selectPage } from './pageActions';
+import { handlePageSelect, openPage } from './pageActions';
 import { findPage, pageStore } from './pageStore';
 
 const MAX_TRAIL = 20;
@@ -19,14 +19,14 @@ function crumbOf(page: PageRecord): Breadcrumb {
     title: page.title || 'Untitled',
     type: page.type || 'page',
     onClick: () => {
-      selectPage(findPage(page.id) ?? page);
+      handlePageSelect(findPage(page.id) ?? page);
       openPage(page.id);
     },
   };
 }
 
 /** The trail of a page as far as it is known, and the ancestor to read next. */
-function findTrail(page: PageRecord | null): { pages: PageRecord[]; missing: string | null } {
+function getPageBreadcrumbs(page: PageRecord | null): { pages: PageRecord[]; missing: string | null } {
   const pages: PageRecord[] = [];
   for (let next = page; next && !pages.includes(next) && pages.length < MAX_TRAIL; ) {
     pages.unshift(next);
@@ -45,16 +45,16 @@ async function readAncestor(id: string): Promise<void> {
   } catch (error) {
     logger.warn('[breadcrumbs] Ancestor not accessible:', id, error);
   }
-  showTrail();
+  loadBreadcrumbs();
 }
 
 const isSame = (a: readonly Breadcrumb[], b: readonly Breadcrumb[]) =>
   a.length === b.length &&
   a.every(({ id, title, type }, i) => id === b[i]?.id && title === b[i].title && type === b[i].type);
 
-function showTrail(): void {
+function loadBreadcrumbs(): void {
   const { selectedPage, breadcrumbs } = pageStore.getState();
-  const { pages, missing } = findTrail(selectedPage);
+  const { pages, missing } = getPageBreadcrumbs(selectedPage);
   const trail = pages.map(crumbOf);
   if (!isSame(trail, breadcrumbs)) pageStore.setState({ breadcrumbs: trail });
   if (missing) void readAncestor(missing);
@@ -62,9 +62,9 @@ function showTrail(): void {
 
 /** Keeps the open page's breadcrumbs current, also when an ancestor is renamed. Returns the function that unsubscribes. */
 export function followSelectedPage(): () => void {
-  showTrail();
+  loadBreadcrumbs();
   return pageStore.subscribe((state, before) => {
     if (state.selectedPage?.id !== before.selectedPage?.id) ancestors.clear();
-    if (state.selectedPage !== before.selectedPage || state.pages !== before.pages) showTrail();
+    if (state.selectedPage !== before.selectedPage || state.pages !== before.pages) loadBreadcrumbs();
   });
 }

@@ -1,13 +1,13 @@
 export {
   createPageAt,
   duplicatePage,
+  handleMovePage,
+  handlePageUpdate,
+  handleToggleFavorite,
   mayTrashPage,
-  movePage,
   movePageTo,
   movePageToTrash,
   openPage,
-  toggleFavorite,
-  updatePage,
 } from './pageActions';
 export { isPageFavorite } from './pageMarks';
 export {

@@ -16,7 +16,7 @@ import { buildPageCopy } from './pageCopy';
 import { getLastOpenedAt, isPageFavorite, markPageOpenedLocally, withFavorite } from './pageMarks';
 import { isPageInside, type PageMove, type PagePlace, resolvePageMove, withPlace } from './pageOrder';
 import { collectDescendantIds, pickNewerPageVersion } from './pageRules';
-import { findPage, pageStore, putPage, setPages, setSelectedPage } from './pageStore';
+import { findPage, pageStore, setPages, setSelectedPage, upsertPageInList } from './pageStore';
 import { normalizePage, receivePages } from './receivedPages';
 import { notify } from './workspaceNotices';
 import { postponeRefreshes, refreshWorkspace } from './workspaceSync';
@@ -48,7 +48,7 @@ function pickCopy(held: PageRecord | null, page: PageRecord): PageRecord {
 }
 
 /** Makes a page the open one, keeping an existing copy that is more complete. */
-export function selectPage(page: PageRecord | null | undefined): void {
+export function handlePageSelect(page: PageRecord | null | undefined): void {
   if (!page?.id) {
     openedId = null;
     setSelectedPage(null);
@@ -67,28 +67,28 @@ export function selectPage(page: PageRecord | null | undefined): void {
 }
 
 /** Applies a change of a page to the store; the caller saves it. `editedFrom` is the copy that was changed. */
-export function updatePage(page: PageRecord | null | undefined, editedFrom?: PageRecord): void {
+export function handlePageUpdate(page: PageRecord | null | undefined, editedFrom?: PageRecord): void {
   if (!page?.id) {
-    logger.warn('[updatePage] Received a page without an id.');
+    logger.warn('[handlePageUpdate] Received a page without an id.');
     return;
   }
   const held = findPage(page.id);
   const changed = withoutFlatCover(page);
   if (!held) {
-    putPage(changed, { add: true });
+    upsertPageInList(changed, { add: true });
     return;
   }
   const merged = mergePageCover({ ...held, ...changed, metadata: { ...held.metadata, ...changed.metadata } }, held);
   holdEdits(editedFrom ?? held, merged);
   postponeRefreshes(TYPING_PAUSE_MS);
-  putPage(merged);
+  upsertPageInList(merged);
 }
 
 /** Keeps the open page and its summary in the list in step, until the returned function is called. */
 export function connectOpenPages(): () => void {
   const stops = [
     // A row that is open beside a page is not listed, unless it is a favorite.
-    onOpenPageEdit((summary, before) => findPage(summary.id) && updatePage(summary, before)),
+    onOpenPageEdit((summary, before) => findPage(summary.id) && handlePageUpdate(summary, before)),
     pageStore.subscribe(({ selectedPage }, before) => {
       if (selectedPage && selectedPage !== before.selectedPage) mergeListedPage(selectedPage);
     }),
@@ -99,17 +99,17 @@ export function connectOpenPages(): () => void {
 }
 
 /** Adds a page that was created elsewhere, or merges its fields into the listed one. */
-export function addPage(page: PageRecord | null | undefined): void {
+export function handleNewPage(page: PageRecord | null | undefined): void {
   if (!page?.id) return;
   const held = findPage(page.id);
-  putPage(normalizePage(held ? { ...held, ...page } : page), { add: true });
+  upsertPageInList(normalizePage(held ? { ...held, ...page } : page), { add: true });
 }
 
 /** Creates a page and adds it to the list. Tells the user when it cannot be created, and returns null. */
 async function createPage(fields: JsonRecord): Promise<PageRecord | null> {
   try {
     const page = await PageService.createPage(fields);
-    addPage(page);
+    handleNewPage(page);
     return page;
   } catch (error) {
     logger.error('Error creating new page:', error);
@@ -142,7 +142,7 @@ export async function createAndOpenPage(fields: JsonRecord | Promise<JsonRecord 
     await saveTypedTitle(page.id);
   } else if (page) {
     mergeListedPage(page);
-    selectPage(page);
+    handlePageSelect(page);
     openPage(page.id);
   } else {
     takeTypedAhead();
@@ -176,26 +176,26 @@ async function inHomeDatabase(fields: JsonRecord): Promise<JsonRecord | null> {
 /** Puts a copy of a page, with its text, beside it. Rejects with the reason. */
 export async function duplicatePage(pageId: string, suffix = ' copy'): Promise<PageRecord> {
   const copy = await PageService.createPage(buildPageCopy(await PageService.getPage(pageId), suffix));
-  addPage(copy);
+  handleNewPage(copy);
   return copy;
 }
 
 /** Marks or unmarks a favorite; without an argument, the open page. */
-export async function toggleFavorite(pageOrId?: string | { id?: unknown } | null): Promise<void> {
+export async function handleToggleFavorite(pageOrId?: string | { id?: unknown } | null): Promise<void> {
   const given = typeof pageOrId === 'string' ? pageOrId : pageOrId?.id;
   const page = findPage(typeof given === 'string' ? given : pageStore.getState().selectedPage?.id);
   if (!page) return;
   const isFavorite = !isPageFavorite(page);
   const mark = (copy: PageRecord) => (isPageFavorite(copy) === isFavorite ? copy : withFavorite(copy, isFavorite));
   holdChange(page.id, 'favorite', mark);
-  putPage(mark(page));
+  upsertPageInList(mark(page));
   try {
     await PageService.updatePage(page.id, { properties: { is_favorite: isFavorite } });
   } catch (error) {
-    logger.error('[toggleFavorite] Error updating favorite status:', error);
+    logger.error('[handleToggleFavorite] Error updating favorite status:', error);
     releaseChange(page.id, 'favorite');
     const current = findPage(page.id);
-    if (current) putPage(withFavorite(current, !isFavorite));
+    if (current) upsertPageInList(withFavorite(current, !isFavorite));
     notify('Failed to update favorite. Please try again.');
   }
 }
@@ -223,7 +223,7 @@ async function savePlace(page: PageRecord, place: PagePlace, position?: number):
     const { byId } = pageStore.getState();
     // Lists requested before the move are stale for this page.
     const [moved] = saved?.id === page.id && byId.has(page.id) ? receivePages([], byId, [saved]) : [];
-    if (moved) putPage(moved);
+    if (moved) upsertPageInList(moved);
   } catch (error) {
     release();
     void refreshWorkspace();
@@ -232,11 +232,11 @@ async function savePlace(page: PageRecord, place: PagePlace, position?: number):
 }
 
 /** A page was dropped somewhere in the sidebar. */
-export async function movePage(move: PageMove): Promise<void> {
+export async function handleMovePage(move: PageMove): Promise<void> {
   const { pages, byId } = pageStore.getState();
   const page = byId.get(move.pageId);
   if (!page) return;
-  if (move.action === 'section' && move.sectionId === 'favorites') return toggleFavorite(page.id);
+  if (move.action === 'section' && move.sectionId === 'favorites') return handleToggleFavorite(page.id);
   const place = resolvePageMove(pages, byId, move);
   if (!place) return;
   try {
@@ -262,10 +262,10 @@ export function mayTrashPage(page: Pick<PageRecord, 'properties'> | null | undef
 }
 
 /** Takes pages that are gone out of the workspace, with what lies below them. */
-function dropPage(pageId: string): void {
+function handlePageDeleted(pageId: string): void {
   const { pages, selectedPage } = pageStore.getState();
   const gone = collectDescendantIds(pages, pageId).add(pageId);
-  if (selectedPage && gone.has(selectedPage.id)) selectPage(null);
+  if (selectedPage && gone.has(selectedPage.id)) handlePageSelect(null);
   setPages(pages.filter(({ id }) => !gone.has(id)));
 }
 
@@ -291,6 +291,6 @@ export async function movePageToTrash(pageId: string): Promise<boolean> {
     return false;
   }
   navigateAfterTrash(pageId);
-  dropPage(pageId);
+  handlePageDeleted(pageId);
   return true;
 }

@@ -38,10 +38,12 @@ export const pageStore = createStore<PagesState>(() => EMPTY);
 
 let byId = new Map<string, PageRecord>();
 
-registerAccountCache(() => {
+function resetAccountWorkspaceState(): void {
   byId = new Map();
   pageStore.setState(EMPTY, true);
-});
+}
+
+registerAccountCache(resetAccountWorkspaceState);
 
 export function setPages(pages: readonly PageRecord[]): void {
   const { pages: before, selectedPage } = pageStore.getState();
@@ -63,7 +65,7 @@ export function setPages(pages: readonly PageRecord[]): void {
 }
 
 /** Replaces a page wherever it is held; one that the list lacks is added when asked for. */
-export function putPage(given: PageRecord, { add = false } = {}): void {
+export function upsertPageInList(given: PageRecord, { add = false } = {}): void {
   const { pages, selectedPage } = pageStore.getState();
   const page = toPageSummary(given);
   const held = byId.get(page.id);
@@ -77,7 +79,7 @@ export function setSelectedPage(page: PageRecord | null): void {
   const selectedPage = page && toPageSummary(page);
   if (selectedPage === pageStore.getState().selectedPage) return;
   pageStore.setState({ selectedPage });
-  if (selectedPage) putPage(selectedPage, { add: !isPageTrashed(selectedPage) });
+  if (selectedPage) upsertPageInList(selectedPage, { add: !isPageTrashed(selectedPage) });
 }
 
 /** The page as the workspace holds it, listed or open. */

@@ -12,12 +12,12 @@ import type { PageRecord } from '../../shared/records';
 import { followSelectedPage } from './breadcrumbs';
 import {
   connectOpenPages,
-  movePage,
+  handleMovePage,
+  handlePageSelect,
+  handlePageUpdate,
+  handleToggleFavorite,
   movePageToTrash,
-  selectPage,
   showListedPage,
-  toggleFavorite,
-  updatePage,
 } from './pageActions';
 import { getLastOpenedAt, isPageFavorite } from './pageMarks';
 import { findPage, pageStore } from './pageStore';
@@ -149,7 +149,7 @@ describe('the live workspace', () => {
     await load([samplePage('a'), samplePage('b')]);
     serve([samplePage('a'), samplePage('b'), samplePage('c')]);
     const loading = refreshWorkspace();
-    updatePage(samplePage('new'));
+    handlePageUpdate(samplePage('new'));
     vi.spyOn(PageService, 'moveToTrash').mockResolvedValue({});
     await movePageToTrash('b');
     await loading;
@@ -170,7 +170,7 @@ describe('what is done here', () => {
 
   function openInEditor(page: PageRecord): void {
     holdOpenPage(page.id);
-    selectPage(receiveLoadedPage(page, 0));
+    handlePageSelect(receiveLoadedPage(page, 0));
   }
 
   it('stays open with its text when the list reloads without the page and a save is echoed', async () => {
@@ -188,7 +188,13 @@ describe('what is done here', () => {
     openInEditor({ ...page, content: text('old') });
     editOpenPage('a', (open) => ({ ...open, title: 'Typed', content: text('new') }));
     vi.spyOn(PageService, 'moveBlock').mockResolvedValue(samplePage('b', { position: -1000, content: text('b') }));
-    await movePage({ pageId: 'b', overPageId: 'a', action: 'reorder', sectionId: 'private', dropPosition: 'above' });
+    await handleMovePage({
+      pageId: 'b',
+      overPageId: 'a',
+      action: 'reorder',
+      sectionId: 'private',
+      dropPosition: 'above',
+    });
     await load([{ ...page }, samplePage('b', { position: 9 })]);
     expect(findOpenPage('a')).toMatchObject({ title: 'Typed', content: text('new') });
     expect(findPage('b')?.position).toBe(-1000);
@@ -206,7 +212,7 @@ describe('what is done here', () => {
     await load([samplePage('a')]);
     openInEditor(page);
     const cover = { type: 'color', value: '#FFF', saved_at: Date.now() };
-    updatePage({ ...page, metadata: { cover } });
+    handlePageUpdate({ ...page, metadata: { cover } });
     editOpenPage('a', () => ({ ...page, content: text('ab') }));
     expect(findOpenPage('a')).toMatchObject({ content: text('ab'), metadata: { cover } });
   });
@@ -214,7 +220,13 @@ describe('what is done here', () => {
   it('waits with refreshes after a move, and makes up for them', async () => {
     await load([samplePage('a'), samplePage('b', { position: 5 })]);
     vi.spyOn(PageService, 'moveBlock').mockImplementation(async (id) => samplePage(id, { position: -1000 }));
-    await movePage({ pageId: 'b', overPageId: 'a', action: 'reorder', sectionId: 'private', dropPosition: 'above' });
+    await handleMovePage({
+      pageId: 'b',
+      overPageId: 'a',
+      action: 'reorder',
+      sectionId: 'private',
+      dropPosition: 'above',
+    });
     await vi.advanceTimersByTimeAsync(1000);
     receiveChange({ eventType: 'INSERT', table: 'blocks', new: rowOf(samplePage('c')) });
     await vi.advanceTimersByTimeAsync(1000);
@@ -228,13 +240,13 @@ describe('what is done here', () => {
     const page = samplePage('a');
     await load([page, samplePage('b', { position: 5 })]);
     vi.spyOn(PageService, 'updatePage').mockRejectedValue(new Error('offline'));
-    const toggled = toggleFavorite('a');
+    const toggled = handleToggleFavorite('a');
     expect(isPageFavorite(findPage('a'))).toBe(true);
     await toggled;
     expect(isPageFavorite(findPage('a'))).toBe(false);
 
     vi.spyOn(PageService, 'moveBlock').mockRejectedValue(new Error('offline'));
-    await movePage({ pageId: 'b', overPageId: 'a', action: 'nest', sectionId: 'private', dropPosition: 'nest' });
+    await handleMovePage({ pageId: 'b', overPageId: 'a', action: 'nest', sectionId: 'private', dropPosition: 'nest' });
     await vi.advanceTimersByTimeAsync(0);
     expect(findPage('b')).toMatchObject({ parent_id: null, position: 5 });
     expect(messages).toEqual(['Failed to update favorite. Please try again.', 'Move failed. Reverting...']);
@@ -244,7 +256,7 @@ describe('what is done here', () => {
     const open = (id: string) => {
       showListedPage(id);
       // The screen selects the page with every copy that it reads.
-      for (let copy = 0; copy < 2; copy += 1) selectPage(samplePage(id, { content: text('words') }));
+      for (let copy = 0; copy < 2; copy += 1) handlePageSelect(samplePage(id, { content: text('words') }));
     };
     await load([samplePage('a')]);
     open('a');
@@ -270,15 +282,15 @@ describe('the trail of the open page', () => {
     await load([samplePage('top', { title: 'Top' }), samplePage('below', { parent_id: 'top', title: 'Below' })]);
     const stop = followSelectedPage();
     const titles = () => pageStore.getState().breadcrumbs.map(({ title }) => title);
-    selectPage(findPage('below'));
+    handlePageSelect(findPage('below'));
     expect(titles()).toEqual(['Top', 'Below']);
-    updatePage({ ...samplePage('top'), title: 'Renamed' });
+    handlePageUpdate({ ...samplePage('top'), title: 'Renamed' });
     expect(titles()).toEqual(['Renamed', 'Below']);
 
-    selectPage(samplePage('row', { type: 'database_row', database_id: 'db', parent_id: 'db', title: 'Row' }));
+    handlePageSelect(samplePage('row', { type: 'database_row', database_id: 'db', parent_id: 'db', title: 'Row' }));
     await vi.advanceTimersByTimeAsync(0);
     expect(titles()).toEqual(['Tasks', 'Row']);
-    updatePage({ ...samplePage('row'), type: 'database_row', database_id: 'db', title: 'Renamed row' });
+    handlePageUpdate({ ...samplePage('row'), type: 'database_row', database_id: 'db', title: 'Renamed row' });
     expect(titles()).toEqual(['Tasks', 'Renamed row']);
     expect(read).toHaveBeenCalledTimes(1);
     stop();

@@ -18,7 +18,7 @@ import type { BlockRecord, JsonRecord, PageRecord } from '../../shared/records';
 import { isTemplatePage } from '../../shared/titles';
 import { isPageFavorite, isPageGone } from './pageMarks';
 import { collectDescendantIds } from './pageRules';
-import { findPage, pageStore, putPage, setPages } from './pageStore';
+import { findPage, pageStore, setPages, upsertPageInList } from './pageStore';
 import { receivePages, withLaterChanges } from './receivedPages';
 
 export const PAGES_FAILED = 'Could not load your pages. Check your connection and try again.';
@@ -130,7 +130,7 @@ function applyChanges(): void {
   const staying = gone.size > 0 ? pages.filter(({ id }) => !gone.has(id)) : pages;
   setPages([...staying.map((page) => merged.get(page.id) ?? page), ...added]);
   const selected = merged.get(selectedPage?.id ?? '');
-  if (selected) putPage(selected);
+  if (selected) upsertPageInList(selected);
 }
 
 let trashTimer: ReturnType<typeof setTimeout> | undefined;

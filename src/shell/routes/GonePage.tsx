@@ -4,7 +4,7 @@ import { findOpenPage } from '../../data/pages/openPages';
 import { PageService } from '../../data/pages/PageService';
 import { Button } from '../../kit/Button';
 import { errorText } from '../../shared/errorText';
-import { addPage, openPage } from '../pages/pageActions';
+import { handleNewPage, openPage } from '../pages/pageActions';
 import { buildReplacementPage } from '../pages/pageCopy';
 import { findPage } from '../pages/pageStore';
 import { notify } from '../pages/workspaceNotices';
@@ -18,7 +18,7 @@ export function GonePage({ pageId }: { pageId: string }) {
       const page = await moveUnsavedEdits(pageId, (edits) =>
         PageService.createPage(buildReplacementPage(findOpenPage(pageId) ?? findPage(pageId), edits?.page ?? {})),
       );
-      addPage(page);
+      handleNewPage(page);
       openPage(page.id);
     } catch (error) {
       notify(errorText(error, 'Failed to create page. Please try again.'));

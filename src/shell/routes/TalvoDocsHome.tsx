@@ -6,14 +6,14 @@ import { Button } from '../../kit/Button';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
-import { addPage } from '../pages/pageActions';
+import { handleNewPage } from '../pages/pageActions';
 import { EmptyState } from './EmptyState';
 
 async function findHome(): Promise<string> {
   const { database } = await TalvoDocsHomeService.ensureTalvoDocsHomeDatabase({ migrate: true, force: true });
   if (!database?.id) throw new Error('TalvoDocs home database id missing');
   // The server may have just created it, in which case the page list does not have it yet.
-  if (isPage(database)) addPage(database);
+  if (isPage(database)) handleNewPage(database);
   return database.id;
 }
 
@@ -43,9 +43,9 @@ export function TalvoDocsHome() {
   }, [navigate, attempt]);
 
   return error === null ? (
-    <EmptyState role="status" title="Opening TalvoDocs…" />
+    <EmptyState className="talvodocs-home-redirect" role="status" title="Opening TalvoDocs…" />
   ) : (
-    <EmptyState role="alert" title="Could not open TalvoDocs home." text={error}>
+    <EmptyState className="talvodocs-home-redirect" role="alert" title="Could not open TalvoDocs home." text={error}>
       <Button variant="outline" onClick={() => setAttempt(attempt + 1)}>
         Try again
       </Button>

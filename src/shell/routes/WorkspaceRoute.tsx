@@ -7,7 +7,7 @@ import { LoadingSpinner } from '../../kit/LoadingSpinner';
 import { useIsPhone } from '../../kit/viewport';
 import { closeCoverOptions, togglePropertiesPanel, useFrame } from '../frame/frameStore';
 import { usePageContext } from '../pages/PageContext';
-import { selectPage } from '../pages/pageActions';
+import { handlePageSelect } from '../pages/pageActions';
 import { usePage, usePagesStatus, useTeamspaces } from '../pages/usePages';
 import { refreshWorkspace } from '../pages/workspaceSync';
 import { EmptyState } from './EmptyState';
@@ -21,7 +21,7 @@ function OpenPage({ pageId }: { pageId: string }) {
       userId={user?.id ?? ''}
       accountId={user && getAccountId(user)}
       listedPage={listed}
-      onPageSelect={selectPage}
+      onPageSelect={handlePageSelect}
       onRetryPages={refreshWorkspace}
       registerEditorCommands={usePageContext().registerEditorCommands}
       isPhone={useIsPhone()}

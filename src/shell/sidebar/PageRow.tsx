@@ -3,7 +3,7 @@ import { watchScreen } from '../../core/app/historyNavigation';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { cx } from '../../kit/cx';
 import { closeSidebarOnPhone } from '../frame/frameStore';
-import { isPageFavorite, openPage, type SectionId, toggleFavorite, usePage } from '../pages';
+import { handleToggleFavorite, isPageFavorite, openPage, type SectionId, usePage } from '../pages';
 import styles from './PageRow.module.css';
 import { PageSymbol } from './PageSymbol';
 import { addIcon, gripIcon, moreIcon, starIcon, toggleIcon } from './rowIcons';
@@ -113,7 +113,7 @@ export const PageRow = memo(function PageRow(row: PageRowProps) {
           aria-label={favoriteLabel}
           title={favoriteLabel}
           tabIndex={tabIndex}
-          onClick={() => toggleFavorite(pageId)}
+          onClick={() => handleToggleFavorite(pageId)}
         >
           {starIcon}
         </button>

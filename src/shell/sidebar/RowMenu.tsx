@@ -1,7 +1,7 @@
 import { CornerUpRight, Plus, Star, Trash2 } from 'lucide-react';
 import { useRef } from 'react';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem } from '../../kit/DropdownMenu';
-import { isPageFavorite, mayTrashPage, toggleFavorite, usePage } from '../pages';
+import { handleToggleFavorite, isPageFavorite, mayTrashPage, usePage } from '../pages';
 import styles from './RowMenu.module.css';
 import { addSubPage, openDialog, openRowMenu, sidebarStore, useSidebar } from './sidebarStore';
 
@@ -22,7 +22,7 @@ export function RowMenu() {
         <DropdownMenuItem className={styles.touchOnly} onClick={() => menu && addSubPage(menu.sectionId, menu.pageId)}>
           <Plus aria-hidden /> Add sub-page
         </DropdownMenuItem>
-        <DropdownMenuItem className={styles.touchOnly} onClick={() => toggleFavorite(pageId)}>
+        <DropdownMenuItem className={styles.touchOnly} onClick={() => handleToggleFavorite(pageId)}>
           <Star aria-hidden /> {isPageFavorite(page) ? 'Remove from favorites' : 'Add to favorites'}
         </DropdownMenuItem>
         <DropdownMenuItem onClick={() => openDialog({ kind: 'move', pageId })}>

@@ -1,5 +1,5 @@
 import type { DragDropManager, DragEndEvent, DragMoveEvent, DragStartEvent } from '@dnd-kit/dom';
-import { movePage, pageStore, type SectionId } from '../pages';
+import { handleMovePage, pageStore, type SectionId } from '../pages';
 import { type DropPlace, dropPositionAt, listKeyboardStops, resolveDrop } from './dropPlaces';
 import { expandRow, sidebarStore } from './sidebarStore';
 
@@ -106,6 +106,6 @@ export function endPageDrag({ canceled, nativeEvent }: DragEndEvent): void {
   const move = !canceled && dragged && resolveDrop(dragged, dropPlace, pageStore.getState().byId);
   if (!move) return;
   if (move.action === 'nest' && dropPlace?.pageId) expandRow(dropPlace.sectionId, dropPlace.pageId);
-  void movePage(move);
+  void handleMovePage(move);
   if (dropPlace && nativeEvent instanceof KeyboardEvent) focusGrip(dropPlace, move.pageId);
 }

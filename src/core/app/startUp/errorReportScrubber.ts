@@ -28,7 +28,7 @@ function scrubFrame({ filename, function: name, lineno, colno, ...frame }: Stack
 }
 
 /** Takes everything out of a report that could tell who was working on what; changes the event itself. */
-export function scrubErrorReport<Report extends Event | ErrorEvent>(event: Report): Report {
+export function ErrorReportScrubber<Report extends Event | ErrorEvent>(event: Report): Report {
   if (event.request) event.request = { method: event.request.method };
   for (const key of ['user', 'contexts', 'extra', 'tags', 'fingerprint', 'message', 'logentry'] as const) {
     delete event[key];

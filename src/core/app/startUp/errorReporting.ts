@@ -1,6 +1,6 @@
-import { isMobileShell } from '../../../platform/shells';
+import { isMobileNativeShell } from '../../../platform/shells';
 import { config } from '../../config';
-import { scrubErrorReport } from './errorReportScrubber';
+import { ErrorReportScrubber } from './errorReportScrubber';
 
 let report: ((error: unknown) => void) | null = null;
 
@@ -22,9 +22,9 @@ export async function startErrorReporting(): Promise<void> {
       stackFrameVariables: false,
     },
     maxBreadcrumbs: 0,
-    tracesSampleRate: isMobileShell() ? 0 : config.errorReportingTraceSampleRate,
-    beforeSend: scrubErrorReport,
-    beforeSendTransaction: scrubErrorReport,
+    tracesSampleRate: isMobileNativeShell() ? 0 : config.errorReportingTraceSampleRate,
+    beforeSend: ErrorReportScrubber,
+    beforeSendTransaction: ErrorReportScrubber,
   });
   report = captureException;
 }

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { buildAbsolutePageUrl } from '../../../database/engine/layouts/links';
 import { deployment } from '../../deployment';
 import { installConsoleNoiseFilter } from './consoleNoiseFilter';
-import { scrubErrorReport } from './errorReportScrubber';
+import { ErrorReportScrubber } from './errorReportScrubber';
 import { migrateStoredModelSettings } from './migrateStoredModelSettings';
 import { installStaleAssetReloadGuard } from './staleAssetReload';
 
@@ -36,7 +36,7 @@ describe('the console', () => {
 
 it('an error report says where in the code, and nothing about the person', () => {
   const script = `${deployment.webOrigin}/assets/index-a1.js`;
-  const report = scrubErrorReport({
+  const report = ErrorReportScrubber({
     type: undefined,
     message: 'secret',
     user: { id: 'ada' },

@@ -1,6 +1,6 @@
 import { desktopShell } from '../../../platform/desktop';
 import { mobileShell } from '../../../platform/mobile';
-import { isDesktopShell, isMobileShell } from '../../../platform/shells';
+import { isDesktopShell, isMobileNativeShell } from '../../../platform/shells';
 import { errorText } from '../../../shared/errorText';
 import { currentPath, navigateHistory } from '../../app/historyNavigation';
 import { closeAuthBrowser } from '../../auth/authBrowser';
@@ -45,7 +45,7 @@ async function routeAuthCallback(rawUrl: string, webPath: string): Promise<void>
   }
   window.__talvoMindraLastNativeAuthCallbackAt = Date.now();
   await closeAuthBrowser();
-  const [inMobileShell, inDesktopShell] = [isMobileShell(), isDesktopShell()];
+  const [inMobileShell, inDesktopShell] = [isMobileNativeShell(), isDesktopShell()];
   authTrace('Native auth callback route started', { inMobileShell, inDesktopShell });
   if (inMobileShell || inDesktopShell) {
     try {
@@ -104,7 +104,7 @@ let launchUrl: Promise<void> | null = null;
 /** Routes the address that the phone started the app with, once. */
 export function fetchLaunchUrlOnce(): Promise<void> {
   launchUrl ??= (async () => {
-    if (!isMobileShell()) return;
+    if (!isMobileNativeShell()) return;
     const url = await (await mobileShell()).launchUrl();
     if (url) await routeLaunchUrl(url);
   })().catch(() => {});
@@ -174,5 +174,5 @@ export function registerNativeDeepLinkRouter(): void {
   const trace = (error: unknown) =>
     authTrace('Native deep links are unavailable', { message: errorText(error, 'unknown error') });
   if (isDesktopShell()) listenToDesktop().catch(trace);
-  else if (isMobileShell()) listenToMobile().catch(trace);
+  else if (isMobileNativeShell()) listenToMobile().catch(trace);
 }

@@ -1,7 +1,7 @@
 import { toDownloadName } from '../../../core/fileNames';
 import { saveAttachment } from '../../../core/saveExportFile';
 import { getSignedMediaUrl } from '../../../data/blocks/mediaStorage';
-import { isDesktopShell, isMobileShell } from '../../../platform/shells';
+import { isDesktopShell, isMobileNativeShell } from '../../../platform/shells';
 import type { MediaItem } from '../../../shared/databaseTypes';
 
 /** Saves the file behind an item on this device. */
@@ -9,7 +9,7 @@ export async function downloadMedia({ download_url, name }: MediaItem): Promise<
   if (!download_url) return;
   const address = await getSignedMediaUrl(download_url);
   const fileName = toDownloadName(name, 'file');
-  if (isDesktopShell() || isMobileShell()) {
+  if (isDesktopShell() || isMobileNativeShell()) {
     const reply = await fetch(address);
     if (!reply.ok) throw new Error('This file could not be loaded.');
     await saveAttachment(await reply.blob(), fileName);
