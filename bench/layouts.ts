@@ -87,7 +87,7 @@ async function timed(page: Page, type: string, selector: string, act: () => Prom
 }
 
 async function switchTo(page: Page, name: string, content: string): Promise<number> {
-  await page.getByRole('button', { name: 'Select database view' }).click();
+  await page.getByRole('button', { description: 'Select database view' }).click();
   const entry = page.getByRole('dialog', { name: 'Database views' }).getByRole('button', { name, exact: true });
   const time = await timed(page, 'click', content, () => entry.click());
   await page.waitForTimeout(200);

@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import type { DatabaseRow } from '../src/shared/databaseTypes';
+import { menuViolations } from './accessibility';
 import { expect, type Person, test } from './fixtures';
 
 /* A database with a property of every type, added and filled in by hand. */
@@ -141,34 +142,36 @@ test('columns are renamed, retyped, moved, copied, hidden and deleted', async ({
   await page.keyboard.type('12');
   await page.keyboard.press('Enter');
 
-  const choose = async (column: string, item: string) => {
+  const choose = async (column: string, name: string, description: string) => {
     await header(page, column).hover();
     await page.getByRole('button', { name: `Open column actions for ${column}`, exact: true }).click();
-    await page.getByRole('menuitem', { name: item, exact: true }).click();
+    expect(await menuViolations(page)).toEqual([]);
+    await page.getByRole('menuitem', { name, description, exact: true }).click();
   };
-  await choose('Number', 'Edit Number property');
+  await choose('Number', 'Edit property', 'Edit Number property');
   await page.getByLabel('Property Name').fill('Price');
   await page.keyboard.press('Enter');
-  await choose('Price', 'Duplicate Price property');
+  await choose('Price', 'Duplicate property', 'Duplicate Price property');
   await expect(await cell(page, 'Price copy')).toContainText('12');
-  await choose('Price copy', 'Edit Price copy property');
+  await choose('Price copy', 'Edit property', 'Edit Price copy property');
   await page.getByLabel('Property Type').selectOption('text');
   await page.getByRole('button', { name: 'Update' }).click();
   await expect((await cell(page, 'Price copy')).getByRole('textbox')).toHaveValue('12');
   await page.getByRole('button', { name: 'Show or hide database properties' }).click();
   await page.getByRole('button', { name: 'Property actions for Price copy' }).click();
-  await page.getByRole('menuitem', { name: 'Move Price copy property up' }).click();
+  expect(await menuViolations(page)).toEqual([]);
+  await page.getByRole('menuitem', { name: 'Move up', description: 'Move Price copy property up' }).click();
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: 'Close properties menu' }).click();
   const names = () => page.getByRole('columnheader').filter({ hasText: /\w/ }).allInnerTexts();
   await expect.poll(async () => (await names()).join(' ')).toMatch(/Price copy.*Price$/s);
-  await choose('Price', 'Hide Price property in this view');
+  await choose('Price', 'Hide in view', 'Hide Price property in this view');
   await expect(header(page, 'Price')).toHaveCount(0);
 
   await page.reload();
   await expect((await cell(page, 'Price copy')).getByRole('textbox')).toHaveValue('12');
   await expect(header(page, 'Price')).toHaveCount(0);
-  await choose('Price copy', 'Delete Price copy property');
+  await choose('Price copy', 'Delete property', 'Delete Price copy property');
   await expect(header(page, 'Price copy')).toHaveCount(0);
 });
 

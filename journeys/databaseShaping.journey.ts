@@ -130,7 +130,7 @@ test('rows are related, rolled up and calculated with, and looking at them write
   await panel.getByRole('button', { name: /^Properties/ }).click();
   await expect(panel).toContainText(/Parts\s*Row 1\s*Count\s*1\s*Total\s*7\.5/);
 
-  await button(page, 'Add database row property').click();
+  await page.getByRole('button', { name: 'Add property', description: 'Add database row property' }).click();
   await page.getByLabel('Property name', { exact: true }).fill('Large');
   await page.getByLabel('Property type', { exact: true }).click();
   await page.getByRole('option', { name: 'Formula' }).click();
@@ -150,11 +150,11 @@ test('a row becomes the default template, and a color rule marks its copies', as
   const { id, rowIds } = await createTable(person, 'Bills', 2);
   await page.goto(`/files/editor/${id}`);
   await cellOf(page, rowIds[1], 'title').click({ button: 'right' });
-  await page.getByRole('menuitem', { name: 'Save Row 2 as template' }).click();
+  await page.getByRole('menuitem', { name: 'Save as template', description: 'Save Row 2 as template' }).click();
   await expect(page.getByText('Template created successfully')).toBeVisible();
   await button(page, 'Open new page menu').first().click();
-  await expect(page.getByRole('menuitem', { name: 'Use Row 2 template' })).toBeVisible();
-  await page.getByRole('menuitem', { name: 'Manage database templates' }).click();
+  await expect(page.getByRole('menuitem', { name: 'Row 2', description: 'Use Row 2 template' })).toBeVisible();
+  await page.getByRole('menuitem', { name: 'Manage templates', description: 'Manage database templates' }).click();
   await page
     .getByRole('article')
     .getByRole('button', { name: /default/i })

@@ -186,7 +186,7 @@ test('a sort made in a column is seen, changed and taken away; groups stay after
   await expect(names).toHaveText(['Rent', 'Food', 'Books']);
   await header(page, 'Amount').hover();
   await page.getByRole('button', { name: 'Open column actions for Amount' }).click();
-  await page.getByRole('menuitem', { name: 'Sort Amount descending' }).click();
+  await page.getByRole('menuitem', { name: 'Sort descending', description: 'Sort Amount descending' }).click();
   await expect(names).toHaveText(['Books', 'Food', 'Rent']);
 
   await page.getByTitle('1 sort applied').click();
@@ -200,7 +200,7 @@ test('a sort made in a column is seen, changed and taken away; groups stay after
   await page.getByRole('button', { name: 'Add a group' }).click();
   await page.getByRole('button', { name: 'Change group property for Name' }).click();
   await page.getByRole('menuitemradio', { name: 'Group by Note' }).click();
-  const group = page.getByRole('button', { name: 'Collapse Note: first group' });
+  const group = page.getByRole('button', { name: 'first', description: 'Collapse Note: first group' });
   await expect(group).toBeVisible();
   const stored = async () => (await storedView(person, databaseId))?.query;
   await expect.poll(stored).toMatchObject({ sorts: [], groups: [{ property_id: 'note', direction: 'asc' }] });
@@ -315,7 +315,7 @@ test('rows and columns are dragged, and rows are copied, commented on, searched 
   await page.getByRole('button', { name: 'Group actions for Name: Food', exact: true }).click();
   await page.getByRole('menuitem', { name: 'Collapse all groups' }).click();
   await expect(names).toHaveCount(0);
-  await page.getByRole('button', { name: 'Expand Name: Rent group' }).click();
+  await page.getByRole('button', { name: 'Rent', description: 'Expand Name: Rent group' }).click();
   await expect(names.first()).toHaveText('Rent');
   await expect.poll(async () => (await storedView(person, databaseId))?.format.collapsed_group_keys).toContain('Food');
 });

@@ -4,6 +4,7 @@ import type { ViewRecord } from '../src/data/databases/DatabaseViewService';
 import { extractTextFromRichText, toRichText } from '../src/database/engine/values/text';
 import type { DatabaseRow } from '../src/shared/databaseTypes';
 import type { JsonRecord, PageRecord } from '../src/shared/records';
+import { menuViolations } from './accessibility';
 import { expect, type Person, test } from './fixtures';
 
 /* The layouts of a database: what people do in them, and what is stored of it. */
@@ -132,14 +133,15 @@ test('cards move between the columns of a board, and come back when that is canc
   await expect(handle('Test')).toBeFocused();
 
   await page.getByRole('button', { name: 'Column actions for Doing' }).click();
-  await page.getByRole('menuitem', { name: 'New page in Doing' }).click();
+  expect(await menuViolations(page)).toEqual([]);
+  await page.getByRole('menuitem', { name: 'New in group', description: 'New page in Doing' }).click();
   await page.keyboard.type('Polish');
   await page.keyboard.press('Enter');
   await expectCards('Doing', ['Test', 'Polish']);
   expect(await storedValue('Polish', 'status')).toBe('doing');
 
   await page.getByRole('button', { name: 'Column actions for Open' }).press('Enter');
-  await page.getByRole('menuitem', { name: 'Hide Open column' }).press('Enter');
+  await page.getByRole('menuitem', { name: 'Hide column', description: 'Hide Open column' }).press('Enter');
   await expect(page.getByRole('region', { name: 'Board columns', exact: true })).toBeFocused();
 
   // The window remembers the views as they were loaded: first without the board, then with the board as the open one.
@@ -233,7 +235,8 @@ test('a form adds a page, and a chart counts it and is exported', async ({ page,
   expect(await storedValue('Celebrate', 'status')).toBe('done');
 
   await page.getByRole('tab', { name: 'Form view' }).click();
-  await page.getByRole('menuitem', { name: 'Edit Form view' }).click();
+  expect(await menuViolations(page)).toEqual([]);
+  await page.getByRole('menuitem', { name: 'Edit view', description: 'Edit Form view' }).click();
   await page.getByLabel('Form access').selectOption('Closed');
   await page.keyboard.press('Escape');
   await expect(page.getByText('This form is closed')).toBeVisible();
@@ -266,7 +269,7 @@ test('views are copied, renamed, ordered and deleted, and lists are edited in pl
   await expect.poll(storedNames).toEqual(['Chores', 'Table']);
 
   const line = (title: string) => page.getByRole('article', { name: title });
-  await line('Test').getByRole('button', { name: 'Edit Note: empty' }).click();
+  await line('Test').getByRole('button', { name: 'Edit Note: Empty' }).click();
   await page.keyboard.type('twice');
   await page.keyboard.press('Enter');
   await expect.poll(async () => extractTextFromRichText(await storedValue('Test', 'note'))).toBe('twice');

@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import { slashCommandItems } from '../src/editor/model/slashCommands';
 import type { EditorBlock, PageRecord } from '../src/shared/records';
+import { menuViolations } from './accessibility';
 import { expect, type Person, test } from './fixtures';
 import { createPage, waitUntilSaved } from './testData';
 
@@ -89,7 +90,10 @@ test('the bar of selected blocks follows the page, and only a click on free room
 
   await textAt(page, 0).hover();
   await button(page, 'Open block actions').click();
+  expect(await menuViolations(page)).toEqual([]);
   await chooseInMenu(page, 'Color');
+  await expect(page.getByRole('dialog', { name: 'Block color' })).toBeVisible();
+  expect(await menuViolations(page)).toEqual([]);
   await page.getByRole('button', { name: 'Red text color' }).first().click();
   await selectTwo();
   const color = button(page, 'Color selected blocks');
@@ -162,9 +166,15 @@ test("the page's menu adds contents, colors, undoes and locks", async ({ page, p
   await page.keyboard.press('End');
   await page.keyboard.type(' www.example.com. ');
   await page.keyboard.press('Control+a');
+  await expect(button(page, 'Text color')).toBeVisible();
+  await page.keyboard.press('Alt+F10');
+  await expect(button(page, 'Default text color')).toBeFocused();
+  await page.keyboard.press('Escape');
   await button(page, 'Text color').click();
   await page.getByRole('button', { name: 'Red text color' }).first().click();
   await fromPageMenu('Page background');
+  await expect(button(page, 'Default background color')).toBeVisible();
+  expect(await menuViolations(page)).toEqual([]);
   await page.getByRole('button', { name: 'Teal background color' }).click();
   await expect(page.locator('.has-page-background')).toBeVisible();
   await waitUntilSaved(page);

@@ -1,5 +1,6 @@
 import type { Locator, Page } from '@playwright/test';
 import type { PageRecord } from '../src/shared/records';
+import { seriousViolations } from './accessibility';
 import { expect, type Person, test } from './fixtures';
 
 const section = (page: Page, name: string) =>
@@ -114,25 +115,16 @@ test('delete and recover from the sidebar', async ({ page, person }) => {
   await expect(rowOf(page, 'Spring plans')).toBeVisible();
 });
 
-interface AxeResults {
-  violations: Array<{ id: string; impact: string; nodes: Array<{ html: string }> }>;
-}
-
 /** Serious accessibility violations, and elements that overflow the window. */
 async function accessibilityProblems(page: Page): Promise<string[]> {
-  return page.evaluate(async () => {
-    const { axe } = window as unknown as { axe: { run: () => Promise<AxeResults> } };
-    const { violations } = await axe.run();
-    const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
+  const outside = await page.evaluate(() => {
     const wide = [...document.querySelectorAll('button, a, input')].filter((control) => {
       const { right, width } = control.getBoundingClientRect();
       return width > 0 && right > innerWidth + 1;
     });
-    return [
-      ...serious.map(({ id, nodes }) => `${id}: ${nodes[0]?.html}`),
-      ...wide.map((control) => `outside: ${control.outerHTML.slice(0, 200)}`),
-    ];
+    return wide.map((control) => `outside: ${control.outerHTML.slice(0, 200)}`);
   });
+  return [...(await seriousViolations(page)), ...outside];
 }
 
 for (const theme of ['Light', 'Dark', 'Brand']) {
@@ -142,7 +134,6 @@ for (const theme of ['Light', 'Dark', 'Brand']) {
     await page.getByRole('menuitem', { name: /Appearance/ }).click();
     await page.getByRole('menuitemradio', { name: theme }).click();
     await expect(page.locator('html')).toHaveClass(theme === 'Brand' ? 'light brand' : theme.toLowerCase());
-    await page.addInitScript({ path: 'node_modules/axe-core/axe.min.js' });
     await page.goto(`/files/editor/${plans?.id}`);
     await expect(page.getByRole('button', { name: 'More options' })).toBeVisible();
     for (const width of [1920, 1280, 769]) {

@@ -167,7 +167,7 @@ test('a page keeps properties of its own, and is exported with what was just typ
   await chooseInMenu(page, 'Show properties');
   await panel.getByRole('button', { name: 'Add page property' }).click();
   await page.getByRole('menuitem', { name: 'Text', exact: true }).click();
-  await panel.getByRole('button', { name: /^Edit .* property$/ }).click();
+  await panel.getByRole('button', { name: /^Edit .* property: Empty$/ }).click();
   await page.keyboard.type('By train');
   // A press beside the panel closes it, and what was typed is kept.
   await page.getByLabel('Page title').click();

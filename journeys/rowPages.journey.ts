@@ -81,7 +81,7 @@ test('a row beside its table: every change shows in both, and is stored', async 
 
   // The table stays usable, and another row takes the place of the first.
   await openRow(page, 'Mend the fence');
-  await peek.getByRole('button', { name: 'Open row as full page' }).click();
+  await peek.getByRole('button', { name: 'Open as full page', description: 'Open row as full page' }).click();
   await expect(page).toHaveURL(new RegExp(`/files/editor/${rowIds[1]}$`));
   await expect(page.getByRole('button', { name: 'Properties' })).toBeVisible();
   await page.goBack();
@@ -131,6 +131,8 @@ test('a date on a row page reminds as long as it says so', async ({ page, person
   expect((await person.api<PageRecord>(`/v1/pages/${rowIds[0]}`)).properties.due).toBeTruthy();
   await deleteButton.click();
   await question.getByRole('button', { name: 'Delete' }).click();
-  await expect(page.getByRole('button', { name: 'Add database row property' })).toBeFocused();
+  await expect(
+    page.getByRole('button', { name: 'Add property', description: 'Add database row property' }),
+  ).toBeFocused();
   await expect.poll(async () => (await person.api<PageRecord>(`/v1/pages/${rowIds[0]}`)).properties.due).toBeFalsy();
 });

@@ -160,7 +160,7 @@ export const STEPS: Record<string, (day: Day) => Promise<void>> = {
     await writer.clickInto(peek.getByRole('textbox', { name: /^Note/ }));
     await writer.typeWord(rowId);
     if (random.chance(0.5)) {
-      await peek.getByRole('button', { name: 'Open row as full page' }).click();
+      await peek.getByRole('button', { name: 'Open as full page', description: 'Open row as full page' }).click();
       await expect(peek).toBeHidden();
     }
     await writer.clickInto(lines(page).last());

@@ -1,9 +1,11 @@
 import { Menu } from '@base-ui/react/menu';
 import { type ReactNode, useCallback, useId, useState } from 'react';
+import { cx } from './cx';
 import { DropdownMenuContent } from './DropdownMenu';
-import { containPresses } from './keys';
+import { containPresses, leavesByTab } from './keys';
 import { Backdrop } from './Popover';
 import type { PlacementOptions } from './placePopover';
+import styles from './popup.module.css';
 import { type Anchor, anchorBox, anchorElement } from './useAnchoredPlacement';
 
 export interface AnchoredMenuProps {
@@ -77,36 +79,39 @@ export function AnchoredMenu({
     const isOnItem = event.target instanceof Element && event.target.matches('[role^="menu"]');
     // Fields and buttons among the items keep their keys.
     if (!isOnItem && event.key !== 'Escape') event.preventBaseUIHandler();
-    if (event.key !== 'Tab' || !isOnItem) return;
+    if (event.key !== 'Tab' || !(isOnItem || leavesByTab(event))) return;
     event.preventDefault();
     returnFocus();
     onClose();
   };
 
   // Hovering moves no focus, so that typing in a field of the menu can go on.
+  // Tab is handled above, so the invisible tab stops that the package puts around the trigger are hidden with it.
   return (
-    <Menu.Root open modal={false} highlightItemOnHover={false} triggerId={triggerId} onOpenChange={onOpenChange}>
-      {/* Submenus find their parent through its trigger. */}
-      <Menu.Trigger id={triggerId} hidden style={{ display: 'none' }} />
-      {backdrop && <Backdrop label={backdrop} onClick={onClose} />}
-      <DropdownMenuContent
-        ref={onMount}
-        aria-label={label}
-        aria-labelledby={undefined}
-        anchor={() => virtualElement(anchor)}
-        side={side === 'above' ? 'top' : 'bottom'}
-        align={align}
-        sideOffset={gap}
-        collisionPadding={margin}
-        finalFocus={false}
-        className={className}
-        style={{ width, maxHeight: maxHeight && `min(${maxHeight}px, var(--available-height))` }}
-        {...containPresses}
-        onKeyDown={onKeyDown}
-        onContextMenu={(event) => event.preventDefault()}
-      >
-        {children}
-      </DropdownMenuContent>
-    </Menu.Root>
+    <span hidden>
+      <Menu.Root open modal={false} highlightItemOnHover={false} triggerId={triggerId} onOpenChange={onOpenChange}>
+        {/* Submenus find their parent through its trigger. */}
+        <Menu.Trigger id={triggerId} hidden />
+        {backdrop && <Backdrop label={backdrop} onClick={onClose} />}
+        <DropdownMenuContent
+          ref={onMount}
+          aria-label={label}
+          aria-labelledby={undefined}
+          anchor={() => virtualElement(anchor)}
+          side={side === 'above' ? 'top' : 'bottom'}
+          align={align}
+          sideOffset={gap}
+          collisionPadding={margin}
+          finalFocus={false}
+          className={cx(styles.anchored, className)}
+          style={{ width, maxHeight: maxHeight && `min(${maxHeight}px, var(--available-height))` }}
+          {...containPresses}
+          onKeyDown={onKeyDown}
+          onContextMenu={(event) => event.preventDefault()}
+        >
+          {children}
+        </DropdownMenuContent>
+      </Menu.Root>
+    </span>
   );
 }

@@ -17,7 +17,7 @@ export function isTypedKey({
 
 /** The elements of a floating surface that Tab visits, in order. */
 const TAB_STOPS =
-  'button:enabled, input:enabled, select:enabled, textarea:enabled, a[href], [tabindex]:not([tabindex="-1"])';
+  'button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), a[href], [tabindex]:not([tabindex="-1"])';
 
 export function tabStopsOf(surface: Element): HTMLElement[] {
   return [...surface.querySelectorAll<HTMLElement>(TAB_STOPS)].filter((element) => element.tabIndex >= 0);

@@ -49,7 +49,12 @@ it('manages row templates, and keeps what was entered when the server fails', as
       <TemplateGallery databaseId="db" onClose={() => {}} onSelect={() => {}} onDefaultTemplateChange={onDefault} />
     </QueryClientProvider>,
   );
-  const press = async (name: string) => userEvent.click(await screen.findByRole('button', { name }));
+  const find = (name: string, description?: string) =>
+    screen.findByRole('button', {
+      name,
+      description: (_, button) => !description || button.getAttribute('aria-description') === description,
+    });
+  const press = async (name: string, description?: string) => userEvent.click(await find(name, description));
 
   await press('Retry loading templates');
   await screen.findByLabelText('Bug is the default template');
@@ -59,9 +64,9 @@ it('manages row templates, and keeps what was entered when the server fails', as
   await press('Create template');
   expect(create).toHaveBeenLastCalledWith('db', expect.objectContaining({ name: 'Task', description: '' }));
 
-  await press('Set Task as default template');
-  await screen.findByRole('button', { name: 'Set Bug as default template' });
-  await press('Delete Task template');
+  await press('Set default', 'Set Task as default template');
+  await find('Set default', 'Set Bug as default template');
+  await press('Delete', 'Delete Task template');
   await press('Delete');
   await waitFor(() => expect(screen.queryByRole('article', { name: 'Task' })).toBeNull());
   expect(onDefault.mock.calls).toEqual([['Task'], [null]]);

@@ -63,7 +63,7 @@ interface RowTemplateActionsProps {
 function RowTemplateActions({ card, running, onSetDefault, onDelete, onEdit }: RowTemplateActionsProps) {
   const own = running?.templateId === card.id ? running.kind : null;
   const action = (text: string, label: string, onClick: () => void) => (
-    <Button variant="ghost" size="sm" aria-label={label} disabled={running !== null} onClick={onClick}>
+    <Button variant="ghost" size="sm" aria-description={label} disabled={running !== null} onClick={onClick}>
       {text}
     </Button>
   );

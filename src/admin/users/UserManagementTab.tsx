@@ -121,7 +121,7 @@ function UserManagement() {
         updatingIds={updatingIds}
         onToggleRole={toggleUserRole}
       />
-      {shown.length === 0 && (
+      {list.data && shown.length === 0 && (
         <p className={shared.empty} role="status">
           {list.data?.length ? 'No users match your search.' : 'No active TalvoMindra memberships were found.'}
         </p>

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { cx } from '../../kit';
-import { SettingsActionButton, SettingsPanel } from '../../kit/SettingsPanel';
+import { SettingsActionButton, SettingsPanel, SettingsStatus } from '../../kit/SettingsPanel';
 import { MindraForm } from './MindraForm';
 import styles from './Mindras.module.css';
 import { createMindraEditor, hasUnsavedText } from './mindraEditor';
@@ -38,7 +38,7 @@ export function MindraProfilesPanel() {
         <section className={cx('mindra-list-panel', styles.list)} aria-label="Saved Mindras">
           {hasLoadFailed ? (
             <>
-              <p className={styles.empty}>Could not load Mindras.</p>
+              <SettingsStatus type="error">Could not load Mindras.</SettingsStatus>
               <SettingsActionButton onClick={editor.load}>Retry</SettingsActionButton>
             </>
           ) : (

@@ -93,7 +93,8 @@ export function ImportHistoryPage() {
   const navigate = useNavigate();
 
   let note: string | null = jobs?.length ? null : 'No imports yet.';
-  if (!jobs) note = 'Failed to load import history.';
+  const hasLoadFailed = !jobs && !isLoading;
+  if (hasLoadFailed) note = 'Failed to load import history.';
   if (isLoading) note = 'Loading imports...';
 
   return (
@@ -104,7 +105,7 @@ export function ImportHistoryPage() {
           <p className={styles.muted}>Recent Notion import jobs and their current progress.</p>
         </div>
         <div className={styles.actions}>
-          <Button variant="outline" disabled={isRefreshing} onClick={refresh}>
+          <Button variant="outline" busy={isRefreshing} onClick={refresh}>
             <RefreshCw aria-hidden className={cx(isRefreshing && styles.spinning)} /> Refresh
           </Button>
           <Button onClick={() => (openImportDialog ? openImportDialog() : navigate('/talvodocs'))}>
@@ -115,7 +116,7 @@ export function ImportHistoryPage() {
       <section className={styles.card} aria-labelledby="import-history">
         <h2 id="import-history">Import History</h2>
         {note ? (
-          <p className={styles.note} role="status">
+          <p className={cx(styles.note, hasLoadFailed && styles.loadFailure)} role={hasLoadFailed ? 'alert' : 'status'}>
             {note}
           </p>
         ) : (

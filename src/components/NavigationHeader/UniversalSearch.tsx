@@ -166,7 +166,15 @@ export function UniversalSearch({ pages, onOpenPage, onNavigate }: UniversalSear
         onKeyDown={handleKey}
       />
       {query && (
-        <button type="button" className={styles.clear} aria-label="Clear universal search" onClick={clear}>
+        <button
+          type="button"
+          className={styles.clear}
+          aria-label="Clear universal search"
+          onClick={({ currentTarget }) => {
+            currentTarget.parentElement?.querySelector('input')?.focus();
+            clear();
+          }}
+        >
           <X aria-hidden />
         </button>
       )}

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { cx } from '../../kit/cx';
+import { handOverFocus } from '../../kit/focusHandover';
 import styles from './SignInFrame.module.css';
 
 export const APP_LOGO_SRC = '/logo192.png';
@@ -16,7 +17,7 @@ interface SignInFrameProps {
 /** The quiet page around everything that is shown before the workspace opens. */
 export function SignInFrame({ heading, children, isStatus = false, isPending = false }: SignInFrameProps) {
   return (
-    <main className={styles.page}>
+    <main ref={handOverFocus} className={styles.page}>
       <div
         className={cx(styles.card, isPending && styles.pending)}
         role={isStatus ? 'status' : undefined}

@@ -106,6 +106,7 @@ export interface ScreenActions {
   search(text: string): void;
   showPage(pageIndex: number): void;
   loadMoreRows(): Promise<void>;
+  retryRows(): Promise<void>;
   /** Loads every row of the view that is still on the server. */
   loadAllRows(): Promise<void>;
   /** Asks again for the rows that are loaded. */

@@ -22,6 +22,7 @@ export const createScreenActions = ({
     views.setState({ pageIndex });
   },
   loadMoreRows: queries.loadMoreRows,
+  retryRows: queries.retryRows,
   loadAllRows: queries.loadAllRows,
   refreshLoadedRows: queries.refreshLoadedRows,
   togglePanel: (panel) =>

@@ -49,7 +49,7 @@ function TemplateItems() {
       <DropdownMenuItem
         key={id}
         icon={<FileText />}
-        aria-label={`Use ${label} template`}
+        aria-description={`Use ${label} template`}
         onClick={() => void actions.applyRowTemplate(id)}
       >
         <span className={styles.template}>
@@ -107,7 +107,7 @@ export function NewPageButton({ buttonText = 'New', variant = 'toolbar' }: NewPa
           <DropdownMenuSeparator />
           <DropdownMenuItem
             icon={<Settings2 />}
-            aria-label="Manage database templates"
+            aria-description="Manage database templates"
             onClick={() => actions.showTemplateGallery(true)}
           >
             Manage templates

@@ -1,6 +1,7 @@
 import { ArrowDown, ArrowUp, Copy, CopyPlus, Link, Palette, Plus, Trash2 } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { AnchoredMenu } from '../../kit/AnchoredMenu';
+import { Popover } from '../../kit/Popover';
 import type { EditorBlock } from '../../shared/records';
 import { BLOCK_COLORS, type BlockAppearance, isColorableBlock, setBlockAppearanceColor } from '../colors/colors';
 import { EditorColorPanel } from '../colors/EditorColorPanel';
@@ -29,6 +30,7 @@ interface BlockMenuProps {
 export function BlockMenu({ block, isNested, appearance, backgroundHex, handle, onClose }: BlockMenuProps) {
   const { editor, operations } = useEditor();
   const [isColorOpen, setColorOpen] = useState(false);
+  const colorItem = useRef<HTMLDivElement>(null);
   const index = editor.blocks.findIndex(({ id }) => id === block.id);
 
   const item = (name: string, icon: React.ReactNode, work: () => void, extra: { disabled?: boolean } = {}) => (
@@ -68,14 +70,21 @@ export function BlockMenu({ block, isNested, appearance, backgroundHex, handle, 
           <Divider />
           <BlockMenuItem
             icon={<Palette size={16} />}
+            ref={colorItem}
+            aria-haspopup="dialog"
             aria-expanded={isColorOpen}
             onClick={() => setColorOpen((open) => !open)}
           >
             Color
           </BlockMenuItem>
           {isColorOpen && (
-            // biome-ignore lint/a11y/useSemanticElements: a fieldset may not stand in a menu
-            <div className="block-handle-color-controls" role="group" aria-label="Block color">
+            // A menu may hold only menu items, so the fields and buttons stand in a panel of their own.
+            <Popover
+              className="block-handle-color-controls"
+              label="Block color"
+              anchor={colorItem}
+              onClose={() => setColorOpen(false)}
+            >
               {BLOCK_COLORS.map(({ label, role, key }) => (
                 <EditorColorPanel
                   key={key}
@@ -91,7 +100,7 @@ export function BlockMenu({ block, isNested, appearance, backgroundHex, handle, 
                   }}
                 />
               ))}
-            </div>
+            </Popover>
           )}
         </>
       )}

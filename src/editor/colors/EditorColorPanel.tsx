@@ -76,7 +76,7 @@ export function EditorColorPanel({
   const isHardToRead = contrast !== null && contrast < LOWEST_CONTRAST;
   const preview =
     role === 'text'
-      ? { color: resolved ?? undefined, background: backgroundHex ?? undefined }
+      ? { color: resolved ?? getReadableTextColor(backgroundHex)?.color, background: backgroundHex ?? undefined }
       : { color: getReadableTextColor(resolved)?.color, background: resolved ?? undefined };
 
   return (
@@ -96,7 +96,7 @@ export function EditorColorPanel({
           disabled={disabled}
           onClick={() => onChange(null)}
         >
-          <span aria-hidden>A</span>
+          <span aria-hidden className={styles.letter} />
           Default
           {token === null && <Check aria-hidden size={14} />}
         </button>

@@ -130,7 +130,7 @@ export default function CoverPicker({ userId, hasCover, onChoose, onClose }: Cov
         </Card>
         <Card title="Upload">
           <div className={styles.row}>
-            <FileButton accept="image/*" aria-label="Upload image" disabled={images.isUploading} onFile={images.upload}>
+            <FileButton accept="image/*" disabled={images.isUploading} onFile={images.upload}>
               {images.isUploading && <Spinner />} {images.isUploading ? 'Uploading...' : 'Upload image'}
             </FileButton>
             {images.error && (

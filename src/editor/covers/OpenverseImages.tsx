@@ -42,7 +42,7 @@ export function OpenverseImages({ onChoose }: { onChoose: (image: OpenverseImage
         <Button
           type="submit"
           variant="outline"
-          aria-label="Search Openverse images"
+          aria-label={isSearching ? undefined : 'Search Openverse images'}
           disabled={isSearching || !text.trim()}
         >
           {isSearching ? 'Searching...' : 'Search'}

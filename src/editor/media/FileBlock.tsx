@@ -44,7 +44,13 @@ function FileCard({ data, onChange, onFocus, readOnly }: BlockSlotProps) {
             {name}
             {details && <small>{details}</small>}
           </div>
-          <Button variant="ghost" size="sm" aria-label={`Download ${name}`} busy={isDownloading} onClick={download}>
+          <Button
+            variant="ghost"
+            size="sm"
+            aria-label={`${isDownloading ? 'Downloading' : 'Download'} ${name}`}
+            busy={isDownloading}
+            onClick={download}
+          >
             {isDownloading ? <Spinner /> : <Download aria-hidden />} {isDownloading ? 'Downloading…' : 'Download'}
           </Button>
         </div>

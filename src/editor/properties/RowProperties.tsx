@@ -101,7 +101,7 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
       ref={addButtonRef}
       type="button"
       className={styles.add}
-      aria-label="Add database row property"
+      aria-description="Add database row property"
       onClick={() => setAdding(true)}
     >
       <Plus aria-hidden /> Add property

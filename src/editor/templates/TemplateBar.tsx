@@ -32,7 +32,7 @@ export function TemplateBar({ databaseId, isDefault }: { databaseId: string | nu
         <Button
           variant="outline"
           size="sm"
-          aria-label="Back to source database"
+          aria-description="Back to source database"
           onClick={() => navigateInApp(buildPagePath(databaseId))}
         >
           Back to database

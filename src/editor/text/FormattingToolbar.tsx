@@ -92,6 +92,26 @@ function OpenFormattingToolbar({ surface, readOnly, backgroundHex }: FormattingT
     BELOW,
   );
 
+  // Tab indents the text, so the keyboard needs another way to the colors.
+  const isOpenedByKey = useRef(false);
+  useEffect(() => {
+    if (!isFocused || readOnly) return;
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== 'F10' || !event.altKey) return;
+      event.preventDefault();
+      isOpenedByKey.current = true;
+      setOpen(true);
+    };
+    document.addEventListener('keydown', onKeyDown);
+    return () => document.removeEventListener('keydown', onKeyDown);
+  }, [isFocused, readOnly]);
+  const isPickerPlaced = isOpen && picker.style.visibility !== 'hidden';
+  useEffect(() => {
+    if (!isPickerPlaced || !isOpenedByKey.current) return;
+    isOpenedByKey.current = false;
+    panel.current?.querySelector('button')?.focus({ preventScroll: true });
+  }, [isPickerPlaced]);
+
   const { place } = toolbar;
   useLayoutEffect(() => {
     if (!selection || Range.isCollapsed(selection)) return;
@@ -136,7 +156,9 @@ function OpenFormattingToolbar({ surface, readOnly, backgroundHex }: FormattingT
           ref={button}
           type="button"
           className="rich-text-color-toolbar-button"
-          aria-label="Text color"
+          aria-label={color.mixed ? 'Text color: Mixed' : 'Text color'}
+          aria-keyshortcuts="Alt+F10"
+          title="Text color (Alt+F10)"
           aria-expanded={isOpen}
           disabled={readOnly}
           onClick={() => setOpen((open) => !open)}

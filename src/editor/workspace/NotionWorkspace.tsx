@@ -164,7 +164,9 @@ function RoutePage({
     };
     return (
       <WorkspaceMessage role="alert" title="Could not load your pages" text="Check your connection and try again.">
-        <Button onClick={retryAll}>Retry loading pages</Button>
+        <Button variant="outline" onClick={retryAll}>
+          Retry loading pages
+        </Button>
       </WorkspaceMessage>
     );
   }

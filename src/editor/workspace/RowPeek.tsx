@@ -53,7 +53,7 @@ export function RowPeek({ peek, title, editorProps, onOpenAsPage, onClose }: Row
           <Button
             variant="ghost"
             size="sm"
-            aria-label="Open row as full page"
+            aria-description="Open row as full page"
             onClick={() => onOpenAsPage(context.page)}
           >
             <Maximize2 aria-hidden /> Open as full page

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { useNotification } from '../../core/notices/NotificationProvider';
-import { SettingsActionButton, SettingsActions, SettingsInfoCard } from '../../kit/SettingsPanel';
+import { SettingsActionButton, SettingsActions, SettingsStatus } from '../../kit/SettingsPanel';
 import { logger } from '../../shared/logger';
 
 interface LoadFailureProps {
@@ -20,7 +20,7 @@ export function LoadFailure({ error, message, onRetry }: LoadFailureProps) {
 
   return (
     <>
-      <SettingsInfoCard>Your profile could not be read, so it cannot be edited yet.</SettingsInfoCard>
+      <SettingsStatus type="error">Your profile could not be read, so it cannot be edited yet.</SettingsStatus>
       <SettingsActions>
         <SettingsActionButton onClick={onRetry}>Try again</SettingsActionButton>
       </SettingsActions>

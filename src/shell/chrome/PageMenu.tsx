@@ -77,10 +77,10 @@ function EditingItems({ page }: { page: PageRecord }) {
         Full width
       </DropdownMenuCheckboxItem>
       <DropdownMenuSub>
-        <DropdownMenuSubTrigger disabled={isLocked}>
+        <DropdownMenuSubTrigger aria-haspopup="dialog" disabled={isLocked}>
           <PaintBucket aria-hidden /> Page background
         </DropdownMenuSubTrigger>
-        <DropdownMenuSubContent aria-label="Page background">
+        <DropdownMenuSubContent role="dialog" aria-orientation={undefined} aria-label="Page background">
           <Suspense fallback={<LoadingSpinner />}>
             <PageBackground />
           </Suspense>

@@ -5,6 +5,7 @@ import { MobileHeader, NavigationHeader } from '../../components/NavigationHeade
 import { CoverOptionsProvider } from '../../core/coverOptions';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
+import { handOverFocus } from '../../kit/focusHandover';
 import { useIsPhone } from '../../kit/viewport';
 import { PageMenuBar } from '../chrome';
 import { PageContextProvider } from '../pages/PageContext';
@@ -44,6 +45,20 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
     setSignOutFailed(false);
   }, [pathname]);
 
+  // An open page places the caret and the focus by its own rules.
+  const isPageOpen = openPageId !== null;
+  useEffect(() => (isPageOpen ? undefined : handOverFocus(main.current)), [isPageOpen]);
+
+  // Each of the sidebar's two toggles is gone once it is pressed, so the other takes the focus.
+  const wasSidebarOpen = useRef(isSidebarOpen);
+  useEffect(() => {
+    const isToggled = wasSidebarOpen.current !== isSidebarOpen;
+    wasSidebarOpen.current = isSidebarOpen;
+    const isFocusLost = document.activeElement === document.body || document.activeElement?.closest('[hidden]');
+    if (!isToggled || isPhone || !isFocusLost) return;
+    document.querySelector<HTMLElement>(`[data-sidebar-toggle="${isSidebarOpen ? 'close' : 'open'}"]`)?.focus();
+  }, [isSidebarOpen, isPhone]);
+
   return (
     <div className={cx('app-container app-layout', styles.layout, isSidebarOpen && 'sidebar-open')}>
       <Sidebar />
@@ -66,6 +81,7 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
                 className={styles.open}
                 aria-label="Open sidebar"
                 title="Open sidebar"
+                data-sidebar-toggle="open"
                 onClick={() => setSidebarOpen(true)}
               >
                 <PanelLeftOpen aria-hidden />

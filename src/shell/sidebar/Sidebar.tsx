@@ -91,6 +91,7 @@ export function Sidebar() {
             ref={close}
             type="button"
             className={styles.collapse}
+            data-sidebar-toggle="close"
             aria-label={isPhone ? 'Close Sidebar' : 'Collapse sidebar'}
             title={isPhone ? 'Close Sidebar' : 'Collapse sidebar'}
             onClick={() => setSidebarOpen(false)}

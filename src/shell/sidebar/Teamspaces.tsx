@@ -10,7 +10,7 @@ import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import type { Teamspace } from '../../shared/records';
 import { closeSidebarOnPhone } from '../frame/frameStore';
-import { notify, refreshWorkspace, useTeamspaces } from '../pages';
+import { notify, refreshWorkspace, usePagesStatus, useTeamspaces } from '../pages';
 import { PageRows } from './PageRows';
 import { Section, SectionAction, useIsDropSection } from './Section';
 import { openDialog, useSidebar } from './sidebarStore';
@@ -48,6 +48,7 @@ function TeamspaceBlock({ teamspace: { id, name, icon } }: { teamspace: Teamspac
 /** The pages that belong to a team, each team's with its own hub. */
 export function Teamspaces() {
   const teamspaces = useTeamspaces();
+  const { isLoading, error } = usePagesStatus();
   return (
     <Section
       id="teamspaces"
@@ -58,7 +59,7 @@ export function Teamspaces() {
         </SectionAction>
       }
     >
-      {teamspaces.length === 0 && <p className={styles.none}>No teamspaces yet</p>}
+      {teamspaces.length === 0 && !isLoading && !error && <p className={styles.none}>No teamspaces yet</p>}
       {teamspaces.map((teamspace) => (
         <TeamspaceBlock key={teamspace.id} teamspace={teamspace} />
       ))}

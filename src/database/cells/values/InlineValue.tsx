@@ -34,7 +34,7 @@ export function InlineValue({ row, property, text, placeholder = '', renderCell 
   if (isOpen) return <OpenValue onLeave={() => setOpen(false)}>{renderCell(row, property)}</OpenValue>;
   return (
     <Pressable
-      label={`Edit ${propertyNameOf(property, 'value')}: ${text || 'empty'}`}
+      label={`Edit ${propertyNameOf(property, 'value')}: ${text || placeholder || 'empty'}`}
       className={cx(styles.text, !text && styles.placeholder)}
       onPress={() => setOpen(true)}
     >

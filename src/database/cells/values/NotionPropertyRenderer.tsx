@@ -176,7 +176,7 @@ function TextButton({ label, placeholder, onActivate, children }: TextButtonProp
 function PlainText({ name, value, onEdit }: { name: string; value: string; onEdit: (initial: string) => void }) {
   return (
     <Pressable
-      label={`Edit ${name || 'Text'} property`}
+      label={`Edit ${name || 'Text'} property: ${value || EMPTY}`}
       className={cx(styles.text, !value && styles.placeholder)}
       onPress={() => onEdit(value)}
     >
@@ -210,7 +210,10 @@ function LinkValue({ type, name, value, onEdit }: LinkValueProps) {
   const { label, placeholder, Icon, edit } = LINKS[type];
   const editLabel = `Edit ${name || label} property`;
   const { text, href } = linkOf(type, value);
-  if (!text) return <TextButton label={editLabel} placeholder={placeholder} onActivate={() => onEdit('')} />;
+  if (!text)
+    return (
+      <TextButton label={`${editLabel}: ${placeholder}`} placeholder={placeholder} onActivate={() => onEdit('')} />
+    );
   return (
     <span className={styles.link}>
       {href ? (

@@ -33,7 +33,7 @@ export function PropertyActionMenu(props: PropertyActionMenuProps) {
         Rename
       </DropdownMenuItem>
       <DropdownMenuItem
-        aria-label={`Edit ${name} property type and options`}
+        aria-description={`Edit ${name} property type and options`}
         onClick={() => props.onEditProperty(property)}
       >
         Edit type and options
@@ -49,7 +49,7 @@ export function PropertyActionMenu(props: PropertyActionMenuProps) {
       <DropdownMenuSeparator />
       <DropdownMenuItem
         closeOnClick={false}
-        aria-label={`Move ${name} property up`}
+        aria-description={`Move ${name} property up`}
         disabled={isTitle || props.isFirst}
         onClick={() => props.onMoveProperty?.(id, 'up')}
       >
@@ -57,7 +57,7 @@ export function PropertyActionMenu(props: PropertyActionMenuProps) {
       </DropdownMenuItem>
       <DropdownMenuItem
         closeOnClick={false}
-        aria-label={`Move ${name} property down`}
+        aria-description={`Move ${name} property down`}
         disabled={isTitle || props.isLast}
         onClick={() => props.onMoveProperty?.(id, 'down')}
       >
@@ -65,7 +65,7 @@ export function PropertyActionMenu(props: PropertyActionMenuProps) {
       </DropdownMenuItem>
       <DropdownMenuItem
         closeOnClick={false}
-        aria-label={`${isVisible ? 'Hide' : 'Show'} ${name} property in this view`}
+        aria-description={`${isVisible ? 'Hide' : 'Show'} ${name} property in this view`}
         disabled={isTitle}
         onClick={() => props.onToggleProperty(id)}
       >

@@ -12,7 +12,11 @@ import { PropertiesPanel } from './PropertiesPanel';
 afterEach(cleanup);
 
 const press = (name: string) => userEvent.click(screen.getByRole('button', { name }));
-const item = (name: string) => screen.getByRole('menuitem', { name });
+const item = (name: string, description: string | null = null) =>
+  screen.getByRole('menuitem', {
+    name,
+    description: (_, element) => element.getAttribute('aria-description') === description,
+  });
 
 function AddButton({ addProperty }: { addProperty: () => void }) {
   const button = useRef<HTMLButtonElement>(null);
@@ -61,20 +65,20 @@ describe('a column', () => {
 
   it('opens its settings and closes its menu', async () => {
     open();
-    await userEvent.click(item('Edit Price property'));
+    await userEvent.click(item('Edit property', 'Edit Price property'));
     expect(calls.onEditProperty.mock.calls).toEqual([[PRICE]]);
     expect(calls.onClose).toHaveBeenCalled();
   });
 
   it('sorts the rows', async () => {
     open();
-    await userEvent.click(item('Sort Price descending'));
+    await userEvent.click(item('Sort descending', 'Sort Price descending'));
     expect(calls.onSort).toHaveBeenCalledWith(PRICE, 'desc');
   });
 
   it('is never deleted when the system fills it', () => {
     open(property('created_time', 'created_time'));
-    expect(item('Delete created_time property').getAttribute('aria-disabled')).toBe('true');
+    expect(item('Delete property', 'Delete created_time property').getAttribute('aria-disabled')).toBe('true');
   });
 });
 

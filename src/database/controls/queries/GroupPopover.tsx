@@ -122,7 +122,7 @@ export function GroupPopover({ anchor, properties, groups, onGroupsChange, onClo
                   key={direction}
                   type="button"
                   title={title}
-                  aria-label={`Sort ${name} groups ${title.toLowerCase()}`}
+                  aria-description={`Sort ${name} groups ${title.toLowerCase()}`}
                   aria-pressed={isDescending(group.direction) === (direction === 'desc')}
                   onClick={() => list.change(index, { direction })}
                 >

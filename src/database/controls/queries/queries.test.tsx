@@ -69,7 +69,9 @@ it('groups by each property once, and not by what is computed', async () => {
   await press('Add a group');
   expect(screen.getByRole('button', { name: 'Add a group' })).toHaveProperty('disabled', true);
   expect(screen.getByText('All groupable properties are already used.')).toBeTruthy();
-  await press('Sort Name groups descending');
+  const isForName = (_: string, button: Element) =>
+    button.getAttribute('aria-description') === 'Sort Name groups descending';
+  await userEvent.click(screen.getByRole('button', { name: 'Z→A', description: isForName }));
   await vi.waitFor(() =>
     expect(stored()?.groups).toEqual([
       { id: expect.any(String), property_id: 'Name', property_name: 'Name', property_type: 'title', direction: 'desc' },

@@ -31,14 +31,14 @@ export function RowContextMenu() {
       label={`Row actions for ${title}`}
       placement={{ gap: 2 }}
     >
-      <DropdownMenuItem aria-label={`Open ${title} as page`} onClick={() => actions.openRow(undefined, menu.row)}>
+      <DropdownMenuItem aria-description={`Open ${title} as page`} onClick={() => actions.openRow(undefined, menu.row)}>
         <Maximize2 aria-hidden /> Open as page
       </DropdownMenuItem>
       <DropdownMenuItem aria-label={`Duplicate ${title} page`} {...untilDone(() => actions.duplicateRow(menu.row))}>
         <Copy aria-hidden /> Duplicate
       </DropdownMenuItem>
       <DropdownMenuItem
-        aria-label={`Save ${title} as template`}
+        aria-description={`Save ${title} as template`}
         onClick={() => void actions.saveRowAsTemplate(menu.row)}
       >
         <LayoutTemplate aria-hidden /> Save as template

@@ -7,25 +7,41 @@ import { useLayoutComponent } from '../../views/useLayoutComponent';
 import { LoadingDatabase } from './LoadingDatabase';
 import styles from './screen.module.css';
 
+function LoadFailure({ text, onRetry }: { text: string; onRetry: () => void }) {
+  return (
+    <div className={styles.message} role="alert">
+      <h3>{text}</h3>
+      <p>Check your connection and try again.</p>
+      <Button variant="outline" onClick={onRetry}>
+        Try again
+      </Button>
+    </div>
+  );
+}
+
 /** The rows in the layout of the current view. */
 export function DatabaseBody() {
-  const { views, schema, rows, paging } = useDatabaseSession();
+  const { views, schema, rows, paging, actions } = useDatabaseSession();
   const view = useStore(views, currentViewOf);
   const properties = useStore(schema, (state) => state.properties);
   const layout = view && LAYOUTS[view.view_type];
   const { View, hasFailed, retry } = useLayoutComponent(layout);
   const hasRows = useStore(rows, (state) => state.order.length > 0);
-  const isAnswered = useStore(paging, (state) => state.hasAnswer || state.hasFailed);
+  const hasAnswer = useStore(paging, (state) => state.hasAnswer);
+  const hasQueryFailed = useStore(paging, (state) => state.hasFailed);
   if (!view || !layout || properties.length === 0) return null;
-  const isReady = hasRows || isAnswered || layout.opensEarly;
-  if (View && isReady) return <View key={view.id} view={view} properties={properties} />;
-  if (!hasFailed) return <LoadingDatabase />;
+  const isWaiting = !hasRows && !hasAnswer;
+  // Without this, a database whose rows could not be read would look empty.
+  const rowsFailure = hasQueryFailed && isWaiting && (
+    <LoadFailure text="The pages of this database could not be loaded" onRetry={() => void actions.retryRows()} />
+  );
+  if (hasFailed) return <LoadFailure text="This layout could not be loaded" onRetry={retry} />;
+  if (!View || (isWaiting && !layout.opensEarly)) return rowsFailure || <LoadingDatabase />;
   return (
-    <div className={styles.notice} role="alert">
-      <p>This layout could not be loaded. Check your connection.</p>
-      <Button variant="outline" onClick={retry}>
-        Try again
-      </Button>
-    </div>
+    <>
+      {rowsFailure}
+      <View key={view.id} view={view} properties={properties} />
+      {isWaiting && !hasQueryFailed && <LoadingDatabase />}
+    </>
   );
 }

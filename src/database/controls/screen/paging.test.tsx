@@ -1,9 +1,12 @@
 // @vitest-environment happy-dom
 import { cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
+import { resetAccountCaches } from '../../../core/accountCaches';
+import { databaseSnapshotCache } from '../../engine/rows/rowSync';
 import { DatabaseSessionContext } from '../../session/session';
 import { FakeServer, makeRows } from '../../session/testing/fakeDatabase';
+import { DatabaseBody } from './DatabaseBody';
 import { PagingBars } from './PagingBars';
 import { searchSummary } from './searchSummary';
 
@@ -32,5 +35,27 @@ it('loads more rows, and turns the pages of those that are loaded', async () => 
   await userEvent.click(screen.getByRole('button', { name: 'Next' }));
   expect(screen.getByRole('navigation').textContent).toContain('Showing 101-120 of 120');
   expect(session.display.getState().entries[0]?.id).toBe('row-100');
+  stop();
+});
+
+it('says that the rows could not be read instead of looking empty, and reads them again', async () => {
+  resetAccountCaches();
+  databaseSnapshotCache.clear();
+  const server = new FakeServer(makeRows(2), undefined, { view_type: 'list' });
+  const { session, start, stop } = server.open();
+  const reading = vi.spyOn(server.queries, 'push').mockImplementation(() => {
+    throw new Error('Offline');
+  });
+  render(
+    <DatabaseSessionContext value={session}>
+      <DatabaseBody />
+    </DatabaseSessionContext>,
+  );
+  start();
+  expect((await screen.findByRole('alert')).textContent).toContain('could not be loaded');
+  reading.mockRestore();
+  await userEvent.click(screen.getByRole('button', { name: 'Try again' }));
+  await vi.waitFor(() => expect(session.rows.getState().order).toHaveLength(2));
+  expect(screen.queryByRole('alert')).toBeNull();
   stop();
 });

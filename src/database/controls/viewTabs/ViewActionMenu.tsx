@@ -64,25 +64,25 @@ export function ViewActionMenu({ view, anchor, onDelete, onClose }: ViewActionMe
       <DropdownMenuItem
         icon={<Star />}
         disabled={view.is_default}
-        aria-label={view.is_default ? `${name} is the default view` : `Set ${name} as default view`}
+        aria-description={view.is_default ? `${name} is the default view` : `Set ${name} as default view`}
         onClick={() => void setDefault()}
       >
         {view.is_default ? 'Default view' : 'Set as default'}
       </DropdownMenuItem>
-      <DropdownMenuItem icon={<Settings2 />} aria-label={`Edit ${name} view`} onClick={edit}>
+      <DropdownMenuItem icon={<Settings2 />} aria-description={`Edit ${name} view`} onClick={edit}>
         Edit view
       </DropdownMenuItem>
       <DropdownMenuSeparator />
       <DropdownMenuItem
         icon={<Link />}
-        aria-label={`Copy link to ${name} view`}
+        aria-description={`Copy link to ${name} view`}
         onClick={() => void actions.copyViewLink(id)}
       >
         Copy link to view
       </DropdownMenuItem>
       <DropdownMenuItem
         icon={<ArrowUpRight />}
-        aria-label={`Open ${name} view as full page`}
+        aria-description={`Open ${name} view as full page`}
         onClick={() => actions.openAsFullPage(id)}
       >
         Open as full page

@@ -132,7 +132,7 @@ export function ViewTabs() {
           type="button"
           className={cx(styles.tab, isDropdown && styles.dropdown, isCurrentListed && styles.holdsCurrent)}
           title={isCurrentListed ? current.name : undefined}
-          aria-label={isDropdown ? 'Select database view' : undefined}
+          aria-description={isDropdown ? 'Select database view' : undefined}
           {...list.trigger}
           onContextMenu={(event) => isCurrentListed && openMenu(event, current.id, event.currentTarget)}
         >

@@ -23,6 +23,8 @@ export interface RowQueries {
   start(): void;
   stop(): void;
   loadMoreRows(): Promise<void>;
+  /** Asks again after a query has failed. */
+  retryRows(): Promise<void>;
   /** Asks again for as many rows as are loaded. */
   refreshLoadedRows(): Promise<void>;
   /** Every row of the view, also those not loaded yet. */
@@ -218,6 +220,11 @@ export function createRowQueries({
       stopListening = null;
       requests += 1;
       lastQuery = null;
+    },
+
+    retryRows() {
+      paging.setState({ hasFailed: false });
+      return queryNow();
     },
 
     async loadMoreRows() {

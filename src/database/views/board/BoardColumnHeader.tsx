@@ -71,12 +71,12 @@ export function BoardColumnHeader({ column, format, isStatus, drag, onOpenQuickA
       </button>
       {menu.isOpen && (
         <AnchoredMenu label={`Column actions for ${name}`} placement={{ align: 'end' }} {...menu.popover}>
-          <DropdownMenuItem icon={<Plus />} aria-label={`New page in ${name}`} onClick={onOpenQuickAdd}>
+          <DropdownMenuItem icon={<Plus />} aria-description={`New page in ${name}`} onClick={onOpenQuickAdd}>
             New in group
           </DropdownMenuItem>
           <DropdownMenuItem
             icon={<EyeOff />}
-            aria-label={`Hide ${name} column`}
+            aria-description={`Hide ${name} column`}
             onClick={() => {
               onHide();
               change({ hidden_board_columns: toggleItem(getHiddenBoardColumns(format), column.id) });
@@ -115,7 +115,7 @@ export function HiddenColumns({ columns, format, onShowAll }: HiddenColumnsProps
   };
   const label = `${columns.length} hidden board ${columns.length === 1 ? 'column' : 'columns'}`;
   return (
-    <DropdownMenu modal={false}>
+    <DropdownMenu>
       <DropdownMenuTrigger className={styles.hidden} title={label} aria-label={label}>
         <EyeOff size={14} aria-hidden />
         {columns.length}

@@ -47,14 +47,14 @@ export function ColumnHeaderMenu({ property, onClose, ...props }: ColumnHeaderMe
         </div>
         <DropdownMenuItem
           icon={<ArrowUp size={14} />}
-          aria-label={`Sort ${name} ascending`}
+          aria-description={`Sort ${name} ascending`}
           onClick={() => void props.onSort(property, 'asc')}
         >
           Sort ascending
         </DropdownMenuItem>
         <DropdownMenuItem
           icon={<ArrowDown size={14} />}
-          aria-label={`Sort ${name} descending`}
+          aria-description={`Sort ${name} descending`}
           onClick={() => void props.onSort(property, 'desc')}
         >
           Sort descending
@@ -62,21 +62,21 @@ export function ColumnHeaderMenu({ property, onClose, ...props }: ColumnHeaderMe
         <DropdownMenuSeparator />
         <DropdownMenuItem
           icon={<PenLine size={14} />}
-          aria-label={`Edit ${name} property`}
+          aria-description={`Edit ${name} property`}
           onClick={() => void props.onEditProperty(property)}
         >
           Edit property
         </DropdownMenuItem>
         <DropdownMenuItem
           icon={<EyeOff size={14} />}
-          aria-label={`Hide ${name} property in this view`}
+          aria-description={`Hide ${name} property in this view`}
           onClick={() => void props.onHideProperty(property)}
         >
           Hide in view
         </DropdownMenuItem>
         <DropdownMenuItem
           icon={<Copy size={14} />}
-          aria-label={`Duplicate ${name} property`}
+          aria-description={`Duplicate ${name} property`}
           disabled={isTitle}
           onClick={() => void props.onDuplicateProperty(property)}
         >
@@ -86,7 +86,7 @@ export function ColumnHeaderMenu({ property, onClose, ...props }: ColumnHeaderMe
         <DropdownMenuItem
           icon={<Trash2 size={14} />}
           destructive
-          aria-label={`Delete ${name} property`}
+          aria-description={`Delete ${name} property`}
           disabled={isTitle || isSystemProperty(property)}
           onClick={() => void props.onDeleteProperty(property)}
         >

@@ -66,7 +66,7 @@ export function DashboardView({ view: { format }, properties }: DatabaseViewProp
         title="Dashboard"
         detail={`${countText(widgets.length, 'widget')} · ${shownCount}${countText(allRows.length, 'page')}`}
       >
-        <BarButton aria-label="Edit dashboard global filters" {...filterPanel.trigger}>
+        <BarButton aria-description="Edit dashboard global filters" {...filterPanel.trigger}>
           <ListFilter aria-hidden />
           {ruleCount > 0 ? countText(ruleCount, 'global filter') : 'Global filters'}
         </BarButton>

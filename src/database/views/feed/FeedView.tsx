@@ -53,7 +53,7 @@ const FeedCard = memo(function FeedCard({ row, settings }: FeedCardProps) {
         <button
           type="button"
           className={styles.main}
-          aria-label={`Open feed card for ${title}`}
+          aria-description={`Open feed card for ${title}`}
           onClick={(event) => actions.openRow(event, row)}
         >
           <span className={cx(cards.title, styles.title)}>

@@ -1,6 +1,7 @@
 import { MapPin } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { cx } from '../../../kit';
+import { handOverFocus } from '../../../kit/focusHandover';
 import { getPlaceProperties } from '../../engine/values/propertyLists';
 import { useDatabaseSession } from '../../session/session';
 import type { DatabaseViewProps } from '../registry';
@@ -96,7 +97,7 @@ export function MapView({ view: { format }, properties }: DatabaseViewProps) {
                   className={cx(styles.marker, color.className, marker.id === hoveredId && styles.hovered)}
                   style={{ ...color.style, ...centerOf(cluster) }}
                   title={marker.label}
-                  aria-label={`Open map marker for ${marker.label}`}
+                  aria-description={`Open map marker for ${marker.label}`}
                   onClick={(event) => actions.openRow(event, marker.row)}
                 >
                   <MapPin size={26} aria-hidden />
@@ -108,7 +109,7 @@ export function MapView({ view: { format }, properties }: DatabaseViewProps) {
               );
             })}
           </fieldset>
-          <section className={styles.list} aria-label="Map marker list">
+          <section ref={handOverFocus} className={styles.list} aria-label="Map marker list">
             <header>
               <h4>Markers</h4>
               <span>{count(listed.length)}</span>

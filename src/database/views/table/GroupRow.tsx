@@ -58,7 +58,7 @@ export const GroupRow = memo(function GroupRow({
             type="button"
             className={styles.groupName}
             title={`${action} group`}
-            aria-label={`${action} ${label} group`}
+            aria-description={`${action} ${label} group`}
             aria-expanded={!isCollapsed}
             onClick={() => onToggle(groupKey)}
           >

@@ -43,15 +43,15 @@ export function TimelineView({ view: { format }, properties }: DatabaseViewProps
           <>
             <BarButton
               aria-label="Zoom out timeline"
-              disabled={!wider}
-              onClick={() => change({ timeline_scale: wider })}
+              aria-disabled={!wider}
+              onClick={() => wider && change({ timeline_scale: wider })}
             >
               <Minus aria-hidden />
             </BarButton>
             <BarButton
               aria-label="Zoom in timeline"
-              disabled={!closer}
-              onClick={() => change({ timeline_scale: closer })}
+              aria-disabled={!closer}
+              onClick={() => closer && change({ timeline_scale: closer })}
             >
               <Plus aria-hidden />
             </BarButton>

@@ -41,7 +41,7 @@ export function FormulaSettings({ config, others, onChange }: SectionProps) {
             <button
               key={id}
               type="button"
-              aria-label={`Insert ${label} formula reference`}
+              aria-description={`Insert ${label} formula reference`}
               onClick={() => insert(snippet)}
             >
               {label} <small>{type}</small>
