@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
 
 interface AxeResults {
@@ -6,8 +7,10 @@ interface AxeResults {
 
 /** The serious and critical accessibility violations of the page as it stands, or those of some rules only. */
 export async function seriousViolations(page: Page, rules?: string[]): Promise<string[]> {
-  if (!(await page.evaluate(() => 'axe' in window)))
-    await page.addScriptTag({ path: 'node_modules/axe-core/axe.min.js' });
+  // The page's content security policy refuses a script tag.
+  if (!(await page.evaluate(() => 'axe' in window))) {
+    await page.evaluate(await readFile('node_modules/axe-core/axe.min.js', 'utf8'));
+  }
   return page.evaluate(async (runOnly) => {
     const { axe } = window as unknown as { axe: { run: (options: object) => Promise<AxeResults> } };
     const { violations } = await axe.run(runOnly ? { runOnly } : {});

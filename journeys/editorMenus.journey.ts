@@ -96,7 +96,7 @@ test('the bar of selected blocks follows the page, and only a click on free room
   expect(await menuViolations(page)).toEqual([]);
   await page.getByRole('button', { name: 'Red text color' }).first().click();
   await selectTwo();
-  const color = button(page, 'Color selected blocks');
+  const color = page.getByRole('button', { description: 'Color selected blocks' });
   await expect(color).toHaveText('Color · Mixed');
   await color.click();
   await page.getByRole('button', { name: 'Teal text color' }).first().click();

@@ -140,7 +140,7 @@ test('many blocks at once: copied to another page, colored, deleted', async ({ p
   await expect(page.getByText('4 blocks selected')).toBeVisible();
   await page.keyboard.press('Control+c');
   await expect(page.getByText('4 blocks copied')).toBeVisible();
-  await page.getByRole('button', { name: 'Color selected blocks' }).click();
+  await page.getByRole('button', { name: 'Color', description: 'Color selected blocks' }).click();
   await page.getByRole('button', { name: 'Teal background color' }).click();
   await page.keyboard.press('Escape');
   await select(2, 3);

@@ -59,12 +59,7 @@ function OpenSelectionToolbar({ count, menuPosition, onCloseMenu }: SelectionToo
           <span className="block-selection-toolbar-count" role="status">
             {countText}
           </span>
-          <button
-            type="button"
-            aria-label={isMixed ? 'Color · Mixed, selected blocks' : 'Color selected blocks'}
-            disabled={readOnly}
-            {...colorPicker.trigger}
-          >
+          <button type="button" aria-description="Color selected blocks" disabled={readOnly} {...colorPicker.trigger}>
             <Palette aria-hidden size={16} />
             Color{isMixed && ' · Mixed'}
           </button>
