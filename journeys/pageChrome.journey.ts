@@ -35,6 +35,12 @@ test('a page gets a cover, an icon and a star, and keeps them', async ({ page, p
   await page.getByRole('button', { name: 'Choose cover color #FFD166' }).click();
   await expect(band).toHaveCSS('background-color', 'rgb(255, 209, 102)');
 
+  await page.route('https://example.com/**', (route) => route.abort());
+  await button(page, 'Change cover').click();
+  await page.getByPlaceholder('Paste an image URL...').fill('https://example.com/gone.png');
+  await page.keyboard.press('Enter');
+  await expect(band.getByText('This cover could not be loaded.')).toBeVisible();
+
   await button(page, 'Change cover').click();
   await page.getByRole('dialog').locator('input[type="file"]').setInputFiles(PICTURE);
   await button(page, 'Reposition').click();

@@ -50,7 +50,7 @@ function describePage({ title, blocks, focus }: z.infer<typeof operationRequest>
   const marked = blocks
     .toSpliced(place, 0, cursor)
     .slice(Math.max(0, place - MAX_SIDE_BLOCKS), place + MAX_SIDE_BLOCKS);
-  const page = toMarkdown(title, toParts(marked, NO_LINKS));
+  const page = toMarkdown({ title }, toParts(marked, NO_LINKS));
   const at = page.indexOf(CURSOR);
   const start = Math.max(0, at - MAX_SIDE_LENGTH);
   return (start > 0 ? `# ${title}\n\n[…]` : '') + page.slice(start, at + MAX_SIDE_LENGTH);

@@ -1,7 +1,9 @@
+import { getPageIconDisplay } from '../../../src/database/engine/layouts/cards';
 import { normalizeBlockType } from '../../../src/shared/blockContent';
 import { codeMarkupToText } from '../../../src/shared/codeText';
+import { getCoverInfo, normalizeHexColor } from '../../../src/shared/coverRules';
 import { asRecord, isPlainRecord, nonEmptyText } from '../../../src/shared/json';
-import type { EditorBlock, JsonRecord, RichTextSpan } from '../../../src/shared/records';
+import type { EditorBlock, JsonRecord, PageRecord, RichTextSpan } from '../../../src/shared/records';
 import { runsToText } from '../../../src/shared/textRuns';
 import { extractTitleFromProperty } from '../../../src/shared/titles';
 
@@ -17,6 +19,13 @@ export type Part =
   | { kind: 'divider' }
   | { kind: 'image'; address: string; caption: string; width?: number }
   | { kind: 'table'; rows: string[][] };
+
+/** What stands above a page's content. A cover's place and zoom are in percent. */
+export interface PageHead {
+  title: string;
+  icon?: { kind: 'emoji'; text: string } | { kind: 'image'; address: string };
+  cover?: { kind: 'color'; color: string } | { kind: 'image'; address: string; x: number; y: number; zoom: number };
+}
 
 export interface Links {
   /** The address of a page; of one that is exported along, its file. */
@@ -35,11 +44,36 @@ function toRun(span: RichTextSpan, links: Links): Run {
   return { text, bold, italic, underline, strikethrough, code, ...(address ? { href: address } : {}) };
 }
 
-/** Where a block's file lies; nothing that could run as a script counts, nor half an address like "https://". */
+/** Nothing that could run as a script counts, nor half an address like "https://". */
+const isFileAddress = (address: string) =>
+  /^(https?:|data:image\/|\/(?!\/))/i.test(address) && URL.canParse(address, 'http://workspace.invalid');
+
 function fileAddress(block: EditorBlock, properties: JsonRecord): string | null {
   const address = (nonEmptyText(block.url) ?? nonEmptyText(properties.url) ?? '').trim();
-  const isFile = /^(https?:|data:image\/|\/(?!\/))/i.test(address) && URL.canParse(address, 'http://workspace.invalid');
-  return isFile ? address : null;
+  return isFileAddress(address) ? address : null;
+}
+
+const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
+
+function coverOf(page: PageRecord, links: Links): PageHead['cover'] {
+  const { type, value, position_x, position_y, zoom } = getCoverInfo(page);
+  if (type !== 'image') {
+    const color = normalizeHexColor(value);
+    return color ? { kind: 'color', color } : undefined;
+  }
+  if (!value || !isFileAddress(value)) return undefined;
+  const place = { x: clamp(position_x, 0, 100), y: clamp(position_y, 0, 100), zoom: clamp(zoom, 50, 200) };
+  return { kind: 'image', address: links.file(value), ...place };
+}
+
+function iconOf(page: PageRecord, links: Links): PageHead['icon'] {
+  const icon = getPageIconDisplay(page.icon);
+  if (icon && isFileAddress(icon.value)) return { kind: 'image', address: links.file(icon.value) };
+  return icon?.type === 'emoji' ? { kind: 'emoji', text: icon.value } : undefined;
+}
+
+export function toHead(page: PageRecord, links: Links): PageHead {
+  return { title: page.title, cover: coverOf(page, links), icon: iconOf(page, links) };
 }
 
 const isSpan = (value: unknown): value is RichTextSpan => isPlainRecord(value) && typeof value.text === 'string';

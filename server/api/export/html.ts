@@ -1,17 +1,20 @@
 import { escapeHtml } from '../../../src/shared/escape';
-import type { Part, Run } from './document';
+import type { PageHead, Part, Run } from './document';
 
 const STYLE = `
 body{max-width:46rem;margin:2.5rem auto;padding:0 1.25rem;color:#1f2328;font:16px/1.6 Inter,system-ui,sans-serif}
 h1{font-size:2rem;line-height:1.25}h2{font-size:1.5rem}h3{font-size:1.25rem}h4{font-size:1.05rem}
 h1,h2,h3,h4{margin:1.6em 0 .5em}p{margin:.6em 0;white-space:pre-wrap}
-ul,ol{margin:.4em 0;padding-left:1.6em}li.done,li.open{list-style:none;margin-left:-1.4em}
-blockquote{margin:1em 0;padding:.2em 1em;border-left:3px solid #d0d7de;white-space:pre-wrap}
+ul,ol{margin:.4em 0;padding-inline-start:1.6em}li.done,li.open{list-style:none;margin-inline-start:-1.4em}
+blockquote{margin:1em 0;padding:.2em 1em;border-inline-start:3px solid #d0d7de;white-space:pre-wrap}
 pre{padding:.9em 1em;background:#f6f8fa;border-radius:6px;overflow:auto;font-size:.875em}
 code{font-family:ui-monospace,monospace;font-size:.9em}img{max-width:100%;height:auto}
+.cover{position:relative;height:200px;overflow:hidden;border-radius:6px;print-color-adjust:exact}
+.cover img{position:absolute;max-width:none}
+.icon{display:block;height:64px;margin-top:1rem;font-size:56px;line-height:64px}.icon+h1{margin-top:.4em}
 figure{margin:1em 0}figcaption{color:#59636e;font-size:.875em}
 table{width:100%;border-collapse:collapse;font-size:.9em}
-th,td{padding:.45em .65em;border:1px solid #d0d7de;text-align:left;vertical-align:top;white-space:pre-wrap}
+th,td{padding:.45em .65em;border:1px solid #d0d7de;text-align:start;unicode-bidi:plaintext;vertical-align:top;white-space:pre-wrap}
 th{background:#f6f8fa}hr{border:0;border-top:1px solid #d0d7de;margin:1.6em 0}`;
 
 const MARKS: ReadonlyArray<[keyof Run, string]> = [
@@ -43,11 +46,11 @@ function tableToHtml([header = [], ...rows]: string[][]): string {
 function partToHtml(part: Exclude<Part, { kind: 'item' }>): string {
   switch (part.kind) {
     case 'heading':
-      return `<h${part.level + 1}>${runsToHtml(part.runs)}</h${part.level + 1}>`;
+      return `<h${part.level + 1} dir="auto">${runsToHtml(part.runs)}</h${part.level + 1}>`;
     case 'text':
-      return `<p>${runsToHtml(part.runs)}</p>`;
+      return `<p dir="auto">${runsToHtml(part.runs)}</p>`;
     case 'quote':
-      return `<blockquote>${runsToHtml(part.runs)}</blockquote>`;
+      return `<blockquote dir="auto">${runsToHtml(part.runs)}</blockquote>`;
     case 'code':
       return `<pre><code>${escapeHtml(part.text)}</code></pre>`;
     case 'divider':
@@ -56,7 +59,7 @@ function partToHtml(part: Exclude<Part, { kind: 'item' }>): string {
       const caption = escapeHtml(part.caption);
       const width = part.width ? ` width="${part.width}"` : '';
       const picture = `<img src="${escapeHtml(part.address)}" alt="${caption}"${width}>`;
-      return `<figure>${picture}${caption ? `<figcaption>${caption}</figcaption>` : ''}</figure>`;
+      return `<figure>${picture}${caption ? `<figcaption dir="auto">${caption}</figcaption>` : ''}</figure>`;
     }
     case 'table':
       return tableToHtml(part.rows);
@@ -78,7 +81,8 @@ function itemsToHtml(items: Array<Extract<Part, { kind: 'item' }>>): string {
     if (open.length === depth + 1) html += '</li>';
     else {
       open.push(tag);
-      html += item.marker === 'number' && item.number > 1 ? `<ol start="${item.number}">` : `<${tag}>`;
+      const start = item.marker === 'number' && item.number > 1 ? ` start="${item.number}"` : '';
+      html += `<${tag}${start}${depth === 0 ? ' dir="auto"' : ''}>`;
     }
     const box = item.marker === 'done' ? '☑ ' : item.marker === 'open' ? '☐ ' : '';
     html += `<li${box ? ` class="${item.marker}"` : ''}>${box}${runsToHtml(item.runs)}`;
@@ -87,7 +91,24 @@ function itemsToHtml(items: Array<Extract<Part, { kind: 'item' }>>): string {
   return html;
 }
 
-export function toHtml(title: string, parts: Part[]): string {
+function coverToHtml(cover: PageHead['cover']): string {
+  if (!cover) return '';
+  if (cover.kind === 'color') return `<div class="cover" style="background:${cover.color}"></div>\n`;
+  const { address, x, y, zoom } = cover;
+  const style =
+    zoom === 100
+      ? `width:100%;height:100%;object-fit:cover;object-position:${x}% ${y}%`
+      : `width:${zoom}%;left:${x}%;top:${y}%;translate:-${x}% -${y}%`;
+  return `<div class="cover"><img src="${escapeHtml(address)}" alt="Cover" style="${style}"></div>\n`;
+}
+
+function iconToHtml(icon: PageHead['icon']): string {
+  if (!icon) return '';
+  if (icon.kind === 'emoji') return `<div class="icon">${escapeHtml(icon.text)}</div>\n`;
+  return `<img class="icon" src="${escapeHtml(icon.address)}" alt="Page icon">\n`;
+}
+
+export function toHtml({ title, icon, cover }: PageHead, parts: Part[]): string {
   const body: string[] = [];
   for (let index = 0; index < parts.length; ) {
     const part = parts[index];
@@ -111,7 +132,7 @@ export function toHtml(title: string, parts: Part[]): string {
 </style>
 </head>
 <body>
-<h1>${name}</h1>
+${coverToHtml(cover)}${iconToHtml(icon)}<h1 dir="auto">${name}</h1>
 ${body.join('\n')}
 </body>
 </html>

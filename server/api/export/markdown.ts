@@ -1,4 +1,4 @@
-import type { Part, Run } from './document';
+import type { PageHead, Part, Run } from './document';
 
 /** Characters that would begin a mark inside a line. */
 const escapeText = (text: string) => text.replace(/[\\`*_[\]<>~|]/g, '\\$&');
@@ -64,8 +64,14 @@ function partToMarkdown(part: Part): string {
   }
 }
 
-export function toMarkdown(title: string, parts: Part[]): string {
-  let text = `# ${escapeText(title)}\n`;
+/** The title is the first line, where other programs look for it. Markdown has no way to show a cover of one color. */
+export function toMarkdown({ title, icon, cover }: PageHead, content: Part[]): string {
+  let text = `# ${escapeText(icon?.kind === 'emoji' ? `${icon.text} ${title}` : title)}\n`;
+  const parts: Part[] = [
+    ...(cover?.kind === 'image' ? [{ ...cover, caption: 'Cover' }] : []),
+    ...(icon?.kind === 'image' ? [{ ...icon, caption: 'Page icon' }] : []),
+    ...content,
+  ];
   let previous: Part | undefined;
   for (const part of parts) {
     const joins = part.kind === 'item' && previous?.kind === 'item';

@@ -1,9 +1,11 @@
 import { inflateSync } from 'node:zlib';
 import { strFromU8, unzipSync } from 'fflate';
+import { extractText } from 'unpdf';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { parseCsvText } from '../../../src/database/engine/transfer/csvText';
 import type { PageRecord } from '../../../src/shared/records';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
+import type { Part } from './document';
 import { toPdf } from './pdf';
 
 let server: TestServer;
@@ -110,7 +112,9 @@ if (a < b) {}
 `);
   const html = String(await exportPage(page.id, 'format=html'));
   expect(html).toContain('<strong>this</strong></a> *now* &lt;b&gt;</p>');
-  expect(html).toContain('<ul><li>Outer<ul><li>Inner</li></ul></li></ul><ol><li>First</li><li>Two</li></ol>');
+  expect(html).toContain(
+    '<ul dir="auto"><li>Outer<ul><li>Inner</li></ul></li></ul><ol dir="auto"><li>First</li><li>Two</li></ol>',
+  );
   expect(html).toContain('<img src="data:image/png;base64,iVBOR');
   expect(html).not.toContain('javascript:');
 });
@@ -169,18 +173,62 @@ it('writes a PDF with letters beyond the Latin ones, pictures and long tables', 
   for (const character of 'ŻółćЖизньΩμέγα☑北京とうきょ서울注释') expect(characters).toContain(character);
 });
 
+const WEBP = Buffer.from(
+  'UklGRjwAAABXRUJQVlA4IDAAAADQAQCdASoGAAMAAgA0JaACdLoB+AADsAD+8MQL/yC5YXXI1/8gP+QH/ID/+PIAAAA=',
+  'base64',
+);
+const ANIMATED_WEBP = Buffer.from(
+  'UklGRsAAAABXRUJQVlA4WAoAAAACAAAABwAAAwAAQU5JTQYAAAD/////AABBTk1GSAAAAAAAAAAAAAcAAAMAAGQAAAJWUDggMAAAANABAJ0BKggABAACADQloAJ0ugH4AAOwAP7wxAv/ILlhdcjX/yA/5Af8gP/48gAAAEFOTUZEAAAAAAAAAAAABwAAAwAAZAAAAFZQOCAsAAAAlAEAnQEqCAAEAAAANCWgAnS6AAOYAP75k2//kB//kB//kB//ID/iF3sgMAA=',
+  'base64',
+);
+
 const svg = (width: number, height: number) =>
   Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><circle r="9"/></svg>`);
 
 it.each([
   ['a GIF', 'dot.gif', Buffer.from('R0lGODlhAQABAIAAAP8AAAAAACwAAAAAAQABAAACAkQBADs=', 'base64'), true],
+  ['a WebP', 'red.webp', WEBP, true],
+  ['an animated WebP', 'blink.webp', ANIMATED_WEBP, true],
+  ['a damaged WebP', 'torn.webp', WEBP.subarray(0, 34), false],
   ['an SVG', 'dot.svg', svg(40, 20), true],
   ['an SVG of endless height', 'long.svg', svg(1, 50_000), false],
   ['a damaged GIF', 'torn.gif', Buffer.from('GIF89a\x01\x00\x01\x00 torn'), false],
 ])('draws %s in a PDF, or attaches it', async (_, name, content, isDrawn) => {
   const pictures = new Map([[name, { name, content }]]);
-  const pdf = Buffer.from(await toPdf('Dots', [{ kind: 'image', address: name, caption: '' }], pictures));
+  const pdf = Buffer.from(await toPdf({ title: 'Dots' }, [{ kind: 'image', address: name, caption: '' }], pictures));
   expect([pdf.includes('/Subtype /Image'), pdf.includes('/EmbeddedFile')]).toEqual([isDrawn, !isDrawn]);
+});
+
+it('puts right-to-left words and their numbers in order, and loses no line of a cell higher than a page', async () => {
+  const sentence = 'אב, גד ١٢٣ הו';
+  const cell = Array.from({ length: 200 }, (_, line) => `line${line}`).join('\n');
+  const parts: Part[] = [
+    { kind: 'text', runs: [{ text: sentence }] },
+    { kind: 'table', rows: [[cell]] },
+  ];
+  const { text } = await extractText(new Uint8Array(await toPdf({ title: 'T' }, parts, new Map())), {
+    mergePages: true,
+  });
+  // A reader turns what it sees back into reading order.
+  expect(text.replace(/\s+/g, ' ')).toBe(`T ${sentence} ${cell.replaceAll('\n', ' ')}`);
+});
+
+it("carries a page's icon and cover in every format, and nothing that only poses as a color", async () => {
+  const create = (icon: string, cover: object) =>
+    send('POST', '/v1/pages', { title: 'Trip', icon, metadata: { cover } });
+  const pictured = await create('🌱', { type: 'image', value: pictureAddress, position_y: 20 });
+  expect(String(await exportPage(pictured.id, 'format=md'))).toMatch(/^# 🌱 Trip\n\n!\[Cover\]\(data:image\/png/);
+  expect((await exportArchive(pictured.id, 'html'))['Trip.html']).toMatch(
+    /<img src="files\/1-dot.png" alt="Cover".*object-position:50% 20%.*\n.*🌱/,
+  );
+  expect((await exportPage(pictured.id, 'format=pdf')).includes('/Subtype /Image')).toBe(true);
+
+  const colored = await create(pictureAddress, { type: 'color', value: '#abc' });
+  expect(String(await exportPage(colored.id, 'format=html'))).toMatch(/background:#AABBCC.*\n.*src="data:image\/png/);
+  for (const type of ['color', 'image']) {
+    const { id } = await create('🌱', { type, value: 'javascript:"><script>' });
+    expect(String(await exportPage(id, 'format=html'))).not.toContain('script');
+  }
 });
 
 it('writes a database as a table that can be read back', async () => {

@@ -11,7 +11,8 @@ import type { Caller } from '../../database/database';
 import { runInWorker } from '../../workers/runInWorker';
 import { storedFile } from '../files/mediaDownload';
 import type { ApiEnv } from '../frame';
-import { type Links, type Part, toParts } from './document';
+import { toPage } from '../pages/blockRecords';
+import { type Links, type PageHead, type Part, toHead, toParts } from './document';
 import { accessOf, type ExportedPages, isPrinted, readExportedPages } from './exportedPages';
 import { toHtml } from './html';
 import { toMarkdown } from './markdown';
@@ -136,6 +137,7 @@ class Exporter {
       },
       table: (id) => (pages.isDatabase(id) ? pages.tableOf(id) : null),
     };
+    const head = toHead(toPage(page), links);
     const parts = [...descriptionParts(page), ...this.#propertyParts(page), ...toParts(pages.blocksOf(page), links)];
     if (page.type === 'database') parts.push({ kind: 'table', rows: pages.tableOf(page.id) });
 
@@ -151,11 +153,9 @@ class Exporter {
         replaced.set(address, `data:${file.type};base64,${file.content.toString('base64')}`);
       }
     }
-    const title = pages.titleOf(page);
-    if (format === 'pdf')
-      return runInWorker<typeof writePdf>('writePdf', [title, parts, pictures], this.#workerOptions);
-    const shown = withAddresses(parts, replaced);
-    return Buffer.from(format === 'html' ? toHtml(title, shown) : toMarkdown(title, shown));
+    if (format === 'pdf') return runInWorker<typeof writePdf>('writePdf', [head, parts, pictures], this.#workerOptions);
+    const render = format === 'html' ? toHtml : toMarkdown;
+    return Buffer.from(render(headWithAddresses(head, replaced), withAddresses(parts, replaced)));
   }
 
   /** A row's property values are printed above its body. */
@@ -213,6 +213,15 @@ function uniqueName(name: string, taken: Map<string, number>): string {
 
 const relativeAddress = (folder: string, path: string) =>
   posix.relative(folder, path).split('/').map(encodeURIComponent).join('/');
+
+function headWithAddresses({ title, icon, cover }: PageHead, replaced: Map<string, string>): PageHead {
+  const addressOf = ({ address }: { address: string }) => replaced.get(address) ?? address;
+  return {
+    title,
+    icon: icon?.kind === 'image' ? { ...icon, address: addressOf(icon) } : icon,
+    cover: cover?.kind === 'image' ? { ...cover, address: addressOf(cover) } : cover,
+  };
+}
 
 function withAddresses(parts: Part[], replaced: Map<string, string>): Part[] {
   if (replaced.size === 0) return parts;

@@ -1,193 +1,193 @@
 import PDFDocument from 'pdfkit';
-import type { Part, Run } from './document';
-import { type Face, FONT_FILES, splitByFace } from './pdfFonts';
+import type { PageHead, Part, Run } from './document';
+import { FONT_FILES } from './pdfFonts';
 import { convertToPng } from './pdfPictures';
+import { writeTable } from './pdfTable';
+import { drawLine, LINE_HEIGHT, layOut, makeRoom, type Pdf, type TextBox, writeLines } from './pdfText';
 
 const SIZE = 10.5;
 const HEADING_SIZES = { 1: 17, 2: 14.5, 3: 12.5 };
 const INDENT = 16;
+const COVER_HEIGHT = 150;
+const ICON_SIZE = 40;
 const POINTS_PER_PIXEL = 0.75;
 const GRAY = '#59636e';
 const LINE = '#d0d7de';
-const LINK = '#0550ae';
 
 /** The stored pictures of a document, by their addresses. */
 export type Pictures = ReadonlyMap<string, { name: string; content: Uint8Array }>;
 
-export async function toPdf(title: string, parts: Part[], stored: Pictures): Promise<Uint8Array> {
+export async function toPdf(head: PageHead, parts: Part[], stored: Pictures): Promise<Uint8Array> {
   const pictures = new Map(stored);
   for (const [address, { name, content }] of stored) {
     const png = await convertToPng(name, Buffer.from(content));
     if (png) pictures.set(address, { name, content: png });
   }
-  const pdf = new PDFDocument({ size: 'A4', margin: 56, info: { Title: title }, font: FONT_FILES.text });
-  for (const [name, file] of Object.entries(FONT_FILES)) pdf.registerFont(name, file);
+  const pdf = new PDFDocument({ size: 'A4', margin: 56, info: { Title: head.title }, font: FONT_FILES.text });
   const chunks: Buffer[] = [];
   pdf.on('data', (chunk: Buffer) => chunks.push(chunk));
   const finished = new Promise((resolve, reject) => pdf.on('end', resolve).on('error', reject));
 
-  writeRuns(pdf, [{ text: title, bold: true }], { size: 22, after: 0.6 });
-  for (const part of parts) {
-    if (part.kind === 'table') writeTable(pdf, part.rows);
-    else writePart(pdf, part, pictures);
-  }
+  writeHead(pdf, head, pictures);
+  for (const part of parts) writePart(pdf, part, pictures);
   pdf.end();
   await finished;
   return Buffer.concat(chunks);
 }
 
-type Pdf = InstanceType<typeof PDFDocument>;
+function textBox({ page }: Pdf, size = SIZE): TextBox {
+  return { left: page.margins.left, width: page.width - page.margins.left - page.margins.right, size };
+}
 
-function writePart(pdf: Pdf, part: Exclude<Part, { kind: 'table' }>, pictures: Pictures): void {
-  const left = pdf.page.margins.left;
-  const width = pdf.page.width - left - pdf.page.margins.right;
-  pdf.x = left;
+function skipLines(pdf: Pdf, count: number, size = SIZE): void {
+  pdf.y += count * size * LINE_HEIGHT;
+}
+
+/** `after` is the room below, in lines. */
+function writeRuns(pdf: Pdf, runs: Run[], box: TextBox, after = 0.5): void {
+  const lines = layOut(pdf, runs, box);
+  writeLines(pdf, lines, box);
+  skipLines(pdf, lines.length === 0 ? 0.8 : after, box.size);
+}
+
+/** Writes a text that is indented from the margin at which it begins. `beside` gets the room left free. */
+function writeIndented(
+  pdf: Pdf,
+  runs: Run[],
+  indent: number,
+  beside: (place: { left: number; top: number; index: number; isRightToLeft: boolean }) => void,
+): void {
+  const { left, width, size } = textBox(pdf);
+  const box = { left, width: width - indent, size };
+  const laidOut = layOut(pdf, runs, box);
+  const lines = laidOut.length > 0 ? laidOut : [{ pieces: [], isRightToLeft: false }];
+  const isRightToLeft = lines[0]?.isRightToLeft ?? false;
+  const besideLeft = isRightToLeft ? left + box.width : left + indent - INDENT;
+  writeLines(pdf, lines, isRightToLeft ? box : { ...box, left: left + indent }, (top, index) =>
+    beside({ left: besideLeft, top, index, isRightToLeft }),
+  );
+}
+
+function writeItem(pdf: Pdf, { marker, number, depth, runs }: Extract<Part, { kind: 'item' }>): void {
+  const mark = { bullet: '•', number: `${number}.`, done: '☑', open: '☐' }[marker];
+  const indent = Math.min(INDENT * (depth + 1), textBox(pdf).width / 2);
+  writeIndented(pdf, runs, indent, ({ left, top, index, isRightToLeft }) => {
+    if (index > 0) return;
+    const [line] = layOut(pdf, [{ text: isRightToLeft ? `\u200f${mark}` : mark }], textBox(pdf));
+    if (line) drawLine(pdf, line, top, { left, width: INDENT, size: SIZE });
+  });
+  skipLines(pdf, 0.15);
+}
+
+function writePart(pdf: Pdf, part: Part, pictures: Pictures): void {
+  const { left, width } = textBox(pdf);
   switch (part.kind) {
     case 'heading':
-      pdf.moveDown(0.5);
+      skipLines(pdf, 0.5);
       writeRuns(
         pdf,
         part.runs.map((run) => ({ ...run, bold: true })),
-        { size: HEADING_SIZES[part.level], width },
+        textBox(pdf, HEADING_SIZES[part.level]),
       );
       break;
     case 'text':
-      writeRuns(pdf, part.runs, { width });
+      writeRuns(pdf, part.runs, textBox(pdf));
       break;
-    case 'item': {
-      const indent = INDENT * (part.depth + 1);
-      const mark = { bullet: '•', number: `${part.number}.`, done: '☑', open: '☐' }[part.marker];
-      if (pdf.y > pdf.page.height - pdf.page.margins.bottom - SIZE * 1.5) pdf.addPage();
-      const top = pdf.y;
-      pdf
-        .font('text')
-        .fontSize(SIZE)
-        .fillColor('black')
-        .text(mark, left + indent - INDENT, top, { lineBreak: false });
-      pdf.x = left + indent;
-      pdf.y = top;
-      writeRuns(pdf, part.runs, { width: width - indent, after: 0.15 });
+    case 'item':
+      writeItem(pdf, part);
       break;
-    }
-    case 'quote': {
-      pdf.x = left + INDENT;
-      const top = pdf.y;
-      writeRuns(pdf, part.runs, { width: width - INDENT, after: 0 });
-      // A quote that runs over to the next page gets its line there.
-      const start = pdf.y > top ? top : pdf.page.margins.top;
-      pdf
-        .moveTo(left + 4, start)
-        .lineTo(left + 4, pdf.y)
-        .lineWidth(2)
-        .strokeColor(LINE)
-        .stroke();
-      pdf.moveDown(0.5);
+    case 'quote':
+      writeIndented(pdf, part.runs, INDENT, (place) => {
+        const x = place.left + (place.isRightToLeft ? INDENT - 5 : 3);
+        pdf.rect(x, place.top, 2, SIZE * LINE_HEIGHT).fill(LINE);
+      });
+      skipLines(pdf, 0.5);
+      break;
+    case 'code': {
+      const box = { left: left + INDENT, width: width - INDENT, size: SIZE - 1.5, direction: 'ltr' } as const;
+      skipLines(pdf, 0.3);
+      writeRuns(pdf, [{ text: part.text, code: true }], box, 0.6);
       break;
     }
-    case 'code':
-      pdf.moveDown(0.3);
-      pdf.x = left + INDENT;
-      writeRuns(pdf, [{ text: part.text, code: true }], { size: SIZE - 1.5, width: width - INDENT, after: 0.6 });
-      break;
     case 'divider':
-      pdf.moveDown(0.4);
-      pdf
-        .moveTo(left, pdf.y)
-        .lineTo(left + width, pdf.y)
-        .lineWidth(0.75)
-        .strokeColor(LINE)
-        .stroke();
-      pdf.moveDown(0.6);
+      skipLines(pdf, 0.4);
+      pdf.rect(left, pdf.y, width, 0.75).fill(LINE);
+      skipLines(pdf, 0.6);
       break;
     case 'image':
-      writePicture(pdf, part, pictures.get(part.address), width);
+      writePicture(pdf, part, pictures);
+      break;
+    case 'table':
+      writeTable(pdf, part.rows, textBox(pdf, SIZE - 2), LINE);
+      skipLines(pdf, 0.7);
       break;
   }
 }
 
-function writeTable(pdf: Pdf, rows: string[][]): void {
-  pdf.x = pdf.page.margins.left;
-  pdf
-    .font('text')
-    .fontSize(SIZE - 2)
-    .fillColor('black');
-  // A cell has one font, so one letter that needs the fallback decides for the whole cell.
-  const toCell = (text: string) =>
-    splitByFace(text, 'text').some(({ face }) => face === 'fallback') ? { text, font: { src: 'fallback' } } : text;
-  pdf.table({
-    data: rows.map((row) => row.map(toCell)),
-    defaultStyle: { border: 0.5, borderColor: LINE, padding: 4 },
-    rowStyles: (row) => (row === 0 ? { backgroundColor: '#f6f8fa' } : {}),
-  });
-  pdf.moveDown(0.8);
-}
+/** The cover across the top of the first page, the icon and the title. */
+function writeHead(pdf: Pdf, { title, icon, cover }: PageHead, pictures: Pictures): void {
+  const coverPicture = cover?.kind === 'image' ? openPicture(pdf, pictures.get(cover.address)) : null;
+  const iconPicture = icon?.kind === 'image' ? openPicture(pdf, pictures.get(icon.address)) : null;
+  const { width } = pdf.page;
+  if (cover?.kind === 'color') pdf.rect(0, 0, width, COVER_HEIGHT).fill(cover.color);
+  if (cover?.kind === 'image' && coverPicture) {
+    const filling = Math.max(width / coverPicture.width, COVER_HEIGHT / coverPicture.height);
+    const scale = cover.zoom === 100 ? filling : (width * cover.zoom) / 100 / coverPicture.width;
+    const x = ((width - coverPicture.width * scale) * cover.x) / 100;
+    const y = ((COVER_HEIGHT - coverPicture.height * scale) * cover.y) / 100;
+    pdf.save().rect(0, 0, width, COVER_HEIGHT).clip();
+    pdf.image(coverPicture.file, x, y, { scale }).restore();
+  }
+  if (cover?.kind === 'color' || coverPicture) pdf.y = COVER_HEIGHT + 24;
 
-function faceOf({ code, bold, italic }: Run): Face {
-  if (code) return 'code';
-  return bold ? (italic ? 'boldItalic' : 'bold') : italic ? 'italic' : 'text';
-}
-
-interface TextLayout {
-  size?: number;
-  width?: number;
-  color?: string;
-  /** Room below, in lines. */
-  after?: number;
-}
-
-function writeRuns(pdf: Pdf, runs: Run[], { size = SIZE, width, color = 'black', after = 0.5 }: TextLayout): void {
-  const stretches = runs.flatMap((run) =>
-    splitByFace(run.text, faceOf(run)).map((stretch) => ({ ...run, ...stretch })),
-  );
-  pdf.fontSize(size);
-  stretches.forEach(({ face, text, href, underline, strikethrough }, index) => {
-    pdf
-      .font(face)
-      .fillColor(href ? LINK : color)
-      .text(text, {
-        width,
-        continued: index < stretches.length - 1,
-        underline: Boolean(underline || href),
-        strike: Boolean(strikethrough),
-        link: href ?? null,
-        // The fallback's lines are lower than the others'.
-        ...(face === 'fallback' && { lineGap: size * 0.17, baseline: -size * 0.93 }),
-      });
-  });
-  pdf.font('text').moveDown(stretches.length === 0 ? 0.8 : after);
+  if (icon?.kind === 'emoji') writeRuns(pdf, [{ text: icon.text }], textBox(pdf, ICON_SIZE * 0.8), 0.15);
+  if (iconPicture) {
+    const top = pdf.y;
+    pdf.image(iconPicture.file, pdf.page.margins.left, top, { fit: [ICON_SIZE, ICON_SIZE], valign: 'bottom' });
+    pdf.y = top + ICON_SIZE + 8;
+  }
+  writeRuns(pdf, [{ text: title, bold: true }], textBox(pdf, 22), 0.6);
+  // What cannot be drawn is named or attached, like any other picture.
+  if (cover?.kind === 'image' && !coverPicture) writePicture(pdf, { ...cover, caption: 'Cover' }, pictures);
+  if (icon?.kind === 'image' && !iconPicture) writePicture(pdf, { ...icon, caption: 'Page icon' }, pictures);
 }
 
 function writePicture(
   pdf: Pdf,
   { address, caption, width: chosenWidth }: Extract<Part, { kind: 'image' }>,
-  stored: { name: string; content: Uint8Array } | undefined,
-  width: number,
+  pictures: Pictures,
 ): void {
-  const file = stored && Buffer.from(stored.content);
-  const picture = file && sizeOf(pdf, file);
-  if (file && picture) {
-    const height = pdf.page.height - pdf.page.margins.top - pdf.page.margins.bottom;
+  const box = { ...textBox(pdf, SIZE - 1.5), color: GRAY };
+  const stored = pictures.get(address);
+  const picture = openPicture(pdf, stored);
+  if (picture) {
+    const height = pdf.page.maxY() - pdf.page.margins.top;
     const wanted = chosenWidth ? chosenWidth * POINTS_PER_PIXEL : picture.width;
-    const scale = Math.min(Math.min(width, wanted) / picture.width, (height * 0.6) / picture.height);
-    if (pdf.y + picture.height * scale > pdf.page.height - pdf.page.margins.bottom) pdf.addPage();
+    const scale = Math.min(Math.min(box.width, wanted) / picture.width, (height * 0.6) / picture.height);
+    makeRoom(pdf, picture.height * scale);
     const top = pdf.y;
-    pdf.image(file, pdf.x, top, { width: picture.width * scale });
+    pdf.image(picture.file, box.left, top, { scale });
     pdf.y = top + picture.height * scale + 4;
   }
   // A picture that a page cannot show goes along as an attached file.
-  if (file && !picture) pdf.file(file, { name: stored.name });
+  if (stored && !picture) pdf.file(Buffer.from(stored.content), { name: stored.name });
   const whereabouts = picture ? '' : stored ? `Attached image: ${stored.name}` : address;
   const text = [caption, whereabouts].filter(Boolean).join('\n');
-  if (text) writeRuns(pdf, [{ text }], { size: SIZE - 1.5, width, color: GRAY, after: 0 });
-  pdf.moveDown(0.6);
+  if (text) writeRuns(pdf, [{ text }], box, 0);
+  skipLines(pdf, 0.6);
 }
 
-/** null for a picture that is damaged or of a kind that a PDF cannot hold. */
-function sizeOf(pdf: Pdf, file: Buffer): { width: number; height: number } | null {
-  if (!('openImage' in pdf) || typeof pdf.openImage !== 'function') return null;
+/** A picture with its size as it is shown; null for one that is damaged or of a kind that a PDF cannot hold. */
+function openPicture(
+  pdf: Pdf,
+  stored: { content: Uint8Array } | undefined,
+): { file: Buffer; width: number; height: number } | null {
+  if (!stored || !('openImage' in pdf) || typeof pdf.openImage !== 'function') return null;
+  const file = Buffer.from(stored.content);
   try {
-    const { width, height } = pdf.openImage(file);
-    return { width, height };
+    const { width, height, orientation } = pdf.openImage(file);
+    // A phone stores an upright photo on its side.
+    return orientation > 4 ? { file, width: height, height: width } : { file, width, height };
   } catch {
     return null;
   }

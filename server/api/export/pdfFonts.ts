@@ -19,9 +19,20 @@ export type Face = keyof typeof FONT_FILES;
 
 const fonts = new Map<Face, ReturnType<typeof create>>();
 
-function hasGlyph(face: Face, character: string): boolean {
+function fontOf(face: Face) {
   const font = fonts.get(face) ?? create(readFileSync(FONT_FILES[face]));
   fonts.set(face, font);
+  return font;
+}
+
+/** Whether the font puts the glyphs of this text from right to left by itself. */
+export function isReversedByFont(face: Face, text: string): boolean {
+  const font = fontOf(face);
+  return 'layout' in font && font.layout(text).direction === 'rtl';
+}
+
+function hasGlyph(face: Face, character: string): boolean {
+  const font = fontOf(face);
   const code = character.codePointAt(0) ?? 0;
   return code < 0x80 || ('hasGlyphForCodePoint' in font && font.hasGlyphForCodePoint(code));
 }

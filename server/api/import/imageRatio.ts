@@ -31,7 +31,8 @@ function jpegSize(head: Buffer): Size | null {
   return null;
 }
 
-function sizeOf(head: Buffer): Size | null {
+/** Throws for a header that ends early. */
+export function imageSize(head: Buffer): Size | null {
   const has = (text: string, at: number) => head.toString('latin1', at, at + text.length) === text;
   if (has('\x89PNG', 0) && has('IHDR', 12)) return [head.readUInt32BE(16), head.readUInt32BE(20)];
   if (has('GIF8', 0)) return [head.readUInt16LE(6), head.readUInt16LE(8)];
@@ -46,7 +47,7 @@ function sizeOf(head: Buffer): Size | null {
 /** Width over height of a PNG, GIF, JPEG or WebP, from its first bytes. */
 export function imageRatio(head: Buffer): number | undefined {
   try {
-    const [width, height] = sizeOf(head) ?? [];
+    const [width, height] = imageSize(head) ?? [];
     return width && height ? Number((width / height).toPrecision(5)) : undefined;
   } catch {
     // A header that ends early. The picture is imported all the same.

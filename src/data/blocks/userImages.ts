@@ -1,5 +1,5 @@
 import { BackendClient } from '../../core/backend/BackendClient';
-import { buildCoverUploadPath } from '../pages/coverRules';
+import { buildCoverUploadPath } from '../../shared/coverRules';
 import { EditorImageValidationError, isImageFile } from './imageStorage';
 
 /* The covers and icons that a person has uploaded: one folder for each person in each bucket. */

@@ -1,8 +1,8 @@
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
 import { AppPart, createPart } from '../../core/app/AppPart';
-import { useSignedUrl } from '../../data/blocks/useMediaAddress';
-import type { CoverInfo } from '../../data/pages/coverRules';
-import { cx } from '../../kit';
+import { useMediaAddress } from '../../data/blocks/useMediaAddress';
+import { Button, cx } from '../../kit';
+import type { CoverInfo } from '../../shared/coverRules';
 import styles from './CoverDisplay.module.css';
 import { type CoverPlacement, computeCoverDragPosition, getCoverStyle } from './coverPlacement';
 
@@ -19,7 +19,15 @@ interface CoverDisplayProps {
 /** The band of color or picture across the top of a page. */
 export function CoverDisplay({ cover, isLocked, onChangeCover, onReposition, onRemove }: CoverDisplayProps) {
   const isImage = cover.type === 'image';
-  const address = useSignedUrl(isImage ? cover.value : null);
+  const [attempt, setAttempt] = useState(0);
+  const [failedAddress, setFailedAddress] = useState<string | null>(null);
+  const media = useMediaAddress(isImage ? cover.value : null, attempt);
+  const hasFailed = media?.state === 'failed' || (media?.state === 'ready' && media.address === failedAddress);
+  const address = media?.state === 'ready' && !hasFailed ? media.address : null;
+  const retry = () => {
+    setFailedAddress(null);
+    setAttempt(attempt + 1);
+  };
   const [isRepositioning, setIsRepositioning] = useState(false);
   const [wasRepositioned, setRepositioned] = useState(false);
 
@@ -35,12 +43,22 @@ export function CoverDisplay({ cover, isLocked, onChangeCover, onReposition, onR
   const style = isImage ? getCoverStyle(address, cover) : { backgroundColor: cover.value ?? undefined };
   return (
     <div className={cx('page-cover', styles.cover)} style={style}>
+      {/* A background does not tell when it fails. */}
+      {address && <img className={styles.probe} src={address} alt="" onError={() => setFailedAddress(address)} />}
+      {hasFailed && (
+        <div className={styles.failure}>
+          <p role="status">This cover could not be loaded.</p>
+          <Button variant="outline" size="sm" onClick={retry}>
+            Retry cover
+          </Button>
+        </div>
+      )}
       {!isLocked && (
-        <div className={cx(styles.bar, styles.actions)}>
+        <div className={cx(styles.bar, !hasFailed && styles.actions)}>
           <button type="button" onClick={onChangeCover}>
             Change cover
           </button>
-          {isImage && (
+          {isImage && !hasFailed && (
             <button ref={wasRepositioned ? focusOnMount : null} type="button" onClick={startCoverReposition}>
               Reposition
             </button>

@@ -1,8 +1,8 @@
 import { type ReactNode, useState } from 'react';
 import { toSafeHttpUrl } from '../../core/links/safeUrl';
 import { COVER_IMAGES } from '../../data/blocks/userImages';
-import { normalizeHexColor } from '../../data/pages/coverRules';
 import { Button, Dialog, DialogContent, DialogFooter, DialogTitle, FileButton, Input, Spinner } from '../../kit';
+import { normalizeHexColor } from '../../shared/coverRules';
 import type { PageCover } from '../../shared/records';
 import { OpenverseImages } from './OpenverseImages';
 import { buildCoverAttribution } from './openverse';

@@ -1,6 +1,6 @@
 import { Suspense, use, useEffect, useRef, useState } from 'react';
-import { getCoverInfo, isValidCover } from '../../data/pages/coverRules';
 import { lazyComponent } from '../../kit/lazyComponent';
+import { getCoverInfo, isValidCover } from '../../shared/coverRules';
 import type { PageChrome } from '../page/notionPageProps';
 import { RoutePageHostContext } from '../workspace/routePageHost';
 

@@ -1,11 +1,11 @@
 import { watchScreen } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
 import { catchTyping, isCatchingTyping, takeTypedAhead } from '../../core/typedAhead';
-import { mergePageCover, withoutFlatCover } from '../../data/pages/coverRules';
 import { mergeListedPage, onOpenPageEdit } from '../../data/pages/openPages';
 import { PageService } from '../../data/pages/PageService';
 import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
 import { buildPagePath } from '../../database/engine/layouts/links';
+import { mergePageCover, withoutFlatCover } from '../../shared/coverRules';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import type { JsonRecord, PageRecord } from '../../shared/records';

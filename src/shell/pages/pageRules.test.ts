@@ -1,13 +1,13 @@
 import { describe, expect, it } from 'vitest';
+import { getPageWidthMode, isPageLocked } from '../../data/pages/pageFlags';
+import { samplePage } from '../../data/testing/samplePage';
 import {
   applyCoverUpdate,
   buildCoverUploadPath,
   getCoverInfo,
   mergePageCover,
   normalizeHexColor,
-} from '../../data/pages/coverRules';
-import { getPageWidthMode, isPageLocked } from '../../data/pages/pageFlags';
-import { samplePage } from '../../data/testing/samplePage';
+} from '../../shared/coverRules';
 import type { PageRecord } from '../../shared/records';
 import { getLastOpenedAt, getRecentPages, isPageFavorite, markPageOpenedLocally } from './pageMarks';
 import {

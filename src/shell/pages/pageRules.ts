@@ -1,5 +1,5 @@
-import { mergePageCover } from '../../data/pages/coverRules';
 import { isBlockContentEmpty, normalizeBlockContent } from '../../shared/blockContent';
+import { mergePageCover } from '../../shared/coverRules';
 import { asRecord, isPlainRecord } from '../../shared/json';
 import type { EditorBlock, PageRecord } from '../../shared/records';
 import { getLastOpenedAt, markPageOpenedLocally } from './pageMarks';

@@ -1,5 +1,5 @@
 import { registerAccountCache } from '../../core/accountCaches';
-import { readCover, withoutFlatCover } from '../../data/pages/coverRules';
+import { readCover, withoutFlatCover } from '../../shared/coverRules';
 import { asRecord, isPlainRecord } from '../../shared/json';
 import { keepUnchanged } from '../../shared/keepUnchanged';
 import type { PageIcon, PageRecord } from '../../shared/records';

@@ -1,5 +1,5 @@
-import { asRecord, isPlainRecord } from '../../shared/json';
-import type { JsonRecord, PageCover, PageRecord } from '../../shared/records';
+import { asRecord, isPlainRecord } from './json';
+import type { JsonRecord, PageCover, PageRecord } from './records';
 
 /** What a cover shows, whatever is stored of it. */
 export interface CoverInfo {

@@ -1,0 +1,39 @@
+import { drawLine, LINE_HEIGHT, layOut, makeRoom, type Pdf, type TextBox } from './pdfText';
+
+const PADDING = 4;
+const HEADER_FILL = '#f6f8fa';
+
+/** Columns of equal width. A row that is higher than a page goes on on the next one. */
+export function writeTable(pdf: Pdf, rows: string[][], { left, width, size }: TextBox, borderColor: string): void {
+  const columns = rows.reduce((most, row) => Math.max(most, row.length), 0);
+  const columnWidth = width / columns;
+  const lineHeight = size * LINE_HEIGHT;
+  const boxOf = (column: number) => ({
+    left: left + column * columnWidth + PADDING,
+    width: columnWidth - 2 * PADDING,
+    size,
+  });
+  rows.forEach((row, rowIndex) => {
+    const cells = Array.from({ length: columns }, (_, at) => layOut(pdf, [{ text: row[at] ?? '' }], boxOf(at)));
+    const lineCount = cells.reduce((most, lines) => Math.max(most, lines.length), 1);
+    for (let done = 0; done < lineCount; ) {
+      makeRoom(pdf, (lineCount - done) * lineHeight + 2 * PADDING);
+      const top = pdf.y;
+      const count = Math.min(
+        lineCount - done,
+        Math.max(1, Math.floor((pdf.page.maxY() - top - 2 * PADDING) / lineHeight)),
+      );
+      const height = count * lineHeight + 2 * PADDING;
+      cells.forEach((lines, column) => {
+        pdf.rect(left + column * columnWidth, top, columnWidth, height).lineWidth(0.5);
+        if (rowIndex === 0) pdf.fillAndStroke(HEADER_FILL, borderColor);
+        else pdf.stroke(borderColor);
+        lines.slice(done, done + count).forEach((line, index) => {
+          drawLine(pdf, line, top + PADDING + index * lineHeight, boxOf(column));
+        });
+      });
+      pdf.y = top + height;
+      done += count;
+    }
+  });
+}
