@@ -1,5 +1,8 @@
 import { ExpiringCache } from './expiringCache';
 
+/** The lifetime of a result that is shared only with those who ask while it is on its way. */
+export const WHILE_IN_FLIGHT = -1;
+
 export interface SharedRequestOptions<Args extends unknown[], Result> {
   load: (...args: Args) => Promise<Result>;
   /** How long a result stays fresh, in milliseconds. */

@@ -177,6 +177,13 @@ describe('a database’s properties', () => {
     expect(signedIn.requests.map(({ method }) => method)).toEqual(['GET', 'GET']);
   });
 
+  it('are read and completed once for a page that shows the database several times', async () => {
+    signedIn.requests.length = 0;
+    await Promise.all([1, 2, 3, 4].map(() => operations.loadProperties(databaseId)));
+    const missing = ['title', ...SYSTEM];
+    expect(signedIn.requests.map(({ method }) => method)).toEqual(['GET', 'GET', ...missing.map(() => 'POST')]);
+  });
+
   it('are repaired once: one title, a name for each, and what only the block knows', async () => {
     await services.DatabaseService.updateDatabaseBlock(databaseId, {
       properties: { schema: { title: { name: 'Task' }, due: { name: 'Due', type: 'date' } } },

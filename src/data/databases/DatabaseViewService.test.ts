@@ -34,6 +34,23 @@ it('works with views of its own while the server refuses, and asks again later',
   await expect(getDatabaseViews('d')).rejects.toThrow('Broken');
 });
 
+it('reads the views once for all who ask at the same time, and again for one who asks after a change', async () => {
+  const before = { views: [{ id: 'v', name: 'Old' }] };
+  let answer = (_reply: unknown) => {};
+  server.mockReturnValueOnce(
+    new Promise((resolve) => {
+      answer = resolve;
+    }),
+  );
+  const early = [getDatabaseViews('d'), getDatabaseViews('d')];
+  expect(server).toHaveBeenCalledTimes(1);
+  server.mockResolvedValue({ view: { id: 'v' }, views: [{ id: 'v', name: 'New' }] });
+  await updateView('v', { name: 'New' });
+  const late = getDatabaseViews('d');
+  answer(before);
+  expect((await Promise.all([...early, late])).map(([view]) => view?.name)).toEqual(['Old', 'Old', 'New']);
+});
+
 it('sends the shown properties inside the settings and gives them in both places', async () => {
   const config = { icon: 'x', visible_properties: ['a', 'b'] };
   server.mockResolvedValueOnce({ view: { id: 'v', config } });

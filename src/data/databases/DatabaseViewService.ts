@@ -1,9 +1,11 @@
 import { registerAccountCache } from '../../core/accountCaches';
 import { apiRequest } from '../../core/backend/apiRequest';
+import { createSharedRequest, WHILE_IN_FLIGHT } from '../../core/sharedRequest';
 import type { FilterRule, FilterTree, GroupEntry, SortEntry, ViewFormat, ViewType } from '../../shared/databaseTypes';
 import { errorText } from '../../shared/errorText';
 import { asRecord } from '../../shared/json';
 import type { JsonRecord } from '../../shared/records';
+import { onDatabaseSchemaChanged } from './databaseSchemas';
 import { addViewOverride, findViewOverride, mergeView, removeViewOverride } from './viewOverrides';
 
 export interface ViewConfig extends JsonRecord {
@@ -61,8 +63,17 @@ async function databaseViewRequest(
     // An expired session is not a permission error: treating it as one would keep a new view local and lose it on reload.
     retryAfterRefresh: true,
   });
+  if (options.method) viewReads.clear();
   return reply ?? {};
 }
+
+/** A page can show one database several times. Whoever asks after a change gets a read of their own. */
+const viewReads = createSharedRequest({
+  lifetime: WHILE_IN_FLIGHT,
+  load: (databaseId: string): Promise<ViewReply> => databaseViewRequest(`/${encodeURIComponent(databaseId)}`),
+});
+// Changes of views in other windows are announced this way too.
+onDatabaseSchemaChanged(viewReads.forget);
 
 const viewPath = (viewId: string) => `/view/${encodeURIComponent(viewId)}`;
 
@@ -150,7 +161,7 @@ function getDatabaseViews(databaseId: string): Promise<ViewRecord[]> {
   return withLocalFallback(
     databaseId,
     async () => {
-      const { views = [] } = await databaseViewRequest(`/${encodeURIComponent(databaseId)}`);
+      const { views = [] } = await viewReads.get(databaseId);
       return views.map((view) => normalizeViewRecord(view));
     },
     () => [createLocalDefaultView(databaseId)],

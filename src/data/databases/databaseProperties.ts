@@ -1,5 +1,6 @@
 import { apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { createSharedRequest, WHILE_IN_FLIGHT } from '../../core/sharedRequest';
 import { freeName } from '../../database/engine/layouts/visibility';
 import { buildMissingSystemProperties, withSystemProperties } from '../../database/engine/rows/rows';
 import { normalizeSchemaProperty } from '../../database/engine/values/values';
@@ -9,7 +10,7 @@ import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { BlockRecord, JsonRecord } from '../../shared/records';
 import { buildVisibilityFilter } from '../currentUser';
-import { invalidateSchemaCaches } from './databaseSchemas';
+import { invalidateSchemaCaches, onDatabaseSchemaChanged } from './databaseSchemas';
 import { legacyColumnsToProperties } from './legacyColumns';
 
 interface SchemaReply {
@@ -176,7 +177,7 @@ async function mergeStoredProperties(
  * database has are added. While the server cannot be asked, nothing is guessed and nothing is written: an outage must
  * not make a database look empty.
  */
-export async function loadProperties(databaseId: string, userId: string | null): Promise<SchemaProperty[]> {
+async function readProperties(databaseId: string, userId: string | null): Promise<SchemaProperty[]> {
   const [schema, block] = await Promise.allSettled([
     databaseSchemaRequest(`/${encodeURIComponent(databaseId)}`),
     readDatabaseProperties(databaseId, userId),
@@ -200,3 +201,9 @@ export async function loadProperties(databaseId: string, userId: string | null):
   logger.error('Error loading properties:', schema.reason);
   throw schema.reason;
 }
+
+/** A page can show one database several times. Whoever asks after a change gets a read of their own. */
+const propertyReads = createSharedRequest({ lifetime: WHILE_IN_FLIGHT, load: readProperties, keyOf: (id) => id });
+onDatabaseSchemaChanged((databaseId) => propertyReads.forget(databaseId, null));
+
+export const loadProperties = propertyReads.get;
