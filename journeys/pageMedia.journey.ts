@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import type { Locator, Page } from '@playwright/test';
+import type { Locator, Page, Route } from '@playwright/test';
 import type { EditorBlock, PageRecord } from '../src/shared/records';
 import { expect, type Person, test } from './fixtures';
 
@@ -84,6 +84,37 @@ test('a pasted image, an attached file and an image dropped on a callout are the
   const download = page.waitForEvent('download');
   await page.getByRole('button', { name: 'Download Ticket (1).pdf' }).click();
   expect(await readFile(await (await download).path(), 'utf8')).toBe('%PDF-1.4 ticket');
+});
+
+test('an image from the web moves no text when it arrives, and only its author records its proportions', async ({
+  page,
+  person,
+}) => {
+  const requests: Route[] = [];
+  await page.route('https://example.com/**', (route) => void requests.push(route));
+  const deliver = async () => {
+    await expect.poll(() => requests.length).toBe(1);
+    const body = '<svg xmlns="http://www.w3.org/2000/svg" width="100" height="400"/>';
+    await requests.pop()?.fulfill({ contentType: 'image/svg+xml', body });
+  };
+  const old = { ...text('a', '', 'image'), url: 'https://example.com/old.svg', width: 200 };
+  const stored = await openPage(page, person, [old, text('b', 'Below')]);
+  const before = await page.getByText('Below').boundingBox();
+  await deliver();
+  await expect(page.locator('[data-state="loaded"]')).toHaveCount(1);
+  expect((await page.getByText('Below').boundingBox())?.y).toBeCloseTo(before?.y ?? 0, 0);
+
+  await slash(page, 'image');
+  await page.getByLabel('Image URL').fill('https://example.com/new.svg');
+  await page.keyboard.press('Enter');
+  await page.getByText('Below').click();
+  await page.keyboard.type('!');
+  await deliver();
+  const ratios = async () => (await stored()).map((block) => block.properties?.aspectRatio);
+  await expect.poll(ratios).toEqual([undefined, undefined, 0.25]);
+  // Recording them is no step to undo.
+  await page.keyboard.press('ControlOrMeta+z');
+  await expect(page.getByText('Below', { exact: true })).toBeVisible();
 });
 
 test('an embed is sandboxed and takes web addresses only; a new synced block can be typed in', async ({

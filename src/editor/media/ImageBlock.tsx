@@ -3,7 +3,6 @@ import { useState } from 'react';
 import { getImageErrorMessage, uploadEditorImage } from '../../data/blocks/imageStorage';
 import { useMediaAddress } from '../../data/blocks/useMediaAddress';
 import { Button, FileButton, Input, Spinner } from '../../kit';
-import type { EditorBlock } from '../../shared/records';
 import { type BlockSlotProps, useEditor } from '../page/EditorContext';
 import { Caption } from './Caption';
 import { DropZone } from './DropZone';
@@ -17,8 +16,9 @@ import {
 } from './images';
 import styles from './media.module.css';
 import { ResizableBox } from './ResizableBox';
-import { getSeenRatio, rememberRatio } from './seenRatios';
+import { addedByAddress, getSeenRatio, rememberRatio } from './seenRatios';
 import { useBlockUpload } from './useBlockUpload';
+import { useFixedFrame } from './useFixedFrame';
 import { useIsNear } from './useIsNear';
 
 export function ImageBlock(props: BlockSlotProps) {
@@ -30,7 +30,7 @@ export function ImageBlock(props: BlockSlotProps) {
         width={clampImageWidth(data.width)}
         onResize={readOnly ? undefined : (width) => onChange({ width })}
       >
-        <Picture key={data.url} block={data} />
+        <Picture key={data.url} {...props} />
         <Caption {...props} text={getImageCaption(data)} />
       </ResizableBox>
     </div>
@@ -38,14 +38,16 @@ export function ImageBlock(props: BlockSlotProps) {
 }
 
 /** Signed and loaded only near the viewport, in a frame that keeps its room until then. */
-function Picture({ block }: { block: EditorBlock }) {
+function Picture({ data: block, onChange, readOnly }: BlockSlotProps) {
   const { editor } = useEditor();
   const [isNear, frame] = useIsNear();
   const [attempt, setAttempt] = useState(0);
   const [load, setLoad] = useState<'loading' | 'loaded' | 'failed'>('loading');
   const media = useMediaAddress(isNear ? (block.url ?? null) : null, attempt);
   const recordedRatio = getImageAspectRatio(block);
-  const aspectRatio = recordedRatio ?? (load === 'loaded' ? 'auto' : (getSeenRatio(block.id) ?? undefined));
+  const [seenRatio] = useState(() => getSeenRatio(block.id));
+  const fixed = useFixedFrame();
+  const aspectRatio = recordedRatio ?? (load === 'loaded' && !fixed.isHeld ? 'auto' : (seenRatio ?? undefined));
   const error =
     media?.state === 'failed'
       ? 'This image could not be loaded securely. Check your connection and retry.'
@@ -55,8 +57,20 @@ function Picture({ block }: { block: EditorBlock }) {
     setLoad('loading');
     setAttempt(attempt + 1);
   };
+  const onLoad = (image: HTMLImageElement) => {
+    setLoad('loaded');
+    const ratio = measureRatio(image);
+    if (recordedRatio !== null) return;
+    if (addedByAddress(editor).delete(block.id) && ratio !== null && !readOnly) {
+      editor.amend(() => onChange({ properties: { ...block.properties, aspectRatio: ratio } }));
+      return;
+    }
+    rememberRatio(block.id, ratio);
+    fixed.hold(image);
+  };
   // With the focus on the block itself, Backspace deletes it and Enter writes below it.
   const focusBlock = () => {
+    fixed.release();
     const element = document.getElementById(`block-${block.id}`);
     if (!element) return;
     editor.store.setActive(block.id);
@@ -78,10 +92,8 @@ function Picture({ block }: { block: EditorBlock }) {
           alt={getImageAltText(block)}
           decoding="async"
           referrerPolicy="no-referrer"
-          onLoad={({ currentTarget }) => {
-            if (recordedRatio === null) rememberRatio(block.id, measureRatio(currentTarget));
-            setLoad('loaded');
-          }}
+          onLoad={({ currentTarget }) => onLoad(currentTarget)}
+          className={fixed.isHeld ? styles.fitted : undefined}
           onError={() => setLoad('failed')}
           onPointerUp={focusBlock}
         />
@@ -106,7 +118,11 @@ function EmptyImage({ data, onChange }: BlockSlotProps) {
       describe: (failure) => getImageErrorMessage(failure, 'Image upload failed. Check your connection and try again.'),
     },
   );
-  const commit = (text: string) => text.trim() && onChange({ url: text.trim() });
+  const commit = (text: string) => {
+    if (!text.trim()) return;
+    addedByAddress(editor).add(data.id);
+    onChange({ url: text.trim() });
+  };
   const commitAndGoOn = (text: string) => {
     commit(text);
     editor.focusBlock(data.id);

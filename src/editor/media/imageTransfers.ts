@@ -4,6 +4,7 @@ import { IMAGE_BLOCK_DRAG_TYPE } from '../model/clipboard';
 import type { EditorContextValue } from '../page/EditorContext';
 import { insertImageFiles, placeImages } from './imageInsertion';
 import { collectImageFiles, createImageBlockFromUrl, getDroppedWebUrl, isTextWithPicture } from './images';
+import { addedByAddress } from './seenRatios';
 
 /** Values of properties take files by themselves. */
 const PROPERTY_AREAS = '[data-block-type^="database"], .database-row-properties-panel, .page-properties-panel';
@@ -77,7 +78,9 @@ export function createImageTransfers({ editor, operations }: EditorContextValue)
       else if (files.length > 0)
         void insertImageFiles(editor, files, block?.id ?? null, calloutId ? 'dropOnCallout' : 'drop');
       else if (calloutId && address) {
-        placeImages(editor, [createImageBlockFromUrl(address)], calloutId);
+        const image = createImageBlockFromUrl(address);
+        addedByAddress(editor).add(image.id);
+        placeImages(editor, [image], calloutId);
         editor.focusBlock(calloutId, 'end');
         editor.notify('success', 'Image added to callout');
       } else if (event.dataTransfer.types.includes('Files')) {

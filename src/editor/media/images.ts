@@ -32,7 +32,7 @@ export function getImageAltText(block: EditorBlock, caption = getImageCaption(bl
   return caption || nonEmptyText(altText) || nonEmptyText(sourceName) || (isBareImageName(text) ? text : 'Image');
 }
 
-/** Width over height, where the upload recorded it: the block then has its final size before the image arrives. */
+/** Width over height, where it was recorded: the block then has its final size before the image arrives. */
 export function getImageAspectRatio(block: EditorBlock): number | null {
   const { aspectRatio } = asRecord(block.properties);
   return typeof aspectRatio === 'number' && aspectRatio > 0 ? aspectRatio : null;

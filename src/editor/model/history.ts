@@ -29,6 +29,8 @@ export function createEditorHistory(): EditorHistory {
 export interface UndoStepOptions {
   /** Names a typing group: steps of one group within a second become one. */
   mergeKey?: string | null;
+  /** Becomes part of the last step, whatever and however old that is. */
+  joinsLast?: boolean;
   selectionBefore?: BlockTextSelection | null;
   selectionAfter?: BlockTextSelection | null;
   timestamp?: number;
@@ -57,7 +59,13 @@ export function pushUndoEntry(
   history: EditorHistory,
   before: EditorBlock[],
   after: EditorBlock[],
-  { mergeKey = null, selectionBefore = null, selectionAfter = null, timestamp = Date.now() }: UndoStepOptions = {},
+  {
+    mergeKey = null,
+    joinsLast = false,
+    selectionBefore = null,
+    selectionAfter = null,
+    timestamp = Date.now(),
+  }: UndoStepOptions = {},
 ): void {
   const { sameOrder, changed } = diffBlockLists(before, after);
   if (sameOrder && changed.length === 0) return;
@@ -65,9 +73,7 @@ export function pushUndoEntry(
   const last = history.undo.at(-1);
   const continuesLast =
     last !== undefined &&
-    mergeKey !== null &&
-    last.mergeKey === mergeKey &&
-    timestamp - last.timestamp < MERGE_WINDOW_MS &&
+    (joinsLast || (mergeKey !== null && last.mergeKey === mergeKey && timestamp - last.timestamp < MERGE_WINDOW_MS)) &&
     holdsExpectedBlocks(last, before);
 
   if (continuesLast) {
@@ -75,7 +81,7 @@ export function pushUndoEntry(
     last.changedBlockIds = [...ids];
     last.expectedChangedBlocks = ids.size === changed.length ? changed : after.filter((block) => ids.has(block.id));
     last.expectedBlockIds = blockIdsOf(after);
-    last.expectedSelection = selectionAfter;
+    if (!joinsLast) last.expectedSelection = selectionAfter;
     last.timestamp = timestamp;
   } else {
     pushLimited(history.undo, {

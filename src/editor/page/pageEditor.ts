@@ -55,6 +55,7 @@ export class PageEditor implements BlockEditingController {
   private editHistory: EditorHistory = createEditorHistory();
   private lastSelection: BlockTextSelection | null = null;
   private historyGroup = 0;
+  private isAmending = false;
   private focusRequest: BlockTextSelection | null = null;
   private readonly focusListeners = new Set<() => void>();
   focusRevision = 0;
@@ -93,6 +94,7 @@ export class PageEditor implements BlockEditingController {
     if (mergeKey === undefined) this.breakHistoryGroup();
     pushUndoEntry(this.editHistory, before, next, {
       mergeKey: mergeKey === undefined ? null : `${mergeKey}:${this.historyGroup}`,
+      joinsLast: this.isAmending,
       selectionBefore: this.lastSelection,
       selectionAfter,
     });
@@ -117,6 +119,16 @@ export class PageEditor implements BlockEditingController {
       return;
     }
     this.change(replaceBlock(this.blocks, blockId, next), { mergeKey: blockId });
+  }
+
+  /** Runs a change that the user did not make themselves, so that it is no undo step of its own. */
+  amend(change: () => void): void {
+    this.isAmending = true;
+    try {
+      change();
+    } finally {
+      this.isAmending = false;
+    }
   }
 
   /** Another list from outside, without a step in the history. */
