@@ -3,6 +3,7 @@ import { useLocation, useNavigate, useParams } from 'react-router';
 import { usePageMetadata } from '../core/app/pageMetadata';
 import { LoadingSpinner } from '../kit/LoadingSpinner';
 import { lazyComponent } from '../kit/lazyComponent';
+import { ScreenHeader } from '../kit/ScreenHeader';
 import { Tabs, TabsList, TabsPanel, TabsTab } from '../kit/Tabs';
 import styles from './admin.module.css';
 import { UserManagementTab } from './users/UserManagementTab';
@@ -35,10 +36,10 @@ export function AdminDashboard() {
   const open = TABS.find(({ name }) => name === tab);
   return (
     <div className={styles.page}>
-      <header className={styles.masthead}>
-        <h1>Admin Command Center</h1>
-        <p className={styles.muted}>Manage users, monitor system health, and track growth metrics.</p>
-      </header>
+      <ScreenHeader
+        title="Admin Command Center"
+        description="Manage users, monitor system health, and track growth metrics."
+      />
       <Tabs value={open?.name ?? null} onValueChange={(name) => navigate(`/admin/${name}`)}>
         <TabsList className={styles.tabs} aria-label="Administration">
           {TABS.map(({ name, label }) => (

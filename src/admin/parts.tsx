@@ -67,16 +67,6 @@ export function Figure({ value, caption }: { value: string; caption: string }) {
   );
 }
 
-export type BadgeVariant = 'success' | 'error' | 'warning' | 'neutral';
-
-export function StatusBadge({ variant = 'neutral', children }: { variant?: BadgeVariant; children: ReactNode }) {
-  return (
-    <span className={styles.badge} data-variant={variant}>
-      {children}
-    </span>
-  );
-}
-
 export function SourceLine({ source, generatedAt }: { source: string; generatedAt: string }) {
   return (
     <p className={styles.small}>

@@ -3,6 +3,7 @@ import { useSearchParams } from 'react-router';
 import { useSettings } from '../core/settings/SettingsProvider';
 import { cx } from '../kit/cx';
 import { LoadingSpinner } from '../kit/LoadingSpinner';
+import { ScreenHeader } from '../kit/ScreenHeader';
 import { StoredSettingsGate } from './StoredSettingsGate';
 import styles from './settings.module.css';
 import { SETTINGS_TABS, type SettingsTab } from './tabs';
@@ -32,18 +33,17 @@ export function SettingsPage() {
   const panel = <active.Panel />;
   return (
     <div className={styles.page}>
-      <header className={styles.masthead}>
-        <div>
-          <p className={styles.kicker}>Workspace preferences</p>
-          <h1>Settings</h1>
-          <p className={styles.muted}>Manage your account, AI providers and recording defaults.</p>
-        </div>
+      <ScreenHeader
+        kicker="Workspace preferences"
+        title="Settings"
+        description="Manage your account, AI providers and recording defaults."
+      >
         {wasRead && (
           <span className={styles.synced} role="status" aria-label="Settings are synced">
             Synced workspace
           </span>
         )}
-      </header>
+      </ScreenHeader>
       <div className={styles.body}>
         <nav className={styles.tabs} aria-label="Settings sections">
           {SETTINGS_TABS.map((tab) => (

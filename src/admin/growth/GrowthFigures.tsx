@@ -1,10 +1,11 @@
 import { Fragment } from 'react';
 import { cx } from '../../kit/cx';
+import { StatusBadge } from '../../kit/StatusBadge';
 import { type GrowthReport, growthDay, growthMapPoint } from '../../shared/adminReports';
 import { AreaChart } from '../AreaChart';
 import shared from '../admin.module.css';
 import { formatFigure, formatPercentValue } from '../format';
-import { Card, Figure, StatusBadge } from '../parts';
+import { Card, Figure } from '../parts';
 import { GrowthMap } from './GrowthMap';
 import styles from './growth.module.css';
 

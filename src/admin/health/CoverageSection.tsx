@@ -1,8 +1,9 @@
 import { useEffect, useState } from 'react';
+import { StatusBadge } from '../../kit/StatusBadge';
 import type { Coverage, CoverageSignal } from '../../shared/adminReports';
 import shared from '../admin.module.css';
 import { localTime } from '../format';
-import { Card, StatusBadge } from '../parts';
+import { Card } from '../parts';
 import { COVERAGE_SIGNAL_LABELS, coverageStatusVariant, isExpired, nextDeadline } from './healthRules';
 
 const LONGEST_TIMEOUT_MS = 2 ** 31 - 1;

@@ -1,8 +1,9 @@
 import { Fragment, type ReactNode } from 'react';
+import { StatusBadge } from '../../kit/StatusBadge';
 import type { DependencyProbe, SystemHealthReport } from '../../shared/adminReports';
 import shared from '../admin.module.css';
 import { formatFigure, formatPercentValue } from '../format';
-import { Card, Figure, StatusBadge } from '../parts';
+import { Card, Figure } from '../parts';
 import styles from './health.module.css';
 import { probeStatusLabel } from './healthRules';
 

@@ -1,5 +1,5 @@
+import type { BadgeVariant } from '../../kit/StatusBadge';
 import type { Coverage, CoverageSignal, DependencyProbe } from '../../shared/adminReports';
-import type { BadgeVariant } from '../parts';
 
 /** The signals that are shown, in order. */
 export const COVERAGE_SIGNAL_LABELS = {

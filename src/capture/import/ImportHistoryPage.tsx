@@ -5,6 +5,8 @@ import { useNavigate } from 'react-router';
 import { usePageMetadata } from '../../core/app/pageMetadata';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { Button, cx, Progress } from '../../kit';
+import { ScreenHeader } from '../../kit/ScreenHeader';
+import { StatusBadge } from '../../kit/StatusBadge';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import { useImportDialog } from './ImportDialogProvider';
@@ -72,10 +74,10 @@ function ImportEntry({ job }: { job: ImportJob }) {
           {formatImportTime(job.createdAt)} - {processed}/{total || '?'} items
         </p>
       </div>
-      <span className={cx(styles.badge, hasFailed && styles.failed)}>
+      <StatusBadge variant={hasFailed ? 'error' : 'neutral'}>
         <Icon aria-hidden />
         {job.status || 'unknown'}
-      </span>
+      </StatusBadge>
       <Progress
         className={cx(styles.bar, !isActive(job) && styles.ended)}
         aria-label={`${percent}% complete`}
@@ -99,11 +101,7 @@ export function ImportHistoryPage() {
 
   return (
     <div className={styles.page}>
-      <header className={styles.header}>
-        <div>
-          <h1>Imports</h1>
-          <p className={styles.muted}>Recent Notion import jobs and their current progress.</p>
-        </div>
+      <ScreenHeader title="Imports" description="Recent Notion import jobs and their current progress.">
         <div className={styles.actions}>
           <Button variant="outline" busy={isRefreshing} onClick={refresh}>
             <RefreshCw aria-hidden className={cx(isRefreshing && styles.spinning)} /> Refresh
@@ -112,7 +110,7 @@ export function ImportHistoryPage() {
             <Upload aria-hidden /> Start Import
           </Button>
         </div>
-      </header>
+      </ScreenHeader>
       <section className={styles.card} aria-labelledby="import-history">
         <h2 id="import-history">Import History</h2>
         {note ? (

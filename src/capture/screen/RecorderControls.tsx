@@ -2,6 +2,7 @@ import { Camera, Circle, Mic, MicOff, Monitor, Pause, Play, Settings, Square, Vo
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { Spinner } from '../../kit/Spinner';
+import { StatusBadge } from '../../kit/StatusBadge';
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../kit/Tooltip';
 import { formatRecorderClock } from '../../shared/clockText';
 import capture from '../capture.module.css';
@@ -63,9 +64,9 @@ export function RecorderStatusBar({ state }: { state: ScreenRecorderState }) {
   const icon = (label: string) => ({ role: 'img', 'aria-label': label, size: 16 });
   return (
     <div className={capture.row}>
-      <span role="status" className={cx(capture.badge, isRecording(state) && styles.live)}>
+      <StatusBadge role="status" className={cx(isRecording(state) && styles.live)}>
         {status.charAt(0).toUpperCase() + status.slice(1)}
-      </span>
+      </StatusBadge>
       {isRecording(state) && (
         <>
           <span className={capture.dot} data-live={status === 'recording'} />

@@ -1,6 +1,6 @@
 import { Monitor, Smartphone } from 'lucide-react';
-import { cx } from '../../kit/cx';
 import { Spinner } from '../../kit/Spinner';
+import { StatusBadge } from '../../kit/StatusBadge';
 import capture from '../capture.module.css';
 import { usesNativeScreenRecorder } from './nativeRecorder';
 import { previewSizeOf, screenSizeOf } from './previewGeometry';
@@ -27,16 +27,7 @@ function Placeholder({ options }: { options: WorkingOptions }) {
       <Monitor aria-hidden size={32} />
       <strong>Ready to Record</strong>
       <p>Click the Record button to start screen recording</p>
-      <div className={capture.row}>
-        {chips.map(
-          (chip) =>
-            chip && (
-              <span key={chip} className={capture.badge}>
-                {chip}
-              </span>
-            ),
-        )}
-      </div>
+      <div className={capture.row}>{chips.map((chip) => chip && <StatusBadge key={chip}>{chip}</StatusBadge>)}</div>
     </div>
   );
 }
@@ -54,9 +45,9 @@ export function RecorderView({ state, onChange }: RecorderViewProps) {
         <strong>Android screen recording ready</strong>
         <p>Android will show a system capture prompt when recording starts.</p>
         {recordingLabel && (
-          <span className={capture.badge}>
+          <StatusBadge>
             {dot} {recordingLabel}
-          </span>
+          </StatusBadge>
         )}
       </div>
     );
@@ -83,9 +74,9 @@ export function RecorderView({ state, onChange }: RecorderViewProps) {
           onChange={onChange}
         />
       )}
-      <span className={cx(capture.badge, styles.label)}>
+      <StatusBadge className={styles.label}>
         {dot} {recordingLabel || previewLabel}
-      </span>
+      </StatusBadge>
     </div>
   );
 }

@@ -1,6 +1,7 @@
 import { usePageMetadata } from '../../core/app/pageMetadata';
 import { useAuth } from '../../core/auth/useAuth';
 import { cx } from '../../kit/cx';
+import { ScreenHeader } from '../../kit/ScreenHeader';
 import type { JsonRecord } from '../../shared/json';
 import capture from '../capture.module.css';
 import { ScreenRecorder } from './ScreenRecorder';
@@ -24,13 +25,10 @@ export function ScreenRecordingPage() {
   usePageMetadata({ title: 'Screen Recording' });
   return (
     <div className={cx('screen-recording-page', styles.page)}>
-      <header>
-        <h1>Screen Recording</h1>
-        <p className={capture.muted}>
-          Record your screen with optional webcam overlay and audio. Recordings are automatically saved to your
-          TalvoDocs library.
-        </p>
-      </header>
+      <ScreenHeader
+        title="Screen Recording"
+        description="Record your screen with optional webcam overlay and audio. Recordings are automatically saved to your TalvoDocs library."
+      />
       <section className={capture.stack} aria-labelledby="async-recording">
         <div>
           <h2 id="async-recording">Async Recording</h2>

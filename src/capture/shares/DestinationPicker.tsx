@@ -6,6 +6,7 @@ import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { Input } from '../../kit/Input';
 import { Spinner } from '../../kit/Spinner';
+import { StatusBadge } from '../../kit/StatusBadge';
 import capture from '../capture.module.css';
 import styles from './ShareSaveDialog.module.css';
 import type { ShareChoice } from './useShareChoice';
@@ -32,7 +33,7 @@ function ShareDestinationRow({ entry, top, choice, disabled }: PickerProps & { e
       >
         <Icon aria-hidden size={16} />
         <span className={styles.oneLine}>{entry.title}</span>
-        {isDefault && <span className={capture.badge}>Default</span>}
+        {isDefault && <StatusBadge>Default</StatusBadge>}
         <small className={capture.muted}>{TYPE_TEXTS[entry.type]}</small>
       </button>
       {entry.type !== 'root' && (

@@ -11,6 +11,7 @@ import { cx } from '../../kit/cx';
 import { DialogFooter } from '../../kit/Dialog';
 import { Input } from '../../kit/Input';
 import { Spinner } from '../../kit/Spinner';
+import { StatusBadge } from '../../kit/StatusBadge';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import capture from '../capture.module.css';
@@ -56,9 +57,7 @@ function Summary({ share }: { share: SharePayload }) {
         )}
         <div className={capture.row}>
           {[...new Set(fileNames)].map((name) => (
-            <span key={name} className={capture.badge}>
-              {name}
-            </span>
+            <StatusBadge key={name}>{name}</StatusBadge>
           ))}
         </div>
       </div>
@@ -122,7 +121,7 @@ export function ShareForm({ share, user, pages, isSaving, error, actions, onClos
           <div>
             <p className={capture.muted}>Save location</p>
             <strong>{destination.title}</strong>{' '}
-            <span className={capture.badge}>{destination.id === choice.defaultId ? 'Default' : 'Recent'}</span>
+            <StatusBadge>{destination.id === choice.defaultId ? 'Default' : 'Recent'}</StatusBadge>
             {isSwitching && (
               <p role="status" className={cx(capture.row, capture.muted)}>
                 <Spinner size="sm" /> Refreshing locations...

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { Button } from '../../kit/Button';
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../kit/Dialog';
 import { Spinner } from '../../kit/Spinner';
+import { StatusBadge } from '../../kit/StatusBadge';
 import { errorText } from '../../shared/errorText';
 import type { PageRecord } from '../../shared/records';
 import { extractTitle } from '../../shared/titles';
@@ -77,9 +78,9 @@ export function PageExportDialog({ isOpen, onClose, page, subpageCount, onConfir
             />
             <strong>Include subpages</strong>
             {subpageCount > 0 && (
-              <span className={styles.badge}>
+              <StatusBadge>
                 {subpageCount} {subpageCount === 1 ? 'subpage' : 'subpages'}
-              </span>
+              </StatusBadge>
             )}
             <small>
               Export this page and all {subpageCount || 'nested'} child pages into a structured ZIP archive.

@@ -9,6 +9,7 @@ import { buildPagePath } from '../../database/engine/layouts/links';
 import { Button, buttonVariants } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { DropdownMenuItem } from '../../kit/DropdownMenu';
+import { ScreenHeader } from '../../kit/ScreenHeader';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
@@ -85,16 +86,15 @@ export function DashboardPage() {
 
   return (
     <div className={styles.page}>
-      <header className={styles.masthead}>
-        <div>
-          <p className={styles.kicker}>Your workspace</p>
-          <h1>Welcome back, {user?.email?.split('@')[0] || 'there'}</h1>
-          <p className={styles.muted}>Capture a thought or pick up where you left off.</p>
-        </div>
+      <ScreenHeader
+        kicker="Your workspace"
+        title={`Welcome back, ${user?.email?.split('@')[0] || 'there'}`}
+        description="Capture a thought or pick up where you left off."
+      >
         <Button size="lg" disabled={isCreating} onClick={create}>
           <Plus aria-hidden /> New page
         </Button>
-      </header>
+      </ScreenHeader>
 
       {(error || recordings.isError) && (
         <div className={styles.alert} role="alert">

@@ -9,6 +9,7 @@ import { Checkbox } from '../../kit/Checkbox';
 import { ConfirmTrashDialog } from '../../kit/ConfirmTrashDialog';
 import { cx } from '../../kit/cx';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
+import { ScreenHeader } from '../../kit/ScreenHeader';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import lists from '../lists.module.css';
@@ -117,22 +118,18 @@ export function TrashPage() {
     setPendingDelete(null);
   };
 
-  const title = (
-    <div>
-      <h1>
+  const heading = {
+    title: (
+      <>
         <Trash2 aria-hidden /> Trash
-      </h1>
-      {pages && (
-        <p className={styles.count}>
-          {pages.length} item{pages.length === 1 ? '' : 's'} in trash
-        </p>
-      )}
-    </div>
-  );
+      </>
+    ),
+    description: pages && `${pages.length} item${pages.length === 1 ? '' : 's'} in trash`,
+  };
   if (!pages || pages.length === 0) {
     return (
       <div className={styles.page}>
-        <header className={styles.header}>{title}</header>
+        <ScreenHeader {...heading} />
         {pages ? <EmptyTrash /> : hasFailed ? <UnreadableTrash onRetry={load} /> : <LoadingSpinner />}
       </div>
     );
@@ -149,8 +146,7 @@ export function TrashPage() {
 
   return (
     <div className={styles.page}>
-      <header className={styles.header}>
-        {title}
+      <ScreenHeader {...heading}>
         <div className={styles.actions}>
           {chosen.length > 0 && (
             <>
@@ -170,7 +166,7 @@ export function TrashPage() {
             {isAllSelected ? 'Deselect All' : 'Select All'}
           </Button>
         </div>
-      </header>
+      </ScreenHeader>
       <ul className={styles.list}>
         {pages.map((page) => (
           <li key={page.id} className={styles.item} data-selected={selected.has(page.id) || undefined}>
