@@ -4,6 +4,7 @@ import { findSettingMistakes } from './checkSettings';
 test.each([
   ['PORT', ['0', '5024', ''], ['abc', '99999', '-1']],
   ['SITE_URL', ['https://example.org/', 'http://nas:8080'], ['example.org', 'nas:8080', 'https://example.org/notes']],
+  ['TRUSTED_PROXIES', ['0', '1', ''], ['true', '10.0.0.1']],
   ['SIGN_UP', ['open', ' Closed '], ['false', 'close']],
   ['SMTP_URL', ['smtp://127.0.0.1:25', 'smtps://me%40example.org:secret@mail.example.org'], ['mail.example.org']],
   [

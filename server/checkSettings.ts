@@ -13,6 +13,7 @@ const RULES: [names: RegExp, isUsable: (value: string) => boolean, expected: str
     (value) => isWebAddress(value) && new URL(value).pathname === '/',
     'an address without a path, such as https://notes.example.org.',
   ],
+  [/^TRUSTED_PROXIES$/, (value) => /^\d$/.test(value), 'the number of proxies in front of the server, such as 1.'],
   // Any other word would leave sign-up open to everybody without a sign.
   [/^SIGN_UP$/, (value) => /^(open|closed)$/i.test(value), '"open" or "closed".'],
   [

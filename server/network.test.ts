@@ -59,6 +59,19 @@ test('guesses at a password and recovery emails are limited, also when sent at o
   expect(await readdir(join(server.dataDir, 'mail'))).toHaveLength(5);
 });
 
+test("behind the operator's proxy a guesser locks out only themselves; nobody else can name their own address", async () => {
+  const signIn = (password: string, forwarded: string) =>
+    post('/auth/v1/token?grant_type=password', { email: ada.email, password }, { 'X-Forwarded-For': forwarded });
+  const guess = (forwarded: (index: number) => string) =>
+    Promise.all(Array.from({ length: 11 }, (_, index) => signIn('a guess', forwarded(index))));
+  expect(await guess((index) => `192.0.2.${index}`)).toContain(429);
+  settings.TRUSTED_PROXIES = '1';
+  expect(await guess((index) => `192.0.2.${index}, 198.51.100.7:${5000 + index}`)).toContain(429);
+  expect(await signIn(TEST_PASSWORD, '198.51.100.7')).toBe(429);
+  expect(await signIn(TEST_PASSWORD, '2001:db8::1')).toBe(200);
+  delete settings.TRUSTED_PROXIES;
+});
+
 test('a signed-in request does not wait for the password checks of a flood of guesses', async () => {
   let answered = 0;
   const guesses = Array.from({ length: 16 }, (_, index) => isPassword(`guess ${index}`, null).then(() => answered++));

@@ -1,4 +1,3 @@
-import { getConnInfo } from '@hono/node-server/conninfo';
 import { type Context, Hono } from 'hono';
 import { generateUuid } from '../../../src/shared/ids';
 import { ConcurrencyLimit } from '../../concurrencyLimit';
@@ -6,6 +5,7 @@ import type { ServerContext } from '../../context';
 import type { Caller } from '../../database/database';
 import { bearerToken, readBody } from '../../http/body';
 import { refusalFor } from '../../http/refusal';
+import { senderOf } from '../../http/sender';
 import { MailFailure } from '../../mail';
 import { accountByEmail, accountById, createAccount, describeAccount, normalizeEmail } from './accounts';
 import { limitGuesses, limitRecoveryEmails } from './attempts';
@@ -23,8 +23,6 @@ const textOf = (body: Body, key: string) => {
 };
 const recordOf = (value: unknown): Body =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? { ...value } : {};
-
-const senderOf = (c: Context) => getConnInfo(c).remote.address ?? '';
 
 function checkPassword(password: string): void {
   const fault = passwordProblem(password);
@@ -92,7 +90,7 @@ export function authRoutes(context: ServerContext): Hono {
     const email = normalizeEmail(textOf(body, 'email'));
     checkEmail(email);
     checkPassword(textOf(body, 'password'));
-    const passwordHash = await senderTurns.run(() => hashPassword(textOf(body, 'password')), senderOf(c));
+    const passwordHash = await senderTurns.run(() => hashPassword(textOf(body, 'password')), senderOf(c, context));
     const account = await database.asService((sql) =>
       createAccount(sql, { email, passwordHash, metadata: recordOf(body.data) }),
     );
@@ -119,8 +117,8 @@ export function authRoutes(context: ServerContext): Hono {
       case 'password': {
         const email = normalizeEmail(textOf(body, 'email'));
         const account = await senderTurns.run(
-          () => authenticate(email, textOf(body, 'password'), senderOf(c)),
-          senderOf(c),
+          () => authenticate(email, textOf(body, 'password'), senderOf(c, context)),
+          senderOf(c, context),
         );
         return c.json(await openSession(context, account.id, 'password'));
       }
