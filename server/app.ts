@@ -1,4 +1,4 @@
-import { setTimeout as sleep } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import { Hono } from 'hono';
 import { cors } from 'hono/cors';
 import { createApi } from './api';
@@ -9,8 +9,9 @@ import { functionRoutes } from './backend/functions/routes';
 import { storageRoutes } from './backend/storage/routes';
 import type { Catalog } from './backend/tables/catalog';
 import { tableRoutes } from './backend/tables/routes';
+import { ConcurrencyLimit } from './concurrencyLimit';
 import type { ServerContext } from './context';
-import { limitBodies } from './http/body';
+import { bearerToken, limitBodies } from './http/body';
 
 const HEALTH_TIMEOUT_MS = 5000;
 
@@ -26,6 +27,9 @@ export function createApp(context: ServerContext, catalog: Catalog, client: Hono
   app.get('/health', async (c) =>
     (await isHealthy(context)) ? c.json({ status: 'ok' }) : c.json({ status: 'unavailable' }, 503),
   );
+  // Of one session's requests, one starts in each turn of the event loop: hundreds at once would fill a whole turn.
+  const starts = new ConcurrencyLimit(1);
+  app.use((c, next) => starts.run(() => nextTurn(), bearerToken(c) ?? '').then(next));
   app.use(async (c, next) => {
     if (!context.addresses.isHost(new URL(c.req.url).host)) {
       return c.text('This server does not answer under this address. If it should, name the address in SITE_URL.', 421);

@@ -21,6 +21,12 @@ beforeAll(async () => {
     { id: 'step', type: 'page', parent_id: 'plot' },
   ]);
   await eve.client.from('comments').insert({ id: 'remark', block_id: 'plot', page_id: 'plot', content: 'Boo' });
+  await server.context.database.asUser({ userId: ada.id, email: null }, (sql) =>
+    sql.query(`insert into talvo_mindra.blocks (id, type, teamspace_id)
+        select 'note ' || n, 'page', 'family' from generate_series(1, 501) n;
+      insert into talvo_mindra.synced_blocks (source_block_id, instance_block_id, is_original)
+        select 'diary', 'note ' || n, false from generate_series(1, 501) n`),
+  );
   await ada.client.from('user_settings').insert({ user_id: ada.id, settings: { theme: 'dark' } });
   await ada.client.from('user_api_keys').insert({ user_id: ada.id, provider: 'claude', api_key: 'sk-1' });
   await ada.client.storage.from('talvo-mindra-media').upload(`${ada.id}/photo.png`, 'pixels');
@@ -236,6 +242,42 @@ test.each<Refusal>([
         }),
       ),
     'too_deep',
+  ],
+  [
+    'hundreds of new rows in one statement',
+    () => rowsOf(ada.client.from('blocks').insert(Array(501).fill({ type: 'page' }))),
+    'too_many_rows',
+  ],
+  [
+    'a change of hundreds of rows by a filter',
+    () => rowsOf(ada.client.from('blocks').update({ in_trash: true }).not('id', 'eq', 'diary')),
+    'too_many_rows',
+  ],
+  [
+    'a deletion that should send hundreds of rows back',
+    () => rowsOf(ada.client.from('blocks').delete().like('id', 'note%').select()),
+    'too_many_rows',
+  ],
+  [
+    'a deletion that changes hundreds of rows of another table',
+    () => rowsOf(ada.client.from('teamspaces').delete().eq('id', 'family')),
+    'too_many_rows',
+  ],
+  [
+    'a procedure that writes hundreds of rows',
+    () =>
+      rowsOf(ada.client.rpc('sync_block_content', { p_source_block_id: 'diary', p_content: null, p_properties: {} })),
+    'too_many_rows',
+  ],
+  [
+    'a body of more than a million values',
+    () => call(ada.accessToken, ['PUT', '/api/v1/pages/diary', { title: 'Zeros', zeros: Array(1_000_001).fill(0) }]),
+    413,
+  ],
+  [
+    'an automation of megabytes',
+    () => call(ada.accessToken, ['POST', '/api/database-automations/diary', { name: 'x'.repeat(2 ** 21) }]),
+    413,
   ],
   ["a visitor's filter of 14,000 brackets", () => readAsVisitor(`properties=cs.${'['.repeat(14_000)}`), 'too_deep'],
   ['groups nested 2,000 deep', () => readAsVisitor(`or=(${nested('or(', 2000, ')', 'id.eq.1')})`), 'PGRST100'],

@@ -12,12 +12,16 @@ export interface Tokens {
   fingerprint(purpose: string, text: string): string;
 }
 
+/** How long a checked signature is remembered: each check is a round trip to another thread. */
+const VERIFIED_MS = 1000;
+
 export function createTokens(secret: string, now: () => Date): Tokens {
   // Imported once: given bytes, the library would import them again for every request.
   const key = subtle.importKey('raw', Buffer.from(secret), { name: 'HMAC', hash: 'SHA-256' }, false, [
     'sign',
     'verify',
   ]);
+  const verified = new Map<string, Claims>();
   return {
     async sign(claims, seconds) {
       const issuedAt = Math.floor(now().getTime() / 1000);
@@ -26,9 +30,15 @@ export function createTokens(secret: string, now: () => Date): Tokens {
         .sign(await key);
     },
     async verify(token) {
+      const known = verified.get(token);
+      if (known && now().getTime() < known.exp * 1000) return known;
       try {
         const { payload } = await jwtVerify(token, await key, { algorithms: ['HS256'], currentDate: now() });
-        return payload.exp === undefined ? null : { ...payload, exp: payload.exp };
+        if (payload.exp === undefined) return null;
+        const claims = { ...payload, exp: payload.exp };
+        verified.set(token, claims);
+        setTimeout(() => verified.delete(token), VERIFIED_MS).unref();
+        return claims;
       } catch (error) {
         if (error instanceof errors.JOSEError) return null;
         throw error;

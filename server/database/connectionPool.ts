@@ -57,11 +57,13 @@ function describeParameters(client: pg.ClientBase, text: string): Promise<number
   });
 }
 
+/** Whether a list is among the values, and the statement's text does not say what it is expected as. */
+export const needsParameterTypes = (text: string, params: unknown[]) =>
+  params.some((value, index) => Array.isArray(value) && !new RegExp(`\\$${index + 1}::\\w+\\[\\]`).test(text));
+
 /** The driver writes every list as an SQL array; where the statement expects JSON, it must be JSON. */
 export async function toDriverValues(client: pg.ClientBase, text: string, params: unknown[]): Promise<unknown[]> {
-  const isUnclear = (value: unknown, index: number) =>
-    Array.isArray(value) && !new RegExp(`\\$${index + 1}::\\w+\\[\\]`).test(text);
-  const typeIds = params.some(isUnclear) ? await describeParameters(client, text) : [];
+  const typeIds = needsParameterTypes(text, params) ? await describeParameters(client, text) : [];
   return params.map((value, index) => {
     if (value instanceof Date) return value.toISOString();
     const isJson = typeIds[index] === builtins.JSON || typeIds[index] === builtins.JSONB;

@@ -68,6 +68,43 @@ test('each committed change is announced once, in order, with its whole rows', a
   expect(changes[4]?.old?.body).toBe(long);
 });
 
+test('a change of thousands of rows after a change of one ends in time, and pairs each row with its old state', async () => {
+  await database.asUser(ada, (sql) => sql.query('insert into talvo_mindra.notes (id) select generate_series(1, 2000)'));
+  const change = (condition: string) =>
+    database.asUser(ada, (sql) => sql.query(`update talvo_mindra.notes set body = 'new' where ${condition}`));
+  await change('id = 1');
+  await change('id > 1');
+  await database.catchUp();
+  expect(changes.filter(({ old, record }) => old?.id === record?.id && old?.body === null)).toHaveLength(2000);
+});
+
+test('a prepared statement that was planned for a small table uses the index once the table has grown', async () => {
+  const scans = "select pg_stat_get_xact_numscans('talvo_mindra.small'::regclass) as count";
+  const readsWholeTable = () =>
+    database.asService(async (sql) => {
+      const [before] = await sql.query(scans);
+      await sql.query('select body from talvo_mindra.small where id = $1', [1], { prepared: true });
+      return (await sql.query(scans))[0]?.count !== before?.count;
+    });
+  await database.asService((sql) =>
+    sql.query(`create table talvo_mindra.small (id int primary key, body text) with (autovacuum_enabled = off);
+      select notices.follow('talvo_mindra.small'); insert into talvo_mindra.small values (1); analyze talvo_mindra.small`),
+  );
+  for (let time = 0; time < 10; time += 1) expect(await readsWholeTable()).toBe(true);
+  await database.asService((sql) => sql.query('insert into talvo_mindra.small select generate_series(2, 2000)'));
+  await database.catchUp();
+  expect(await readsWholeTable()).toBe(false);
+});
+
+test('a failed first statement leaves no way to run the next outside the transaction', async () => {
+  const failed = database.asUser(ada, async (sql) => {
+    await sql.query('no statement $1', [1]).catch(() => {});
+    await sql.query('insert into talvo_mindra.notes values ($1, $2)', [1, bob.userId]);
+  });
+  await expect(failed).rejects.toThrow();
+  expect(await database.asService((sql) => sql.query('select from talvo_mindra.notes'))).toEqual([]);
+});
+
 test('what was undone is not announced, and neither is what a part of a transaction took back', async () => {
   const failed = database.asUser(ada, async (sql) => {
     await sql.query("insert into talvo_mindra.notes values (1, $1, 'lost')", [ada.userId]);

@@ -1,7 +1,17 @@
+export interface QueryOptions {
+  /** Keeps the statement parsed and planned. For the few fixed texts that run with every save and find their row by its key. */
+  prepared?: boolean;
+}
+
 export interface Sql {
   /** Values go into `params`; the text itself never contains anything that came from outside. */
-  query<Row = Record<string, unknown>>(text: string, params?: unknown[]): Promise<Row[]>;
+  query<Row = Record<string, unknown>>(text: string, params?: unknown[], options?: QueryOptions): Promise<Row[]>;
+  /** Adds work that follows the commit, in further transactions with the same rights. This one's caller waits for it. */
+  afterCommit(work: FollowUp): void;
 }
+
+export type Transact = <T>(work: (sql: Sql) => Promise<T>) => Promise<T>;
+export type FollowUp = (transact: Transact) => Promise<void>;
 
 export interface Caller {
   userId: string;

@@ -6,8 +6,8 @@ import { restoreEmptyFolders } from './databaseFolder';
 import { EngineSocket } from './engineSocket';
 import { runMaintenance } from './maintenance';
 import { migrate } from './migrations';
+import { type DatabaseOptions, PooledDatabase, type Role } from './pooledDatabase';
 import { reasonOf } from './problemLog';
-import { type DatabaseOptions, PooledDatabase, type Role } from './transactions';
 
 export interface EmbeddedOptions extends DatabaseOptions {
   disk?: Disk;
@@ -68,10 +68,10 @@ class EmbeddedDatabase extends PooledDatabase {
 
   async catchUp(): Promise<void> {}
 
-  protected begin(role: Role): string {
+  protected begin(role: Role): string[] {
     // The engine does not survive a full disk, so it must never get there.
     const hasRoom = this.#disk?.hasRoom(role === 'service' ? 'service' : 'user') ?? true;
-    return hasRoom ? 'begin' : 'begin read only';
+    return [hasRoom ? 'begin' : 'begin read only'];
   }
 
   protected async commit(client: pg.ClientBase): Promise<void> {

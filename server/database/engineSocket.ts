@@ -47,7 +47,12 @@ export class EngineSocket extends Duplex {
 
   override _writev(chunks: { chunk: Buffer }[], done: () => void): void {
     // A copy of its own: small buffers share their memory, and all of that would be sent along.
-    const request = new Uint8Array(Buffer.concat(chunks.map(({ chunk }) => chunk)));
+    const request = new Uint8Array(chunks.reduce((size, { chunk }) => size + chunk.length, 0));
+    let offset = 0;
+    for (const { chunk } of chunks) {
+      request.set(chunk, offset);
+      offset += chunk.length;
+    }
     this.#worker?.postMessage(request, [request.buffer]);
     done();
   }

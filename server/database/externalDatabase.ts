@@ -3,7 +3,7 @@ import { createPool } from './connectionPool';
 import { type Database, databaseFault } from './database';
 import { migrate } from './migrations';
 import { NoticeLog } from './noticeLog';
-import { type DatabaseOptions, PooledDatabase } from './transactions';
+import { type DatabaseOptions, PooledDatabase } from './pooledDatabase';
 
 const MAX_CONNECTIONS = 16;
 const NOT_PERMITTED = '42501';
@@ -42,11 +42,14 @@ class ExternalDatabase extends PooledDatabase {
     return this.#notices.read();
   }
 
-  protected begin(): string {
+  protected begin(): string[] {
     // Our own deadline fires first. These timeouts release the locks if this process hangs or dies.
     const limit = this.timeoutMs + 1000;
-    return `begin isolation level read committed; set local statement_timeout = ${limit};
-      set local idle_in_transaction_session_timeout = ${limit}`;
+    return [
+      'begin isolation level read committed',
+      `set local statement_timeout = ${limit}`,
+      `set local idle_in_transaction_session_timeout = ${limit}`,
+    ];
   }
 
   protected async commit(client: pg.ClientBase): Promise<void> {

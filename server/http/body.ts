@@ -1,5 +1,6 @@
 import { Readable } from 'node:stream';
 import type { Context, MiddlewareHandler } from 'hono';
+import { takeTurn } from '../workers/timeSlices';
 import { Refusal } from './refusal';
 
 export const MEGABYTE = 2 ** 20;
@@ -9,6 +10,10 @@ const VISITOR_LIMIT = MEGABYTE;
 export const USER_LIMIT = 16 * MEGABYTE;
 /** Far more than nested blocks need, and far less than overflows a stack here or in the database. */
 const MAX_JSON_DEPTH = 200;
+/** More than the blocks of the longest page have. Parsing takes time for each value, however short it is. */
+const MAX_JSON_VALUES = 1_000_000;
+/** Longer bodies are parsed one at a time, with room for other requests in between. */
+const LARGE_BODY = MEGABYTE / 4;
 
 const limits = new WeakMap<Context, number>();
 
@@ -27,11 +32,15 @@ export const bodyLimit =
 
 async function* chunksOf(c: Context, body: Request['body']): AsyncGenerator<Uint8Array> {
   const limit = limits.get(c) ?? VISITOR_LIMIT;
-  const tooLarge = () =>
-    new Refusal(413, 'too_large', `This is too large to send: the limit is ${Math.round(limit / MEGABYTE)} MB.`);
-  if (Number(c.req.header('Content-Length')) > limit) throw tooLarge();
   // The reader is never canceled: the connection must outlive a refusal, or the sender does not hear of it.
   const reader = body?.getReader();
+  const tooLarge = () => {
+    // Left unread, the rest would block the connection's next request. The HTTP layer cuts off a long rest.
+    reader?.releaseLock();
+    body?.pipeTo(new WritableStream()).catch(() => {});
+    return new Refusal(413, 'too_large', `This is too large to send: the limit is ${Math.round(limit / MEGABYTE)} MB.`);
+  };
+  if (Number(c.req.header('Content-Length')) > limit) throw tooLarge();
   for (let size = 0; reader; ) {
     const { done, value } = await reader.read().catch(() => {
       throw new Refusal(400, 'incomplete', 'The request was cut off.');
@@ -69,35 +78,39 @@ export const limitBodies: MiddlewareHandler = (c, next) => {
 /** The body as a stream that fails with a 413 refusal once it passes the limit. */
 export const bodyStream = (c: Context): Readable => Readable.from(bodies.get(c) ?? [], { objectMode: false });
 
-/** Whether JSON text nests deeper than a limit; brackets inside strings do not count. */
-function nestsDeeperThan(text: string, limit: number): boolean {
+/** Refuses text that would overflow a stack or hold up the server if somebody parsed it as JSON. */
+export function checkJsonShape(text: string): void {
+  if (!/^\s*[[{]/.test(text)) return;
   let depth = 0;
+  let values = 0;
   let inString = false;
-  for (let index = 0; index < text.length; index++) {
+  for (let index = 0; index < text.length && values <= MAX_JSON_VALUES; index++) {
     const code = text.charCodeAt(index);
     if (inString) {
       if (code === 0x5c) index++;
       else if (code === 0x22) inString = false;
     } else if (code === 0x22) inString = true;
+    else if (code === 0x2c) values++;
     else if (code === 0x5b || code === 0x7b) {
-      if (++depth > limit) return true;
+      values++;
+      if (++depth > MAX_JSON_DEPTH) {
+        throw new Refusal(400, 'too_deep', `The request is nested more than ${MAX_JSON_DEPTH} levels deep.`);
+      }
     } else if (code === 0x5d || code === 0x7d) depth--;
   }
-  return false;
-}
-
-/** Refuses text that would overflow a stack if somebody parsed it as JSON. */
-export function checkJsonDepth(text: string): void {
-  if (/^\s*[[{]/.test(text) && nestsDeeperThan(text, MAX_JSON_DEPTH)) {
-    throw new Refusal(400, 'too_deep', `The request is nested more than ${MAX_JSON_DEPTH} levels deep.`);
-  }
+  if (values > MAX_JSON_VALUES) throw new Refusal(413, 'too_large', 'The request holds more than a million values.');
 }
 
 /** The body as JSON; undefined when it is empty. */
 export async function readJson(c: Context): Promise<unknown> {
-  const text = await c.req.text();
+  const bytes = await c.req.arrayBuffer();
+  const parse = () => parseJson(new TextDecoder().decode(bytes));
+  return bytes.byteLength > LARGE_BODY ? takeTurn(bearerToken(c) ?? '', parse) : parse();
+}
+
+function parseJson(text: string): unknown {
   if (text.trim() === '') return undefined;
-  checkJsonDepth(text);
+  checkJsonShape(text);
   try {
     // The slower way of parsing is needed only where the key can stand, plainly or escaped.
     return JSON.parse(text, /toString|\\u00[5-7]/.test(text) ? refuseToString : undefined);

@@ -1,4 +1,6 @@
+import { rowCopying } from '../api/databases/databaseCopies';
 import { finishDeletionJob } from '../api/pages/deleteBlocks';
+import { subpageMoving } from '../api/pages/moveSubpages';
 import { searchIndexJob } from '../api/search/searchIndex';
 import { latencySnapshots } from '../backend/functions/admin/systemHealth';
 import { runAutomations } from './automations/runAutomations';
@@ -11,6 +13,8 @@ import { transcribeRecording } from './transcription';
 export const JOBS: Job[] = [
   // Keep one job on each line.
   finishDeletionJob,
+  rowCopying,
+  subpageMoving,
   searchIndexJob,
   importJob,
   latencySnapshots,

@@ -27,6 +27,8 @@ import importProgress from './130-import-progress.sql?raw';
 import operations from './140-administration.sql?raw';
 import automationLimits from './150-automation-limits.sql?raw';
 import recordingPages from './151-recording-pages.sql?raw';
+import updatesOfManyRows from './152-updates-of-many-rows.sql?raw';
+import slicedTasks from './153-sliced-tasks.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -64,4 +66,6 @@ export const schemaSteps: SchemaStep[] = [
   { name: '140-administration', sql: operations },
   { name: '150-automation-limits', sql: automationLimits },
   { name: '151-recording-pages', sql: recordingPages },
+  { name: '152-updates-of-many-rows', sql: updatesOfManyRows },
+  { name: '153-sliced-tasks', sql: slicedTasks },
 ];

@@ -39,19 +39,21 @@ function finishesInTime(work: () => void): boolean {
 
 let restUntil = 0;
 
-/** One slice in each turn of the event loop, however many requests have some; accounts take turns. */
-function runSlice(userId: string, work: () => void): Promise<{ finished: boolean; elapsedMs: number }> {
+/** Runs synchronous work in a turn of the event loop of its own, however many requests have some; senders take turns. */
+export function takeTurn<Result>(sender: string, work: () => Result): Promise<Result> {
   const run = async () => {
     const restMs = restUntil - performance.now();
     await (restMs > 0 ? sleep(restMs) : nextTurn());
     const start = performance.now();
-    const finished = finishesInTime(work);
-    const elapsedMs = performance.now() - start;
-    // After a long slice, the requests that it held up get as much time to finish.
-    if (elapsedMs > 2 * SLICE_MS) restUntil = performance.now() + elapsedMs;
-    return { finished, elapsedMs };
+    try {
+      return work();
+    } finally {
+      const elapsedMs = performance.now() - start;
+      // After a long turn, the requests that it held up get as much time to finish.
+      if (elapsedMs > 2 * SLICE_MS) restUntil = performance.now() + elapsedMs;
+    }
   };
-  return runSerially(`time slices of ${userId}`, () => runSerially('time slices', run));
+  return runSerially(`time slices of ${sender}`, () => runSerially('time slices', run));
 }
 
 const heldSizes = new Map<string, number>();
@@ -137,9 +139,12 @@ export class TimeSlices {
 
   async #slice(work: () => void): Promise<boolean> {
     if (this.#spentMs > MAX_WORK_MS) throw new WorkLimitError();
-    const { finished, elapsedMs } = await runSlice(this.userId, work);
-    this.#spentMs += elapsedMs;
-    return finished;
+    return takeTurn(this.userId, () => {
+      const start = performance.now();
+      const finished = finishesInTime(work);
+      this.#spentMs += performance.now() - start;
+      return finished;
+    });
   }
 }
 

@@ -6,6 +6,7 @@ import type { JsonRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import type { Sql } from '../../database/database';
+import { bodyLimit, MEGABYTE } from '../../http/body';
 import { nextRunAt, recurringTriggers } from '../../jobs/automations/schedule';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { requireDatabase } from './databaseSchemas';
@@ -26,6 +27,9 @@ function toAutomation({ further, ...automation }: StoredAutomation): JsonRecord 
 export function automations(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
   const { database } = context;
+
+  // Ten times what the database takes for an active automation; it has to store one to count its parts.
+  api.use('/database-automations/*', bodyLimit(MEGABYTE));
 
   api.get('/database-automations/automation/:id', async (c) => {
     const [found] = await database.asUser(c.get('caller'), (sql) =>

@@ -76,3 +76,28 @@ it('copies a database page for its owner and for nobody else, and numbers the co
   const row = await create({ type: 'database_row', database_id: tasks.id, properties: rows[0]?.properties });
   expect(row.properties.number).toMatchObject({ number: 3 });
 });
+
+it('copies a large database in slices, in order and with links between the slices, also into its own row', async () => {
+  const { tasks, rows } = await createTasks();
+  const added = Array.from({ length: 250 }, (_, index) => ({ title: `Task ${index}` }));
+  await anna.send('POST', '/v1/database-rows', { databaseId: tasks.id, rows: added });
+  const listRows = async (databaseId: unknown) => {
+    const query = anna.client.from('blocks').select('id, title_text').eq('database_id', databaseId);
+    return (await query.order('position').order('created_at')).data ?? [];
+  };
+  const originals = await listRows(tasks.id);
+  const pairs = [{ from_page_id: originals[0]?.id, to_page_id: originals.at(-1)?.id }];
+  const link = { property_id: `after-${tasks.id}`, action: 'add', pairs };
+  await anna.send('POST', '/database-schema/relations/links', link);
+
+  const [block] = copyBlocks([{ id: tasks.id, type: 'database' }]);
+  await anna.send('PUT', `/v1/pages/${rows[0]?.id}`, {
+    content: [block],
+    block_changes: { upsert: [block], remove: [] },
+  });
+  const copies = await listRows(block?.id);
+  expect(copies.map((row) => row.title_text)).toEqual(originals.map((row) => row.title_text));
+  const links = await anna.client.from('relation_links').select('to_page_id').eq('from_page_id', copies[0]?.id);
+  expect(links.data).toEqual([{ to_page_id: copies.at(-1)?.id }]);
+  expect((await load(copies[0]?.id)).content).not.toContain('database');
+});

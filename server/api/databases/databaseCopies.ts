@@ -1,16 +1,23 @@
+import { createHash } from 'node:crypto';
 import { normalizeBlockContent } from '../../../src/shared/blockContent';
-import { chunksOf } from '../../../src/shared/chunks';
 import { copyBlocks } from '../../../src/shared/copyBlocks';
-import { generateUuid } from '../../../src/shared/ids';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import { mergePageChildrenIntoContent } from '../../../src/shared/pageRecords';
 import type { BlockRecord, EditorBlock, JsonRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { Sql } from '../../database/database';
+import { slicedTask } from '../../jobs/slicedTask';
 import { PAGE_COLUMNS, toPage } from '../pages/blockRecords';
 import { copyReminders } from '../reminders/copyReminders';
 
-const ROWS_PER_STATEMENT = 500;
+interface RowCopying {
+  from: string;
+  to: string;
+  /** The copies that this one lies in, and itself. */
+  made: string[];
+}
+
+export const rowCopying = slicedTask<RowCopying>('copy-rows', [copyRows, copyConnections]);
 
 type CopiedBlock = Pick<EditorBlock, 'id' | 'type' | 'properties'>;
 
@@ -28,11 +35,11 @@ export async function createDatabaseCopies(
   sql: Sql,
   pageId: string,
   blocks: readonly CopiedBlock[],
-  made = new Set<string>(),
+  made: readonly string[] = [],
 ): Promise<void> {
   for (const { id, type, properties } of blocks) {
     const sourceId = type === 'database' ? nonEmptyText(asRecord(properties)._copyOf) : null;
-    if (!sourceId) continue;
+    if (!sourceId || made.includes(sourceId)) continue;
     const [source] = await sql.query<BlockRecord>(
       `select properties from talvo_mindra.blocks where id = $1 and type = 'database'`,
       [sourceId],
@@ -55,19 +62,20 @@ export async function createDatabaseCopiesIn(sql: Sql, { id, content }: BlockRec
 }
 
 /** Gives an empty database the properties, views, rows and relation links of another. */
-export async function copyDatabase(sql: Sql, from: string, to: string, made = new Set<string>()): Promise<void> {
-  made.add(to);
+export async function copyDatabase(sql: Sql, from: string, to: string, made: readonly string[] = []): Promise<void> {
   await copySchemaAndViews(sql, from, to);
-  const rowIds = await copyRows(sql, from, to, made);
-  await copyLinks(sql, from, to, rowIds);
-  await copyReminders(sql, rowIds);
-  await sql.query(
-    `update talvo_mindra.blocks
-     set properties = jsonb_set(properties, '{metadata,default_template_id}',
-       $2::jsonb -> (properties #>> '{metadata,default_template_id}'))
-     where id = $1 and $2::jsonb ? (properties #>> '{metadata,default_template_id}')`,
-    [to, storedJson(Object.fromEntries(rowIds))],
+  const [rows] = await sql.query<{ ids: string[] | null }>(
+    `select json_agg(id order by position nulls last, created_at, id) as ids from talvo_mindra.blocks
+     where database_id = $1 and type = 'database_row' and not in_trash and not archived`,
+    [from],
   );
+  await rowCopying.start(sql, rows?.ids ?? [], { from, to, made: [...made, to] });
+}
+
+/** A row's copy gets an id that follows from its own, so that a link finds a copy made in another slice. */
+function copyId(databaseId: string, rowId: string): string {
+  const hash = createHash('sha256').update(`${databaseId}\n${rowId}`).digest('hex');
+  return hash.replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12}).*/, '$1-$2-4$3-8$4-$5');
 }
 
 /**
@@ -102,56 +110,89 @@ async function copySchemaAndViews(sql: Sql, from: string, to: string): Promise<v
   );
 }
 
-/** Gives the ids of the copies by those of their originals. */
-async function copyRows(sql: Sql, from: string, to: string, made: Set<string>): Promise<Map<string, string>> {
+async function copyRows(sql: Sql, ids: string[], { to, made }: RowCopying, offset: number): Promise<void> {
+  // Either database may be deleted between two slices.
   const rows = await sql.query<BlockRecord & { parts: BlockRecord[] | null }>(
     `select ${PAGE_COLUMNS}, (
        select json_agg(json_build_object('id', part.id, 'type', part.type, 'properties', part.properties,
          'children', part.children) order by part.created_at, part.id)
-       from talvo_mindra.blocks part
-       where part.parent_id = source.id and not part.in_trash and not part.archived and part.id <> all($2::text[])
+       from talvo_mindra.blocks part where part.parent_id = source.id and not part.in_trash and not part.archived
      ) as parts
-     from talvo_mindra.blocks source where database_id = $1 and type = 'database_row' and not in_trash and not archived
-     order by position nulls last, created_at, id`,
-    [from, [...made]],
+     from talvo_mindra.blocks source
+     where id = any($1::text[]) and exists (select from talvo_mindra.blocks where id = $2)`,
+    [ids, to],
   );
-  const copies = rows.map((row, index) => {
+  const copies = rows.map((row) => {
     const { content } = mergePageChildrenIntoContent(toPage(row), row.parts);
-    const blocks = copyBlocks(normalizeBlockContent(content, { recoverImages: false }));
+    const own = normalizeBlockContent(content, { recoverImages: false }).filter(({ id }) => !made.includes(id));
+    const blocks = copyBlocks(own);
     const record = {
-      id: generateUuid(),
-      position: (index + 1) * 10,
+      id: copyId(to, row.id),
+      position: (offset + ids.indexOf(row.id) + 1) * 10,
       icon: row.icon,
       properties: withoutOwnMarks(row.properties),
       content: blocks.length > 0 ? JSON.stringify(blocks) : null,
     };
-    return { sourceId: row.id, blocks, record };
+    return { blocks, record };
   });
-  for (const chunk of chunksOf(copies, ROWS_PER_STATEMENT)) {
-    await sql.query(
-      `insert into talvo_mindra.blocks (id, type, parent_id, database_id, teamspace_id, position, icon, properties, content)
-       select id, 'database_row', $1, $1, (select teamspace_id from talvo_mindra.blocks where id = $1),
-         position, icon, properties, content
-       from jsonb_to_recordset($2::jsonb) as given (id text, position float8, icon jsonb, properties jsonb, content text)`,
-      [to, storedJson(chunk.map(({ record }) => record))],
-    );
-  }
+  await sql.query(
+    `insert into talvo_mindra.blocks (id, type, parent_id, database_id, teamspace_id, position, icon, properties, content)
+     select id, 'database_row', $1, $1, (select teamspace_id from talvo_mindra.blocks where id = $1),
+       position, icon, properties, content
+     from jsonb_to_recordset($2::jsonb) as given (id text, position float8, icon jsonb, properties jsonb, content text)`,
+    [to, storedJson(copies.map(({ record }) => record))],
+  );
   for (const { record, blocks } of copies) await createDatabaseCopies(sql, record.id, blocks, made);
-  return new Map(copies.map(({ sourceId, record }) => [sourceId, record.id]));
 }
 
-async function copyLinks(sql: Sql, from: string, to: string, rowIds: Map<string, string>): Promise<void> {
+/** The ids of the copies by those of their originals, for the rows that have one. */
+async function findCopies(sql: Sql, databaseId: string, ids: string[]): Promise<Map<string, string>> {
+  const pairs = ids.map((id) => [id, copyId(databaseId, id)] as const);
+  const stored = await sql.query<{ id: string }>('select id from talvo_mindra.blocks where id = any($1::text[])', [
+    pairs.map(([, copy]) => copy),
+  ]);
+  const copies = new Set(stored.map(({ id }) => id));
+  return new Map(pairs.filter(([, copy]) => copies.has(copy)));
+}
+
+/** What refers to rows, once all of them are there: links, reminders, and the choice of the default template. */
+async function copyConnections(sql: Sql, ids: string[], { from, to }: RowCopying): Promise<void> {
+  const copies = await findCopies(sql, to, ids);
+  await copyLinks(sql, from, to, copies);
+  await copyReminders(sql, copies);
   await sql.query(
-    `insert into talvo_mindra.relation_links (relation_id, from_page_id, to_page_id, created_time)
-     select copy.id, $3::jsonb ->> link.from_page_id,
-       case when source.to_database_id = $1 then $3::jsonb ->> link.to_page_id else link.to_page_id end, link.created_time
+    `update talvo_mindra.blocks
+     set properties = jsonb_set(properties, '{metadata,default_template_id}',
+       $2::jsonb -> (properties #>> '{metadata,default_template_id}'))
+     where id = $1 and $2::jsonb ? (properties #>> '{metadata,default_template_id}')`,
+    [to, storedJson(Object.fromEntries(copies))],
+  );
+}
+
+async function copyLinks(sql: Sql, from: string, to: string, copies: Map<string, string>): Promise<void> {
+  const links = await sql.query<{ from_page_id: string; to_page_id: string; is_inside: boolean }>(
+    `select copy.id as relation_id, link.from_page_id, link.to_page_id, link.created_time,
+       source.to_database_id = $1 as is_inside
      from talvo_mindra.relations source
      join talvo_mindra.relations copy on copy.from_database_id = $2 and copy.from_property_id = source.from_property_id
      join talvo_mindra.relation_links link on link.relation_id = source.id
-     where source.from_database_id = $1 and $3::jsonb ? link.from_page_id
-       and (source.to_database_id <> $1 or $3::jsonb ? link.to_page_id)
-     order by link.created_time
+     where source.from_database_id = $1 and link.from_page_id = any($3::text[]) order by link.created_time`,
+    [from, to, [...copies.keys()]],
+  );
+  if (links.length === 0) return;
+  const inside = links.filter((link) => link.is_inside).map((link) => link.to_page_id);
+  const targets = await findCopies(sql, to, inside);
+  const copied = links.map((link) => ({
+    ...link,
+    from_page_id: copies.get(link.from_page_id),
+    to_page_id: link.is_inside ? targets.get(link.to_page_id) : link.to_page_id,
+  }));
+  await sql.query(
+    `insert into talvo_mindra.relation_links (relation_id, from_page_id, to_page_id, created_time)
+     select * from jsonb_to_recordset($1::jsonb)
+       as link (relation_id text, from_page_id text, to_page_id text, created_time timestamptz)
+     where to_page_id is not null
      on conflict (relation_id, from_page_id, to_page_id) do nothing`,
-    [from, to, storedJson(Object.fromEntries(rowIds))],
+    [storedJson(copied)],
   );
 }

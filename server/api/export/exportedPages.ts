@@ -10,7 +10,7 @@ import { asRecord } from '../../../src/shared/json';
 import { mergePageChildrenIntoContent } from '../../../src/shared/pageRecords';
 import type { BlockRecord, EditorBlock } from '../../../src/shared/records';
 import { type Caller, type Database, preferIndexScans } from '../../database/database';
-import { checkJsonDepth } from '../../http/body';
+import { checkJsonShape } from '../../http/body';
 import { TimeSlices } from '../../workers/timeSlices';
 import { computeContext } from '../databases/computedRows';
 import { PROPERTY_COLUMNS, type StoredProperty } from '../databases/relationProperties';
@@ -122,7 +122,7 @@ export async function readExportedPages(
     root,
     titleOf: (page) => toPage(page).title,
     blocksOf: (page) => {
-      if (typeof page.content === 'string') checkJsonDepth(page.content);
+      if (typeof page.content === 'string') checkJsonShape(page.content);
       const children = (below.get(page.id) ?? []).filter((block) => !isPage(block) || block.type === 'database');
       children.sort((one, other) => one.created_at.localeCompare(other.created_at));
       const { content } = mergePageChildrenIntoContent(toPage(page), children);

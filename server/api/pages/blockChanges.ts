@@ -4,6 +4,7 @@ import { storedJson } from '../../../src/shared/storableJson';
 import { lock, type Sql } from '../../database/database';
 import { createDatabaseCopies } from '../databases/databaseCopies';
 import { ApiFailure } from '../frame';
+import { deferPastedRows } from './pastedRows';
 import { findSyncedBlocks, isSyncedBlock, spreadSyncedBlocks } from './syncedBlocks';
 
 const blockChanges = z.object({
@@ -38,9 +39,11 @@ export async function applyBlockChanges(
   sql: Sql,
   pageId: string,
   { upsert, remove }: BlockChanges,
+  content?: string,
 ): Promise<BlockRecord[]> {
   const syncedBefore = await findSyncedBlocks(sql, pageId, upsert);
   await createDatabaseCopies(sql, pageId, upsert);
+  const deferred = await deferPastedRows(sql, pageId, upsert, content);
   await sql.query(
     `insert into talvo_mindra.blocks as stored (id, type, parent_id, properties)
      select id, type, $1, properties from jsonb_to_recordset($2::jsonb) as given (id text, type text, properties jsonb)
@@ -48,7 +51,7 @@ export async function applyBlockChanges(
        set type = excluded.type, properties = excluded.properties, last_edited_by = auth.uid()
        where stored.parent_id = $1 and stored.type not in ${OWN_SCREEN}
          and (stored.type, stored.properties) is distinct from (excluded.type, excluded.properties)`,
-    [pageId, storedJson(upsert)],
+    [pageId, storedJson(upsert.filter((row) => !deferred.has(row)))],
   );
   await sql.query(
     `delete from talvo_mindra.blocks where parent_id = $1 and id = any($2::text[]) and type not in ${OWN_SCREEN}`,

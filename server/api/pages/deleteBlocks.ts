@@ -3,7 +3,7 @@ import { type Caller, type Database, preferIndexScans, type Sql } from '../../da
 import { enqueueJob, type Job } from '../../jobs/job';
 
 /** How many blocks one transaction deletes; each takes its links, comments and caches along. */
-const DELETE_SLICE = 100;
+export const DELETE_SLICE = 100;
 /** When a deletion that its request did not finish is taken up again. */
 const RESUME_MS = 5 * 60_000;
 

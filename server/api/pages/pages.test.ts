@@ -72,6 +72,25 @@ describe('saving a page', () => {
     expect(await load(page)).toMatchObject({ content: '["two"]', children: [row('a', 'more'), row('c', 'new')] });
   });
 
+  it('stores the rows of a long paste after the text, except those that a save in between has removed', async () => {
+    const page = await create({ title: 'Plan' });
+    const upsert = Array.from({ length: 1000 }, (_, index) => ({
+      id: `pasted-${index}`,
+      type: 'text',
+      properties: {},
+    }));
+    const kept = upsert.slice(0, -1);
+    const textSaved = new Promise<void>((resolve) => {
+      const stop = server.context.database.onChange(({ record }) => record?.id === 'pasted-0' && resolve(stop()));
+    });
+    const pasting = change(page, { content: upsert, block_changes: { upsert, remove: [] } });
+    await textSaved;
+    await change(page, { content: kept, block_changes: { upsert: [], remove: ['pasted-999'] } });
+    await pasting;
+    const { data } = await anna.client.from('blocks').select('id').eq('parent_id', page.id);
+    expect(new Set(data?.map(({ id }) => id))).toEqual(new Set(kept.map(({ id }) => id)));
+  });
+
   it('takes the first block below a page for no change of the page itself', async () => {
     const page = await create({ title: 'Plan' });
     const { data } = await anna.client.from('blocks').update({ has_children: true }).eq('id', page.id).select();
@@ -131,8 +150,12 @@ describe('moving', () => {
     const child = await create({ title: 'Child', parentId: page.id });
     const grandchild = await create({ title: 'Grandchild', parent_id: child.id });
     expect(grandchild.teamspace_id).toBe(work);
+    const many = Array(250).fill({ type: 'page', parent_id: grandchild.id, teamspace_id: work });
+    await anna.client.from('blocks').insert(many);
 
     await change(page, { parent_id: target.id });
+    const moved = await anna.client.from('blocks').select('id').eq('parent_id', grandchild.id).eq('teamspace_id', home);
+    expect(moved.data).toHaveLength(250);
     expect(await load(grandchild)).toMatchObject({ teamspace_id: home, parent_id: child.id });
     await change(page, { parent_id: null, teamspace_id: null, position: 7 });
     expect(await load(page)).toMatchObject({ teamspace_id: null, parent_id: null, position: 7 });

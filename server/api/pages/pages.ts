@@ -15,6 +15,7 @@ import { BLOCK_COLUMNS, PAGE_COLUMNS, toPage } from './blockRecords';
 import { createOnce } from './createOnce';
 import { beginDeletion, deleteBlocks, isLargeDeletion } from './deleteBlocks';
 import { listPages } from './listPages';
+import { moveSubpages } from './moveSubpages';
 import { applyPageChange } from './pageChanges';
 
 const MAX_BODY_BYTES = 16 * 1024 * 1024;
@@ -41,11 +42,12 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
   api.get('/v1/pages/:id', async (c) => {
     const id = c.req.param('id');
     const withChildren = c.req.query('include')?.split(',').includes('children') ?? false;
-    return database.asUser(c.get('caller'), async (sql) => {
-      const trashed_with = await findTrashedAncestor(sql, id);
-      const page = { ...toPage(await findPage(sql, id)), ...(trashed_with && { trashed_with }) };
-      return c.json(withChildren ? { ...page, children: await findChildren(sql, id) } : page);
-    });
+    const { page, ...details } = await database.asUser(c.get('caller'), async (sql) => ({
+      trashed_with: await findTrashedAncestor(sql, id),
+      page: await findPage(sql, id),
+      children: withChildren ? await findChildren(sql, id) : undefined,
+    }));
+    return c.json({ ...toPage(page), ...details });
   });
 
   api.post('/v1/pages', async (c) => {
@@ -62,10 +64,10 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
     const caller = c.get('caller');
     // An editor that has just sent the text has no use for it in the reply.
     const isMinimal = c.req.header('Prefer') === 'return=minimal';
-    const page = await database.asUser(caller, async (sql) => {
-      const saved = await updatePage(sql, c.req.param('id'), patch, caller, context.now());
-      return isMinimal ? toListedPage(saved) : toPage(await findPage(sql, saved.id));
-    });
+    const saved = await database.asUser(caller, (sql) =>
+      updatePage(sql, c.req.param('id'), patch, caller, context.now(), isMinimal ? BLOCK_COLUMNS : PAGE_COLUMNS),
+    );
+    const page = isMinimal ? toListedPage(saved) : toPage(saved);
     return c.json({ ...page, ...(patch.block_changes ? { block_changes_saved: true } : null) });
   });
 
@@ -219,12 +221,14 @@ export async function updatePage(
   patch: JsonRecord,
   caller: Caller,
   now: Date,
+  columns = BLOCK_COLUMNS,
 ): Promise<BlockRecord> {
   const blockChanges = patch.block_changes ? readBlockChanges(patch.block_changes) : null;
   if (blockChanges) await lockSyncedBlocks(sql, caller.userId, blockChanges);
   const [stored] = await sql.query<BlockRecord>(
     `select ${BLOCK_COLUMNS} from talvo_mindra.blocks where id = $1 for no key update`,
     [id],
+    { prepared: true },
   );
   if (!stored) throw new ApiFailure(404, 'This page does not exist, or you have no access to it.', 'not_found');
   const expected = nonEmptyText(patch.expected_updated_at);
@@ -243,7 +247,7 @@ export async function updatePage(
     now,
   });
   const content = bodyText(patch.content);
-  const changedElsewhere = blockChanges ? await applyBlockChanges(sql, id, blockChanges) : [];
+  const changedElsewhere = blockChanges ? await applyBlockChanges(sql, id, blockChanges, content) : [];
   for (const block of changedElsewhere) await savePageAround(sql, block, caller, now);
   const { parentId, teamspaceId } = await resolveMove(sql, stored, patch);
 
@@ -252,7 +256,7 @@ export async function updatePage(
        type = $2, parent_id = $3, teamspace_id = $4, database_id = $5, position = $6, properties = $7::jsonb, icon = null,
        content = case when $8 then $9 else content end,
        last_edited_by = case when $10 then auth.uid() else last_edited_by end
-     where id = $1 returning ${BLOCK_COLUMNS}`,
+     where id = $1 returning ${columns}`,
     [
       id,
       type,
@@ -265,9 +269,10 @@ export async function updatePage(
       content ?? null,
       changedFields.length > 0,
     ],
+    { prepared: true },
   );
   if (!page) throw new ApiFailure(404, 'This page does not exist, or you have no access to it.', 'not_found');
-  if (teamspaceId !== stored.teamspace_id) await moveSubpages(sql, id, teamspaceId);
+  if (teamspaceId !== stored.teamspace_id) await moveSubpages(sql, id);
   return page;
 }
 
@@ -303,18 +308,4 @@ async function resolveMove(sql: Sql, stored: BlockRecord, patch: JsonRecord) {
     throw new ApiFailure(400, 'A page cannot be moved into itself or one of its subpages.', 'invalid_move');
   }
   return { parentId, teamspaceId: place.teamspace === undefined ? above[0].teamspace_id : teamspaceId };
-}
-
-async function moveSubpages(sql: Sql, id: string, teamspaceId: string | null): Promise<void> {
-  await sql.query(
-    `with recursive below as (
-       select id from talvo_mindra.blocks where parent_id = $1
-       union
-       select child.id from talvo_mindra.blocks child join below on child.parent_id = below.id
-     )
-     update talvo_mindra.blocks set teamspace_id = $2
-     where id in (select id from below) and type in ('page', 'database', 'database_row')
-       and teamspace_id is distinct from $2`,
-    [id, teamspaceId],
-  );
 }

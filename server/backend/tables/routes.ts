@@ -1,5 +1,5 @@
 import { type Context, Hono } from 'hono';
-import { deleteBlocks, isLargeDeletion } from '../../api/pages/deleteBlocks';
+import { DELETE_SLICE, deleteBlocks, isLargeDeletion } from '../../api/pages/deleteBlocks';
 import type { ServerContext } from '../../context';
 import type { Caller, Sql } from '../../database/database';
 import { bearerToken, MEGABYTE, readJson, setBodyLimit } from '../../http/body';
@@ -15,6 +15,7 @@ import {
   updateStatement,
 } from './statements';
 import { type Request, readRequest } from './syntax';
+import { checkCall, checkFilter, checkRowCount, tooManyRows } from './writeLimits';
 
 export const OPEN_SCHEMAS = ['talvo_mindra', 'shared'] as const;
 /** Room for the longest page, with its quotation marks escaped. */
@@ -23,6 +24,8 @@ const ONE_ROW = 'application/vnd.pgrst.object+json';
 
 type Env = { Variables: { caller: Caller | null; schema: string } };
 type Outcome = { body: string | null; found: number; total?: number };
+/** Runs before a statement, in its transaction, and throws to refuse it. */
+type Check = (sql: Sql) => Promise<void>;
 
 /** Tables and procedures at `/rest/v1`, each request with exactly the rights of whoever sends it. */
 export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env> {
@@ -54,9 +57,13 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     await next();
   });
 
-  const run = <T>(c: Context<Env>, work: (sql: Sql) => Promise<T>) => {
+  const run = <T>(c: Context<Env>, check: Check | undefined, work: (sql: Sql) => Promise<T>) => {
     const caller = c.get('caller');
-    return caller ? database.asUser(caller, work) : database.asVisitor(work);
+    if (!caller) return database.asVisitor(work);
+    return database.asUser(caller, async (sql) => {
+      await check?.(sql);
+      return work(sql);
+    });
   };
 
   const tableOf = (c: Context<Env, '/:table'>): Table => {
@@ -74,8 +81,8 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
   const prefers = (c: Context, wish: string) => (c.req.header('Prefer') ?? '').split(/\s*,\s*/).includes(wish);
 
   /** Runs a statement and returns its rows as JSON text. If exactly one row was requested, any other count rolls back. */
-  const ask = (c: Context<Env>, { text, params }: Statement): Promise<Outcome> =>
-    run(c, async (sql) => {
+  const ask = (c: Context<Env>, { text, params }: Statement, check?: Check): Promise<Outcome> =>
+    run(c, check, async (sql) => {
       const [outcome] = await sql.query<Outcome>(text, params);
       if (!outcome) throw new Error('The statement gave no result.');
       if (c.req.header('Accept') === ONE_ROW && outcome.found !== 1) {
@@ -99,9 +106,9 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     });
   };
 
-  const write = async (c: Context<Env>, statement: Statement, returned: boolean, status: 200 | 201) => {
-    if (returned) return reply(c, await ask(c, statement), 0, status);
-    await run(c, (sql) => sql.query(statement.text, statement.params));
+  const write = async (c: Context<Env>, statement: Statement, returned: boolean, status: 200 | 201, check?: Check) => {
+    if (returned) return reply(c, await ask(c, statement, check), 0, status);
+    await run(c, check, (sql) => sql.query(statement.text, statement.params));
     return c.body(null, status === 201 ? 201 : 204);
   };
 
@@ -111,7 +118,8 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     const name = c.req.param('name');
     const procedure = findProcedure(catalog.procedures(c.get('schema'), name), name, Object.keys(values));
     const { text, params } = callStatement(procedure, values);
-    const [row] = await run(c, (sql) => sql.query<{ body: string | null }>(text, params));
+    const check: Check = (sql) => checkCall(sql, name, values);
+    const [row] = await run(c, check, (sql) => sql.query<{ body: string | null }>(text, params));
     if (procedure.returnsNothing) return c.body(null, 204);
     return c.body(row?.body ?? 'null', 200, { 'Content-Type': 'application/json; charset=utf-8' });
   });
@@ -124,6 +132,7 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
 
   routes.post('/:table', async (c) => {
     const body = await readJson(c);
+    if (Array.isArray(body)) checkRowCount(body.length);
     const rows = (Array.isArray(body) ? body : [body]).map(recordOf);
     const returned = prefers(c, 'return=representation');
     const merge = prefers(c, 'resolution=merge-duplicates');
@@ -147,30 +156,38 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     const returned = prefers(c, 'return=representation');
     if (request.conditions.length === 0) throw new TableFailure(400, '21000', 'UPDATE requires a WHERE clause');
     if (Object.keys(values).length === 0) return returned ? c.json([]) : c.body(null, 204);
-    return write(c, updateStatement(catalog, tableOf(c), request, values, returned), returned, 200);
+    const check: Check = (sql) => checkFilter(sql, catalog, tableOf(c), request);
+    return write(c, updateStatement(catalog, tableOf(c), request, values, returned), returned, 200, check);
   });
 
   routes.delete('/:table', async (c) => {
     const request = requestOf(c);
     const returned = prefers(c, 'return=representation');
     if (request.conditions.length === 0) throw new TableFailure(400, '21000', 'DELETE requires a WHERE clause');
-    if (!returned && (await deleteManyBlocks(c, tableOf(c), request))) return c.body(null, 204);
-    return write(c, deleteStatement(catalog, tableOf(c), request, returned), returned, 200);
+    const table = tableOf(c);
+    const statement = deleteStatement(catalog, table, request, returned);
+    const caller = c.get('caller');
+    if (!caller || table.name !== 'blocks') {
+      const check: Check = (sql) => checkFilter(sql, catalog, table, request, { withDependents: true });
+      return write(c, statement, returned, 200, check);
+    }
+    const many = await findLargeDeletion(caller, table, request);
+    if (!many) return write(c, statement, returned, 200);
+    // Deleted a slice at a time, the blocks cannot be sent back as the result of one statement.
+    if (returned) throw tooManyRows(DELETE_SLICE - 1);
+    await deleteBlocks(database, caller, many);
+    return c.body(null, 204);
   });
 
-  /** Deletes in slices when one statement would hold up everybody else; says whether it did. */
-  async function deleteManyBlocks(c: Context<Env>, table: Table, { conditions }: Request): Promise<boolean> {
-    const caller = c.get('caller');
-    if (!caller || table.name !== 'blocks') return false;
+  /** The ids of the blocks to delete, when one statement would hold up everybody else. */
+  function findLargeDeletion(caller: Caller, table: Table, { conditions }: Request): Promise<string[] | null> {
     const request = { ...readRequest(new URLSearchParams('select=id')), conditions };
     const { text, params } = readStatement(catalog, table, request, false);
-    const many = await database.asUser(caller, async (sql) => {
+    return database.asUser(caller, async (sql) => {
       const [found] = await sql.query<Outcome>(text, params);
       const ids: string[] = JSON.parse(found?.body ?? '[]').map((row: { id: string }) => row.id);
       return (await isLargeDeletion(sql, ids)) ? ids : null;
     });
-    if (many) await deleteBlocks(database, caller, many);
-    return many !== null;
   }
 
   return routes;

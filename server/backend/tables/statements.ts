@@ -1,4 +1,4 @@
-import { checkJsonDepth } from '../../http/body';
+import { checkJsonShape } from '../../http/body';
 import { type Catalog, type Link, nameOf, type Procedure, quote, type Table } from './catalog';
 import { TableFailure } from './failure';
 import type { Condition, Field, Operator, Order, Path, Request } from './syntax';
@@ -347,7 +347,7 @@ export function callStatement(procedure: Procedure, values: Record<string, unkno
     .map(({ name, type }) => {
       const value = values[name];
       // A procedure may parse a text as JSON.
-      if (typeof value === 'string') checkJsonDepth(value);
+      if (typeof value === 'string') checkJsonShape(value);
       const text = value === null || typeof value === 'string' || type.endsWith('[]') ? value : JSON.stringify(value);
       const json = (type === 'json' || type === 'jsonb') && value !== null ? JSON.stringify(value) : text;
       params.push(json);

@@ -1,4 +1,4 @@
-import { checkJsonDepth } from '../../http/body';
+import { checkJsonShape } from '../../http/body';
 import { TableFailure } from './failure';
 
 /** A column, or a value inside a JSON column: `properties->metadata->>is_template`. */
@@ -273,7 +273,7 @@ function checkSize(whole: Request): void {
   checkLimit('linked tables', fields.filter(({ kind }) => kind === 'linked').length);
   checkLimit('conditions', tests.length);
   checkLimit('orders', requests.flatMap(({ orders }) => orders).length);
-  for (const { value, list } of tests) for (const text of [value, ...list]) checkJsonDepth(text);
+  for (const { value, list } of tests) for (const text of [value, ...list]) checkJsonShape(text);
 }
 
 /** Keys that say what to do with the rows rather than which rows are meant. */

@@ -8,7 +8,7 @@ export interface RowPosition {
   position?: number | null;
 }
 
-const ROWS_PER_REQUEST = 500;
+const ROWS_PER_REQUEST = 200;
 
 type PlacedRow = Pick<BlockRecord, 'id' | 'database_id' | 'position'>;
 

@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
+import { setTimeout as sleep } from 'node:timers/promises';
 import pg from 'pg';
 import { ConcurrencyLimit } from '../concurrencyLimit';
-import { toDriverValues } from './connectionPool';
 import {
   type Caller,
   type Database,
@@ -12,6 +12,7 @@ import {
   type Sql,
   TransactionTimeoutError,
 } from './database';
+import { Transaction } from './transaction';
 
 export interface DatabaseOptions {
   /** How long one transaction may take; others wait for their turn for twice that time. */
@@ -20,6 +21,11 @@ export interface DatabaseOptions {
 }
 
 const REQUEST_TIMEOUT_MS = 30_000;
+/** Who has kept others waiting this long lets them go first for a moment. */
+const LONG_TURN_MS = 40;
+const REST_MS = 20;
+/** A kept plan that reads a whole table is good while that is small, and the statistics follow minutes later. */
+const REPLAN_AFTER_CHANGES = 1000;
 
 type Work<T> = (sql: Sql) => Promise<T>;
 export type Role = 'authenticated' | 'anon' | 'service';
@@ -34,6 +40,9 @@ export abstract class PooledDatabase implements Database {
   readonly #current = new AsyncLocalStorage<Transaction>();
   readonly #unfinished = new Set<Promise<unknown>>();
   readonly #turns: ConcurrencyLimit;
+  /** How many rows had changed when each connection last dropped its plans. */
+  readonly #plannedAt = new WeakMap<pg.ClientBase, number>();
+  #changeCount = 0;
   #closing: Promise<void> | undefined;
 
   constructor(
@@ -47,8 +56,8 @@ export abstract class PooledDatabase implements Database {
     this.onBackgroundError = options.onBackgroundError ?? ((error) => console.error(error));
   }
 
-  /** The statement that opens a transaction. */
-  protected abstract begin(role: Role): string;
+  /** The statements that open a transaction. */
+  protected abstract begin(role: Role): string[];
   /** Commits, and passes the transaction's change notices on. */
   protected abstract commit(client: pg.ClientBase): Promise<void>;
   /** Ends what runs in the background and the connections. */
@@ -93,6 +102,7 @@ export abstract class PooledDatabase implements Database {
       .trimEnd()
       .split('\n')
       .map((line): RowChange => ({ ...JSON.parse(line), commitTimestamp }));
+    this.#changeCount += changes.length;
     for (const listener of this.#commitListeners) this.#call(() => listener(changes));
   }
 
@@ -108,20 +118,20 @@ export abstract class PooledDatabase implements Database {
     }
   }
 
-  #run<T>(role: Role, claims: { sub?: string; [claim: string]: unknown }, work: Work<T>): Promise<T> {
-    if (this.#closing) return Promise.reject(new DatabaseBusyError('The workspace is shutting down.'));
+  async #run<T>(role: Role, claims: { sub?: string; [claim: string]: unknown }, work: Work<T>): Promise<T> {
+    if (this.#closing) throw new DatabaseBusyError('The workspace is shutting down.');
     if (this.#current.getStore()?.isOpen) {
-      return Promise.reject(new Error('A transaction cannot wait for another one inside itself: pass `sql` on.'));
+      throw new Error('A transaction cannot wait for another one inside itself: pass `sql` on.');
     }
     const literal = pg.escapeLiteral(JSON.stringify({ ...claims, role }));
-    const identity = role === 'service' ? '' : `; set local role ${role}; set local request.jwt.claims = ${literal}`;
+    const identity = role === 'service' ? [] : [`set local role ${role}`, `set local request.jwt.claims = ${literal}`];
     const askedAt = Date.now();
     const transact = () => this.#transaction(role, identity, work, askedAt);
-    const result = (role === 'service' ? transact() : this.#turns.run(transact, claims.sub)).finally(() =>
-      this.#unfinished.delete(result),
-    );
+    const result = role === 'service' ? transact() : this.#turns.run(transact, claims.sub);
     this.#unfinished.add(result);
-    return result;
+    const { value, followUps } = await result.finally(() => this.#unfinished.delete(result));
+    for (const followUp of followUps) await followUp((next) => this.#run(role, claims, next));
+    return value;
   }
 
   async #connect(askedAt: number): Promise<pg.PoolClient> {
@@ -134,9 +144,16 @@ export abstract class PooledDatabase implements Database {
     throw new DatabaseBusyError('The workspace is busy. Please try again.');
   }
 
-  async #transaction<T>(role: Role, identity: string, work: Work<T>, askedAt: number): Promise<T> {
+  #replan(client: pg.ClientBase): string[] {
+    if (this.#changeCount - (this.#plannedAt.get(client) ?? 0) < REPLAN_AFTER_CHANGES) return [];
+    this.#plannedAt.set(client, this.#changeCount);
+    return ['discard plans'];
+  }
+
+  async #transaction<T>(role: Role, identity: string[], work: Work<T>, askedAt: number) {
     const client = await this.#connect(askedAt);
-    const transaction = new Transaction(client);
+    const startedAt = performance.now();
+    const transaction = new Transaction(client, () => [...this.begin(role), ...this.#replan(client), ...identity]);
     let timer: NodeJS.Timeout | undefined;
     const tooLong = new TransactionTimeoutError('The request took too long and was stopped.');
     const deadline = new Promise<never>((_, reject) => {
@@ -145,11 +162,10 @@ export abstract class PooledDatabase implements Database {
     const inTime = <Value>(step: Promise<Value>) => Promise.race([step, deadline]);
     let isUsable = true;
     try {
-      await inTime(transaction.send(() => client.query(this.begin(role) + identity)));
       const value = await inTime(this.#current.run(transaction, () => work(transaction.sql)));
       transaction.isOpen = false;
-      await inTime(transaction.send(() => this.commit(client)));
-      return value;
+      await inTime(transaction.finish(() => this.commit(client)));
+      return { value, followUps: transaction.followUps };
     } catch (error) {
       transaction.isOpen = false;
       // A statement that is still running can only be stopped with its connection; the pool then opens a new one.
@@ -161,39 +177,11 @@ export abstract class PooledDatabase implements Database {
       throw error === tooLong ? error : new DatabaseBusyError('The database was interrupted. Please try again.');
     } finally {
       clearTimeout(timer);
+      const keptOthersWaiting = this.pool.waitingCount > 0 && performance.now() - startedAt > LONG_TURN_MS;
       client.release(!isUsable);
+      // A request may take several transactions, and should not wait for a long one before each of them.
+      if (keptOthersWaiting) await sleep(REST_MS);
     }
-  }
-}
-
-/** The statements of one transaction, sent one after the other. */
-class Transaction {
-  isOpen = true;
-  #last: Promise<unknown> = Promise.resolve();
-  #pending = 0;
-
-  constructor(private readonly client: pg.ClientBase) {}
-
-  get isBusy(): boolean {
-    return this.#pending > 0;
-  }
-
-  readonly sql: Sql = {
-    query: (text, params = []) => {
-      if (!this.isOpen) return Promise.reject(new Error('This transaction has already ended.'));
-      return this.send(
-        async () => (await this.client.query(text, await toDriverValues(this.client, text, params))).rows ?? [],
-      );
-    },
-  };
-
-  send<T>(statement: () => Promise<T>): Promise<T> {
-    this.#pending += 1;
-    const result = this.#last.then(statement).finally(() => {
-      this.#pending -= 1;
-    });
-    this.#last = result.catch(() => {});
-    return result;
   }
 }
 

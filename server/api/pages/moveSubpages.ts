@@ -1,0 +1,27 @@
+import type { Sql } from '../../database/database';
+import { slicedTask } from '../../jobs/slicedTask';
+
+export const subpageMoving = slicedTask<{ pageId: string }>('move-subpages', [
+  async (sql, ids, { pageId }) => {
+    // The page's teamspace is read each time, because it may have moved again.
+    await sql.query(
+      `update talvo_mindra.blocks below set teamspace_id = page.teamspace_id from talvo_mindra.blocks page
+       where page.id = $1 and below.id = any($2::text[]) and below.teamspace_id is distinct from page.teamspace_id`,
+      [pageId, ids],
+    );
+  },
+]);
+
+/** Brings the pages, databases and rows below a page into its teamspace. */
+export async function moveSubpages(sql: Sql, pageId: string): Promise<void> {
+  const [below] = await sql.query<{ ids: string[] | null }>(
+    `with recursive below as (
+       select id, type from talvo_mindra.blocks where parent_id = $1
+       union
+       select child.id, child.type from talvo_mindra.blocks child join below on child.parent_id = below.id
+     )
+     select json_agg(id) as ids from below where type in ('page', 'database', 'database_row')`,
+    [pageId],
+  );
+  await subpageMoving.start(sql, below?.ids ?? [], { pageId });
+}

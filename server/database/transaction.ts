@@ -1,0 +1,92 @@
+import { createHash } from 'node:crypto';
+import pg from 'pg';
+import { needsParameterTypes, toDriverValues } from './connectionPool';
+import type { FollowUp, Sql } from './database';
+
+/** The names of the statements that each connection has prepared. */
+const preparedNames = new WeakMap<pg.ClientBase, Set<string>>();
+
+/** Sends a statement in one message with those that precede it. When one fails, the database skips the rest. */
+function queryAfter(client: pg.ClientBase, preceding: string[], config: pg.QueryConfig): Promise<pg.QueryResult> {
+  return new Promise((resolve, reject) => {
+    const query = new pg.Query(config, (error, results) =>
+      error ? reject(error) : resolve([results].flat().at(-1) ?? results),
+    );
+    const submitOwn = query.submit.bind(query);
+    query.submit = (connection) => {
+      connection.stream.cork();
+      for (const text of preceding) {
+        connection.parse({ text, name: '', types: [] }, true);
+        connection.bind({}, true);
+        connection.execute({}, true);
+      }
+      submitOwn(connection);
+      connection.stream.uncork();
+    };
+    client.query(query);
+  });
+}
+
+/**
+ * The statements of one transaction, sent one after the other. Those that open it travel with the first, because a
+ * round trip takes longer than most statements.
+ */
+export class Transaction {
+  isOpen = true;
+  readonly followUps: FollowUp[] = [];
+  #last: Promise<unknown> = Promise.resolve();
+  #pending = 0;
+  /** If this failed, nothing more may be sent: it might run outside the transaction, with full rights. */
+  #begun: Promise<unknown> | undefined;
+
+  constructor(
+    private readonly client: pg.ClientBase,
+    private readonly opening: () => string[],
+  ) {}
+
+  get isBusy(): boolean {
+    return this.#pending > 0;
+  }
+
+  readonly sql: Sql = {
+    query: (text, params = [], { prepared } = {}) => {
+      if (!this.isOpen) return Promise.reject(new Error('This transaction has already ended.'));
+      const name = prepared ? createHash('sha256').update(text).digest('base64url') : undefined;
+      return this.send(async () => (await this.#query(text, params, name)).rows ?? []);
+    },
+    afterCommit: (work) => void this.followUps.push(work),
+  };
+
+  /** Sends the statement that commits. */
+  finish(commit: () => Promise<void>): Promise<void> {
+    return this.send(() => this.#begin().then(commit));
+  }
+
+  send<T>(statement: () => Promise<T>): Promise<T> {
+    this.#pending += 1;
+    const result = this.#last.then(statement).finally(() => {
+      this.#pending -= 1;
+    });
+    this.#last = result.catch(() => {});
+    return result;
+  }
+
+  #begin(): Promise<unknown> {
+    this.#begun ??= this.client.query(this.opening().join('; '));
+    return this.#begun;
+  }
+
+  async #query(text: string, params: unknown[], name: string | undefined): Promise<pg.QueryResult> {
+    const { client } = this;
+    const known = preparedNames.get(client) ?? new Set<string>();
+    // A text without values may hold several statements, and the driver must see a new name parsed on its own.
+    const goesAlone = params.length === 0 || needsParameterTypes(text, params) || (name && !known.has(name));
+    if (this.#begun || goesAlone) await this.#begin();
+    const config = { name, text, values: await toDriverValues(client, text, params) };
+    const running = this.#begun ? client.query(config) : queryAfter(client, this.opening(), config);
+    this.#begun ??= running;
+    const result = await running;
+    if (name) preparedNames.set(client, known.add(name));
+    return result;
+  }
+}
