@@ -27,7 +27,7 @@ export function runsToMarkdown(runs: Run[]): string {
 const encodeAddress = (address: string) =>
   address.replace(/[\s()<>]/g, encodeURIComponent).replace(/[()]/g, (mark) => `%${mark.charCodeAt(0).toString(16)}`);
 
-const cell = (text: string) => text.replaceAll('\\', '\\\\').replaceAll('|', '\\|').replace(/\r?\n/g, '<br>');
+const cell = (text: string) => escapeText(text).replace(/\r?\n/g, '<br>');
 
 export function tableToMarkdown([header = [], ...rows]: string[][]): string {
   const line = (cells: string[]) => `| ${cells.join(' | ')} |`;

@@ -73,7 +73,7 @@ const BLOCKS = [
     headers: ['A', 'B'],
     rows: [
       ['A', 'B'],
-      ['1|2', 'x'],
+      ['1|2', '<i>*x*'],
     ],
   },
   block('file', '', { url: 'javascript:alert(1)', name: 'Trap' }),
@@ -106,7 +106,7 @@ if (a < b) {}
 
 | A | B |
 | --- | --- |
-| 1\\|2 | x |
+| 1\\|2 | \\<i\\>\\*x\\* |
 
 ![A dot](data:image/png;base64,…)
 `);
@@ -313,6 +313,10 @@ it('packs subpages and files into an archive whose links lead from one to the ot
   expect(archive['Trip-2026.md']).toContain('[Second day](Trip-2026/Day%202.md)');
   expect(archive['Trip-2026/Day.md']).toContain('[Back](../Trip-2026.md)');
   expect(archive['Trip-2026/Day 2.md']).toContain('![](../files/1-dot.png)');
+
+  // One thread writes several PDFs: each must land under its own name.
+  const pdfs = await exportArchive(page.id, 'pdf');
+  expect(Object.keys(pdfs).filter((name) => pdfs[name]?.includes('/Subtype /Image'))).toEqual(['Trip-2026/Day 2.pdf']);
 });
 
 it('says what a page can be exported as, and keeps closed databases in', async () => {

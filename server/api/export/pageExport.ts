@@ -3,6 +3,7 @@ import { posix } from 'node:path';
 import { setImmediate as yieldToOthers } from 'node:timers/promises';
 import { Hono } from 'hono';
 import { buildCsvExport, buildExportTable } from '../../../src/database/engine/transfer/exportTable';
+import { chunksOf } from '../../../src/shared/chunks';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { BlockRecord } from '../../../src/shared/records';
 import { fileOf, findObject } from '../../backend/storage/objects';
@@ -17,7 +18,8 @@ import { accessOf, type ExportedPages, isPrinted, readExportedPages } from './ex
 import { toHtml } from './html';
 import { toMarkdown } from './markdown';
 import type writeArchive from './writeArchive.worker';
-import type writePdf from './writePdf.worker';
+import type writePdfs from './writePdf.worker';
+import type { PdfDocument } from './writePdf.worker';
 
 const TYPES = {
   md: 'text/markdown; charset=utf-8',
@@ -66,6 +68,8 @@ const MAX_FILE_BYTES = 50 * 1024 * 1024;
 const MAX_FILES_BYTES = 400 * 1024 * 1024;
 
 const WORKER_TIMEOUT_MS = 120_000;
+/** Starting a thread takes longer than writing a short PDF. */
+const PAGES_PER_THREAD = 25;
 
 class Exporter {
   readonly #files = new Map<string, EmbeddedFile | null>();
@@ -82,8 +86,9 @@ class Exporter {
     return { userId: this.caller.userId, timeoutMs: WORKER_TIMEOUT_MS };
   }
 
-  single(): Promise<Uint8Array> {
-    return this.#write(this.pages.root, null);
+  async single(): Promise<Uint8Array> {
+    const [file = new Uint8Array()] = await this.#write([this.pages.root], null);
+    return file;
   }
 
   /** The page beside a folder of its name that holds its subpages, and so on below. */
@@ -101,9 +106,9 @@ class Exporter {
     place(this.pages.root, '', new Map([['files', 1]]));
 
     const entries: Record<string, Uint8Array> = {};
-    for (const page of order) {
-      entries[paths.get(page.id) ?? ''] = await this.#write(page, paths);
-      await yieldToOthers();
+    for (const pages of chunksOf(order, PAGES_PER_THREAD)) {
+      const files = await this.#write(pages, paths);
+      for (const [index, file] of files.entries()) entries[paths.get(pages[index]?.id ?? '') ?? ''] = file;
     }
     for (const file of this.#files.values()) if (file) entries[file.path] = file.content;
     return runInWorker<typeof writeArchive>('writeArchive', [entries, this.context.now()], this.#workerOptions);
@@ -114,7 +119,23 @@ class Exporter {
     return this.format === 'csv' && page.type !== 'database' ? 'md' : this.format;
   }
 
-  async #write(page: BlockRecord, paths: Map<string, string> | null): Promise<Uint8Array> {
+  /** A file for each page, in their order. */
+  async #write(pages: readonly BlockRecord[], paths: Map<string, string> | null): Promise<Uint8Array[]> {
+    const texts: Uint8Array[] = [];
+    const documents: PdfDocument[] = [];
+    for (const page of pages) {
+      const prepared = await this.#prepare(page, paths);
+      if (prepared instanceof Uint8Array) texts.push(prepared);
+      else documents.push(prepared);
+      await yieldToOthers();
+    }
+    if (this.format !== 'pdf') return texts;
+    const options = { ...this.#workerOptions, timeoutMs: WORKER_TIMEOUT_MS * documents.length };
+    return runInWorker<typeof writePdfs>('writePdf', [documents], options);
+  }
+
+  /** The file of a text format, or what a thread needs to write a PDF. */
+  async #prepare(page: BlockRecord, paths: Map<string, string> | null): Promise<Uint8Array | PdfDocument> {
     const { pages } = this;
     const format = this.#formatOf(page);
     if (format === 'csv') {
@@ -153,7 +174,7 @@ class Exporter {
         replaced.set(address, `data:${file.type};base64,${file.content.toString('base64')}`);
       }
     }
-    if (format === 'pdf') return runInWorker<typeof writePdf>('writePdf', [head, parts, pictures], this.#workerOptions);
+    if (format === 'pdf') return { head, parts, pictures };
     const render = format === 'html' ? toHtml : toMarkdown;
     return Buffer.from(render(headWithAddresses(head, replaced), withAddresses(parts, replaced)));
   }
