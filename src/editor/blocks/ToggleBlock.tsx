@@ -2,7 +2,7 @@ import { ChevronRight } from 'lucide-react';
 import { useEffect, useMemo, useRef } from 'react';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
-import { toggleBody } from '../model/blocks';
+import { isTextSpan, toggleBody } from '../model/blocks';
 import { filterBodyMarkup } from '../model/markupFilter';
 import { getRichTextPlainText } from '../model/plainText';
 import { MarkupField } from '../text/MarkupField';
@@ -32,7 +32,7 @@ export function ToggleBlock(props: BlockComponentProps) {
     const next = { children, content, isOpen, ...changes };
     onChange({
       ...next,
-      summary: getRichTextPlainText(next.children),
+      summary: getRichTextPlainText(next.children?.filter(isTextSpan)),
       properties: { ...asRecord(data.properties), isOpen: next.isOpen },
     });
   };
