@@ -346,6 +346,14 @@ describe('the rows of a view', () => {
     stop();
   });
 
+  it('do not grow by a page with each refresh while a new row stands before its turn', async () => {
+    const { session, actions, stop } = await openDatabase(new FakeServer(makeRows(450)));
+    await actions.addDatabaseRow();
+    for (let count = 0; count < 3; count++) await actions.refreshLoadedRows();
+    expect(session.rows.getState().order).toHaveLength(201);
+    stop();
+  });
+
   it('change places at once, and go back when that cannot be stored', async () => {
     const { server, session, actions } = await openDatabase();
     const order = () => session.rows.getState().order.join(' ');

@@ -81,6 +81,8 @@ export function createRowQueries({
   let lastQuery: ViewQuery | null = null;
   /** The query that the loaded rows and the cursor belong to. */
   let loadedQuery: ViewQuery | null = null;
+  /** Rows that are shown although their place is beyond the loaded ones. */
+  let keptCount = 0;
   let lastViewId: string | null = null;
   let loadingRest: Promise<void> | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -130,6 +132,7 @@ export function createRowQueries({
     rows.receive(gathered, { askedAt, append: cursor !== null, keepId, pinnedIds: isRefresh ? pins.pinnedIds() : [] });
     if (isRefresh && keepId && !gathered.some(({ id }) => id === keepId)) onEditedRowMissing(keepId);
     const { order, rows: held } = rows.getState();
+    if (cursor === null) keptCount = answer.pageInfo.hasMore ? Math.max(0, order.length - gathered.length) : 0;
     const info = { ...answer.pageInfo, limit, totalLoaded: order.length };
     paging.setState({ ...info, hasAnswer: true });
     keepSnapshot(databaseId, { rows: order.flatMap((id) => held.get(id) ?? []), rowPage: info });
@@ -166,7 +169,7 @@ export function createRowQueries({
   }
 
   /** As many rows as are loaded, in whole pages. */
-  const reloadCount = () => Math.max(1, Math.ceil(loadedCount() / limit)) * limit;
+  const reloadCount = () => Math.max(1, Math.ceil((loadedCount() - keptCount) / limit)) * limit;
 
   async function queryNow(): Promise<void> {
     try {
