@@ -14,6 +14,7 @@ import { TableHeader } from './TableHeader';
 import styles from './table.module.css';
 import { TableDragArea } from './tableDrag';
 import { hoverRow, leaveRows, moveByKey, rowIdOf } from './tableEvents';
+import { useDrawnColumns } from './useDrawnColumns';
 
 /** The column of the button that adds one; the empty one behind it takes the rest. */
 const ADD_WIDTH = 44;
@@ -87,6 +88,7 @@ export function DatabaseTable() {
   const height = useStore(views, (state) => getTableRowHeight(currentViewOf(state)?.format));
   const isWrapped = useStore(views, (state) => getTableWrapCells(currentViewOf(state)?.format));
   const frame = useFrameHeight();
+  const drawnColumns = useDrawnColumns(frame, columnIds, widths, isWrapped);
   const rowCount = useStore(display, (state) => state.entries.length);
 
   return (
@@ -116,7 +118,7 @@ export function DatabaseTable() {
         >
           <Columns ids={columnIds} widths={widths} />
           <TableHeader columnIds={columnIds} />
-          <TableBody columnIds={paintedIds} />
+          <TableBody columns={isFirstPaint ? paintedIds : drawnColumns} columnCount={paintedIds.length} />
           <tfoot>
             <tr className="notion-db-new-row">
               <td colSpan={columnIds.length + 2}>

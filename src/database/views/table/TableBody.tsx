@@ -7,6 +7,7 @@ import { currentViewOf } from '../../session/stores/viewStore';
 import { firstPaintCount, useIsFirstPaint } from '../shared/useIsFirstPaint';
 import { useVirtualRows, VIRTUAL_FROM } from '../shared/useVirtualRows';
 import { groupKey, readCollapsedKeys, withoutCollapsed } from './collapsedGroups';
+import type { DrawnColumn } from './drawnColumns';
 import { GroupRow } from './GroupRow';
 import { TableRow } from './TableRow';
 
@@ -41,7 +42,7 @@ function useGroups(entries: readonly DisplayedEntry[]) {
 /** A wide table is drawn whole only up to this many cells. */
 const MAX_CELLS = 1200;
 
-export function TableBody({ columnIds }: { columnIds: readonly string[] }) {
+export function TableBody({ columns, columnCount }: { columns: readonly DrawnColumn[]; columnCount: number }) {
   const { display, views, edit, selection } = useDatabaseSession();
   const body = useRef<HTMLTableSectionElement>(null);
   const entries = useStore(display, (state) => state.entries);
@@ -64,7 +65,7 @@ export function TableBody({ columnIds }: { columnIds: readonly string[] }) {
     rowHeight: ROW_HEIGHTS[height],
     isMeasured: isWrapped,
     kept,
-    threshold: Math.min(VIRTUAL_FROM, Math.floor(MAX_CELLS / columnIds.length)),
+    threshold: Math.min(VIRTUAL_FROM, Math.floor(MAX_CELLS / columnCount)),
   });
 
   const screenful = firstPaintCount(ROW_HEIGHTS[height]);
@@ -78,7 +79,7 @@ export function TableBody({ columnIds }: { columnIds: readonly string[] }) {
         <TableRow
           key={entry.id}
           rowId={entry.id}
-          columnIds={columnIds}
+          columns={columns}
           groupLevel={level}
           index={index}
           measure={measure}
@@ -92,7 +93,7 @@ export function TableBody({ columnIds }: { columnIds: readonly string[] }) {
         header={entry.header}
         groupKey={key}
         isCollapsed={keys.includes(key)}
-        columnCount={columnIds.length}
+        columnCount={columnCount}
         onToggle={toggle}
         onToggleAll={toggleAll}
       />

@@ -4,11 +4,12 @@ import { cx } from '../../../kit';
 import { getRowDataAttributes } from '../../engine/layouts/selection';
 import { useDatabaseSession } from '../../session/session';
 import { useRowColor } from '../shared/useColorRules';
+import type { DrawnColumn } from './drawnColumns';
 import { TableCell } from './TableCell';
 
 interface TableRowProps {
   rowId: string;
-  columnIds: readonly string[];
+  columns: readonly DrawnColumn[];
   /** How deep the row's group lies; null in a view without groups. */
   groupLevel: number | null;
   /** Its index among all rows, when the table is virtualized. */
@@ -18,7 +19,7 @@ interface TableRowProps {
 }
 
 /** One table row. Its cells subscribe to their own values. */
-export const TableRow = memo(function TableRow({ rowId, columnIds, groupLevel, index, measure }: TableRowProps) {
+export const TableRow = memo(function TableRow({ rowId, columns, groupLevel, index, measure }: TableRowProps) {
   const { selection } = useDatabaseSession();
   const isSelected = useStore(selection, (state) => state.selectedIds.has(rowId));
   const color = useRowColor(rowId);
@@ -36,9 +37,13 @@ export const TableRow = memo(function TableRow({ rowId, columnIds, groupLevel, i
       aria-rowindex={index === undefined ? undefined : index + 2}
       aria-selected={isSelected || undefined}
     >
-      {columnIds.map((id, index) => (
-        <TableCell key={id} rowId={rowId} propertyId={id} isTitle={index === 0} />
-      ))}
+      {columns.map((column, index) =>
+        typeof column === 'number' ? (
+          <td key={`after ${columns[index - 1]}`} colSpan={column} />
+        ) : (
+          <TableCell key={column} rowId={rowId} propertyId={column} isTitle={index === 0} />
+        ),
+      )}
       <td className="notion-db-empty-cell" colSpan={2} />
     </tr>
   );
