@@ -89,6 +89,9 @@ test('the bar of selected blocks follows the page, and only a click on free room
   const selectTwo = () => drag(page, [first.x + 4, first.y + 10], [second.x + 8, second.y + 10]);
 
   await textAt(page, 0).hover();
+  await button(page, 'Open block actions').press('Enter');
+  await page.getByRole('menuitem', { name: 'Copy link to block' }).press('Enter');
+  await expect(button(page, 'Open block actions')).toBeFocused();
   await button(page, 'Open block actions').click();
   expect(await menuViolations(page)).toEqual([]);
   await chooseInMenu(page, 'Color');

@@ -1,6 +1,7 @@
-import type { KeyboardEvent, ReactNode } from 'react';
+import type { KeyboardEvent, ReactNode, Ref } from 'react';
 
 interface PressableProps {
+  ref?: Ref<HTMLDivElement>;
   label: string;
   className?: string;
   title?: string;
@@ -11,10 +12,11 @@ interface PressableProps {
 }
 
 /** A button that may hold links, or stand inside of something that is a button itself. */
-export function Pressable({ label, className, title, onPress, onKeyDown, children }: PressableProps) {
+export function Pressable({ ref, label, className, title, onPress, onKeyDown, children }: PressableProps) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: see above
     <div
+      ref={ref}
       role="button"
       tabIndex={0}
       aria-label={label}

@@ -25,14 +25,7 @@ export interface SelectProps<Value extends string> {
 
 /** One choice out of a list; holds a `SelectTrigger` and a `SelectContent`. */
 export function Select<Value extends string>({ options, onValueChange, ...props }: SelectProps<Value>) {
-  return (
-    <Primitive.Root
-      items={options}
-      onValueChange={(next) => next !== null && onValueChange(next)}
-      modal={false}
-      {...props}
-    />
-  );
+  return <Primitive.Root items={options} onValueChange={(next) => next !== null && onValueChange(next)} {...props} />;
 }
 
 export const SelectValue = styled(Primitive.Value, styles.value);

@@ -40,7 +40,7 @@ function restingPlaceOf({ ancestors }: Place): HTMLElement[] {
 const isFocusLost = () => document.activeElement === document.body || !!document.activeElement?.matches(':disabled');
 
 /**
- * A ref for a screen. When a control in it removes itself after a key press, the nearest other control gets the focus;
+ * A ref for a screen or a list. When a control in it removes itself after a key press, the nearest other control gets the focus;
  * one that disables itself gets it back afterwards. Code that moves the focus itself comes first.
  */
 export function handOverFocus(region: HTMLElement | null): (() => void) | undefined {
@@ -50,14 +50,20 @@ export function handOverFocus(region: HTMLElement | null): (() => void) | undefi
   let frame = 0;
 
   const onKeyDown = ({ target, key }: KeyboardEvent) => {
+    if (!(target instanceof HTMLElement)) return;
     // A dialog that asks for confirmation acts for the control that opened it.
-    if (!(target instanceof HTMLElement) || target.closest('[role$="dialog"], [role="menu"]')) return;
+    const surface = target.closest('[role$="dialog"], [role="menu"]');
+    if (surface && !surface.contains(region)) return;
     const isPress = ['Enter', ' ', 'Escape'].includes(key) && region.contains(target);
-    place = isPress ? placeOf(target, region) : null;
-    standIn = undefined;
+    forget();
+    if (!isPress) return;
+    place = placeOf(target, region);
+    changes.observe(document.body, { subtree: true, childList: true, attributeFilter: ['disabled', 'hidden'] });
   };
   const forget = () => {
     place = null;
+    standIn = undefined;
+    changes.disconnect();
   };
   const restore = () => {
     if (!place || !(isFocusLost() || document.activeElement === standIn)) return;
@@ -73,15 +79,13 @@ export function handOverFocus(region: HTMLElement | null): (() => void) | undefi
   };
   const changes = new MutationObserver(() => {
     cancelAnimationFrame(frame);
-    if (place) frame = requestAnimationFrame(restore);
+    frame = requestAnimationFrame(restore);
   });
 
-  changes.observe(document.body, { subtree: true, childList: true, attributeFilter: ['disabled', 'hidden'] });
   document.addEventListener('keydown', onKeyDown, true);
   document.addEventListener('pointerdown', forget, true);
   return () => {
-    changes.disconnect();
-    cancelAnimationFrame(frame);
+    forget();
     document.removeEventListener('keydown', onKeyDown, true);
     document.removeEventListener('pointerdown', forget, true);
   };

@@ -30,10 +30,18 @@ const ALWAYS_LIVE = new Set<PropertyType>([
 /** A value on a card or in a line: text until it is pressed, then its cell, until the focus leaves that. */
 export function InlineValue({ row, property, text, placeholder = '', renderCell }: InlineValueProps) {
   const [isOpen, setOpen] = useState(false);
+  const resting = useRef<HTMLDivElement>(null);
+  const wasOpen = useRef(false);
+  // An editor that closes takes the focus with it.
+  useEffect(() => {
+    if (wasOpen.current && document.activeElement === document.body) resting.current?.focus({ preventScroll: true });
+    wasOpen.current = isOpen;
+  }, [isOpen]);
   if (ALWAYS_LIVE.has(normalizePropertyType(property.property_type))) return renderCell(row, property);
   if (isOpen) return <OpenValue onLeave={() => setOpen(false)}>{renderCell(row, property)}</OpenValue>;
   return (
     <Pressable
+      ref={resting}
       label={`Edit ${propertyNameOf(property, 'value')}: ${text || placeholder || 'empty'}`}
       className={cx(styles.text, !text && styles.placeholder)}
       onPress={() => setOpen(true)}

@@ -3,6 +3,7 @@ import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from
 import { useStore } from 'zustand';
 import type { ViewRecord } from '../../../data/databases/DatabaseViewService';
 import { cx, focusNeighbor, Popover, PopoverItem, PopoverSeparator, usePopover } from '../../../kit';
+import { handOverFocus } from '../../../kit/focusHandover';
 import { InlineRename } from '../../../kit/InlineRename';
 import { useDatabaseSession } from '../../session/session';
 import { useFocusAfterChange } from '../../views/shared/useFocusAfterChange';
@@ -93,7 +94,7 @@ export function ViewTabs() {
   };
 
   return (
-    <div className={cx('notion-db-view-controls', styles.controls)}>
+    <div ref={handOverFocus} className={cx('notion-db-view-controls', styles.controls)}>
       {tabs.length > 0 && (
         <div ref={strip} className={styles.strip} role="tablist" aria-label="Views" onKeyDown={moveBetweenTabs}>
           {tabs.map((view, index) =>

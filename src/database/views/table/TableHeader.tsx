@@ -2,6 +2,7 @@ import { ChevronDown, Plus } from 'lucide-react';
 import { memo, useRef } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
+import { handOverFocus } from '../../../kit/focusHandover';
 import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
 import { getRowSelectionState } from '../../engine/layouts/selection';
 import { useDatabaseSession } from '../../session/session';
@@ -139,7 +140,7 @@ function AddPropertyCell() {
 
 export const TableHeader = memo(function TableHeader({ columnIds }: { columnIds: readonly string[] }) {
   return (
-    <thead>
+    <thead ref={handOverFocus}>
       <tr>
         {columnIds.map((id, index) => (
           <HeaderCell key={id} propertyId={id} isTitle={index === 0} />

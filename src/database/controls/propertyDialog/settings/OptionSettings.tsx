@@ -2,6 +2,7 @@ import { ArrowDown, ArrowUp, Palette, X } from 'lucide-react';
 import { useState } from 'react';
 import { getPropertyColors } from '../../../../data/databases/propertyConfigs';
 import { Button, NativeSelect } from '../../../../kit';
+import { handOverFocus } from '../../../../kit/focusHandover';
 import type { SelectOption } from '../../../../shared/databaseTypes';
 import { randomSuffix } from '../../../../shared/ids';
 import { ToolButton } from '../../../cells/ToolButton';
@@ -35,7 +36,7 @@ export function OptionSettings({ type, config, onChange }: SectionProps) {
   };
 
   return (
-    <fieldset className={styles.options}>
+    <fieldset ref={handOverFocus} className={styles.options}>
       <legend>{type === 'status' ? 'Statuses' : 'Options'}</legend>
       {type === 'status' && (
         <Hint>
