@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test';
+import type { Page, Route } from '@playwright/test';
 import { mergePageChildrenIntoContent } from '../src/shared/pageRecords';
 import type { EditorBlock, PageRecord } from '../src/shared/records';
 import { runsToText } from '../src/shared/textRuns';
@@ -60,15 +60,16 @@ test('saving resumes within five seconds of the server coming back', async ({ pa
 
 test('a window opens its page although a proxy loses requests for its scripts', async ({ page, person }) => {
   const id = await createPage(person, 'Letter', ['Dear Ada']);
-  const lost = new Set<string>();
-  await page.route('**/assets/*.{js,css}', (route) => {
-    const address = route.request().url();
-    if (lost.has(address)) return route.continue();
-    lost.add(address);
+  let lost = 0;
+  const lose = (route: Route) => {
+    lost += 1;
     return route.fulfill({ status: 502 });
-  });
+  };
+  await page.route('**/assets/index-*.js', lose, { times: 1 });
+  await page.route('**/assets/shell-*.js', lose, { times: 3 });
   await open(page, id);
   await expect(page.getByText('Dear Ada')).toBeVisible({ timeout: 30_000 });
+  expect(lost).toBe(4);
 });
 
 test('text typed in a page that the server no longer has gets a new page', async ({ page, person }) => {
