@@ -80,4 +80,10 @@ describe('the tree of a section', () => {
     const moved = many.with(3, samplePage('p3', { position: 99 }));
     expect(keepUnchangedTree(tree, buildPageTree(moved, 'private'))).not.toBe(tree);
   });
+
+  it('is not left without a row when its first ten pages are all sub-pages', () => {
+    const below = Array.from({ length: 12 }, (_, index) => samplePage(`sub${index}`, { parent_id: 'top' }));
+    const tree = buildPageTree([...below, samplePage('top')], 'private');
+    expect([tree.roots, tree.childrenOf.get('top')?.length, tree.total]).toEqual([['top'], 9, 13]);
+  });
 });

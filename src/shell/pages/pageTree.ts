@@ -29,9 +29,18 @@ export function listSectionPages(pages: readonly PageRecord[], sectionId: Sectio
 
 const idsInOrder = (pages: PageRecord[]) => pages.sort(compareSiblingOrder).map(({ id }) => id);
 
+const isTopLevel = (page: PageRecord) => !normalizeParentId(page.parent_id);
+
+function listFirstPages(all: readonly PageRecord[], sectionId: SectionId): PageRecord[] {
+  const first = all.slice(0, SECTION_LIMIT);
+  if (sectionId === 'recent' || sectionId === 'favorites' || first.some(isTopLevel)) return first;
+  // Sub-pages show only below their parents: by themselves they would leave the section without a row.
+  return [...all.filter(isTopLevel), ...all.filter((page) => !isTopLevel(page))].slice(0, SECTION_LIMIT);
+}
+
 export function buildPageTree(pages: readonly PageRecord[], sectionId: SectionId, showsAll = false): PageTree {
   const all = listSectionPages(pages, sectionId);
-  const shown = showsAll ? all : all.slice(0, SECTION_LIMIT);
+  const shown = showsAll ? all : listFirstPages(all, sectionId);
   if (sectionId === 'recent') return { total: all.length, roots: shown.map(({ id }) => id), childrenOf: new Map() };
 
   const ids = new Set(shown.map(({ id }) => id));
