@@ -25,7 +25,12 @@ export function PageActivitySummary({ pageId }: { pageId: string }) {
       if (ownLoad === latestLoad) setActivity(loaded);
     };
     void load();
-    const unsubscribe = CommentService.subscribeToComments(pageId, load);
+    let hasJoined = false;
+    const unsubscribe = CommentService.subscribeToComments(pageId, load, () => {
+      // Nothing was told while the connection was lost.
+      if (hasJoined) void load();
+      hasJoined = true;
+    });
     return () => {
       latestLoad += 1;
       unsubscribe();

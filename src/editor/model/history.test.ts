@@ -74,6 +74,20 @@ describe('undo and redo', () => {
     expect([history.undo, history.redo]).toEqual([[], []]);
   });
 
+  it('takes back its own steps in a synced block, and leaves what another page wrote there', () => {
+    const page = (...lines: string[]): EditorBlock[] => [
+      { id: 'synced', type: 'synced_block', children: lines.map((text, at) => block(`${at}`, text)) },
+    ];
+    const history = createEditorHistory();
+    pushUndoEntry(history, page('Milk', 'Tea'), page('Milk 1', 'Tea'));
+    pushUndoEntry(history, page('Milk 1', 'Tea'), page('Milk 1', 'Tea 2'));
+    const once = applyUndoRedo(history, 'undo', page('Oat Milk 1', 'Tea 2', 'Eggs'));
+    expect(once).toEqual(page('Oat Milk 1', 'Tea', 'Eggs'));
+    const twice = applyUndoRedo(history, 'undo', once ?? []);
+    expect(twice).toEqual(page('Oat Milk', 'Tea', 'Eggs'));
+    expect(applyUndoRedo(history, 'redo', twice ?? [])).toEqual(once);
+  });
+
   it('goes back 100 steps', () => {
     const letters = Array.from({ length: 101 }, (_, at): [string, number] => [`${at}`, at * 1000]);
     expect(type(undefined, letters).history.undo).toHaveLength(100);

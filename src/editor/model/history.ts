@@ -1,5 +1,6 @@
 import type { EditorBlock } from '../../shared/records';
 import { blockIdsOf, diffBlockLists, sameBlock, sameIds } from './blockIdentity';
+import { mergeSyncedBlock } from './mergeBlocks';
 import type { BlockTextSelection } from './textSelection';
 
 const UNDO_LIMIT = 100;
@@ -109,6 +110,18 @@ function restoreUndoBlocks(
   return entryBlocks.map((block) => (changed.has(block.id) ? block : (now.get(block.id) ?? block)));
 }
 
+/** Other pages write into a synced block too. A step takes back what it did there, and leaves what they wrote. */
+function rebaseSyncedBlocks(entry: EditorUndoEntry, current: readonly EditorBlock[]): void {
+  entry.expectedChangedBlocks = entry.expectedChangedBlocks.map((expected) => {
+    if (expected.type !== 'synced_block') return expected;
+    const isThatBlock = ({ id, type }: EditorBlock) => id === expected.id && type === expected.type;
+    const [wanted, now] = [entry.blocks.find(isThatBlock), current.find(isThatBlock)];
+    if (!wanted || !now || sameBlock(expected, now)) return expected;
+    entry.blocks = entry.blocks.map((block) => (block === wanted ? mergeSyncedBlock(expected, wanted, now) : block));
+    return now;
+  });
+}
+
 export type HistoryDirection = 'undo' | 'redo';
 
 /** The block list one step back or forward, or null. History that no longer fits the page is thrown away. */
@@ -119,6 +132,7 @@ export function applyUndoRedo(
 ): EditorBlock[] | null {
   const entry = history[direction].at(-1);
   if (!entry) return null;
+  rebaseSyncedBlocks(entry, current);
   if (!holdsExpectedBlocks(entry, current)) {
     history.undo.length = 0;
     history.redo.length = 0;

@@ -42,14 +42,33 @@ describe('two versions of a page', () => {
 
   it.each([
     ['different lines were written in', 'a:1 b', 'a b:2 c', '1 2 c'],
-    ['the same line was written in', 'a:ours b', 'a:theirs b', 'ours theirs b'],
+    ['the same line was rewritten', 'a:ours b', 'a:theirs b', 'ours theirs b'],
+    ['the same line was added to', 'a:a-ours b', 'a:theirs-a b', 'theirs-a-ours b'],
     ['our own earlier save comes back', 'a:typed-on b', 'a:typed b', 'typed-on b'],
-    ['each side removed another line', 'a', 'b', 'a'],
   ])('lose no text of a synced block when %s', (_when, ours, theirs, merged) => {
     const synced = (lines: string) => [{ id: 'synced', type: 'synced_block', children: read(lines) }];
     expect(mergeBlocks(synced('a b'), synced(ours), synced(theirs)).map(getBlockPlainText)).toEqual([
       merged.replaceAll(' ', '\n'),
     ]);
+  });
+
+  it('bring back no deleted line of a synced block, and leave one to write in', () => {
+    const synced = (lines: string) => [{ id: 'synced', type: 'synced_block', children: read(lines) }];
+    const [merged] = mergeBlocks(synced('a b'), synced('a'), synced('b'));
+    expect(merged?.children).toMatchObject([{ type: 'paragraph', children: [{ text: '' }] }]);
+  });
+
+  it('keep the tick of one side and the words of the other in a synced to-do', () => {
+    const synced = (text: string, checked: boolean) => [
+      {
+        id: 's',
+        type: 'synced_block',
+        children: [{ id: 'a', type: 'to_do', properties: { checked }, children: [{ text }] }],
+      },
+    ];
+    expect(mergeBlocks(synced('Milk', false), synced('Milk, 2', false), synced('Milk', true))).toEqual(
+      synced('Milk, 2', true),
+    );
   });
 
   it('keeps the very same blocks where nothing is new', () => {

@@ -1,7 +1,15 @@
 import { dequal } from 'dequal';
+import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
 import { blockToJson, sameIds } from './blockIdentity';
-import { cloneBlockWithFreshIds, getNestedBlocks } from './blocks';
+import {
+  cloneBlockWithFreshIds,
+  createBlockOfType,
+  getNestedBlocks,
+  getTextRuns,
+  isSplittableTextBlock,
+} from './blocks';
+import { mergeText } from './mergeText';
 import { getBlockPlainText, getRichTextPlainText } from './plainText';
 
 type Blocks = readonly EditorBlock[];
@@ -14,20 +22,40 @@ const withProperties = (block: EditorBlock) => ({ ...block, properties: block.pr
 const isSame = (one: EditorBlock, other: EditorBlock) =>
   one === other || blockToJson(one) === blockToJson(other) || dequal(withProperties(one), withProperties(other));
 
+const isSynced = ({ type }: EditorBlock) => type === 'synced_block';
+
+const isSyncedCopy = (block: EditorBlock) => isSynced(block) && Boolean(asRecord(block.properties).synced_from);
+
+/** All of a line but its own text: its type, its tick, what is nested in it. */
+const frameOf = (line: EditorBlock): EditorBlock => ({ ...line, children: getNestedBlocks(line) });
+
+/** A line with the changes of both sides; null where they contradict each other. */
+function mergeLine(was: EditorBlock, own: EditorBlock, stored: EditorBlock): EditorBlock | null {
+  if (![was, own, stored].every(isSplittableTextBlock)) return null;
+  const [before, ours, theirs] = [frameOf(was), frameOf(own), frameOf(stored)];
+  const isOursChanged = !isSame(ours, before);
+  if (isOursChanged && !isSame(theirs, before) && !isSame(theirs, ours)) return null;
+  const frame = isOursChanged ? ours : theirs;
+  const text = mergeText(getTextRuns(was), getTextRuns(own), getTextRuns(stored));
+  return text && { ...frame, children: [...text, ...getNestedBlocks(frame)] };
+}
+
 /**
- * A synced block is written in from several pages, which do not see each other's caret. So it is merged line by line,
- * and a line that both sides rewrote stands there in both versions.
+ * A synced block is written in from several pages, which do not see each other's caret. So it is merged line by line and
+ * within a line. Only a line in which both sides rewrote the same place stands there in both versions.
  */
-function mergeSyncedBlock(was: EditorBlock, own: EditorBlock, stored: EditorBlock): EditorBlock {
+export function mergeSyncedBlock(was: EditorBlock, own: EditorBlock, stored: EditorBlock): EditorBlock {
   const [common, theirs] = [getNestedBlocks(was), getNestedBlocks(stored)];
   const [base, other] = [byId(common), byId(theirs)];
   const children = mergeBlocks(common, getNestedBlocks(own), theirs).flatMap((line) => {
     const [before, rival] = [base.get(line.id), other.get(line.id)];
-    if (!before || !rival || isSame(before, rival)) return [line];
+    if (!before || !rival || isSame(before, rival) || isSame(line, rival)) return [line];
+    const merged = mergeLine(before, line, rival);
+    if (merged) return [merged];
     const isKept = getRichTextPlainText(line.children).includes(getRichTextPlainText(rival.children));
     return isKept ? [line] : [line, cloneBlockWithFreshIds(rival)];
   });
-  return children.length > 0 ? { ...own, children } : own;
+  return { ...own, children: children.length > 0 ? children : [createBlockOfType('paragraph')] };
 }
 
 /**
@@ -42,10 +70,11 @@ export function mergeBlocks(common: Blocks, ours: Blocks, theirs: Blocks): Edito
     if (own && stored) {
       if (!was || isSame(own, stored)) return own;
       if (isSame(own, was)) return stored;
-      const isSynced = [was, own, stored].every(({ type }) => type === 'synced_block');
-      return isSynced && !isSame(stored, was) ? mergeSyncedBlock(was, own, stored) : own;
+      return [was, own, stored].every(isSynced) && !isSame(stored, was) ? mergeSyncedBlock(was, own, stored) : own;
     }
     if (own) return was && isSame(own, was) ? null : own;
+    // What was written into a removed copy came from its original, and stays there.
+    if (was && stored && isSyncedCopy(stored)) return null;
     return stored && (!was || getBlockPlainText(stored) !== getBlockPlainText(was)) ? stored : null;
   };
 

@@ -18,7 +18,7 @@ function pageWith(blocks: EditorBlock[], more: Partial<LoadedPage> = {}): Loaded
 }
 
 function open(page: PageRecord) {
-  const state = { page, isBusy: false, sent: [] as JsonRecord[], handed: [] as PageRecord[] };
+  const state = { page, isBusy: false, sent: [] as JsonRecord[], created: [] as string[], handed: [] as PageRecord[] };
   const send = (payload: SavePayload) => {
     const record = typeof payload === 'function' ? payload('page') : payload;
     if (record) state.sent.push(record);
@@ -26,7 +26,7 @@ function open(page: PageRecord) {
   const opened = new OpenPage(page, {
     page: () => state.page,
     queue: () => ({
-      enqueueBlockCreation: () => {},
+      enqueueBlockCreation: (id) => state.created.push(id),
       enqueueBlockUpdate: () => {},
       enqueueBlockDeletion: () => {},
       enqueuePageMetaUpdate: send,
@@ -112,5 +112,25 @@ describe('the rest of the screen', () => {
     opened.saving.publish();
     expect(state.handed[2]?.content).toContain('last');
     expect(state.sent.at(-1)?.content).toBe(state.handed[2]?.content);
+  });
+});
+
+describe('a synced block that is deleted here while another page writes in it', () => {
+  it.each([
+    ['stays deleted as a copy', 'original', 'Own', []],
+    ['stays with its row as the original', null, 'Own|Milk powder', ['synced']],
+  ])('%s', (_outcome, source, after, created) => {
+    const blocks = (line: string): EditorBlock[] => [
+      text('a', 'Own'),
+      { id: 'synced', type: 'synced_block', properties: { synced_from: source }, children: [text('line', line)] },
+    ];
+    const { opened, state, shown } = open(pageWith(blocks('Milk')));
+    const common = opened.editor.blocks;
+    opened.saving.storedIds.add('synced');
+    opened.editor.change(common.slice(0, 1));
+    state.isBusy = true;
+    opened.text.mergeRemote(pageWith(blocks('Milk powder')), common);
+    opened.editor.history('undo');
+    expect([shown(), state.created]).toEqual([after, created]);
   });
 });

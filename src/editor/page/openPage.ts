@@ -1,8 +1,9 @@
+import { dequal } from 'dequal';
 import { isFreshLocalSyncTimestamp } from '../../data/pages/localStamps';
 import type { OpenText } from '../../data/pages/pageText';
 import type { LoadedPage } from '../../data/pages/routePages';
 import { isBlockContentEmpty } from '../../shared/blockContent';
-import type { PageRecord } from '../../shared/records';
+import type { EditorBlock, PageRecord } from '../../shared/records';
 import { blocksToJson } from '../model/blockIdentity';
 import { mergeBlocks, withKnownIds } from '../model/mergeBlocks';
 import { blocksOfPage, prepareBlocks } from '../model/pageBlocks';
@@ -94,9 +95,17 @@ export class OpenPage {
         this.saving.publishRemoteChange();
       }
       if (this.host.isBusy()) this.saving.requeueSyncedRows();
+      // Undoing the removal would write the copy's older lines into every page that shows them.
+      if (stored.some((block) => this.isOutdatedRemoval(block, common))) this.editor.forgetHistory();
       return stored;
     },
   };
+
+  /** A synced block that was removed here, and written in elsewhere before the server learned of that. */
+  private isOutdatedRemoval({ id, type, children }: EditorBlock, common: readonly EditorBlock[]): boolean {
+    if (type !== 'synced_block' || !this.saving.wasRemoved(id)) return false;
+    return !dequal(children, common.find((block) => block.id === id)?.children);
+  }
 
   private replaceBlocks(page: LoadedPage): void {
     const blocks = blocksOfPage(page);

@@ -115,9 +115,13 @@ export class PageSaving {
     else this.createRow(block, pageId);
   }
 
-  /** After a merge: a row that was queued before it would take the merged lines from every page that shows the block. */
+  /**
+   * After a merge: a row that was queued before it would take the merged lines from every page that shows the block. And
+   * a block that outlived its removal must keep its row, or it would lose its copies.
+   */
   requeueSyncedRows(): void {
-    const rows = this.options.blocks().filter(({ id, type }) => type === 'synced_block' && this.storedIds.has(id));
+    const hasRow = (id: string) => this.storedIds.has(id) || this.removedIds.has(id);
+    const rows = this.options.blocks().filter(({ id, type }) => type === 'synced_block' && hasRow(id));
     for (const block of rows) this.queueRow(block);
     // With the text, the save names its revision.
     if (rows.length > 0) this.options.queue().enqueuePageMetaUpdate(this.contentPayload);

@@ -23,6 +23,7 @@ import {
 } from 'slate-react';
 import { cx } from '../../kit/cx';
 import type { RichTextSpan } from '../../shared/records';
+import { shiftOffset } from '../model/mergeText';
 import { pointAtPlace, rectOfPoint } from './caretGeometry';
 import { blockElementOf, takeCaretHint } from './caretHints';
 import { BlockEditingContext, CaretNavigationContext } from './editing';
@@ -223,15 +224,16 @@ export function RichTextEditor(props: RichTextEditorProps) {
     const own = spansFromRichTextValue(value);
     const json = jsonOf(own);
     if (json === committed.current.json) return;
-    committed.current = { children: value, json, text: own.map((run) => run.text).join('') };
+    const [before, text] = [committed.current.text, own.map((run) => run.text).join('')];
+    committed.current = { children: value, json, text };
     const caret = ReactEditor.isFocused(editor) ? selectedTextOffsets(editor) : null;
     editor.selection = null;
     editor.marks = null;
     editor.children = value;
     if (caret) {
       editor.selection = {
-        anchor: textOffsetToPoint(editor, caret.start),
-        focus: textOffsetToPoint(editor, caret.end),
+        anchor: textOffsetToPoint(editor, shiftOffset(caret.start, before, text)),
+        focus: textOffsetToPoint(editor, shiftOffset(caret.end, before, text)),
       };
     }
     editor.onChange();

@@ -1,0 +1,30 @@
+import { describe, expect, it } from 'vitest';
+import { mergeText, shiftOffset } from './mergeText';
+
+/** What stands between stars is bold. */
+const read = (marked: string) =>
+  marked.split('*').flatMap((text, at) => (text === '' ? [] : { text, ...(at % 2 === 1 && { bold: true }) }));
+
+describe('two versions of the text "Milk and tea"', () => {
+  it.each([
+    ['at different places', 'Milk and tea, 2', 'Oat Milk and tea', 'Oat Milk and tea, 2'],
+    ['at the same place', 'Milk and tea 😀', 'Milk and tea, 😁', 'Milk and tea 😀, 😁'],
+    ['behind what the other deleted', 'Milk and tea!', 'Milk', 'Milk!'],
+    ['inside what the other deleted', 'Milk', 'Milk and, tea', 'Milk,'],
+    ['by deleting, both', 'Milk tea', 'tea', 'tea'],
+    ['with marks', 'Milk and tea, 2', '*Milk* and tea', '*Milk* and tea, 2'],
+    ['on from our own earlier save', 'Milk and teapots', 'Milk and teap', 'Milk and teapots'],
+    ['over the same word', 'Milk or tea', 'Milk with tea', null],
+  ])('written %s', (_how, ours, theirs, merged) => {
+    expect(mergeText(read('Milk and tea'), read(ours), read(theirs))).toEqual(merged && read(merged));
+  });
+});
+
+it.each([
+  ['Oat Milk tea', 8],
+  ['Milk, 2 tea', 4],
+  ['k tea', 1],
+  ['Ma', 1],
+])('a caret behind the milk of "Milk tea" keeps its place in "%s"', (after, offset) => {
+  expect(shiftOffset(4, 'Milk tea', after)).toBe(offset);
+});
