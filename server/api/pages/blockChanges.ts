@@ -52,11 +52,14 @@ export async function applyBlockChanges(
        where stored.parent_id = $1 and stored.type not in ${OWN_SCREEN}
          and (stored.type, stored.properties) is distinct from (excluded.type, excluded.properties)`,
     [pageId, storedJson(upsert.filter((row) => !deferred.has(row)))],
+    { prepared: true },
   );
-  await sql.query(
-    `delete from talvo_mindra.blocks where parent_id = $1 and id = any($2::text[]) and type not in ${OWN_SCREEN}`,
-    [pageId, remove],
-  );
+  if (remove.length > 0) {
+    await sql.query(
+      `delete from talvo_mindra.blocks where parent_id = $1 and id = any($2::text[]) and type not in ${OWN_SCREEN}`,
+      [pageId, remove],
+    );
+  }
   await sql.query(
     `update talvo_mindra.blocks page set has_children = found.any_child
      from (select exists (select from talvo_mindra.blocks where parent_id = $1) as any_child) found
