@@ -1,7 +1,7 @@
 import { ArrowDownUp, ListFilter, Rows3, SlidersHorizontal, Zap } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
-import { type Anchor, cx, Popover, PopoverItem, PopoverSeparator } from '../../../kit';
+import { type Anchor, anchorElement, cx, Popover, PopoverItem, PopoverSeparator } from '../../../kit';
 import { DATABASE_TOOLBAR_PANELS as PANELS } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
@@ -23,6 +23,17 @@ export default function DatabaseEllipsisMenu({ anchor }: { anchor: Anchor }) {
   const allViews = useStore(views, (state) => state.views);
   const properties = useStore(schema, (state) => state.properties);
   const [showsAutomations, setShowsAutomations] = useState(false);
+
+  // Most entries close the menu from outside, which would leave the focus nowhere.
+  useEffect(() => {
+    const button = anchorElement(anchor);
+    return () => {
+      requestAnimationFrame(() => {
+        if (document.activeElement === document.body && button instanceof HTMLElement)
+          button.focus({ preventScroll: true });
+      });
+    };
+  }, [anchor]);
 
   return (
     <Popover
