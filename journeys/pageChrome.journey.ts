@@ -128,6 +128,7 @@ test('a mention shows as a backlink for as long as its text is there', async ({ 
 
 test("a comment on a cell is counted and answered on the row's page, until it is resolved", async ({
   page,
+  context,
   person,
 }) => {
   const { id, rowIds } = await createTable(person, 'Guests', 1);
@@ -142,7 +143,11 @@ test("a comment on a cell is counted and answered on the row's page, until it is
 
   await page.goto(`/files/editor/${rowIds[0]}`);
   await expect(page.getByRole('group', { name: 'Page activity' }).getByTitle('1 active comments')).toBeVisible();
-  await page.getByRole('button', { name: /^Properties/ }).click();
+  const other = await context.newPage();
+  await other.goto(page.url());
+  for (const window of [other, page]) await window.getByRole('button', { name: /^Properties/ }).click();
+  const countElsewhere = other.getByRole('button', { name: /1 active comment$/ });
+  await expect(countElsewhere).toBeVisible();
   await page.getByRole('button', { name: /1 active comment$/ }).click();
   await panel.getByRole('button', { name: 'Reply' }).click();
   await page.keyboard.type('It is');
@@ -151,6 +156,7 @@ test("a comment on a cell is counted and answered on the row's page, until it is
   await panel.getByRole('button', { name: 'Resolve comment' }).click();
   await expect(panel.getByRole('button', { name: '1 resolved comment' })).toBeVisible();
   await expect(page.getByRole('group', { name: 'Page activity' })).toBeHidden();
+  await expect(countElsewhere).toBeHidden();
   expect(await person.api(`/v1/comments/page/${rowIds[0]}`)).toMatchObject([
     { content: 'Is this right?', resolved_by: person.id },
     { content: 'It is' },

@@ -1,6 +1,7 @@
 import { AtSign, MessageSquare } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { CommentService, countUnresolvedComments } from '../data/comments/CommentService';
+import { followComments } from '../data/comments/followComments';
 import { MentionService } from '../data/comments/MentionService';
 import styles from './PageActivitySummary.module.css';
 
@@ -17,25 +18,7 @@ async function loadActivity(pageId: string): Promise<typeof NOTHING> {
 /** How many open comments and mentions a page has; nothing when it has none. */
 export function PageActivitySummary({ pageId }: { pageId: string }) {
   const [activity, setActivity] = useState(NOTHING);
-  useEffect(() => {
-    let latestLoad = 0;
-    const load = async () => {
-      const ownLoad = ++latestLoad;
-      const loaded = await loadActivity(pageId).catch(() => NOTHING);
-      if (ownLoad === latestLoad) setActivity(loaded);
-    };
-    void load();
-    let hasJoined = false;
-    const unsubscribe = CommentService.subscribeToComments(pageId, load, () => {
-      // Nothing was told while the connection was lost.
-      if (hasJoined) void load();
-      hasJoined = true;
-    });
-    return () => {
-      latestLoad += 1;
-      unsubscribe();
-    };
-  }, [pageId]);
+  useEffect(() => followComments(pageId, () => loadActivity(pageId).catch(() => NOTHING), setActivity), [pageId]);
 
   const { comments, mentions } = activity.pageId === pageId ? activity : NOTHING;
   if (comments === 0 && mentions === 0) return null;

@@ -3,6 +3,7 @@ import { use, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { CommentThread } from '../../comments/CommentThread';
 import { CommentService } from '../../data/comments/CommentService';
+import { followComments } from '../../data/comments/followComments';
 import { dispatchRowPropertiesUpdated } from '../../data/live/rowSyncEvents';
 import { LazyPropertyEditor } from '../../database/controls';
 import { buildCellCommentBlockId, countUnresolvedBlockComments } from '../../database/engine/rows/cellState';
@@ -35,22 +36,20 @@ interface OpenComments {
 /** These are of no use without their settings, so the property dialog creates them. */
 const DIALOG_TYPES = new Set(['formula', 'relation', 'rollup']);
 
+async function loadCommentCounts(rowId: string): Promise<Record<string, number> | null> {
+  try {
+    const threads = Object.entries(await CommentService.getPageComments(rowId));
+    return Object.fromEntries(threads.map(([id, comments]) => [id, countUnresolvedBlockComments(comments)]));
+  } catch (error) {
+    logger.warn('[NotionPage] Failed to load database row property comment counts:', error);
+    return null;
+  }
+}
+
 /** How many open comments each value of a row has, by the id of its thread. */
 function useCommentCounts(rowId: string) {
   const [counts, setCounts] = useState<Readonly<Record<string, number>>>({});
-  useEffect(() => {
-    let isCurrent = true;
-    CommentService.getPageComments(rowId).then(
-      (found) => {
-        const entries = Object.entries(found).map(([id, comments]) => [id, countUnresolvedBlockComments(comments)]);
-        if (isCurrent) setCounts(Object.fromEntries(entries));
-      },
-      (error: unknown) => logger.warn('[NotionPage] Failed to load database row property comment counts:', error),
-    );
-    return () => {
-      isCurrent = false;
-    };
-  }, [rowId]);
+  useEffect(() => followComments(rowId, () => loadCommentCounts(rowId), setCounts), [rowId]);
   return { counts, setCount: (id: string, count: number) => setCounts((before) => ({ ...before, [id]: count })) };
 }
 

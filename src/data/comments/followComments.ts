@@ -1,0 +1,26 @@
+import { CommentService } from './CommentService';
+
+/** Shows what `load` gives: now, and again whenever a page's comments may have changed. Gives the function that ends it. */
+export function followComments<Loaded>(
+  pageId: string,
+  load: () => Promise<Loaded | null>,
+  show: (loaded: Loaded) => void,
+): () => void {
+  let latestLoad = 0;
+  const refresh = async () => {
+    const ownLoad = ++latestLoad;
+    const loaded = await load();
+    if (loaded !== null && ownLoad === latestLoad) show(loaded);
+  };
+  void refresh();
+  let hasJoined = false;
+  const unsubscribe = CommentService.subscribeToComments(pageId, refresh, () => {
+    // Nothing was told while the connection was lost.
+    if (hasJoined) void refresh();
+    hasJoined = true;
+  });
+  return () => {
+    latestLoad += 1;
+    unsubscribe();
+  };
+}
