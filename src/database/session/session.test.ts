@@ -346,6 +346,22 @@ describe('the rows of a view', () => {
     stop();
   });
 
+  it.each([
+    ['stays where it is when its own place changes', '2 0 1 3 4', '0 1 2 3 4'],
+    ['stays where it is when it changes place together with a neighbor', '2 3 0 1 4', '3 0 2 1 4'],
+    ['stays between its neighbors when another row passes upwards', '4 0 1 2 3', '4 0 1 2 3'],
+    ['stays between its neighbors when another row passes downwards', '0 2 3 4 1', '0 2 3 4 1'],
+  ])('are sorted around the edited one, which %s', async (_case, answer, shown) => {
+    const sorts = [{ id: 'sort', property_id: 'title', property: 'title', direction: 'asc' as const, order_index: 0 }];
+    const server = new FakeServer(makeRows(5), undefined, { query: { filter: [], sorts, groups: [] } });
+    const { session, actions, stop } = await openDatabase(server);
+    actions.moveTo({ rowId: 'row-2', propertyId: 'note' });
+    server.rows = answer.split(' ').flatMap((index) => server.rows[Number(index)] ?? []);
+    await actions.refreshLoadedRows();
+    expect(session.rows.getState().order.join(' ').replaceAll('row-', '')).toBe(shown);
+    stop();
+  });
+
   it('do not grow by a page with each refresh while a new row stands before its turn', async () => {
     const { session, actions, stop } = await openDatabase(new FakeServer(makeRows(450)));
     await actions.addDatabaseRow();

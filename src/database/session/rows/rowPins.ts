@@ -3,12 +3,19 @@ import type { SessionStores } from '../session';
 import { currentViewOf } from '../stores/viewStore';
 
 export interface RowPins {
-  /** The rows that a refresh must leave where they stand. */
-  pinnedIds(): string[];
+  /** The rows that a refresh, which brings the order `answerIds`, must leave where they stand. */
+  pinnedIds(answerIds: readonly string[]): string[];
   /** The view asks for other rows, or for another order. */
   clear(): void;
   /** Calls back when a row that a refresh left standing may go to its place, until the returned function is called. */
   watch(onRelease: () => void): () => void;
+}
+
+/** Whether a row is at most one place from where it was, and still next to one of its neighbors. */
+function keepsNeighbor(before: readonly string[], after: readonly string[], id: string): boolean {
+  const [from, to] = [before.indexOf(id), after.indexOf(id)];
+  if (from < 0 || to < 0 || Math.abs(from - to) > 1) return false;
+  return [-1, 1].some((step) => before[from + step] === after[to + step]);
 }
 
 /**
@@ -32,10 +39,15 @@ export function createRowPins({
   }
 
   return {
-    pinnedIds() {
+    pinnedIds(answerIds) {
       pinned = currentPins();
       for (const id of newIds) if (!pinned.includes(id)) newIds.delete(id);
-      return pinned;
+      const { entries, paging } = display.getState();
+      const isAtPageEdge = (id: string) => paging.enabled && (id === entries[0]?.id || id === entries.at(-1)?.id);
+      // A row that others only pass moves along with its neighbors: held at its index, it would swap places with one.
+      return pinned.filter(
+        (id) => newIds.has(id) || isAtPageEdge(id) || !keepsNeighbor(rows.getState().order, answerIds, id),
+      );
     },
 
     clear() {

@@ -129,7 +129,8 @@ export function createRowQueries({
     const keepId = (draft ?? cell)?.rowId;
     const isRefresh = cursor === null && dequal(loadedQuery, wanted);
     loadedQuery = wanted;
-    rows.receive(gathered, { askedAt, append: cursor !== null, keepId, pinnedIds: isRefresh ? pins.pinnedIds() : [] });
+    const pinnedIds = isRefresh ? pins.pinnedIds(gathered.map(({ id }) => id)) : [];
+    rows.receive(gathered, { askedAt, append: cursor !== null, keepId, pinnedIds });
     if (isRefresh && keepId && !gathered.some(({ id }) => id === keepId)) onEditedRowMissing(keepId);
     const { order, rows: held } = rows.getState();
     if (cursor === null) keptCount = answer.pageInfo.hasMore ? Math.max(0, order.length - gathered.length) : 0;
