@@ -88,7 +88,7 @@ export async function ensureTasksDatabase(sql: Sql, userId: string): Promise<{ i
   // A column of the usual width cuts a date off before its year and time.
   await createView(sql, id, {
     is_default: true,
-    config: { icon: '📋' },
+    config: { icon: '📋', view_order: 10 },
     visible_properties: TASKS_SCHEMA.map(({ property_id }) => property_id),
     format: { column_widths: { due: 260 } },
   });

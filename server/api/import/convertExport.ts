@@ -153,7 +153,7 @@ function* convertDatabase(item: OutlineItem, place: Place, conversion: Conversio
   yield { kind: 'blocks', record: { id, type: 'database', ...place, properties: own } };
   // Without a list, the view would add columns for times and authors, which tell only of the import.
   const columns = [...properties, ...relations.map(({ property }) => property)];
-  const config = { visible_properties: columns.map(({ property_id }) => property_id) };
+  const config = { view_order: 10, visible_properties: columns.map(({ property_id }) => property_id) };
   yield { kind: 'views', record: { id: idOf(`${item.id}:view`), database_id: id, config } };
   for (const record of properties) yield { kind: 'properties', record };
   for (const [index, row] of rows.entries()) {

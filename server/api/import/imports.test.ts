@@ -96,6 +96,8 @@ it('rebuilds a Markdown export: pages, links, files, typed rows with their own p
     'text',
   ]);
   const { data: views } = await user.client.from('database_views').select('config').eq('database_id', tasks.id);
+  // A view without an order would stand behind every view that is added later.
+  expect(views?.[0]?.config.view_order).toBe(10);
   expect(views?.[0]?.config.visible_properties.sort()).toEqual(
     columnsOf(tasks)
       .map(({ property_id }) => property_id)
