@@ -3,10 +3,17 @@ import { slicedTask } from '../../jobs/slicedTask';
 
 export const subpageMoving = slicedTask<{ pageId: string }>('move-subpages', [
   async (sql, ids, { pageId }) => {
-    // The page's teamspace is read each time, because it may have moved again.
+    // Between two slices the page may move again, and what lay below it may move away.
     await sql.query(
-      `update talvo_mindra.blocks below set teamspace_id = page.teamspace_id from talvo_mindra.blocks page
-       where page.id = $1 and below.id = any($2::text[]) and below.teamspace_id is distinct from page.teamspace_id`,
+      `with recursive above (id, parent_id) as (
+         select id, parent_id from talvo_mindra.blocks where id = any($2::text[])
+         union
+         select above.id, (select parent_id from talvo_mindra.blocks where id = above.parent_id)
+         from above where above.parent_id <> $1
+       )
+       update talvo_mindra.blocks below set teamspace_id = page.teamspace_id from talvo_mindra.blocks page
+       where page.id = $1 and below.id = any(array(select id from above where parent_id = $1))
+         and below.teamspace_id is distinct from page.teamspace_id`,
       [pageId, ids],
     );
   },

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { toListedPage } from '../../../src/shared/pageRecords';
 import type { PageRecord } from '../../../src/shared/records';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
+import { updatePage } from './pages';
 
 let server: TestServer;
 let anna: TestUser;
@@ -72,20 +73,21 @@ describe('saving a page', () => {
     expect(await load(page)).toMatchObject({ content: '["two"]', children: [row('a', 'more'), row('c', 'new')] });
   });
 
-  it('stores the rows of a long paste after the text, except those that a save in between has removed', async () => {
+  it('stores the rows of a long paste after the text, except those that a save in between has removed, nested or changed', async () => {
     const page = await create({ title: 'Plan' });
     const upsert = Array.from({ length: 1000 }, (_, index) => ({
       id: `pasted-${index}`,
       type: 'text',
       properties: {},
     }));
-    const kept = upsert.slice(0, -1);
+    const kept = upsert.slice(0, -3);
+    const later = [...kept, { ...upsert[997], properties: { checked: true }, children: [upsert[998]] }];
     const textSaved = new Promise<void>((resolve) => {
       const stop = server.context.database.onChange(({ record }) => record?.id === 'pasted-0' && resolve(stop()));
     });
     const pasting = change(page, { content: upsert, block_changes: { upsert, remove: [] } });
     await textSaved;
-    await change(page, { content: kept, block_changes: { upsert: [], remove: ['pasted-999'] } });
+    await change(page, { content: later, block_changes: { upsert: [], remove: ['pasted-998', 'pasted-999'] } });
     await pasting;
     const { data } = await anna.client.from('blocks').select('id').eq('parent_id', page.id);
     expect(new Set(data?.map(({ id }) => id))).toEqual(new Set(kept.map(({ id }) => id)));
@@ -160,6 +162,22 @@ describe('moving', () => {
     await change(page, { parent_id: null, teamspace_id: null, position: 7 });
     expect(await load(page)).toMatchObject({ teamspace_id: null, parent_id: null, position: 7 });
     expect((await load(grandchild)).teamspace_id).toBeNull();
+  });
+
+  it('leaves a subpage alone that is moved away while the many others follow their page', async () => {
+    const { data: teamspace } = await anna.client.from('teamspaces').insert({ name: 'Archive' }).select().single();
+    const page = await create({ title: 'Page' });
+    await anna.client.from('blocks').insert(Array(500).fill({ type: 'page', parent_id: page.id }));
+    const child = await create({ title: 'Child', parent_id: page.id });
+    const leaving = await create({ title: 'Leaving', parent_id: child.id });
+    const { database } = server.context;
+    const caller = { userId: anna.id, email: null };
+    await database.asUser(caller, async (sql) => {
+      sql.afterCommit(async () => void (await change(leaving, { parent_id: null })));
+      await updatePage(sql, page.id, { teamspace_id: teamspace.id }, caller, new Date());
+    });
+    expect(await load(child)).toMatchObject({ teamspace_id: teamspace.id });
+    expect(await load(leaving)).toMatchObject({ teamspace_id: null });
   });
 
   it('refuses to put a page below itself', async () => {

@@ -1,4 +1,7 @@
+import { isDeepStrictEqual } from 'node:util';
+import { parseBlockList } from '../../../src/shared/blockContent';
 import { chunksOf } from '../../../src/shared/chunks';
+import { asRecord } from '../../../src/shared/json';
 import type { BlockRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { Sql, Transact } from '../../database/database';
@@ -7,7 +10,11 @@ import { isSyncedBlock } from './syncedBlocks';
 
 type BlockRow = Pick<BlockRecord, 'id' | 'type' | 'properties'>;
 
-const idsIn = (content: string) => new Set(Array.from(content.matchAll(/"id":"([^"]+)"/g), ([, id]) => id));
+/** The top-level blocks of a page's text, by id. */
+type Blocks = Map<unknown, unknown>;
+
+const blocksIn = (content: string | null): Blocks =>
+  new Map(parseBlockList(content).map((block) => [asRecord(block).id, block]));
 
 /**
  * Leaves most rows of a long paste to transactions of their own, and says which. They are new blocks that the page's
@@ -21,19 +28,24 @@ export async function deferPastedRows(
 ): Promise<Set<BlockRow>> {
   const rows = saved.slice(SLICE_ROWS).filter((row) => row.type !== 'database' && !isSyncedBlock(row));
   if (rows.length === 0 || content === undefined) return new Set();
-  const newIds = idsIn(content);
+  const pasted = blocksIn(content);
   const stored = await sql.query<{ id: string }>('select id from talvo_mindra.blocks where id = any($1::text[])', [
     rows.map(({ id }) => id),
   ]);
-  for (const { id } of stored) newIds.delete(id);
-  const deferred = rows.filter(({ id }) => newIds.has(id));
-  sql.afterCommit((transact) => insertInSlices(transact, pageId, deferred));
+  for (const { id } of stored) pasted.delete(id);
+  const deferred = rows.filter(({ id }) => pasted.has(id));
+  sql.afterCommit((transact) => insertInSlices(transact, pageId, deferred, { content, blocks: pasted }));
   return new Set(deferred);
 }
 
-/** A save that comes in between wins: what it has changed or removed stays so. */
-async function insertInSlices(transact: Transact, pageId: string, rows: BlockRow[]): Promise<void> {
-  let seen: { revision: string; ids: Set<unknown> } | undefined;
+/** A save that comes in between wins: a block that it has changed, nested or removed gets no row with its old text. */
+async function insertInSlices(
+  transact: Transact,
+  pageId: string,
+  rows: BlockRow[],
+  pasted: { content: string; blocks: Blocks },
+): Promise<void> {
+  let seen: { revision: string; blocks: Blocks } | undefined;
   for (const slice of chunksOf(rows, SLICE_ROWS)) {
     await transact(async (sql) => {
       const [page] = await sql.query<{ revision: string; content: string | null }>(
@@ -42,12 +54,18 @@ async function insertInSlices(transact: Transact, pageId: string, rows: BlockRow
         [pageId, seen?.revision ?? null],
       );
       if (!page) return;
-      if (page.revision !== seen?.revision) seen = { revision: page.revision, ids: idsIn(page.content ?? '') };
+      if (page.revision !== seen?.revision) {
+        seen = {
+          revision: page.revision,
+          blocks: page.content === pasted.content ? pasted.blocks : blocksIn(page.content),
+        };
+      }
+      const unchanged = slice.filter(({ id }) => isDeepStrictEqual(seen?.blocks.get(id), pasted.blocks.get(id)));
       await sql.query(
         `insert into talvo_mindra.blocks (id, type, parent_id, properties)
          select id, type, $1, properties from jsonb_to_recordset($2::jsonb) as given (id text, type text, properties jsonb)
          on conflict (id) do nothing`,
-        [pageId, storedJson(slice.filter(({ id }) => seen?.ids.has(id)))],
+        [pageId, storedJson(unchanged)],
       );
     });
   }
