@@ -3,7 +3,7 @@ import type { Sql, Transact } from '../database/database';
 import { enqueueJob, type Job } from './job';
 
 /** How many rows one transaction writes, so that nobody's save waits for long. */
-export const SLICE_ROWS = 100;
+const SLICE_ROWS = 100;
 /** When a task that its request did not finish is taken up again. */
 const RESUME_MS = 60_000;
 

@@ -4,7 +4,6 @@ import { storedJson } from '../../../src/shared/storableJson';
 import { lock, type Sql } from '../../database/database';
 import { createDatabaseCopies } from '../databases/databaseCopies';
 import { ApiFailure } from '../frame';
-import { deferPastedRows } from './pastedRows';
 import { findSyncedBlocks, isSyncedBlock, spreadSyncedBlocks } from './syncedBlocks';
 
 const blockChanges = z.object({
@@ -39,11 +38,10 @@ export async function applyBlockChanges(
   sql: Sql,
   pageId: string,
   { upsert, remove }: BlockChanges,
-  content?: string,
 ): Promise<BlockRecord[]> {
   const syncedBefore = await findSyncedBlocks(sql, pageId, upsert);
   await createDatabaseCopies(sql, pageId, upsert);
-  const deferred = await deferPastedRows(sql, pageId, upsert, content);
+  // Never in slices: an editor updates only the rows that it read with the text, so a late row would hide its edits.
   await sql.query(
     `insert into talvo_mindra.blocks as stored (id, type, parent_id, properties)
      select id, type, $1, properties from jsonb_to_recordset($2::jsonb) as given (id text, type text, properties jsonb)
@@ -51,7 +49,7 @@ export async function applyBlockChanges(
        set type = excluded.type, properties = excluded.properties, last_edited_by = auth.uid()
        where stored.parent_id = $1 and stored.type not in ${OWN_SCREEN}
          and (stored.type, stored.properties) is distinct from (excluded.type, excluded.properties)`,
-    [pageId, storedJson(upsert.filter((row) => !deferred.has(row)))],
+    [pageId, storedJson(upsert)],
     { prepared: true },
   );
   if (remove.length > 0) {

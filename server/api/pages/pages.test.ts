@@ -73,24 +73,17 @@ describe('saving a page', () => {
     expect(await load(page)).toMatchObject({ content: '["two"]', children: [row('a', 'more'), row('c', 'new')] });
   });
 
-  it('stores the rows of a long paste after the text, except those that a save in between has removed, nested or changed', async () => {
+  it('gives a window that reads the text of a long paste all of its rows as well', async () => {
     const page = await create({ title: 'Plan' });
-    const upsert = Array.from({ length: 1000 }, (_, index) => ({
-      id: `pasted-${index}`,
-      type: 'text',
-      properties: {},
-    }));
-    const kept = upsert.slice(0, -3);
-    const later = [...kept, { ...upsert[997], properties: { checked: true }, children: [upsert[998]] }];
+    const upsert = Array.from({ length: 1000 }, (_, index) => ({ id: `line-${index}`, type: 'text', properties: {} }));
     const textSaved = new Promise<void>((resolve) => {
-      const stop = server.context.database.onChange(({ record }) => record?.id === 'pasted-0' && resolve(stop()));
+      const stop = server.context.database.onChange(({ record }) => record?.id === 'line-0' && resolve(stop()));
     });
     const pasting = change(page, { content: upsert, block_changes: { upsert, remove: [] } });
     await textSaved;
-    await change(page, { content: later, block_changes: { upsert: [], remove: ['pasted-998', 'pasted-999'] } });
+    const { children } = await load(page);
     await pasting;
-    const { data } = await anna.client.from('blocks').select('id').eq('parent_id', page.id);
-    expect(new Set(data?.map(({ id }) => id))).toEqual(new Set(kept.map(({ id }) => id)));
+    expect(children).toHaveLength(1000);
   });
 
   it('takes the first block below a page for no change of the page itself', async () => {

@@ -247,7 +247,7 @@ export async function updatePage(
     now,
   });
   const content = bodyText(patch.content);
-  const changedElsewhere = blockChanges ? await applyBlockChanges(sql, id, blockChanges, content) : [];
+  const changedElsewhere = blockChanges ? await applyBlockChanges(sql, id, blockChanges) : [];
   for (const block of changedElsewhere) await savePageAround(sql, block, caller, now);
   const { parentId, teamspaceId } = await resolveMove(sql, stored, patch);
 
