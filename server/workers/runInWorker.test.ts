@@ -26,3 +26,11 @@ test('endless work is stopped by its deadline, its memory limit or its caller', 
   await expect(run('grow', { memoryMb: 32 })).rejects.toThrow('too much memory');
   await expect(run('spin', { signal: AbortSignal.timeout(200) })).rejects.toMatchObject({ name: 'TimeoutError' });
 });
+
+test('stopping a thread in the middle of unpacking leaves the process alive', async () => {
+  for (let round = 0; round < 60; round += 1) {
+    const stop = new AbortController();
+    const onProgress = () => setTimeout(() => stop.abort(new Error('Canceled.')), 5);
+    await expect(run('inflate', { signal: stop.signal, onProgress })).rejects.toThrow('Canceled.');
+  }
+}, 60_000);

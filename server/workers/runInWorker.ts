@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { Worker } from 'node:worker_threads';
 import { ConcurrencyLimit } from '../concurrencyLimit';
+import { createStopFlags, stopSafely } from './safeStop';
 
 /**
  * Where the build puts a file `<name>.worker.ts`. The same path leads there from this source file, under test, and
@@ -59,8 +60,9 @@ export function runInWorker<Task extends (...args: never[]) => unknown>(
 
 function runThread<Result>(name: string, args: unknown[], options: WorkerOptions): Promise<Result> {
   const { timeoutMs, memoryMb = 1024, youngMemoryMb, signal, onProgress } = options;
+  const stopFlags = createStopFlags();
   const worker = new Worker(workerFile('runTask'), {
-    workerData: { file: workerFile(name).href, args },
+    workerData: { file: workerFile(name).href, args, stopFlags },
     resourceLimits: { maxOldGenerationSizeMb: memoryMb, maxYoungGenerationSizeMb: youngMemoryMb },
   });
   const { promise, abort } = watch<Result>(worker, onProgress);
@@ -70,7 +72,7 @@ function runThread<Result>(name: string, args: unknown[], options: WorkerOptions
   return promise.finally(() => {
     clearTimeout(timer);
     signal?.removeEventListener('abort', onAbort);
-    return worker.terminate();
+    return stopSafely(worker, stopFlags);
   });
 }
 

@@ -1,8 +1,11 @@
 // The thread's side of `runInWorker`.
 import { parentPort, workerData } from 'node:worker_threads';
 import type { WorkerMessage } from './runInWorker';
+import { guardZlib } from './safeStop';
 
 const post = (message: WorkerMessage<unknown>) => parentPort?.postMessage(message);
+
+guardZlib(workerData.stopFlags);
 
 try {
   const { default: task } = await import(workerData.file);

@@ -10,7 +10,6 @@ type Inset = { /** Lines the text up with items that carry a mark. */ inset?: bo
 export const DropdownMenu = Menu.Root;
 /** A plain button; `render={<Button variant="ghost" />}` gives it the look of another one. */
 export const DropdownMenuTrigger = Menu.Trigger;
-export const DropdownMenuGroup = Menu.Group;
 export const DropdownMenuSub = Menu.SubmenuRoot;
 export const DropdownMenuRadioGroup = Menu.RadioGroup;
 export const DropdownMenuSeparator = styled(Menu.Separator, styles.separator);
