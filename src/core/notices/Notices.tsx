@@ -1,3 +1,4 @@
+import { useRef } from 'react';
 import { cx } from '../../kit/cx';
 import styles from './Notices.module.css';
 import type { Notice, NoticeType } from './NotificationProvider';
@@ -11,10 +12,25 @@ interface NoticesProps {
 }
 
 export function Notices({ notices, onClose }: NoticesProps) {
+  const region = useRef<HTMLElement>(null);
+  const cameFrom = useRef<HTMLElement | null>(null);
   return (
-    <section className={cx('notifications-container', styles.container)} aria-label="Notifications" aria-live="polite">
+    <section
+      ref={region}
+      className={cx('notifications-container', styles.container)}
+      aria-label="Notifications"
+      aria-live="polite"
+      onFocus={({ currentTarget, relatedTarget }) => {
+        if (!currentTarget.contains(relatedTarget))
+          cameFrom.current = relatedTarget instanceof HTMLElement ? relatedTarget : null;
+      }}
+    >
       {notices.map((notice) => {
-        const close = () => onClose(notice.id);
+        const close = () => {
+          // The keyboard's focus would disappear with the notice.
+          if (region.current?.querySelector(':focus-visible')) cameFrom.current?.focus({ preventScroll: true });
+          onClose(notice.id);
+        };
         if ('render' in notice) return <div key={notice.id}>{notice.render(close)}</div>;
         const { type, title, message, action } = notice;
         return (

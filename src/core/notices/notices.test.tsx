@@ -87,3 +87,13 @@ it("does not show one account's reminders and jobs to the next", () => {
   expect(texts()).toEqual(['Your session has ended×']);
   expect(screen.queryByText('Install 2')).toBeNull();
 });
+
+it('gives the focus back when a notice is closed by keyboard', () => {
+  render(<input aria-label="Title" />);
+  act(() => void notices.showNotification({ message: 'Saved' }));
+  const [field, close] = [screen.getByLabelText('Title'), screen.getByLabelText('Close notification')];
+  field.focus();
+  close.focus();
+  fireEvent.click(close);
+  expect(document.activeElement).toBe(field);
+});
