@@ -61,7 +61,8 @@ function coverOf(page: PageRecord, links: Links): PageHead['cover'] {
     const color = normalizeHexColor(value);
     return color ? { kind: 'color', color } : undefined;
   }
-  if (!value || !isFileAddress(value)) return undefined;
+  // The app's own covers are not carried along: the export would only point back at this server.
+  if (!value || !isFileAddress(value) || value.startsWith('/images/covers/')) return undefined;
   const place = { x: clamp(position_x, 0, 100), y: clamp(position_y, 0, 100), zoom: clamp(zoom, 50, 200) };
   return { kind: 'image', address: links.file(value), ...place };
 }

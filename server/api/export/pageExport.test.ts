@@ -223,6 +223,9 @@ it("carries a page's icon and cover in every format, and nothing that only poses
   );
   expect((await exportPage(pictured.id, 'format=pdf')).includes('/Subtype /Image')).toBe(true);
 
+  const recording = await create('🌱', { type: 'image', value: '/images/covers/audio-recording.svg' });
+  expect(String(await exportPage(recording.id, 'format=md'))).not.toContain('Cover');
+
   const colored = await create(pictureAddress, { type: 'color', value: '#abc' });
   expect(String(await exportPage(colored.id, 'format=html'))).toMatch(/background:#AABBCC.*\n.*src="data:image\/png/);
   for (const type of ['color', 'image']) {
