@@ -51,6 +51,11 @@ export function slicedTask<Details>(name: string, passes: Pass<Details>[]): Slic
     name,
     run: ({ database }, { payload, signal }) =>
       finish((work) => database.asUser({ userId: String(payload.owner), email: null }, work), payload.id, signal),
+    // With the growing waits between them, the tries span ten minutes.
+    maxAttempts: 8,
+    async onFailure({ database }, { id }) {
+      await database.asService((sql) => sql.query('delete from jobs.sliced_tasks where id = $1', [id]));
+    },
     async start(sql, ids, details) {
       if (ids.length === 0) return;
       if (ids.length <= SLICE_ROWS) {

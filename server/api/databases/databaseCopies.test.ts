@@ -3,6 +3,7 @@ import { copyBlocks } from '../../../src/shared/copyBlocks';
 import type { DatabaseRow, SchemaProperty } from '../../../src/shared/databaseTypes';
 import type { EditorBlock, PageRecord } from '../../../src/shared/records';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
+import { rowCopying } from './databaseCopies';
 
 let server: TestServer;
 let anna: TestUser;
@@ -100,4 +101,16 @@ it('copies a large database in slices, in order and with links between the slice
   const links = await anna.client.from('relation_links').select('to_page_id').eq('from_page_id', copies[0]?.id);
   expect(links.data).toEqual([{ to_page_id: copies.at(-1)?.id }]);
   expect((await load(copies[0]?.id)).content).not.toContain('database');
+});
+
+it('passes over a row that is deleted during a copy, but says when the whole database is', async () => {
+  const { tasks } = await createTasks();
+  const copy = await create({ title: 'Copy', type: 'database' });
+  const copyMissingRow = () =>
+    server.context.database.asUser({ userId: anna.id, email: null }, (sql) =>
+      rowCopying.start(sql, ['deleted row'], { from: tasks.id, to: copy.id, made: [] }),
+    );
+  await copyMissingRow();
+  await anna.client.from('blocks').delete().eq('id', tasks.id);
+  await expect(copyMissingRow()).rejects.toThrow('lacks some of its rows');
 });

@@ -7,6 +7,7 @@ import type { BlockRecord, EditorBlock, JsonRecord } from '../../../src/shared/r
 import { storedJson } from '../../../src/shared/storableJson';
 import type { Sql } from '../../database/database';
 import { slicedTask } from '../../jobs/slicedTask';
+import { ApiFailure } from '../frame';
 import { PAGE_COLUMNS, toPage } from '../pages/blockRecords';
 import { copyReminders } from '../reminders/copyReminders';
 
@@ -110,7 +111,7 @@ async function copySchemaAndViews(sql: Sql, from: string, to: string): Promise<v
   );
 }
 
-async function copyRows(sql: Sql, ids: string[], { to, made }: RowCopying, offset: number): Promise<void> {
+async function copyRows(sql: Sql, ids: string[], { from, to, made }: RowCopying, offset: number): Promise<void> {
   // Either database may be deleted between two slices.
   const rows = await sql.query<BlockRecord & { parts: BlockRecord[] | null }>(
     `select ${PAGE_COLUMNS}, (
@@ -122,6 +123,7 @@ async function copyRows(sql: Sql, ids: string[], { to, made }: RowCopying, offse
      where id = any($1::text[]) and exists (select from talvo_mindra.blocks where id = $2)`,
     [ids, to],
   );
+  if (rows.length < ids.length) await checkSourceRemains(sql, from, to);
   const copies = rows.map((row) => {
     const { content } = mergePageChildrenIntoContent(toPage(row), row.parts);
     const own = normalizeBlockContent(content, { recoverImages: false }).filter(({ id }) => !made.includes(id));
@@ -143,6 +145,17 @@ async function copyRows(sql: Sql, ids: string[], { to, made }: RowCopying, offse
     [to, storedJson(copies.map(({ record }) => record))],
   );
   for (const { record, blocks } of copies) await createDatabaseCopies(sql, record.id, blocks, made);
+}
+
+/** A single row may be deleted meanwhile. When their whole database is, the copy must not pass for complete. */
+async function checkSourceRemains(sql: Sql, from: string, to: string): Promise<void> {
+  const live = await sql.query<{ id: string }>(
+    'select id from talvo_mindra.blocks where id in ($1, $2) and not in_trash',
+    [from, to],
+  );
+  if (live.length !== 1 || live[0]?.id !== to) return;
+  const message = 'The database was deleted while it was being copied, so the copy lacks some of its rows.';
+  throw new ApiFailure(410, message, 'source_deleted');
 }
 
 /** The ids of the copies by those of their originals, for the rows that have one. */
