@@ -41,6 +41,25 @@ test('a reload in mid-typing stores the whole edit or none of it', async ({ page
   expect(['first / base', 'first / base one two three / new line']).toContain(await storedLines(person, id));
 });
 
+test('what was undone after a save whose answer got lost does not come back', async ({ page, person }) => {
+  const id = await createPage(person, 'Letter', ['first']);
+  await open(page, id);
+  let isStored = false;
+  await page.route(`**/api/v1/pages/${id}*`, async (route) => {
+    if (!isStored && !route.request().postData()?.includes('draft')) return route.continue();
+    if (!isStored) isStored = (await route.fetch()).ok();
+    return route.abort();
+  });
+  await typeAfter(page, 'first', '');
+  await page.keyboard.insertText(' draft');
+  await expect.poll(() => isStored).toBe(true);
+  await page.keyboard.press('ControlOrMeta+z');
+  await expect(page.getByText('first draft')).toBeHidden();
+  await page.unrouteAll({ behavior: 'wait' });
+  await expect.poll(() => storedLines(person, id), { timeout: 20_000 }).toBe('first');
+  await expect(page.getByText('first', { exact: true })).toBeVisible();
+});
+
 test('saving resumes within five seconds of the server coming back', async ({ page, person, server }) => {
   const id = await createPage(person, 'Letter', ['Dear Ada']);
   await page.clock.install();

@@ -14,11 +14,15 @@ export interface OpenText {
   loadedRevision(): string | null;
   /** Blocks as they are stored. */
   toContent(blocks: Blocks): string;
-  /** Lays the stored page together with what is written here; `common` is what both were made from. Gives the stored blocks. */
-  mergeRemote(stored: PageRecord, common: Blocks): Blocks;
+  /**
+   * Lays the stored page together with what is written here; `common` is what both were made from, unless the stored text
+   * is one of the `unanswered` ones that this window sent. Gives the stored blocks.
+   */
+  mergeRemote(stored: PageRecord, common: Blocks, unanswered: readonly Blocks[]): Blocks;
 }
 
 const MOST_ATTEMPTS = 5;
+const MOST_UNANSWERED = 20;
 const FOLLOW_DELAY_MS = 300;
 const LONGEST_FOLLOW_DELAY_MS = 30_000;
 
@@ -50,6 +54,8 @@ export class PageText {
   #revision: string | null = null;
   /** The latest revision that the server told of. */
   #announced: string | null = null;
+  /** Texts whose save failed, but may have been stored with only the answer lost. */
+  #unanswered: Blocks[] = [];
   #isSaving = false;
   #isOpen = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -80,6 +86,7 @@ export class PageText {
 
   /** The editor shows what the server holds. */
   markSynced(): void {
+    this.#unanswered = [];
     this.#common = this.#editor?.blocks() ?? [];
     this.#revision = this.#editor?.loadedRevision() ?? null;
   }
@@ -98,9 +105,11 @@ export class PageText {
         try {
           const page = await updatePage(this.pageId, { ...patch, ...text, ...blockChanges() });
           this.#common = blocks;
+          this.#unanswered = [];
           this.#revision = page.updated_at;
           return page;
         } catch (error) {
+          if (!isUpdateConflict(error)) this.#noteUnanswered(blocks);
           if (!isUpdateConflict(error) || attempt === MOST_ATTEMPTS) throw error;
           this.#revision = null;
         }
@@ -111,11 +120,16 @@ export class PageText {
     }
   };
 
+  /** The earliest are kept: once the connection is gone, later saves do not arrive at all. */
+  #noteUnanswered(blocks: Blocks): void {
+    if (this.#unanswered.length < MOST_UNANSWERED && !this.#unanswered.includes(blocks)) this.#unanswered.push(blocks);
+  }
+
   async #catchUp(editor: OpenText): Promise<void> {
     const stored = await getPageViaApi(this.pageId);
     // It was read before the last save of this window.
     if (isLater(this.#revision, stored.updated_at)) return;
-    this.#common = editor.mergeRemote(stored, this.#common);
+    this.#common = editor.mergeRemote(stored, this.#common, this.#unanswered);
     this.#revision = stored.updated_at;
   }
 

@@ -22,6 +22,9 @@ const withProperties = (block: EditorBlock) => ({ ...block, properties: block.pr
 const isSame = (one: EditorBlock, other: EditorBlock) =>
   one === other || blockToJson(one) === blockToJson(other) || dequal(withProperties(one), withProperties(other));
 
+export const areSameBlocks = (one: Blocks, other: Blocks) =>
+  one.length === other.length && one.every((block, index) => isSame(block, other[index] ?? block));
+
 const isSynced = ({ type }: EditorBlock) => type === 'synced_block';
 
 const isSyncedCopy = (block: EditorBlock) => isSynced(block) && Boolean(asRecord(block.properties).synced_from);

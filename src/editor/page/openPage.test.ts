@@ -129,7 +129,7 @@ describe('a synced block that is deleted here while another page writes in it', 
     opened.saving.storedIds.add('synced');
     opened.editor.change(common.slice(0, 1));
     state.isBusy = true;
-    opened.text.mergeRemote(pageWith(blocks('Milk powder')), common);
+    opened.text.mergeRemote(pageWith(blocks('Milk powder')), common, []);
     opened.editor.history('undo');
     expect([shown(), state.created]).toEqual([after, created]);
   });

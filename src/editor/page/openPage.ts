@@ -5,7 +5,7 @@ import type { LoadedPage } from '../../data/pages/routePages';
 import { isBlockContentEmpty } from '../../shared/blockContent';
 import type { EditorBlock, PageRecord } from '../../shared/records';
 import { blocksToJson } from '../model/blockIdentity';
-import { mergeBlocks, withKnownIds } from '../model/mergeBlocks';
+import { areSameBlocks, mergeBlocks, withKnownIds } from '../model/mergeBlocks';
 import { blocksOfPage, prepareBlocks } from '../model/pageBlocks';
 import type { CaretNavigator } from '../text/editing';
 import { type BlockOperations, createBlockOperations } from './blockOperations';
@@ -86,8 +86,10 @@ export class OpenPage {
     blocks: () => this.editor.blocks,
     loadedRevision: () => this.textRevision,
     toContent: blocksToJson,
-    mergeRemote: (page, common) => {
-      const stored = withKnownIds(prepareBlocks(page.content), common);
+    mergeRemote: (page, confirmed, unanswered) => {
+      const stored = withKnownIds(prepareBlocks(page.content), confirmed);
+      // This window's own save is no change from elsewhere: what was undone or deleted since must not come back.
+      const common = unanswered.find((sent) => areSameBlocks(sent, stored)) ?? confirmed;
       this.addStoredIds(page);
       const merged = mergeBlocks(common, this.editor.blocks, stored);
       if (merged.length > 0 && blocksToJson(merged) !== blocksToJson(this.editor.blocks)) {
