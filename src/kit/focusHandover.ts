@@ -41,9 +41,10 @@ const isFocusLost = () => document.activeElement === document.body || !!document
 
 /**
  * A ref for a screen or a list. When a control in it removes itself after a key press, the nearest other control gets the focus;
- * one that disables itself gets it back afterwards. Code that moves the focus itself comes first.
+ * one that disables itself gets it back afterwards. Code that moves the focus itself comes first. `only` limits this to the
+ * controls that match a selector.
  */
-export function handOverFocus(region: HTMLElement | null): (() => void) | undefined {
+export function handOverFocus(region: HTMLElement | null, only = '*'): (() => void) | undefined {
   if (!region) return;
   let place: Place | null = null;
   let standIn: HTMLElement | undefined;
@@ -54,7 +55,7 @@ export function handOverFocus(region: HTMLElement | null): (() => void) | undefi
     // A dialog that asks for confirmation acts for the control that opened it.
     const surface = target.closest('[role$="dialog"], [role="menu"]');
     if (surface && !surface.contains(region)) return;
-    const isPress = ['Enter', ' ', 'Escape'].includes(key) && region.contains(target);
+    const isPress = ['Enter', ' ', 'Escape'].includes(key) && region.contains(target) && target.matches(only);
     forget();
     if (!isPress) return;
     place = placeOf(target, region);

@@ -40,6 +40,7 @@ export function EditableCell({ actions, mark, ...props }: EditableCellProps) {
           type="button"
           className={styles.retry}
           data-retry
+          data-hands-over-focus
           title={`Not saved: ${mark.message}. Try again`}
           aria-label={`Not saved: ${mark.message}. Save "${extractTextFromRichText(mark.value)}" again`}
           onClick={() => void actions.retryCell(rowId, propertyId)}

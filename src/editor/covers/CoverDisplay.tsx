@@ -48,7 +48,7 @@ export function CoverDisplay({ cover, isLocked, onChangeCover, onReposition, onR
       {hasFailed && (
         <div className={styles.failure}>
           <p role="status">This cover could not be loaded.</p>
-          <Button variant="outline" size="sm" onClick={retry}>
+          <Button variant="outline" size="sm" data-hands-over-focus onClick={retry}>
             Retry cover
           </Button>
         </div>

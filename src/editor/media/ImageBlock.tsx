@@ -82,7 +82,7 @@ function Picture({ data: block, onChange, readOnly }: BlockSlotProps) {
       {error ? (
         <>
           <p role="alert">{error}</p>
-          <Button variant="outline" size="sm" onClick={retry}>
+          <Button variant="outline" size="sm" data-hands-over-focus onClick={retry}>
             Retry image
           </Button>
         </>

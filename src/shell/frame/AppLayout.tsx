@@ -45,9 +45,9 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
     setSignOutFailed(false);
   }, [pathname]);
 
-  // An open page places the caret and the focus by its own rules.
+  // An open page places the caret and the focus by its own rules, but for the buttons that ask for it.
   const isPageOpen = openPageId !== null;
-  useEffect(() => (isPageOpen ? undefined : handOverFocus(main.current)), [isPageOpen]);
+  useEffect(() => handOverFocus(main.current, isPageOpen ? '[data-hands-over-focus]' : '*'), [isPageOpen]);
 
   // Each of the sidebar's two toggles is gone once it is pressed, so the other takes the focus.
   const wasSidebarOpen = useRef(isSidebarOpen);

@@ -24,7 +24,7 @@ export function FailedCell({ message, text = 'Error', retryLabel = 'Retry comput
     <span className={cx(styles.cell, styles.failed)} title={message}>
       <TriangleAlert size={14} role="img" aria-label={message} />
       <span className={styles.text}>{text}</span>
-      <ToolButton label={retryLabel} className={styles.action} onClick={onRetry}>
+      <ToolButton label={retryLabel} data-hands-over-focus className={styles.action} onClick={onRetry}>
         <RotateCw />
       </ToolButton>
     </span>

@@ -84,6 +84,7 @@ function ComputedFormulaCell({ row, property, schema, expectsComputedValues }: C
       <FormulaText value={result.value} expression={expression} />
       <ToolButton
         label="Refresh formula"
+        data-hands-over-focus
         title={`Last computed: ${formatDateTimeForDisplay(computedAt)}`}
         className={styles.action}
         onClick={refresh}

@@ -20,6 +20,7 @@ export function RelationTags({ related, isBusy, onRemove }: RelationTagsProps) {
           type="button"
           title="Remove relation"
           aria-label={`Remove relation to ${name}`}
+          data-hands-over-focus
           disabled={isBusy}
           onClick={() => onRemove(id)}
         >

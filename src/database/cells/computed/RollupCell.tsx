@@ -127,7 +127,13 @@ function ComputedRollupCell({
           <Zap size={12} aria-hidden />
         </span>
       )}
-      <ToolButton label="Refresh rollup" className={styles.action} disabled={isLoading} onClick={refresh}>
+      <ToolButton
+        label="Refresh rollup"
+        data-hands-over-focus
+        className={styles.action}
+        disabled={isLoading}
+        onClick={refresh}
+      >
         <RotateCw />
       </ToolButton>
       <RollupDetails row={row} property={property} />

@@ -1,5 +1,6 @@
 import { type RefObject, useState } from 'react';
 import { cx } from '../../../kit';
+import { handOverFocus } from '../../../kit/focusHandover';
 import popup from '../../../kit/popup.module.css';
 import { ChoiceDropdown } from './ChoiceDropdown';
 import { OptionChoice, OptionTools } from './OptionChoice';
@@ -43,7 +44,7 @@ export function OptionDropdown({ anchor, host, list, focusSearch, onClose }: Opt
       focusSearch={focusSearch}
       onClose={onClose}
     >
-      <div className={styles.scroller}>
+      <div ref={handOverFocus} className={styles.scroller}>
         {chosen.length > 0 && (
           <button type="button" data-choice className={cx(popup.line, styles.quiet)} onClick={() => finish(list.clear)}>
             Clear

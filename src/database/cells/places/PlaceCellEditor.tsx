@@ -77,7 +77,7 @@ export function PlaceCellEditor({ value, config, label = 'Place', onSave }: Plac
                 <Button variant="outline" size="sm" disabled={isSaving} onClick={close}>
                   Cancel
                 </Button>
-                <Button type="submit" size="sm" disabled={isSaving}>
+                <Button type="submit" size="sm" busy={isSaving}>
                   {isSaving ? 'Saving…' : 'Save place'}
                 </Button>
               </div>

@@ -201,6 +201,7 @@ function MediaActions({ item, items, onUpdate, onDownload }: MediaActionsProps) 
         <button
           type="button"
           aria-label={`Delete ${name}`}
+          data-hands-over-focus
           title="Delete"
           onClick={() => onUpdate(removeMediaItem(items, item.id))}
         >

@@ -49,7 +49,7 @@ export function StatusMessages() {
         <div className={styles.message} role="alert">
           <h3>Unable to load database views</h3>
           <p>{viewsError}</p>
-          <Button variant="outline" disabled={isLoadingViews} onClick={actions.retryViews}>
+          <Button variant="outline" disabled={isLoadingViews} data-hands-over-focus onClick={actions.retryViews}>
             Retry loading views
           </Button>
         </div>
