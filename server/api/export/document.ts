@@ -104,7 +104,16 @@ export function toParts(blocks: readonly unknown[], links: Links, depth = 0): Pa
     }
     for (const part of own) parts.push(part);
   }
-  return parts;
+  return depth === 0 ? startListsAtMargin(parts) : parts;
+}
+
+/** A list that follows something else begins at the margin: indented, Markdown would read it as code. */
+function startListsAtMargin(parts: Part[]): Part[] {
+  let margin = Number.POSITIVE_INFINITY;
+  return parts.map((part) => {
+    margin = part.kind === 'item' ? Math.min(margin, part.depth) : Number.POSITIVE_INFINITY;
+    return part.kind === 'item' ? { ...part, depth: part.depth - margin } : part;
+  });
 }
 
 function partsOf(block: EditorBlock, links: Links, depth: number): Part[] {
@@ -137,10 +146,15 @@ function partsOf(block: EditorBlock, links: Links, depth: number): Part[] {
     case 'toggle': {
       const body = codeMarkupToText(nonEmptyText(block.content) ?? '').trim();
       const summary = runs.length > 0 ? runs : [{ text: nonEmptyText(block.summary) ?? '' }];
+      const nested = inner();
+      // As an item of a list, a toggle shows what belongs to it.
+      const isInList = depth > 0 || nested.length > 0;
       return [
-        { kind: 'text', runs: summary },
+        isInList
+          ? { kind: 'item', marker: 'bullet', number: 0, depth, runs: summary }
+          : { kind: 'text', runs: summary },
         ...(body ? [{ kind: 'text' as const, runs: [{ text: body }] }] : []),
-        ...inner(),
+        ...nested,
       ];
     }
     case 'code':

@@ -372,3 +372,26 @@ it('gives pages of the same title a file each', async () => {
   const names = Object.keys(await exportArchive(id, 'md')).map((name) => name.toLowerCase());
   expect(new Set(names).size).toBe(5);
 });
+
+it('keeps what a toggle holds below it, and begins no list with an indent', async () => {
+  const holding = (type: string, text: string, ...inner: object[]) => ({
+    ...block(type, text),
+    children: [{ text }, ...inner],
+  });
+  const content = [
+    holding('toggle', 'Bags', block('bulleted-list', 'Tent'), holding('toggle', 'Small', block('to_do', 'Soap'))),
+    holding('paragraph', 'Later', block('bulleted-list', 'Wash'), block('bulleted-list', 'Dry')),
+  ];
+  const { id } = await send('POST', '/v1/pages', { title: 'Trip', content });
+  const lines = String(await exportPage(id, 'format=md')).split('\n');
+  expect(lines.filter(Boolean)).toEqual([
+    '# Trip',
+    '- Bags',
+    '    - Tent',
+    '    - Small',
+    '        - [ ] Soap',
+    'Later',
+    '- Wash',
+    '- Dry',
+  ]);
+});
