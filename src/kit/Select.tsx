@@ -1,6 +1,6 @@
 import { Select as Primitive } from '@base-ui/react/select';
 import { Check, ChevronDown, ChevronUp } from 'lucide-react';
-import type { ComponentProps, ReactNode, Ref } from 'react';
+import { type ComponentProps, createContext, type KeyboardEvent, type ReactNode, type Ref, use, useState } from 'react';
 import { cx } from './cx';
 import field from './field.module.css';
 import popup from './popup.module.css';
@@ -23,9 +23,22 @@ export interface SelectProps<Value extends string> {
   children: ReactNode;
 }
 
+const OpenContext = createContext<(isOpen: boolean) => void>(() => {});
+
 /** One choice out of a list; holds a `SelectTrigger` and a `SelectContent`. */
 export function Select<Value extends string>({ options, onValueChange, ...props }: SelectProps<Value>) {
-  return <Primitive.Root items={options} onValueChange={(next) => next !== null && onValueChange(next)} {...props} />;
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <OpenContext value={setOpen}>
+      <Primitive.Root
+        items={options}
+        open={isOpen}
+        onOpenChange={setOpen}
+        onValueChange={(next) => next !== null && onValueChange(next)}
+        {...props}
+      />
+    </OpenContext>
+  );
 }
 
 export const SelectValue = styled(Primitive.Value, styles.value);
@@ -42,27 +55,36 @@ export function SelectTrigger({ className, children, ...props }: ComponentProps<
 const SelectScrollUpButton = styled(Primitive.ScrollUpArrow, cx(styles.scroll, styles.up));
 const SelectScrollDownButton = styled(Primitive.ScrollDownArrow, cx(styles.scroll, styles.down));
 
+/** Tab closes the list, so the invisible tab stops that the package puts around trigger and list are hidden. */
 export function SelectContent({ children }: { children: ReactNode }) {
+  const setOpen = use(OpenContext);
+  const leaveByTab = (event: KeyboardEvent) => {
+    if (event.key !== 'Tab') return;
+    event.preventDefault();
+    setOpen(false);
+  };
   return (
-    <Primitive.Portal>
-      <Primitive.Positioner
-        className={popup.positioner}
-        alignItemWithTrigger={false}
-        align="start"
-        sideOffset={4}
-        collisionPadding={8}
-      >
-        <Primitive.Popup className={cx(popup.popup, styles.content)}>
-          <SelectScrollUpButton>
-            <ChevronUp />
-          </SelectScrollUpButton>
-          <Primitive.List className={styles.list}>{children}</Primitive.List>
-          <SelectScrollDownButton>
-            <ChevronDown />
-          </SelectScrollDownButton>
-        </Primitive.Popup>
-      </Primitive.Positioner>
-    </Primitive.Portal>
+    <span hidden>
+      <Primitive.Portal>
+        <Primitive.Positioner
+          className={cx(popup.positioner, styles.positioner)}
+          alignItemWithTrigger={false}
+          align="start"
+          sideOffset={4}
+          collisionPadding={8}
+        >
+          <Primitive.Popup className={cx(popup.popup, styles.content)} onKeyDown={leaveByTab}>
+            <SelectScrollUpButton>
+              <ChevronUp />
+            </SelectScrollUpButton>
+            <Primitive.List className={styles.list}>{children}</Primitive.List>
+            <SelectScrollDownButton>
+              <ChevronDown />
+            </SelectScrollDownButton>
+          </Primitive.Popup>
+        </Primitive.Positioner>
+      </Primitive.Portal>
+    </span>
   );
 }
 

@@ -3,6 +3,7 @@ import { FileText } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { RelationEngine, type RelationListOptions } from '../../../data/computed/RelationEngine';
 import { Button, Dialog, DialogContent, DialogTitle, focusNeighbor, Input, NativeSelect, Spinner } from '../../../kit';
+import { handOverFocus } from '../../../kit/focusHandover';
 import { errorText } from '../../../shared/errorText';
 import { formatDateForDisplay } from '../../engine/values/format';
 import styles from './linkDialog.module.css';
@@ -90,7 +91,7 @@ export default function RelationLinkDialog({
 
   return (
     <Dialog open onOpenChange={onClose}>
-      <DialogContent isolated initialFocus={searchField} className={styles.dialog}>
+      <DialogContent ref={handOverFocus} isolated initialFocus={searchField} className={styles.dialog}>
         <header className={styles.head}>
           <DialogTitle>Link to page</DialogTitle>
           <NativeSelect
