@@ -7,7 +7,7 @@ import { benchEngineViews } from './engineViews';
 import { benchImages } from './images';
 import { benchImport } from './import';
 import { benchLayouts } from './layouts';
-import { type Bench, type Figure, report } from './measure';
+import { type Bench, report } from './measure';
 import { benchOpenPages } from './openPages';
 import { benchRowQuery } from './rowQuery';
 import { benchSaves } from './saves';
@@ -39,8 +39,7 @@ const areas: Record<string, Bench> = {
 };
 
 const chosen = process.argv.slice(2);
-const figures: Figure[] = [];
 for (const [name, bench] of Object.entries(areas)) {
-  if (chosen.length === 0 || chosen.includes(name)) figures.push(...(await bench()));
+  if (chosen.length > 0 && !chosen.includes(name)) continue;
+  if (!report(await bench())) process.exitCode = 1;
 }
-if (!report(figures)) process.exitCode = 1;

@@ -49,7 +49,8 @@ export async function installPackages() {
     console.log('Installing packages ...');
     // `npm ci` empties the folder first, which would break programs that run from it; it is for new machines only.
     const command = existsSync(join(root, 'node_modules')) ? 'install' : 'ci';
-    await run('npm', [command, '--no-audit', '--no-fund', '--loglevel=error']);
+    // The build needs its tools also on a server that sets NODE_ENV=production.
+    await run('npm', [command, '--include=dev', '--no-audit', '--no-fund', '--loglevel=error']);
   });
 }
 
