@@ -114,14 +114,20 @@ test('a mention shows as a backlink for as long as its text is there', async ({ 
   await page.keyboard.type('See @Gar');
   await page.getByRole('option', { name: /Garden/ }).click();
   await expect.poll(() => person.api(`/v1/mentions/page/${id}`)).toHaveLength(1);
+  // An address is no mention, and a name that nobody has takes no Enter away.
+  for (const line of ['write ana@example.org', 'ask @nobody-of-this-name', 'last']) {
+    await page.keyboard.type(line);
+    await page.keyboard.press('Enter');
+  }
+  await expect(page.getByText('ask @nobody-of-this-name', { exact: true })).toBeVisible();
 
-  await openGarden();
+  await page.getByRole('link', { name: '@Garden' }).click();
+  await expect(page.getByLabel('Page title')).toHaveValue('Garden');
   await button(page, '1 backlink').click();
   await page.getByRole('button', { name: /Diary.*Mentioned in/ }).click();
-  await page.getByText('See @Garden').click();
+  await page.getByText('See @Garden').click({ position: { x: 3, y: 8 } });
   await expect(page.locator('.rich-text-editor')).toBeFocused();
-  await page.keyboard.press('End');
-  for (let key = 0; key < 4; key += 1) await page.keyboard.press('Backspace');
+  for (let key = 0; key < 'See @Gar'.length; key += 1) await page.keyboard.press('Delete');
   await openGarden();
   await expect.poll(() => person.api(`/v1/mentions/page/${id}`)).toHaveLength(0);
 });

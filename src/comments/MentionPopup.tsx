@@ -1,7 +1,7 @@
 import { Calendar, FileText, UserRound } from 'lucide-react';
 import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { type MentionKind, MentionService, type MentionTarget } from '../data/comments/MentionService';
-import { cx, Portal, useOutsidePress } from '../kit';
+import { cx, Floating } from '../kit';
 import popupStyles from '../kit/popup.module.css';
 import { IconOrImage } from './IconOrImage';
 import styles from './MentionPopup.module.css';
@@ -9,7 +9,7 @@ import styles from './MentionPopup.module.css';
 export interface MentionPopupProps {
   /** What was typed after the "@". */
   query: string;
-  /** In pixels of the document. */
+  /** Just below the line with the "@", in pixels of the window. */
   position: { top: number; left: number };
   onSelect: (target: MentionTarget) => void;
   onClose: () => void;
@@ -22,7 +22,7 @@ const KINDS = [
 ] as const;
 const SEARCH_DELAY_MS = 150;
 const LIMIT = 8;
-const EDGE = 8;
+const LINE = { height: 24, gap: 4 };
 
 interface SearchResult {
   search: string;
@@ -53,7 +53,6 @@ function useMentionSearch(query: string, kind: MentionKind): SearchResult | null
 /** The picker that opens when "@" is typed. The text keeps the focus, so keys are read wherever they are pressed. */
 export function MentionPopup({ query, position, onSelect, onClose }: MentionPopupProps) {
   const listId = useId();
-  const popup = useRef<HTMLDivElement>(null);
   const [kindIndex, setKindIndex] = useState(0);
   const { kind, icon } = KINDS[kindIndex] ?? KINDS[0];
   const result = useMentionSearch(query, kind);
@@ -72,11 +71,16 @@ export function MentionPopup({ query, position, onSelect, onClose }: MentionPopu
   const onKey = (event: KeyboardEvent) => {
     if (event.isComposing) return;
     const target = results[selected];
+    // With nothing to choose, these keys belong to the text: "@" may be part of what is written.
+    if (!target && ['Enter', 'ArrowDown', 'ArrowUp'].includes(event.key)) {
+      onClose();
+      return;
+    }
     if (event.key === 'Escape') onClose();
     else if (event.key === 'ArrowDown') select(step(1, selected, results.length));
     else if (event.key === 'ArrowUp') select(step(-1, selected, results.length));
     else if (event.key === 'Tab') setKindIndex(step(event.shiftKey ? -1 : 1, kindIndex, KINDS.length));
-    else if (event.key === 'Enter') target && choose(target);
+    else if (event.key === 'Enter' && target) choose(target);
     else return;
     event.preventDefault();
     event.stopPropagation();
@@ -91,74 +95,63 @@ export function MentionPopup({ query, position, onSelect, onClose }: MentionPopu
     document.addEventListener('keydown', listener, true);
     return () => document.removeEventListener('keydown', listener, true);
   }, []);
-  useOutsidePress(popup, onClose);
-
-  const [left, setLeft] = useState(position.left);
-  useLayoutEffect(() => {
-    const width = popup.current?.offsetWidth ?? 0;
-    setLeft(Math.max(EDGE, Math.min(position.left, document.documentElement.clientWidth - width - EDGE)));
-  }, [position.left]);
+  const { top, left } = position;
+  const line = { top: top - LINE.gap - LINE.height, bottom: top - LINE.gap, left, right: left };
 
   return (
-    <Portal>
-      <div
-        ref={popup}
-        className={cx('mention-popup', popupStyles.surface, styles.popup)}
-        style={{ top: position.top, left }}
-      >
-        <div role="tablist" aria-label="What to mention" className={styles.tabs}>
-          {KINDS.map((entry, index) => (
-            <button
-              key={entry.kind}
-              type="button"
-              role="tab"
-              tabIndex={-1}
-              aria-selected={index === kindIndex}
-              className={styles.tab}
-              // The text must keep the focus.
-              onMouseDown={(event) => event.preventDefault()}
-              onClick={() => setKindIndex(index)}
-            >
-              {entry.label}
-            </button>
-          ))}
-        </div>
-        <p className={styles.query}>{query || `Search ${kind}s...`}</p>
-        <div role="listbox" id={listId} aria-label={`${kind}s`} className={styles.results}>
-          {results.map((target, index) => (
-            <button
-              key={target.id}
-              type="button"
-              ref={index === selected ? scrollIntoList : undefined}
-              role="option"
-              tabIndex={-1}
-              aria-selected={index === selected}
-              className={styles.result}
-              onPointerMove={() => index !== selected && select(index)}
-              onMouseDown={(event) => event.preventDefault()}
-              onClick={() => choose(target)}
-            >
-              <IconOrImage icon={target.icon} fallback={icon} />
-              <span className={styles.title}>{target.title}</span>
-              {target.subtitle && <span className={styles.subtitle}>{target.subtitle}</span>}
-            </button>
-          ))}
-        </div>
-        {results.length === 0 && (
-          <p className={styles.status} role="status">
-            {result ? `No ${kind}s found` : 'Searching...'}
-          </p>
-        )}
-        <footer className={styles.footer}>
-          <span>
-            <kbd>Tab</kbd> to switch type
-          </span>
-          <span>
-            <kbd>Enter</kbd> to select
-          </span>
-        </footer>
+    <Floating anchor={line} onOutsidePress={onClose} className={cx('mention-popup', popupStyles.surface, styles.popup)}>
+      <div role="tablist" aria-label="What to mention" className={styles.tabs}>
+        {KINDS.map((entry, index) => (
+          <button
+            key={entry.kind}
+            type="button"
+            role="tab"
+            tabIndex={-1}
+            aria-selected={index === kindIndex}
+            className={styles.tab}
+            // The text must keep the focus.
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={() => setKindIndex(index)}
+          >
+            {entry.label}
+          </button>
+        ))}
       </div>
-    </Portal>
+      <p className={styles.query}>{query || `Search ${kind}s...`}</p>
+      <div role="listbox" id={listId} aria-label={`${kind}s`} className={styles.results}>
+        {results.map((target, index) => (
+          <button
+            key={target.id}
+            type="button"
+            ref={index === selected ? scrollIntoList : undefined}
+            role="option"
+            tabIndex={-1}
+            aria-selected={index === selected}
+            className={styles.result}
+            onPointerMove={() => index !== selected && select(index)}
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={() => choose(target)}
+          >
+            <IconOrImage icon={target.icon} fallback={icon} />
+            <span className={styles.title}>{target.title}</span>
+            {target.subtitle && <span className={styles.subtitle}>{target.subtitle}</span>}
+          </button>
+        ))}
+      </div>
+      {results.length === 0 && (
+        <p className={styles.status} role="status">
+          {result ? `No ${kind}s found` : 'Searching...'}
+        </p>
+      )}
+      <footer className={styles.footer}>
+        <span>
+          <kbd>Tab</kbd> to switch type
+        </span>
+        <span>
+          <kbd>Enter</kbd> to select
+        </span>
+      </footer>
+    </Floating>
   );
 }
 

@@ -22,11 +22,11 @@ export function TextBlock(props: BlockComponentProps) {
   const followMention = ({ text, previousText, cursorOffset }: TextChange, menuPlace: () => PopupPosition) => {
     const isOpen = store.rowView(data.id).isMentionMenuOpen;
     if (!isOpen) {
-      const isTyped = text.length > previousText.length && text[cursorOffset - 1] === '@';
-      if (!isTyped || !slots().renderMentionMenu) return;
-      const place = menuPlace();
-      const position = { top: place.top + window.scrollY, left: place.left + window.scrollX };
-      store.setMenu('mentionMenu', { isOpen: true, blockId: data.id, start: cursorOffset - 1, query: '', position });
+      const start = cursorOffset - 1;
+      const isTyped = text.length > previousText.length && text[start] === '@';
+      // Within a word it is an email address.
+      if (!isTyped || /[\p{L}\p{N}]/u.test(text[start - 1] ?? '') || !slots().renderMentionMenu) return;
+      store.setMenu('mentionMenu', { isOpen: true, blockId: data.id, start, query: '', position: menuPlace() });
       return;
     }
     const { start } = store.get().mentionMenu;

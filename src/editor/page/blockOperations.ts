@@ -1,3 +1,4 @@
+import { buildPagePath } from '../../database/engine/layouts/links';
 import { copyTextToClipboard } from '../../platform/clipboard';
 import { logger } from '../../shared/logger';
 import type { EditorBlock } from '../../shared/records';
@@ -242,15 +243,17 @@ export function createBlockOperations(editor: PageEditor) {
       const runs = getTextRuns(block);
       const text = runs.map((run) => run.text).join('');
       if (!text.startsWith(`@${query}`, start)) return false;
-      const inserted = `${item.type === 'date' ? '' : '@'}${item.title} `;
+      const inserted = item.type === 'date' ? item.title : `@${item.title}`;
+      const link = item.type === 'page' ? { href: buildPagePath(item.id), page_id: item.id } : null;
       const end = start + 1 + query.length;
       const [typed] = sliceTextRuns(runs, start, end);
       const children = [
         ...sliceTextRuns(runs, 0, start),
-        { ...typed, text: inserted },
+        { ...typed, ...link, text: inserted },
+        { ...typed, text: ' ' },
         ...sliceTextRuns(runs, end, text.length),
       ].filter((run) => run.text !== '');
-      const caret = caretAt(blockId, start + inserted.length);
+      const caret = caretAt(blockId, start + inserted.length + 1);
       editor.change(
         replaceBlock(editor.blocks, blockId, { ...block, children: [...children, ...getNestedBlocks(block)] }),
         { selectionAfter: caret },

@@ -222,7 +222,8 @@ describe('operations', () => {
     operations.insertMention('a', { start: 4, query: 'an' }, { id: 'p', type: 'page', title: 'Anna' });
     expect(getTextRuns(editor.blocks[0] as EditorBlock)).toEqual([
       { text: 'ask ' },
-      { text: '@Anna ', bold: true },
+      { text: '@Anna', bold: true, href: '/files/editor/p', page_id: 'p' },
+      { text: ' ', bold: true },
       { text: ' or @andy', bold: true },
     ]);
     expect(editor.takeFocusRequest('a')).toEqual(caretAt('a', 10));

@@ -1,7 +1,7 @@
 import type { EditorBlock } from '../../shared/records';
 import { blockToJson } from '../model/blockIdentity';
 import { createBlockOfType, isListBlock } from '../model/blocks';
-import { editSiblings, findBlock, findBlockPlace, replaceBlock } from '../model/blockTree';
+import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../model/blockTree';
 import { blockForCaret } from '../model/columns';
 import {
   applyUndoRedo,
@@ -212,13 +212,19 @@ export class PageEditor implements BlockEditingController {
     const selection = this.editHistory[direction].at(-1)?.selection;
     const restored = applyUndoRedo(this.editHistory, direction, before);
     if (!restored) return false;
+    const { activeId: writtenIn } = this.store.get();
     this.breakHistoryGroup();
     this.show(restored);
     this.saving.queueBlockChanges(before, restored);
     const { activeId } = this.store.get();
     if (selection && this.store.hasBlock(selection.blockId)) this.requestFocus(selection);
     else if (activeId) this.host.focusBlockElement(activeId);
-    else if (restored[0]) this.focusBlock(restored[0].id);
+    else {
+      // The block that was written in is gone: the one above it takes the caret.
+      const from = writtenIn ? findTopBlock(before, writtenIn) : null;
+      const above = restored[Math.max(0, (from ? before.indexOf(from) : 0) - 1)] ?? restored.at(-1);
+      if (above) this.focusBlock(above.id, 'end');
+    }
     return true;
   };
 

@@ -51,21 +51,21 @@ function handleRichTextDisplayClick(event: SyntheticEvent<HTMLElement>, onActiva
 const MARK_KEYS = new Set(['b', 'i', 'u']);
 
 /**
- * Text that was selected by dragging over it is still no editor. The first key that would change it makes one, with the
- * same selection, and works there.
+ * Displayed text is no editor, whether it has the focus or was selected by dragging over it. The first key that would
+ * change it makes one, with the same selection or the caret at the end, and works there.
  */
-function editSelection(event: KeyboardEvent<HTMLElement>, onActivate: () => void): void {
+function editByKey(event: KeyboardEvent<HTMLElement>, onActivate: () => void): void {
   const { key, ctrlKey, metaKey, altKey, currentTarget } = event;
   const isCommand = ctrlKey || metaKey;
   const letter = key.toLowerCase();
   const isMark = isCommand && MARK_KEYS.has(letter);
-  const isEdit = isCommand
-    ? letter === 'x' || letter === 'v'
-    : key.length === 1 || key === 'Backspace' || key === 'Delete';
+  const isInsertion = isCommand ? letter === 'v' : key.length === 1;
+  const isRemoval = isCommand ? letter === 'x' : key === 'Backspace' || key === 'Delete';
   const selected = fieldSelection(currentTarget);
+  const hasSelection = selected !== null && selected.start !== selected.end;
   const block = blockElementOf(currentTarget);
-  if (altKey || !(isMark || isEdit) || !block || !selected || selected.start === selected.end) return;
-  leaveCaretHint(block, { offset: selected.start, end: selected.end });
+  if (altKey || !block || !(isInsertion || (hasSelection && (isMark || isRemoval)))) return;
+  if (hasSelection) leaveCaretHint(block, { offset: selected.start, end: selected.end });
   flushSync(onActivate);
   // The browser carries out any other key where the focus is now.
   if (!isMark) return;
@@ -103,7 +103,7 @@ export function getRichTextDisplayProps(onActivate: () => void, { label, hasLink
     },
     onKeyDown: (event: KeyboardEvent<HTMLElement>) => {
       if (event.key !== 'Enter' && event.key !== ' ') {
-        editSelection(event, onActivate);
+        editByKey(event, onActivate);
         return;
       }
       event.preventDefault();
