@@ -41,6 +41,19 @@ test('a teamspace takes a page with its subpage, and a long section shows ten pa
   await expect(rowsOf('private')).toHaveCount(12);
 });
 
+test('a page made with "+" stays among the recent ones', async ({ page, person }) => {
+  const sidebar = page.getByRole('complementary', { name: 'Sidebar' });
+  const recent = sidebar.locator('[data-row^="recent"]');
+  await sidebar.getByRole('button', { name: 'Create first page' }).click();
+  await page.getByLabel('Page title').fill('Field notes');
+  await expect(recent).toHaveText(['Field notes']);
+  const stored = () => person.api<PageRecord[]>('/v1/pages?types=database_row&openedOnly=true');
+  await expect.poll(async () => (await stored()).map(({ title }) => title)).toEqual(['Field notes']);
+  await page.goto('/dashboard');
+  await expect(recent).toHaveText(['Field notes']);
+  await expect(page.getByRole('main').getByRole('listitem')).toHaveText([/Field notes/]);
+});
+
 test('on a phone: from the dashboard through the sidebar to the trash and out', async ({ page, person }) => {
   await page.setViewportSize({ width: 380, height: 740 });
   const main = page.getByRole('main');

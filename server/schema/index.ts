@@ -29,6 +29,7 @@ import automationLimits from './150-automation-limits.sql?raw';
 import recordingPages from './151-recording-pages.sql?raw';
 import updatesOfManyRows from './152-updates-of-many-rows.sql?raw';
 import slicedTasks from './153-sliced-tasks.sql?raw';
+import openedRows from './160-opened-rows.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -68,4 +69,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '151-recording-pages', sql: recordingPages },
   { name: '152-updates-of-many-rows', sql: updatesOfManyRows },
   { name: '153-sliced-tasks', sql: slicedTasks },
+  { name: '160-opened-rows', sql: openedRows },
 ];

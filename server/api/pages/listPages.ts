@@ -49,6 +49,13 @@ const SORT_COLUMNS: Readonly<Record<string, string>> = {
   created_at: 'created_at',
 };
 
+const OPENED_AT = "properties #>> '{metadata,last_opened_at}'";
+/** Of the rows of databases, only the last few are of interest for a list of recent pages. */
+const OPENED_ROWS = `type = 'database_row' and id = any (array(
+  select id from talvo_mindra.blocks
+  where created_by = auth.uid() and type = 'database_row' and ${OPENED_AT} is not null and not in_trash and not archived
+  order by ${OPENED_AT} desc limit 10))`;
+
 function listQuery(options: Record<string, string>): { text: string; values: unknown[]; limit: number } {
   const types = (options.pageType ?? options.types ?? 'page,database').split(',').filter((type) => type !== '');
   const withRows = options.includeDatabaseRowsInGlobalList === 'true';
@@ -60,6 +67,7 @@ function listQuery(options: Record<string, string>): { text: string; values: unk
     conditions.push(`coalesce(properties #>> '{metadata,is_template}', '') <> 'true'`);
   }
   if (options.favoritesOnly === 'true') conditions.push(`properties @> '{"is_favorite": true}'`);
+  if (options.openedOnly === 'true') conditions.push(OPENED_ROWS);
   if (options.parentId === 'root') {
     conditions.push(withRows ? `(parent_id is null or type in ('database', 'database_row'))` : 'parent_id is null');
   } else if (options.parentId) {

@@ -238,6 +238,10 @@ describe('the page list', () => {
     expect(await ids('parentId=root')).toEqual([base.id]);
     expect(await ids(`parentId=${base.id}&types=database_row`)).toEqual([row.id]);
     expect(await ids('types=database_row&includeDatabaseRowsInGlobalList=true&favoritesOnly=true')).toEqual([row.id]);
+    const opened = 'types=database_row&openedOnly=true';
+    expect(await ids(opened)).toEqual([]);
+    await send('PUT', `/v1/pages/${row.id}`, { metadata: { last_opened_at: new Date().toISOString() } }, user);
+    expect([await ids(opened), await list(opened)]).toEqual([[row.id], []]);
     expect(await ids('parentId=root&includeDatabaseRowsInGlobalList=true&sortBy=created_at')).toEqual([
       row.id,
       base.id,

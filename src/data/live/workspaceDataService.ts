@@ -12,7 +12,7 @@ export interface WorkspaceLoadError {
 }
 
 export interface WorkspaceData {
-  /** Pages and databases, then favorite database rows; listed pages come without their text. */
+  /** Pages and databases, then favorite and recently opened rows; listed pages come without their text. */
   pages: PageRecord[];
   teamspaces: Teamspace[];
   errors: WorkspaceLoadError[];
@@ -33,11 +33,10 @@ export const WORKSPACE_PAGE_QUERY_DEFAULTS = {
   fetchAll: true,
 } satisfies PageListOptions;
 
-const FAVORITE_ROWS: PageListOptions = {
+const LISTED_ROWS: PageListOptions = {
   force: true,
   types: ['database_row'],
   includeDatabaseRowsInGlobalList: true,
-  favoritesOnly: true,
   fetchAll: true,
   excludeTemplates: true,
   sortBy: 'position',
@@ -81,12 +80,13 @@ async function loadWorkspace(
       return null;
     }
   };
-  const [pages, favorites, teamspaces] = await Promise.all([
+  const [pages, favorites, opened, teamspaces] = await Promise.all([
     load('pages', 'pages', getAllPages({ ...pageOptions, force })),
-    load('pages', 'favorite rows', getAllPages(FAVORITE_ROWS)),
+    load('pages', 'favorite rows', getAllPages({ ...LISTED_ROWS, favoritesOnly: true })),
+    load('pages', 'recent rows', getAllPages({ ...LISTED_ROWS, openedOnly: true })),
     includeTeamspaces ? load('teamspaces', 'teamspaces', getTeamspaces()) : [],
   ]);
-  const joined = new Map([...(pages ?? []), ...(favorites ?? [])].map((page) => [page.id, page]));
+  const joined = new Map([...(pages ?? []), ...(favorites ?? []), ...(opened ?? [])].map((page) => [page.id, page]));
   return { pages: [...joined.values()], teamspaces: teamspaces ?? [], errors };
 }
 

@@ -17,6 +17,8 @@ export interface PageListOptions {
   /** "root" for the top level. */
   parentId?: string | null;
   favoritesOnly?: boolean;
+  /** Database rows only: those that were opened last. */
+  openedOnly?: boolean;
   /** Everything, instead of the first `limit` items. */
   fetchAll?: boolean;
   limit?: number | null;

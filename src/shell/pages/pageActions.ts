@@ -3,6 +3,7 @@ import { navigateInApp } from '../../core/links/openLink';
 import { catchTyping, isCatchingTyping, takeTypedAhead } from '../../core/typedAhead';
 import { mergeListedPage, onOpenPageEdit } from '../../data/pages/openPages';
 import { PageService } from '../../data/pages/PageService';
+import { noteTouchedPage } from '../../data/pages/pageText';
 import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { mergePageCover, withoutFlatCover } from '../../shared/coverRules';
@@ -63,7 +64,13 @@ export function handlePageSelect(page: PageRecord | null | undefined): void {
 
   if (!isOpening) return;
   openedId = page.id;
-  if (page.type === 'page') void PageService.markPageOpened(page.id, openedAt);
+  // Most pages are rows of the home database, and are looked for among the recent ones like any other.
+  if (page.type !== 'database') void rememberOpening(page.id, openedAt);
+}
+
+async function rememberOpening(pageId: string, openedAt: string): Promise<void> {
+  const marked = await PageService.markPageOpened(pageId, openedAt);
+  if (marked?.updated_at) noteTouchedPage(pageId, marked.updated_at);
 }
 
 /** Applies a change of a page to the store; the caller saves it. `editedFrom` is the copy that was changed. */
