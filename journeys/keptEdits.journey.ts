@@ -294,6 +294,17 @@ test('a table follows its own edits and those of another window, and a locked on
   expect(await storedRows(person, id)).toHaveLength(3);
 });
 
+test('what is typed right before signing out is stored', async ({ page, person }) => {
+  const id = await createPage(person, 'Plan', ['Buy']);
+  await open(page, id);
+  await page.getByText('Buy').click();
+  await page.keyboard.type(' milk');
+  await page.getByRole('button', { name: 'User menu' }).click();
+  await page.getByRole('menuitem', { name: /Log out/ }).click();
+  await expect(page.getByRole('heading', { name: 'Signed Out' })).toBeVisible();
+  expect((await person.api<PageRecord>(`/v1/pages/${id}`)).content).toContain('Buy milk');
+});
+
 test('a link that is opened right after signing out leads to its page', async ({ page, person }) => {
   const id = await createPage(person, 'Letter', ['Dear Ada']);
   await page.getByRole('button', { name: 'User menu' }).click();

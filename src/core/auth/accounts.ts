@@ -1,6 +1,7 @@
 import { errorText } from '../../shared/errorText';
 import { runSerially } from '../../shared/runSerially';
 import { singleFlight } from '../../shared/singleFlight';
+import { finishAccountSaves } from '../accountSaves';
 import type {
   AuthSession,
   BackendResult,
@@ -134,6 +135,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
     if (error || !session?.access_token) throw new Error(ACCOUNT_EXPIRED);
     const sameEmail = !expectedEmail || session.user.email?.toLowerCase() === expectedEmail.toLowerCase();
     if (accountIdOfUser(session.user) !== account.accountId || !sameEmail) throw new Error(ACCOUNT_MISMATCH);
+    await finishAccountSaves();
     const entered = await enter(session);
     applySession(entered, 'backendAccountAuth.switchToAccount');
     return { session: entered, user: entered.user };
@@ -339,6 +341,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
         store.noteReauthentication(account, loginHint, { resumed: afterCentralLogout });
         if (!afterCentralLogout) {
           await rememberCurrent();
+          await finishAccountSaves();
           const { error } = await client.signOut({ scope: 'local' });
           if (error) throw error;
           sessions.setActive(null);

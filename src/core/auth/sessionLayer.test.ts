@@ -189,6 +189,20 @@ describe('remembered accounts', () => {
     expect(events.filter((email) => email === ada.email)).toEqual([]);
   });
 
+  it('are left only when the newest edits are stored', async () => {
+    const auth = await openPage();
+    const { registerAccountFlush } = await import('../accountSaves');
+    const [ada, bob] = [await signIn(auth), await signIn(auth)];
+    const savedBy: (string | undefined)[] = [];
+    registerAccountFlush(async () => {
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      savedBy.push((await auth.getSession()).data.session?.user.email);
+    });
+    await auth.switchToAccount(ada.id);
+    await auth.signOut();
+    expect(savedBy).toEqual([bob.email, ada.email]);
+  });
+
   it('outlive signing out of one of them, which no late event undoes', async () => {
     const auth = await openPage();
     const [ada, bob] = [await signIn(auth), await signIn(auth)];

@@ -1,5 +1,6 @@
 import { isDesktopShell, isInShell, isMobileNativeShell } from '../../platform/shells';
 import { singleFlight } from '../../shared/singleFlight';
+import { finishAccountSaves } from '../accountSaves';
 import type {
   AuthEventListener,
   AuthSession,
@@ -192,6 +193,7 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
   let unfinishedAccountId: string | null = null;
 
   const endSession = async (): ReturnType<BackendAuth['signOut']> => {
+    await finishAccountSaves();
     markLogoutInProgress();
     const session = sessions.active() ?? sessions.stored();
     let accountId = accountIdOfUser(session?.user) ?? unfinishedAccountId;

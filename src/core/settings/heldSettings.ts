@@ -1,5 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { logger } from '../../shared/logger';
+import { trackAccountSave } from '../accountSaves';
 import { createSettingsWriter, pick } from './settingsWriter';
 import type { UserSettingsService } from './UserSettingsService';
 import { DEFAULT_SETTINGS, mergeSettings, type SettingsPatch, type UserSettings } from './userSettings';
@@ -60,7 +61,7 @@ export function createHeldSettings(
           // Saving earlier would store the defaults of a changed group over its other settings. The loader logs a failure.
           await loading.done.catch(() => {});
         }
-        await writer.save(Object.keys(changes));
+        await trackAccountSave(writer.save(Object.keys(changes)));
       } catch (error) {
         logger.error('Error updating settings:', error);
         throw error;

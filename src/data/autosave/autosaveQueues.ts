@@ -1,4 +1,5 @@
 import { registerAccountCache } from '../../core/accountCaches';
+import { registerAccountFlush } from '../../core/accountSaves';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { type OpenText, PageText } from '../pages/pageText';
 import { type AutosaveClock, AutosaveQueue, type AutosaveServices, PAGE_GONE } from './autosaveQueue';
@@ -129,9 +130,8 @@ export async function moveUnsavedEdits<Stored>(
   return stored;
 }
 
-function flushAll(): void {
-  for (const queue of queues.keys()) if (queue.getState().pendingCount > 0) void queue.flushQueue();
-}
+const flushAll = (): Promise<unknown> =>
+  Promise.all([...queues.keys()].flatMap((queue) => (queue.getState().pendingCount > 0 ? [queue.flushQueue()] : [])));
 
 let isWatching = false;
 
@@ -148,3 +148,4 @@ function watchWindow(): void {
 
 // Edits of one account wait while another one is signed in.
 registerAccountCache(() => setTimeout(retryUnsavedPages, 0));
+registerAccountFlush(flushAll);

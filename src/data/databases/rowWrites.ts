@@ -1,3 +1,4 @@
+import { trackAccountSave } from '../../core/accountSaves';
 import { ApiError } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import type { RowProperties } from '../../shared/databaseTypes';
@@ -80,7 +81,7 @@ export async function changeStoredProperties(
 /** While something is being saved, the browser asks before it closes the window. */
 function withUnloadGuard<Result>(work: () => Promise<Result>): Promise<Result> {
   setLeaveGuard(work, true);
-  return work().finally(() => setLeaveGuard(work, false));
+  return trackAccountSave(work()).finally(() => setLeaveGuard(work, false));
 }
 
 async function write(rowId: string, values: RowProperties, author: RowAuthor): Promise<SavedRow> {
