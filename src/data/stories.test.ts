@@ -127,7 +127,8 @@ it('lets two people talk about a row that belongs to nobody', async () => {
       onJoin,
     );
   });
-  const mine = await CommentService.createComment({ block_id: cell, page_id: rowId, content: 'Is this right?' });
+  // Pasted text can hold characters that no database takes.
+  const mine = await CommentService.createComment({ block_id: cell, page_id: rowId, content: 'Is this\0 right?' });
   await vi.waitFor(() => expect(seen).toMatchObject([{ content: 'Is this right?', author: { id: signedIn.user.id } }]));
 
   const answer = { block_id: cell, page_id: rowId, content: 'Yes', parent_comment_id: mine.id, created_by: ben.id };

@@ -4,6 +4,7 @@ import type { BackendResult } from '../../core/backend/types';
 import { createSharedRequest } from '../../core/sharedRequest';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
+import { storableText } from '../../shared/storableJson';
 import { requireUserId } from '../currentUser';
 import { subscribeToTable } from '../live/tableChanges';
 
@@ -167,7 +168,13 @@ async function createComment({ block_id, page_id, content, parent_comment_id }: 
   const comment = await write('creating', 'Created', async () => {
     const created_by = await requireUserId();
     return comments()
-      .insert({ block_id, page_id, content, parent_comment_id: parent_comment_id ?? null, created_by })
+      .insert({
+        block_id,
+        page_id,
+        content: storableText(content),
+        parent_comment_id: parent_comment_id ?? null,
+        created_by,
+      })
       .select(COMMENT_COLUMNS)
       .single();
   });
@@ -176,7 +183,7 @@ async function createComment({ block_id, page_id, content, parent_comment_id }: 
 }
 
 const updateComment = (id: string, content: string): Promise<CommentRecord> =>
-  changeComment('updating', 'Updated', id, () => ({ content }));
+  changeComment('updating', 'Updated', id, () => ({ content: storableText(content) }));
 
 const resolveComment = (id: string): Promise<CommentRecord> =>
   changeComment('resolving', 'Resolved', id, async () => ({
