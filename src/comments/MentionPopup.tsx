@@ -9,7 +9,7 @@ import styles from './MentionPopup.module.css';
 export interface MentionPopupProps {
   /** What was typed after the "@". */
   query: string;
-  /** Just below the line with the "@", in pixels of the window. */
+  /** Just below the line, in pixels of the window. */
   position: { top: number; left: number };
   onSelect: (target: MentionTarget) => void;
   onClose: () => void;
@@ -22,7 +22,9 @@ const KINDS = [
 ] as const;
 const SEARCH_DELAY_MS = 150;
 const LIMIT = 8;
-const LINE = { height: 24, gap: 4 };
+const LINE_HEIGHT = 28;
+/** With room for a full list below the line it opens there, else above, and does not move as results come and go. */
+const PLACE = { gap: 0, enough: 380 };
 
 interface SearchResult {
   search: string;
@@ -95,11 +97,15 @@ export function MentionPopup({ query, position, onSelect, onClose }: MentionPopu
     document.addEventListener('keydown', listener, true);
     return () => document.removeEventListener('keydown', listener, true);
   }, []);
-  const { top, left } = position;
-  const line = { top: top - LINE.gap - LINE.height, bottom: top - LINE.gap, left, right: left };
 
+  const { top, left } = position;
   return (
-    <Floating anchor={line} onOutsidePress={onClose} className={cx('mention-popup', popupStyles.surface, styles.popup)}>
+    <Floating
+      anchor={{ top: top - LINE_HEIGHT, bottom: top, left, right: left }}
+      placement={PLACE}
+      onOutsidePress={onClose}
+      className={cx('mention-popup', popupStyles.surface, styles.popup)}
+    >
       <div role="tablist" aria-label="What to mention" className={styles.tabs}>
         {KINDS.map((entry, index) => (
           <button
