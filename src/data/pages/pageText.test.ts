@@ -1,15 +1,22 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { noteTouchedPage, PageText } from './pageText';
 
-const { getPageViaApi, subscribeToTable, updatePage } = vi.hoisted(() => ({
+const { getPageViaApi, maybeSingle, subscribeToTable, updatePage } = vi.hoisted(() => ({
+  maybeSingle: vi.fn(),
   getPageViaApi: vi.fn(),
   updatePage: vi.fn(),
   subscribeToTable: vi.fn((_wanted: unknown, _onChange: unknown, _onJoin: () => void) => () => {}),
 }));
+vi.mock('../../core/backend/BackendClient', () => ({
+  BackendClient: { from: () => ({ select: () => ({ eq: () => ({ maybeSingle }) }) }) },
+}));
 vi.mock('./pageApi', () => ({ getPageViaApi }));
 vi.mock('./pageWrites', () => ({ updatePage }));
 vi.mock('../live/tableChanges', () => ({ subscribeToTable }));
-afterEach(() => vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 test('text written elsewhere is asked for until the server answers, and no longer once the page is closed', async () => {
   vi.useFakeTimers();
@@ -44,4 +51,24 @@ test('the first save of a row builds on the revision that opening it made', asyn
   await text.save({ content: '' });
   expect(updatePage.mock.calls.map(([, patch]) => patch.expected_updated_at)).toEqual([touched, saved]);
   expect(getPageViaApi).toHaveBeenCalledTimes(1);
+});
+
+test('a window that somebody returns to asks for text that it has not heard of', async () => {
+  vi.useFakeTimers();
+  const page = new EventTarget();
+  vi.stubGlobal('window', page);
+  vi.stubGlobal('document', Object.assign(new EventTarget(), { visibilityState: 'visible' }));
+  const [loaded, newer] = ['2026-01-01T10:00:00Z', '2026-01-02T10:00:00Z'];
+  const editor = { blocks: () => [], loadedRevision: () => loaded, toContent: () => '', mergeRemote: () => [] };
+  const close = new PageText('page').open(editor, false);
+  getPageViaApi.mockReset().mockResolvedValue({ updated_at: newer });
+  const requests = async (updated_at: string) => {
+    maybeSingle.mockResolvedValue({ data: { updated_at } });
+    page.dispatchEvent(new Event('focus'));
+    await vi.advanceTimersByTimeAsync(1000);
+    return getPageViaApi.mock.calls.length;
+  };
+  expect([await requests(loaded), await requests(newer), await requests(newer)]).toEqual([0, 1, 1]);
+  close();
+  expect(await requests('2026-01-03T10:00:00Z')).toBe(1);
 });

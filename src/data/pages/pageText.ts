@@ -1,3 +1,4 @@
+import { BackendClient } from '../../core/backend/BackendClient';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
@@ -77,8 +78,12 @@ export class PageText {
         hasJoined = true;
       },
     );
+    globalThis.document?.addEventListener('visibilitychange', this.#checkOnReturn);
+    globalThis.window?.addEventListener('focus', this.#checkOnReturn);
     return () => {
       leave();
+      globalThis.document?.removeEventListener('visibilitychange', this.#checkOnReturn);
+      globalThis.window?.removeEventListener('focus', this.#checkOnReturn);
       this.#isOpen = false;
       clearTimeout(this.#timer);
     };
@@ -144,6 +149,18 @@ export class PageText {
     }
     this.#announced = revision;
     if (!this.#isSaving && !(this.#revision && !isLater(revision, this.#revision))) this.#followSoon();
+  };
+
+  /** A sleeping device loses its connection, which can take minutes to notice. */
+  #checkOnReturn = async (): Promise<void> => {
+    if (document.visibilityState === 'hidden' || this.#isSaving) return;
+    const { data } = await BackendClient.from<PageRecord>('blocks')
+      .select('updated_at')
+      .eq('id', this.pageId)
+      .maybeSingle();
+    if (!data || !this.#revision || !isLater(data.updated_at, this.#revision)) return;
+    this.#announced = data.updated_at;
+    if (!this.#isSaving && this.#isOpen) this.#followSoon();
   };
 
   #followSoon(delayMs = FOLLOW_DELAY_MS): void {
