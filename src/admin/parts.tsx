@@ -1,16 +1,16 @@
 import { type ComponentProps, type ReactNode, useId } from 'react';
 import { isOwnerOrAdminRole } from '../core/auth/roles';
 import { useAuth } from '../core/auth/useAuth';
-import { Button } from '../kit/Button';
 import { cx } from '../kit/cx';
 import { SettingsStatus } from '../kit/SettingsPanel';
+import { StatePanel } from '../kit/States';
 import styles from './admin.module.css';
 import { localTime } from './format';
 
 /** Mounts its children, and so starts their reads, only for an operator. */
 export function OperatorsOnly({ refusal, children }: { refusal: string; children: ReactNode }) {
   const { role, roleLoading } = useAuth();
-  if (roleLoading) return <p role="status">Checking operator access...</p>;
+  if (roleLoading) return <StatePanel state="loading" text="Checking operator access..." />;
   return isOwnerOrAdminRole(role) ? children : <SettingsStatus type="error">{refusal}</SettingsStatus>;
 }
 
@@ -72,25 +72,5 @@ export function SourceLine({ source, generatedAt }: { source: string; generatedA
     <p className={styles.small}>
       Source: {source} · Updated {localTime(generatedAt)}
     </p>
-  );
-}
-
-export function WaitScreen({ children }: { children: ReactNode }) {
-  return (
-    <div className={styles.screen} role="status" aria-live="polite">
-      {children}
-    </div>
-  );
-}
-
-export function FailureScreen({ title, text, onRetry }: { title: string; text: string; onRetry: () => unknown }) {
-  return (
-    <div className={styles.screen} role="alert">
-      <h2>{title}</h2>
-      <p>{text}</p>
-      <Button variant="outline" size="sm" onClick={() => void onRetry()}>
-        Try again
-      </Button>
-    </div>
   );
 }

@@ -1,7 +1,7 @@
 import { ArrowRight, ChevronRight, FileText, Link2 } from 'lucide-react';
 import { useEffect, useId, useState } from 'react';
 import { type Backlink, BacklinkService } from '../data/comments/BacklinkService';
-import { cx } from '../kit';
+import { cx, StateLine } from '../kit';
 import styles from './BacklinksPanel.module.css';
 import { IconOrImage } from './IconOrImage';
 
@@ -21,8 +21,9 @@ interface Loaded {
 const LINK_KINDS: Readonly<Record<string, string>> = { mention: 'Mentioned in', relation: 'Related from' };
 
 /** The links to a page, read again each time the panel is opened, and followed while it is. */
-function useBacklinks(pageId: string, isExpanded: boolean, isWanted: boolean): Loaded | null {
+function useBacklinks(pageId: string, isExpanded: boolean, isWanted: boolean, attempt: number): Loaded | null {
   const [loaded, setLoaded] = useState<Loaded | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt reads them again
   useEffect(() => {
     if (!isWanted) return;
     let isCurrent = true;
@@ -38,7 +39,7 @@ function useBacklinks(pageId: string, isExpanded: boolean, isWanted: boolean): L
       isCurrent = false;
       unsubscribe?.();
     };
-  }, [pageId, isExpanded, isWanted]);
+  }, [pageId, isExpanded, isWanted, attempt]);
   return loaded?.pageId === pageId ? loaded : null;
 }
 
@@ -47,7 +48,8 @@ export function BacklinksPanel({ pageId, onNavigate, variant = 'section' }: Back
   const isHeader = variant === 'pageHeader';
   const contentId = useId();
   const [isExpanded, setIsExpanded] = useState(false);
-  const loaded = useBacklinks(pageId, isExpanded, isHeader || isExpanded);
+  const [attempt, setAttempt] = useState(0);
+  const loaded = useBacklinks(pageId, isExpanded, isHeader || isExpanded, attempt);
   const backlinks = loaded?.backlinks ?? [];
   const count = backlinks.length;
   if (isHeader && count === 0) return null;
@@ -69,11 +71,11 @@ export function BacklinksPanel({ pageId, onNavigate, variant = 'section' }: Back
       {isExpanded && (
         <div id={contentId} className={styles.content}>
           {!loaded ? (
-            <p role="status">Loading backlinks...</p>
+            <StateLine state="loading">Loading backlinks...</StateLine>
           ) : loaded.hasFailed ? (
-            <p role="alert" className={styles.error}>
+            <StateLine state="failed" onRetry={() => setAttempt(attempt + 1)}>
               Failed to load backlinks
-            </p>
+            </StateLine>
           ) : count === 0 ? (
             <>
               <p>No pages link to this page yet.</p>

@@ -2,7 +2,7 @@ import { ChevronRight, MessageSquare, X } from 'lucide-react';
 import { useId, useLayoutEffect, useRef, useState } from 'react';
 import { useAuth } from '../core/auth/useAuth';
 import { type CommentNode, CommentService } from '../data/comments/CommentService';
-import { Button, ConfirmTrashDialog, cx, isTouchFirst } from '../kit';
+import { Button, ConfirmTrashDialog, cx, isTouchFirst, StateLine } from '../kit';
 import { CommentForm } from './CommentForm';
 import { type CommentActions, CommentItem } from './CommentItem';
 import styles from './CommentThread.module.css';
@@ -143,21 +143,19 @@ function OpenThread({
       </header>
 
       {thread.hasLoadError && (
-        <div className={styles.error} role="alert">
-          <p>Could not load comments. Check your connection and try again.</p>
-          <Button variant="outline" size="sm" disabled={isSaving} onClick={thread.reload}>
-            Retry loading comments
-          </Button>
-        </div>
+        <StateLine
+          state="failed"
+          retryText="Retry loading comments"
+          isRetrying={isSaving || isLoading}
+          onRetry={thread.reload}
+        >
+          Could not load comments. Check your connection and try again.
+        </StateLine>
       )}
-      {isLoading && comments.length === 0 && (
-        <p className={styles.status} role="status">
-          Loading comments...
-        </p>
-      )}
+      {isLoading && comments.length === 0 && <StateLine state="loading">Loading comments...</StateLine>}
       {open.length > 0
         ? list(open)
-        : !isLoading && !thread.hasLoadError && <p className={styles.status}>No comments yet</p>}
+        : !isLoading && !thread.hasLoadError && <StateLine state="empty">No comments yet</StateLine>}
 
       {resolved.length > 0 && (
         <>
@@ -175,16 +173,8 @@ function OpenThread({
         </>
       )}
 
-      {saveError && !pendingDelete && (
-        <p className={styles.error} role="alert">
-          {saveError}
-        </p>
-      )}
-      {isSaving && (
-        <p className={styles.status} role="status">
-          Saving comment changes...
-        </p>
-      )}
+      {saveError && !pendingDelete && <StateLine state="failed">{saveError}</StateLine>}
+      {isSaving && <StateLine state="loading">Saving comment changes...</StateLine>}
 
       <CommentForm
         draftKey={`comment ${blockId}`}

@@ -1,11 +1,4 @@
-import styles from './LoadingSpinner.module.css';
-import { Spinner } from './Spinner';
+import { StatePanel } from './States';
 
-/** Fills its parent's height with a centred spinner. */
-export function LoadingSpinner() {
-  return (
-    <div className={styles.box}>
-      <Spinner size="xl" role="status" aria-label="Loading" />
-    </div>
-  );
-}
+/** Stands in place of a part of the application that is on its way. */
+export const LoadingSpinner = () => <StatePanel state="loading" />;

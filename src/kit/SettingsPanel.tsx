@@ -3,7 +3,7 @@ import { type ComponentProps, type ReactNode, useId } from 'react';
 import { Button, type ButtonProps } from './Button';
 import { cx } from './cx';
 import './SettingsPanel.css';
-import { Spinner } from './Spinner';
+import { StatePanel } from './States';
 
 interface SettingsPanelProps {
   icon: ReactNode;
@@ -11,7 +11,7 @@ interface SettingsPanelProps {
   description?: ReactNode;
   /** Buttons at the end of the header. */
   actions?: ReactNode;
-  /** While set, this text and a spinner stand in place of the body. */
+  /** While set, this text stands in place of the body. */
   loading?: string | false;
   className?: string;
   children?: ReactNode;
@@ -31,14 +31,7 @@ export function SettingsPanel({ icon, title, description, actions, loading, clas
         </div>
         {actions && <SettingsActions>{actions}</SettingsActions>}
       </div>
-      {loading ? (
-        <p className="settings-panel-progress" role="status">
-          <Spinner size="sm" />
-          {loading}
-        </p>
-      ) : (
-        <div className="settings-panel-body">{children}</div>
-      )}
+      {loading ? <StatePanel state="loading" text={loading} /> : <div className="settings-panel-body">{children}</div>}
     </div>
   );
 }

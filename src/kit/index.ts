@@ -21,6 +21,7 @@ export * from './placePopover';
 export * from './Select';
 export * from './Slider';
 export * from './Spinner';
+export * from './States';
 export * from './Switch';
 export * from './Tabs';
 export * from './Text';

@@ -1,8 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { useSettings } from '../core/settings/SettingsProvider';
 import { LoadingSpinner } from '../kit/LoadingSpinner';
-import { SettingsActionButton, SettingsActions, SettingsStatus } from '../kit/SettingsPanel';
-import styles from './settings.module.css';
+import { StatePanel } from '../kit/States';
 
 /** No form before the settings have been read: it would show the defaults, and save them over what is stored. */
 export function StoredSettingsGate({ children }: { children: ReactNode }) {
@@ -16,13 +15,11 @@ export function StoredSettingsGate({ children }: { children: ReactNode }) {
     void loadSettings().finally(() => setRetrying(false));
   };
   return (
-    <div className={styles.form}>
-      <SettingsStatus type="error">Your settings could not be read, so they cannot be edited yet.</SettingsStatus>
-      <SettingsActions>
-        <SettingsActionButton busy={isRetrying} onClick={retry}>
-          Try again
-        </SettingsActionButton>
-      </SettingsActions>
-    </div>
+    <StatePanel
+      state="failed"
+      text="Your settings could not be read, so they cannot be edited yet."
+      isRetrying={isRetrying}
+      onRetry={retry}
+    />
   );
 }

@@ -9,6 +9,7 @@ import {
   DialogHeader,
   DialogTitle,
   Input,
+  StatePanel,
 } from '../kit';
 import { NewTemplateForm } from './NewTemplateForm';
 import { TemplateCard } from './TemplateCard';
@@ -92,21 +93,16 @@ export function TemplateGallery(props: TemplateGalleryProps) {
   const shown = filterTemplateCards(templates.cards, search, category);
 
   const list = templates.isLoading ? (
-    <div className={styles.message} role="status">
-      Loading templates...
-    </div>
+    <StatePanel state="loading" text="Loading templates..." />
   ) : templates.hasFailed ? (
-    <div className={styles.message}>
-      <p role="alert">Could not load templates. Check your connection and try again.</p>
-      <Button variant="outline" onClick={templates.reload}>
-        Retry loading templates
-      </Button>
-    </div>
+    <StatePanel
+      state="failed"
+      text="Could not load templates. Check your connection and try again."
+      retryText="Retry loading templates"
+      onRetry={templates.reload}
+    />
   ) : shown.length === 0 ? (
-    <div className={styles.message} role="status">
-      <strong>No templates found</strong>
-      Try a different search term or category
-    </div>
+    <StatePanel state="empty" heading="h3" title="No templates found" text="Try a different search term or category" />
   ) : (
     <div className={styles.grid}>
       {shown.map((card) => (

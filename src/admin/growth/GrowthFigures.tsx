@@ -1,5 +1,6 @@
 import { Fragment } from 'react';
 import { cx } from '../../kit/cx';
+import { StatePanel } from '../../kit/States';
 import { StatusBadge } from '../../kit/StatusBadge';
 import { type GrowthReport, growthDay, growthMapPoint } from '../../shared/adminReports';
 import { AreaChart } from '../AreaChart';
@@ -68,7 +69,7 @@ function Digest({ report: { utmPerformance, topLocations } }: Props) {
 function Presence({ report: { mapPoints, topCities } }: Props) {
   const points = mapPoints.flatMap((point) => growthMapPoint.safeParse(point).data ?? []);
   if (points.length === 0) {
-    return <p className={shared.empty}>Acquisition geography has not been recorded for this range.</p>;
+    return <StatePanel state="empty" text="Acquisition geography has not been recorded for this range." />;
   }
   return (
     <Card title="Global Presence" description="Acquisition distribution and regional clusters">

@@ -5,11 +5,11 @@ import { isOwnerOrAdminRole } from '../../core/auth/roles';
 import { useAuth } from '../../core/auth/useAuth';
 import { SelectField } from '../../kit/Select';
 import { SettingsInfoCard } from '../../kit/SettingsPanel';
-import { Spinner } from '../../kit/Spinner';
+import { StatePanel } from '../../kit/States';
 import { VisuallyHidden } from '../../kit/VisuallyHidden';
 import { GROWTH_RANGES, type GrowthRange, type GrowthReport, growthRange } from '../../shared/adminReports';
 import { readGrowthReport } from '../adminCalls';
-import { Card, FailureScreen, SourceLine, TabHeader, WaitScreen } from '../parts';
+import { Card, SourceLine, TabHeader } from '../parts';
 import { GrowthFigures } from './GrowthFigures';
 import styles from './growth.module.css';
 
@@ -80,12 +80,9 @@ export function GrowthTab() {
         </TabHeader>
       )}
       {error ? (
-        <FailureScreen title="Growth data unavailable" text={error.message} onRetry={refetch} />
+        <StatePanel state="failed" title="Growth data unavailable" text={error.message} onRetry={refetch} />
       ) : !report ? (
-        <WaitScreen>
-          <Spinner size="lg" />
-          <VisuallyHidden>Loading persisted growth metrics</VisuallyHidden>
-        </WaitScreen>
+        <StatePanel state="loading" text={<VisuallyHidden>Loading persisted growth metrics</VisuallyHidden>} />
       ) : absence ? (
         <Card role="status" {...absence} />
       ) : (

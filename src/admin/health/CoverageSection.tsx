@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { StatePanel } from '../../kit/States';
 import { StatusBadge } from '../../kit/StatusBadge';
 import type { Coverage, CoverageSignal } from '../../shared/adminReports';
 import shared from '../admin.module.css';
@@ -74,9 +75,10 @@ export function CoverageSection({ coverage }: { coverage: Coverage | undefined }
           )}
         </div>
       ) : (
-        <p className={shared.empty} role="status">
-          Monitoring coverage is unavailable. Dependency checks above remain current. Try Force Sync later.
-        </p>
+        <StatePanel
+          state="empty"
+          text="Monitoring coverage is unavailable. Dependency checks above remain current. Try Force Sync later."
+        />
       )}
     </Card>
   );

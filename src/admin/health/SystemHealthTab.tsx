@@ -1,15 +1,16 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
-import { Activity, RefreshCw } from 'lucide-react';
+import { RefreshCw } from 'lucide-react';
 import { useEffect } from 'react';
 import { READ_ONCE } from '../../core/backend/queryOptions';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { SettingsStatus } from '../../kit/SettingsPanel';
+import { StatePanel } from '../../kit/States';
 import type { SystemHealthReport } from '../../shared/adminReports';
 import { AreaChart } from '../AreaChart';
 import shared from '../admin.module.css';
 import { readHealthReport } from '../adminCalls';
-import { Card, FailureScreen, Figure, OperatorsOnly, TabHeader, WaitScreen } from '../parts';
+import { Card, Figure, OperatorsOnly, TabHeader } from '../parts';
 import { CoverageSection } from './CoverageSection';
 import { DependencyCards } from './DependencyCards';
 import styles from './health.module.css';
@@ -35,9 +36,10 @@ function Performance({ current, history }: SystemHealthReport['app']['latency'])
           series={[{ name: 'Latency', color: 'var(--accent-text)', values: history.map((one) => one.metric_value) }]}
         />
       ) : (
-        <p className={shared.empty}>
-          No latency history has been recorded yet. Current dependency checks are still shown above.
-        </p>
+        <StatePanel
+          state="empty"
+          text="No latency history has been recorded yet. Current dependency checks are still shown above."
+        />
       )}
     </Card>
   );
@@ -59,14 +61,12 @@ function useHealthReport() {
 function SystemHealth() {
   const { data: report, error, isFetching, refetch } = useHealthReport();
   if (!report && error) {
-    return <FailureScreen title="Health checks could not be loaded" text={error.message} onRetry={refetch} />;
+    return (
+      <StatePanel state="failed" title="Health checks could not be loaded" text={error.message} onRetry={refetch} />
+    );
   }
   if (!report) {
-    return (
-      <WaitScreen>
-        <Activity className={shared.turning} aria-hidden /> Checking configured dependencies...
-      </WaitScreen>
-    );
+    return <StatePanel state="loading" text="Checking configured dependencies..." />;
   }
   const isHealthy = report.status === 'healthy';
   return (

@@ -4,13 +4,14 @@ import { useEffect, useState } from 'react';
 import { READ_ONCE } from '../../core/backend/queryOptions';
 import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { Button } from '../../kit/Button';
+import { StatePanel } from '../../kit/States';
 import { StatusBadge } from '../../kit/StatusBadge';
 import { Tabs, TabsList, TabsPanel, TabsTab } from '../../kit/Tabs';
 import { errorText } from '../../shared/errorText';
 import { type PromptOverrides, presetsOf } from '../../shared/promptOverrides';
 import shared from '../admin.module.css';
 import { localTime } from '../format';
-import { FailureScreen, TabHeader, WaitScreen } from '../parts';
+import { TabHeader } from '../parts';
 import { AdminPromptsApi, type StoredPrompts } from './AdminPromptsApi';
 import { ComposePreview } from './ComposePreview';
 import { OverridesEditor } from './OverridesEditor';
@@ -109,8 +110,13 @@ export function AdminPromptsPortal() {
     ...READ_ONCE,
   });
   if (data) return <PromptsEditor loaded={data} />;
-  if (!error) return <WaitScreen>Loading...</WaitScreen>;
+  if (!error) return <StatePanel state="loading" text="Loading..." />;
   return (
-    <FailureScreen title="Admin Prompts Portal" text={errorText(error, 'Failed to load overrides')} onRetry={refetch} />
+    <StatePanel
+      state="failed"
+      title="Admin Prompts Portal"
+      text={errorText(error, 'Failed to load overrides')}
+      onRetry={refetch}
+    />
   );
 }

@@ -4,6 +4,7 @@ import { Button } from '../../kit/Button';
 import { FileButton } from '../../kit/FileButton';
 import { Input } from '../../kit/Input';
 import { SettingsSection } from '../../kit/SettingsPanel';
+import { StateLine } from '../../kit/States';
 import { isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { type PromptOverrides, textOrEmpty } from '../../shared/promptOverrides';
@@ -134,7 +135,7 @@ export function OverridesEditor({ overrides, onChange, activity }: EditorProps) 
             }}
           />
         ))}
-        {rows.length === 0 && <p className={shared.empty}>No route-specific overrides</p>}
+        {rows.length === 0 && <StateLine state="empty">No route-specific overrides</StateLine>}
       </SettingsSection>
     </div>
   );

@@ -1,5 +1,5 @@
 import { type UseQueryResult, useQuery, useQueryClient } from '@tanstack/react-query';
-import { RefreshCw, Users } from 'lucide-react';
+import { RefreshCw } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { useAuth } from '../../core/auth/useAuth';
 import { READ_ONCE } from '../../core/backend/queryOptions';
@@ -7,12 +7,13 @@ import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { Input } from '../../kit/Input';
 import { SettingsStatus } from '../../kit/SettingsPanel';
+import { StateLine, StatePanel } from '../../kit/States';
 import type { AdminReport, AdminUserEntry } from '../../shared/adminReports';
 import { errorMessage } from '../../shared/errorText';
 import shared from '../admin.module.css';
 import { listUsers, readAdminReport, updateRole } from '../adminCalls';
 import { formatFigure } from '../format';
-import { Figure, OperatorsOnly, SourceLine, TabHeader, WaitScreen } from '../parts';
+import { Figure, OperatorsOnly, SourceLine, TabHeader } from '../parts';
 import { UserTable } from './UserTable';
 import { createUserSearch } from './userSearch';
 import styles from './users.module.css';
@@ -26,11 +27,13 @@ const TOTALS = [
   ['complimentaryAccess', 'Complimentary access'],
 ] as const;
 
-function Summary({ report: { data, isError } }: { report: UseQueryResult<AdminReport> }) {
+function Summary({ report: { data, isError, refetch } }: { report: UseQueryResult<AdminReport> }) {
   return (
     <section className={shared.card} aria-label="TalvoMindra Admin summary">
       {isError ? (
-        <p role="alert">App summary is unavailable. User management remains available below.</p>
+        <StateLine state="failed" onRetry={refetch}>
+          App summary is unavailable. User management remains available below.
+        </StateLine>
       ) : data ? (
         <>
           <SourceLine {...data} />
@@ -44,7 +47,7 @@ function Summary({ report: { data, isError } }: { report: UseQueryResult<AdminRe
           </p>
         </>
       ) : (
-        <p role="status">Reading app summary...</p>
+        <StateLine state="loading">Reading app summary...</StateLine>
       )}
     </section>
   );
@@ -85,13 +88,9 @@ function UserManagement() {
   };
 
   if (!list.isFetched) {
-    return (
-      <WaitScreen>
-        <Users className={shared.pulsing} aria-hidden /> Synchronizing User Intel...
-      </WaitScreen>
-    );
+    return <StatePanel state="loading" text="Synchronizing User Intel..." />;
   }
-  const error = roleError || list.error?.message;
+  const error = roleError || (list.data && list.error?.message);
   return (
     <>
       <TabHeader
@@ -113,18 +112,29 @@ function UserManagement() {
       </TabHeader>
       <Summary report={report} />
       {error && <SettingsStatus type="error">{error}</SettingsStatus>}
-      <UserTable
-        users={list.data ?? []}
-        shown={shown}
-        search={search}
-        ownId={operator?.id}
-        updatingIds={updatingIds}
-        onToggleRole={toggleUserRole}
-      />
+      {list.data ? (
+        <UserTable
+          users={list.data}
+          shown={shown}
+          search={search}
+          ownId={operator?.id}
+          updatingIds={updatingIds}
+          onToggleRole={toggleUserRole}
+        />
+      ) : (
+        <StatePanel
+          state="failed"
+          title="Users could not be loaded"
+          text={list.error?.message}
+          isRetrying={list.isFetching}
+          onRetry={refresh}
+        />
+      )}
       {list.data && shown.length === 0 && (
-        <p className={shared.empty} role="status">
-          {list.data?.length ? 'No users match your search.' : 'No active TalvoMindra memberships were found.'}
-        </p>
+        <StatePanel
+          state="empty"
+          text={list.data.length ? 'No users match your search.' : 'No active TalvoMindra memberships were found.'}
+        />
       )}
     </>
   );

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { usePageMetadata } from '../../core/app/pageMetadata';
 import { useAuth } from '../../core/auth/useAuth';
-import { Button, Spinner } from '../../kit';
+import { StateLine, StatePanel } from '../../kit';
 import { textToSpeech } from '../speech/TextToSpeechService';
 import { leaveChatPage, loadConversations, useChat } from './chatStore';
 import { MainChat } from './MainChat';
@@ -29,20 +29,19 @@ export function AIChat() {
   return (
     <div className={styles.page}>
       {hasListFailed && userId && (
-        <p className={styles.failure} role="alert">
+        <StateLine
+          state="failed"
+          className={styles.failure}
+          retryText="Retry loading saved chats"
+          onRetry={() => loadConversations(userId)}
+        >
           Unable to load saved chats.
-          <Button variant="outline" size="sm" onClick={() => loadConversations(userId)}>
-            Retry loading saved chats
-          </Button>
-        </p>
+        </StateLine>
       )}
       {isReady && !isOpening ? (
         <MainChat modelOptions={modelOptions} mainSessionId={mainSessionId} />
       ) : (
-        <p className={styles.loading} role="status">
-          <Spinner size="sm" />
-          {isReady ? 'Loading chats...' : 'Loading models...'}
-        </p>
+        <StatePanel state="loading" text={isReady ? 'Loading chats...' : 'Loading models...'} />
       )}
     </div>
   );

@@ -1,5 +1,5 @@
 import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { Button, cx, Spinner } from '../../kit';
+import { cx, StatePanel } from '../../kit';
 import type { ChatMessage } from './chatRecords';
 import { loadMessages, selectCurrent, useChat } from './chatStore';
 import { MessageBubble } from './MessageBubble';
@@ -68,14 +68,10 @@ function MessageLoader({ sessionId }: { sessionId: string }) {
     if (!hasFailed) void loadMessages(sessionId).then((isLoaded) => setFailed(!isLoaded));
   }, [sessionId, hasFailed]);
 
-  if (!hasFailed) return <Spinner role="status" aria-label="Loading messages" />;
-  return (
-    <div className={styles.intro} role="alert">
-      <p>Unable to load this chat.</p>
-      <Button variant="link" onClick={() => setFailed(false)}>
-        Retry
-      </Button>
-    </div>
+  return hasFailed ? (
+    <StatePanel state="failed" text="Unable to load this chat." retryText="Retry" onRetry={() => setFailed(false)} />
+  ) : (
+    <StatePanel state="loading" text="Loading messages..." />
   );
 }
 

@@ -3,7 +3,7 @@ import { Brain } from 'lucide-react';
 import { useEffect } from 'react';
 import { READ_ONCE } from '../../core/backend/queryOptions';
 import { useNotification } from '../../core/notices/NotificationProvider';
-import { Button, Checkbox, Popover, usePopover } from '../../kit';
+import { Button, Checkbox, Popover, StateLine, usePopover } from '../../kit';
 import { logger } from '../../shared/logger';
 import { mindraService } from '../mindras/mindraService';
 import { chatStore, useChat } from './chatStore';
@@ -63,16 +63,15 @@ export function MindraPanel({ isEnabled }: { isEnabled: boolean }) {
           <div className={styles.mindras}>
             <p>Selected Mindras are sent with each new text message to your current AI provider.</p>
             {!isEnabled && <p>Mindras are available for text responses, not image or video generation.</p>}
-            {query.isPending && <span role="status">Loading your Mindras…</span>}
+            {query.isPending && <StateLine state="loading">Loading your Mindras…</StateLine>}
             {query.isLoadingError && (
-              <span role="alert">
-                Unable to load Mindras.{' '}
-                <Button variant="outline" size="sm" onClick={() => query.refetch()}>
-                  Retry
-                </Button>
-              </span>
+              <StateLine state="failed" retryText="Retry" onRetry={query.refetch}>
+                Unable to load Mindras.
+              </StateLine>
             )}
-            {data && mindras.length === 0 && !hasNextPage && <span>No app Mindras are available.</span>}
+            {data && mindras.length === 0 && !hasNextPage && (
+              <StateLine state="empty">No app Mindras are available.</StateLine>
+            )}
             {mindras.map(({ id, name }) => (
               <label key={id} htmlFor={`chat-mindra-${id}`}>
                 <Checkbox

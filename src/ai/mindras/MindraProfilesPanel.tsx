@@ -3,7 +3,8 @@ import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { cx } from '../../kit';
-import { SettingsActionButton, SettingsPanel, SettingsStatus } from '../../kit/SettingsPanel';
+import { SettingsActionButton, SettingsPanel } from '../../kit/SettingsPanel';
+import { StateLine } from '../../kit/States';
 import { MindraForm } from './MindraForm';
 import styles from './Mindras.module.css';
 import { createMindraEditor, hasUnsavedText } from './mindraEditor';
@@ -37,12 +38,15 @@ export function MindraProfilesPanel() {
       <div className={cx('mindra-settings-grid', styles.grid)}>
         <section className={cx('mindra-list-panel', styles.list)} aria-label="Saved Mindras">
           {hasLoadFailed ? (
-            <>
-              <SettingsStatus type="error">Could not load Mindras.</SettingsStatus>
-              <SettingsActionButton onClick={editor.load}>Retry</SettingsActionButton>
-            </>
+            <StateLine state="failed" retryText="Retry" onRetry={editor.load}>
+              Could not load Mindras.
+            </StateLine>
           ) : (
-            items.length === 0 && <p className={styles.empty}>{loading ? 'Loading Mindras...' : 'No Mindras yet.'}</p>
+            items.length === 0 && (
+              <StateLine state={loading ? 'loading' : 'empty'}>
+                {loading ? 'Loading Mindras...' : 'No Mindras yet.'}
+              </StateLine>
+            )
           )}
           {items.map((item) => (
             <button

@@ -3,7 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { isOwnerOrAdminRole } from '../../core/auth/roles';
 import { useAuth } from '../../core/auth/useAuth';
 import { useSettings } from '../../core/settings/SettingsProvider';
-import { Slider, Switch, Text } from '../../kit';
+import { Slider, Switch } from '../../kit';
 import {
   SettingsActionButton,
   SettingsActions,
@@ -12,6 +12,7 @@ import {
   SettingsSection,
   SettingsStatus,
 } from '../../kit/SettingsPanel';
+import { StateLine } from '../../kit/States';
 import { errorText } from '../../shared/errorText';
 import { choiceOf, forgetDeviceChoice, type ModelChoice } from '../models/savedModel';
 import { UniversalModelSelector } from '../models/UniversalModelSelector';
@@ -80,7 +81,7 @@ function DefaultsForm({ diagnostics }: { diagnostics: ReactNode }) {
         title="Default Model"
         description="Search across connected providers and pick the model TalvoMindra should prefer. Video generation is currently unavailable."
       >
-        {offer.loading && <Text type="secondary">Loading models...</Text>}
+        {offer.loading && <StateLine state="loading">Loading models...</StateLine>}
         {!offer.loading && offer.failures.length > 0 && <ListFailures offer={offer} diagnostics={diagnostics} />}
         <UniversalModelSelector
           models={offer.models}

@@ -4,6 +4,7 @@ import { READ_ONCE } from '../../core/backend/queryOptions';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { Input, isTouchFirst, Text } from '../../kit';
 import { SettingsActionButton } from '../../kit/SettingsPanel';
+import { StateLine } from '../../kit/States';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import { announceCredentialChange } from '../models/modelCatalog';
@@ -167,7 +168,7 @@ export function ProviderCredentials() {
 
   return (
     <div className={styles.cards}>
-      {isFetching && <Text type="secondary">Loading saved provider credentials...</Text>}
+      {isFetching && <StateLine state="loading">Loading saved provider credentials...</StateLine>}
       {PROVIDER_CREDENTIAL_OPTIONS.map((option) => {
         const credential = data?.credentials?.findLast(
           ({ provider, configured }) => provider === option.id && configured,

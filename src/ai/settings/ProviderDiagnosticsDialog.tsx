@@ -20,7 +20,8 @@ import {
   TabsTab,
   Text,
 } from '../../kit';
-import { SettingsSection, SettingsStatus } from '../../kit/SettingsPanel';
+import { SettingsSection } from '../../kit/SettingsPanel';
+import { StatePanel } from '../../kit/States';
 import { errorText } from '../../shared/errorText';
 import styles from './AISettings.module.css';
 import { useProviderLogs, useVerifyProvider } from './diagnosticsApi';
@@ -43,7 +44,11 @@ const STATUS_STYLES = new Map([
 function ProviderAuditLogs() {
   const [filter, setFilter] = useState('all');
   const [page, setPage] = useState(1);
-  const { data, error } = useProviderLogs({ provider: filter === 'all' ? undefined : filter, page, pageSize: 10 });
+  const { data, error, refetch } = useProviderLogs({
+    provider: filter === 'all' ? undefined : filter,
+    page,
+    pageSize: 10,
+  });
   const pages = data?.pages ?? 1;
   const select = (
     <Select
@@ -69,8 +74,14 @@ function ProviderAuditLogs() {
 
   return (
     <SettingsSection className={styles.tab} title="Provider Audit Logs" actions={select}>
-      {error && <SettingsStatus type="error">Error loading logs: {errorText(error, 'Unknown error')}</SettingsStatus>}
-      {!error && !data && <Spinner className={styles.spinner} role="status" aria-label="Loading logs" />}
+      {error && (
+        <StatePanel
+          state="failed"
+          text={`Error loading logs: ${errorText(error, 'Unknown error')}`}
+          onRetry={refetch}
+        />
+      )}
+      {!error && !data && <StatePanel state="loading" />}
       {!error && data && (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys must be able to scroll it
         <section className={styles.logs} aria-label="Log entries" tabIndex={0}>

@@ -4,7 +4,7 @@ import { useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { usePageMetadata } from '../../core/app/pageMetadata';
 import { useNotification } from '../../core/notices/NotificationProvider';
-import { Button, cx, Progress } from '../../kit';
+import { Button, cx, Progress, StatePanel } from '../../kit';
 import { ScreenHeader } from '../../kit/ScreenHeader';
 import { StatusBadge } from '../../kit/StatusBadge';
 import { errorText } from '../../shared/errorText';
@@ -94,11 +94,6 @@ export function ImportHistoryPage() {
   const { jobs, isLoading, isRefreshing, refresh } = useImportHistory(importCompletionVersion);
   const navigate = useNavigate();
 
-  let note: string | null = jobs?.length ? null : 'No imports yet.';
-  const hasLoadFailed = !jobs && !isLoading;
-  if (hasLoadFailed) note = 'Failed to load import history.';
-  if (isLoading) note = 'Loading imports...';
-
   return (
     <div className={styles.page}>
       <ScreenHeader title="Imports" description="Recent Notion import jobs and their current progress.">
@@ -113,13 +108,20 @@ export function ImportHistoryPage() {
       </ScreenHeader>
       <section className={styles.card} aria-labelledby="import-history">
         <h2 id="import-history">Import History</h2>
-        {note ? (
-          <p className={cx(styles.note, hasLoadFailed && styles.loadFailure)} role={hasLoadFailed ? 'alert' : 'status'}>
-            {note}
-          </p>
+        {isLoading ? (
+          <StatePanel state="loading" text="Loading imports..." />
+        ) : !jobs ? (
+          <StatePanel
+            state="failed"
+            text="Failed to load import history."
+            isRetrying={isRefreshing}
+            onRetry={refresh}
+          />
+        ) : jobs.length === 0 ? (
+          <StatePanel state="empty" text="No imports yet." />
         ) : (
           <ul>
-            {jobs?.map((job) => (
+            {jobs.map((job) => (
               <ImportEntry key={job.id} job={job} />
             ))}
           </ul>

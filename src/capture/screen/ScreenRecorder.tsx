@@ -5,7 +5,7 @@ import { useNotification } from '../../core/notices/NotificationProvider';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { cx } from '../../kit/cx';
 import { Dialog, DialogContent } from '../../kit/Dialog';
-import { Spinner } from '../../kit/Spinner';
+import { StateLine } from '../../kit/States';
 import capture from '../capture.module.css';
 import { joinTranscript } from '../recordings/liveTranscript';
 import { SCREEN_RECORDING_SAVED } from '../recordings/recordingTexts';
@@ -41,11 +41,7 @@ export function ScreenRecorder({ userId }: { userId: string }) {
   const transcript = isRecording(state) ? joinTranscript(state.transcript) : '';
   return (
     <div className={cx('screen-recorder', capture.stack, styles.recorder)}>
-      {!state.settingsLoaded && (
-        <p role="status" className={cx(capture.row, capture.muted)}>
-          <Spinner size="sm" /> Loading your recording preferences...
-        </p>
-      )}
+      {!state.settingsLoaded && <StateLine state="loading">Loading your recording preferences...</StateLine>}
       <RecorderControls engine={engine} state={state} onOpenSettings={() => setSettingsOpen(true)} />
       <RecorderStatusBar state={state} />
       {state.error && (

@@ -3,9 +3,8 @@ import { Database, FileText, Star } from 'lucide-react';
 import { useState } from 'react';
 import type { ShareDestination } from '../../core/shares/shareTypes';
 import { Button } from '../../kit/Button';
-import { cx } from '../../kit/cx';
 import { Input } from '../../kit/Input';
-import { Spinner } from '../../kit/Spinner';
+import { StateLine } from '../../kit/States';
 import { StatusBadge } from '../../kit/StatusBadge';
 import capture from '../capture.module.css';
 import styles from './ShareSaveDialog.module.css';
@@ -77,12 +76,11 @@ export function DestinationPicker({
         onChange={({ target }) => choice.setSearch(target.value)}
       />
       {(isLoading || isSwitchingAccount) && (
-        <p role="status" className={cx(capture.row, capture.muted)}>
-          <Spinner size="sm" />{' '}
+        <StateLine state="loading">
           {isSwitchingAccount || entries.length > 1
             ? 'Reloading destinations for this account...'
             : 'Loading destinations...'}
-        </p>
+        </StateLine>
       )}
       <div ref={setScroller} className={styles.list}>
         <ul aria-label="Save location" style={{ height: rows.getTotalSize() }}>

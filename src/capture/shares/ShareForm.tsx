@@ -10,7 +10,7 @@ import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { DialogFooter } from '../../kit/Dialog';
 import { Input } from '../../kit/Input';
-import { Spinner } from '../../kit/Spinner';
+import { StateLine } from '../../kit/States';
 import { StatusBadge } from '../../kit/StatusBadge';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
@@ -122,11 +122,7 @@ export function ShareForm({ share, user, pages, isSaving, error, actions, onClos
             <p className={capture.muted}>Save location</p>
             <strong>{destination.title}</strong>{' '}
             <StatusBadge>{destination.id === choice.defaultId ? 'Default' : 'Recent'}</StatusBadge>
-            {isSwitching && (
-              <p role="status" className={cx(capture.row, capture.muted)}>
-                <Spinner size="sm" /> Refreshing locations...
-              </p>
-            )}
+            {isSwitching && <StateLine state="loading">Refreshing locations...</StateLine>}
           </div>
           <Button variant="outline" size="sm" disabled={isBusy} onClick={choice.openPicker}>
             Change location

@@ -27,6 +27,8 @@ interface SetupRequest {
   block: EditorBlock;
   /** The block only refers to a database: it is never created. */
   isReferenced: boolean;
+  /** Somebody asked for another attempt, so it need not wait. */
+  isRetry?: boolean;
   notify: Notifications['showNotification'];
 }
 
@@ -185,7 +187,7 @@ export function initializeDatabase(databaseId: string, request: SetupRequest): P
   const setup = setupOf(databaseId);
   if (setup.isReady) return Promise.resolve(setup.state.database);
   if (setup.running) return setup.running;
-  if (Date.now() - setup.startedAt < INIT_COOLDOWN_MS) return Promise.resolve(setup.state.database);
+  if (!request.isRetry && Date.now() - setup.startedAt < INIT_COOLDOWN_MS) return Promise.resolve(setup.state.database);
 
   const attempt = (async () => {
     const settle = (state: SetupState, isReady: boolean): DatabaseRecord | null => {

@@ -2,6 +2,7 @@ import { type ReactNode, useState } from 'react';
 import { toSafeHttpUrl } from '../../core/links/safeUrl';
 import { COVER_IMAGES } from '../../data/blocks/userImages';
 import { Button, Dialog, DialogContent, DialogFooter, DialogTitle, FileButton, Input, Spinner } from '../../kit';
+import { StateLine } from '../../kit/States';
 import { normalizeHexColor } from '../../shared/coverRules';
 import type { PageCover } from '../../shared/records';
 import { OpenverseImages } from './OpenverseImages';
@@ -109,7 +110,11 @@ export default function CoverPicker({ userId, hasCover, onChoose, onClose }: Cov
           <Colors onChoose={(value) => applyCoverChoice({ type: 'color', value })} />
         </Card>
         <Card title="Gallery">
-          {images.addresses.length === 0 && <p>{images.isListing ? 'Loading...' : 'No saved covers'}</p>}
+          {images.addresses.length === 0 && (
+            <StateLine state={images.isListing ? 'loading' : 'empty'}>
+              {images.isListing ? 'Loading...' : 'No saved covers'}
+            </StateLine>
+          )}
           <div className={styles.pictures}>
             {images.addresses.map((address, index) => (
               <Thumbnail

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import { logged } from '../../data/logged';
-import { Button, Input } from '../../kit';
+import { Button, Input, StateLine } from '../../kit';
 import { getOpenverseRecommendations, type OpenverseImage, searchOpenverseImages } from './openverse';
 import styles from './pickers.module.css';
 import { Thumbnail } from './Thumbnail';
@@ -49,12 +49,12 @@ export function OpenverseImages({ onChoose }: { onChoose: (image: OpenverseImage
         </Button>
       </form>
       {isFetching ? (
-        <p role="status">{isSearching ? 'Searching...' : 'Loading recommendations...'}</p>
+        <StateLine state="loading">{isSearching ? 'Searching...' : 'Loading recommendations...'}</StateLine>
       ) : isError ? (
-        <p role="alert">
+        <StateLine state="failed" onRetry={refetch}>
           <span>{query ? 'Search failed' : 'Recommendations unavailable'}</span>. Check your connection; colors and
           uploads work without Openverse.
-        </p>
+        </StateLine>
       ) : data?.items.length ? (
         <div className={styles.pictures}>
           {data.items.map((image) => (
@@ -72,7 +72,7 @@ export function OpenverseImages({ onChoose }: { onChoose: (image: OpenverseImage
           ))}
         </div>
       ) : (
-        <p role="status">Openverse found no images.</p>
+        <StateLine state="empty">Openverse found no images.</StateLine>
       )}
     </>
   );

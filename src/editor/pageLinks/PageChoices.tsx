@@ -5,6 +5,7 @@ import { PageService } from '../../data/pages/PageService';
 import { pageMetadata } from '../../data/pages/pageFlags';
 import { cx } from '../../kit/cx';
 import popup from '../../kit/popup.module.css';
+import { StateLine } from '../../kit/States';
 import { errorText } from '../../shared/errorText';
 import type { PageRecord } from '../../shared/records';
 import styles from './PageLinkPicker.module.css';
@@ -29,7 +30,9 @@ interface PageChoicesProps {
 export function PageChoices({ wanted, isOffered = () => true, onChoose }: PageChoicesProps) {
   const [pages, setPages] = useState<PageRecord[] | null>(null);
   const [error, setError] = useState<string | null>(null);
+  const hasFailed = error !== null;
   useEffect(() => {
+    if (hasFailed) return;
     let isCurrent = true;
     loadLinkTargets().then(
       (found) => isCurrent && setPages(found),
@@ -38,20 +41,28 @@ export function PageChoices({ wanted, isOffered = () => true, onChoose }: PageCh
     return () => {
       isCurrent = false;
     };
-  }, []);
+  }, [hasFailed]);
 
-  if (error) {
+  if (hasFailed) {
     return (
-      <p className={cx(styles.message, styles.error)} role="alert">
+      <StateLine state="failed" className={styles.message} onRetry={() => setError(null)}>
         {error}
-      </p>
+      </StateLine>
     );
   }
-  if (!pages) return <p className={styles.message}>Loading pages...</p>;
+  if (!pages) {
+    return (
+      <StateLine state="loading" className={styles.message}>
+        Loading pages...
+      </StateLine>
+    );
+  }
   const found = findLinkablePages(pages.filter(isOffered), wanted);
   if (found.length === 0) {
     return (
-      <p className={styles.message}>{wanted.trim() ? 'No pages match that search.' : 'No pages available to link.'}</p>
+      <StateLine state="empty" className={styles.message}>
+        {wanted.trim() ? 'No pages match that search.' : 'No pages available to link.'}
+      </StateLine>
     );
   }
   return (

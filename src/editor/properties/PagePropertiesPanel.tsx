@@ -6,6 +6,7 @@ import { PropertyTypeIcon } from '../../database/controls';
 import { SYSTEM_PROPERTY_TYPES } from '../../database/engine/rows/rows';
 import { PropertyTypeMenu } from '../../database/views/columnMenus/PropertyTypeMenu';
 import { Button, cx, useOutsidePress } from '../../kit';
+import { StateLine } from '../../kit/States';
 import type { SchemaProperty } from '../../shared/databaseTypes';
 import type { PageChrome } from '../page/notionPageProps';
 import styles from './PagePropertiesPanel.module.css';
@@ -176,9 +177,9 @@ export default function PagePropertiesPanel({
           )}
       </dl>
       {isLoading && (
-        <p role="status" className="page-property-loading">
+        <StateLine state="loading" className="page-property-loading">
           Loading properties...
-        </p>
+        </StateLine>
       )}
     </aside>
   );

@@ -9,6 +9,7 @@ import { LazyPropertyEditor } from '../../database/controls';
 import { buildCellCommentBlockId, countUnresolvedBlockComments } from '../../database/engine/rows/cellState';
 import { buildPropertyPanelItems } from '../../database/engine/values/panel';
 import { cx } from '../../kit/cx';
+import { StateLine } from '../../kit/States';
 import type { SchemaProperty } from '../../shared/databaseTypes';
 import { logger } from '../../shared/logger';
 import type { PageChrome } from '../page/notionPageProps';
@@ -128,9 +129,7 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
           {addButton}
           {isAdding && <NewPropertyForm onCreate={add} onCancel={closeForm} />}
           {schema === null ? (
-            <p className={styles.loading} role="status">
-              Loading properties...
-            </p>
+            <StateLine state="loading">Loading properties...</StateLine>
           ) : (
             <dl className={cx('database-row-properties-list notion-db-table-wrap-cells', styles.list)}>
               {items.map(({ id, label, property, row: shownRow }) => (

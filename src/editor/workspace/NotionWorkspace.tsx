@@ -3,7 +3,6 @@ import { useParams } from 'react-router';
 import { usePageMetadata } from '../../core/app/pageMetadata';
 import { useCoverOptions } from '../../core/coverOptions';
 import { useNotification } from '../../core/notices/NotificationProvider';
-import { Button } from '../../kit/Button';
 import { lazyComponent } from '../../kit/lazyComponent';
 import type { PageRecord } from '../../shared/records';
 import { extractTitle } from '../../shared/titles';
@@ -72,7 +71,7 @@ export function NotionWorkspace(props: NotionWorkspaceProps) {
           onDatabaseRowOpen={handleDatabaseRowOpen}
         />
       ) : (
-        <WorkspaceMessage title="No pages found. Create your first page from the sidebar!" />
+        <WorkspaceMessage state="empty" title="No pages found. Create your first page from the sidebar!" />
       )}
       {peek && (
         <RowPeek
@@ -163,11 +162,13 @@ function RoutePage({
       retry();
     };
     return (
-      <WorkspaceMessage role="alert" title="Could not load your pages" text="Check your connection and try again.">
-        <Button variant="outline" onClick={retryAll}>
-          Retry loading pages
-        </Button>
-      </WorkspaceMessage>
+      <WorkspaceMessage
+        state="failed"
+        title="Could not load your pages"
+        text="Check your connection and try again."
+        retryText="Retry loading pages"
+        onRetry={retryAll}
+      />
     );
   }
   return <PageOutline title={title} isFullWidth={listedPage?.type === 'database'} />;

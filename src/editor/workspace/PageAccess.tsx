@@ -122,7 +122,7 @@ export function PageAccess({ pageId }: { pageId: string }) {
   if (isChecking) {
     return (
       <WorkspaceMessage
-        role="status"
+        state="loading"
         title="Checking account access..."
         text="Finding the saved account that can open this page."
       />
@@ -132,7 +132,7 @@ export function PageAccess({ pageId }: { pageId: string }) {
   return (
     <>
       <WorkspaceMessage
-        role="alert"
+        state="failed"
         className="page-access-denied-state"
         title="This page is not available in your saved accounts"
         text="Try switching to another account, or sign in with the account that owns this page."

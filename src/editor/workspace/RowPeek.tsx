@@ -2,6 +2,7 @@ import { Maximize2, X } from 'lucide-react';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { Panel } from '../../kit/Panel';
+import { StatePanel } from '../../kit/States';
 import type { PageRecord } from '../../shared/records';
 import { NotionPage } from '../page/NotionPage';
 import type { SharedPageProps } from './NotionWorkspace';
@@ -71,14 +72,12 @@ export function RowPeek({ peek, title, editorProps, onOpenAsPage, onClose }: Row
           ) : state === 'loading' || state === 'ready' ? (
             <PageOutline title={title} />
           ) : (
-            <div className={cx('database-row-peek-state', 'database-row-peek-error', styles.error)} role="alert">
-              <p>Could not open this row.</p>
-              {state === 'failed' && (
-                <Button variant="outline" size="sm" onClick={retry}>
-                  Try again
-                </Button>
-              )}
-            </div>
+            <StatePanel
+              state="failed"
+              className="database-row-peek-state database-row-peek-error"
+              text="Could not open this row."
+              onRetry={state === 'failed' ? retry : undefined}
+            />
           )}
         </div>
       </Panel>

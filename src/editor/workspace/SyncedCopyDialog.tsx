@@ -1,9 +1,9 @@
 import { useRef, useState } from 'react';
 import { SyncedBlockService } from '../../data/blocks/SyncedBlockService';
-import { cx } from '../../kit/cx';
 import { Dialog, DialogContent } from '../../kit/Dialog';
 import { Input } from '../../kit/Input';
 import { stepFocus } from '../../kit/keys';
+import { StateLine } from '../../kit/States';
 import { errorText } from '../../shared/errorText';
 import { asRecord } from '../../shared/json';
 import type { PageRecord } from '../../shared/records';
@@ -67,14 +67,14 @@ export default function SyncedCopyDialog({ blockId, onClose }: { blockId: string
             onChange={(event) => setWanted(event.target.value)}
           />
           {isCopying && (
-            <p className={styles.message} role="status">
+            <StateLine state="loading" className={styles.message}>
               Copying...
-            </p>
+            </StateLine>
           )}
           {error && (
-            <p className={cx(styles.message, styles.error)} role="alert">
+            <StateLine state="failed" className={styles.message}>
               {error}
-            </p>
+            </StateLine>
           )}
           <PageChoices
             wanted={wanted}

@@ -9,8 +9,8 @@ import {
   SettingsInfoCard,
   SettingsPanel,
   SettingsSection,
-  SettingsStatus,
 } from '../../kit/SettingsPanel';
+import { StateLine } from '../../kit/States';
 import { useOutcome } from '../../kit/useOutcome';
 import { copyTextToClipboard } from '../../platform/clipboard';
 import type { ApiKeyRecord } from '../../shared/apiKeys';
@@ -90,7 +90,9 @@ export function ApiKeysPanel() {
     void list.refetch();
   };
   const loadFailure = list.isError && !list.isFetching && (
-    <SettingsStatus type="error">{errorText(list.error, 'Failed to load API keys')}</SettingsStatus>
+    <StateLine state="failed" onRetry={refresh}>
+      {errorText(list.error, 'Failed to load API keys')}
+    </StateLine>
   );
 
   return (
@@ -129,13 +131,14 @@ export function ApiKeysPanel() {
           <p>Send the key in the Authorization header for external API calls.</p>
           <code>Authorization: Bearer $TALVOMINDRA_API_KEY</code>
         </SettingsInfoCard>
-        {outcome.line ?? loadFailure}
+        {outcome.line}
       </SettingsSection>
       <SettingsSection
         title="Active And Revoked Keys"
         description="Revoke keys you no longer use. Existing integrations stop working immediately after revocation."
       >
-        {list.isFetching && <p role="status">Loading API keys...</p>}
+        {list.isFetching && <StateLine state="loading">Loading API keys...</StateLine>}
+        {loadFailure}
         {!list.isFetching && list.data?.length === 0 && (
           <SettingsInfoCard className={styles.note}>
             <strong>No API keys yet</strong>

@@ -10,7 +10,8 @@ import { useSettings } from '../../core/settings/SettingsProvider';
 import { syncWearCompanionContext } from '../../core/wearCompanion';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { SelectField } from '../../kit/Select';
-import { SettingsField, SettingsPanel, SettingsSection, SettingsStatus } from '../../kit/SettingsPanel';
+import { SettingsField, SettingsPanel, SettingsSection } from '../../kit/SettingsPanel';
+import { StateLine } from '../../kit/States';
 import { Switch } from '../../kit/Switch';
 import { errorText } from '../../shared/errorText';
 import type { QuickTaskDatabaseOptions } from '../../shared/quickTask';
@@ -108,16 +109,17 @@ export function QuickTaskSettingsPanel() {
               onValueChange={(value) => choose({ quickTaskDatabaseId: value || null })}
             />
           </SettingsField>
+          {databases.error && (
+            <StateLine state="failed" isRetrying={databases.isFetching} onRetry={databases.refetch}>
+              Could not load databases: {errorText(databases.error, 'Unknown error')}
+            </StateLine>
+          )}
         </SettingsSection>
         <SettingsSection
           title="Task parser model"
           description="Pick the model that turns natural-language Quick Tasks into structured task fields."
         >
-          {offer.loading && (
-            <p className="settings-field-hint" role="status">
-              Loading models...
-            </p>
-          )}
+          {offer.loading && <StateLine state="loading">Loading models...</StateLine>}
           <UniversalModelSelector
             models={models}
             selectedModel={choices.quickTaskModel}
@@ -151,11 +153,6 @@ export function QuickTaskSettingsPanel() {
             />
           </SettingsField>
         </SettingsSection>
-        {databases.error && (
-          <SettingsStatus type="error">
-            Could not load databases: {errorText(databases.error, 'Unknown error')}
-          </SettingsStatus>
-        )}
       </SettingsForm>
     </SettingsPanel>
   );

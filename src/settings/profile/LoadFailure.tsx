@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { useNotification } from '../../core/notices/NotificationProvider';
-import { SettingsActionButton, SettingsActions, SettingsStatus } from '../../kit/SettingsPanel';
+import { StatePanel } from '../../kit/States';
 import { logger } from '../../shared/logger';
 
 interface LoadFailureProps {
@@ -19,11 +19,6 @@ export function LoadFailure({ error, message, onRetry }: LoadFailureProps) {
   }, [error, message, showNotification]);
 
   return (
-    <>
-      <SettingsStatus type="error">Your profile could not be read, so it cannot be edited yet.</SettingsStatus>
-      <SettingsActions>
-        <SettingsActionButton onClick={onRetry}>Try again</SettingsActionButton>
-      </SettingsActions>
-    </>
+    <StatePanel state="failed" text="Your profile could not be read, so it cannot be edited yet." onRetry={onRetry} />
   );
 }

@@ -8,7 +8,7 @@ import { Avatar, AvatarFallback, AvatarImage } from '../../kit/Avatar';
 import { cx } from '../../kit/cx';
 import { Input } from '../../kit/Input';
 import { SettingsActionButton, SettingsField, SettingsSection } from '../../kit/SettingsPanel';
-import { Spinner } from '../../kit/Spinner';
+import { StatePanel } from '../../kit/States';
 import { logger } from '../../shared/logger';
 import shared from '../settings.module.css';
 import { LoadFailure } from './LoadFailure';
@@ -201,9 +201,7 @@ export function ProfilePage() {
         </div>
       </header>
       {profile.isFetching ? (
-        <p className="profile-loading settings-panel-progress" role="status">
-          <Spinner size="sm" /> Loading profile...
-        </p>
+        <StatePanel state="loading" className="profile-loading" text="Loading profile..." />
       ) : profile.isSuccess ? (
         user && <ProfileDetails user={user} profile={profile.data} onCancel={reload} isReloaded={isReloaded} />
       ) : (

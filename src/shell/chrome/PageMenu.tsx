@@ -31,8 +31,8 @@ import {
   DropdownMenuSubTrigger,
   DropdownMenuTrigger,
 } from '../../kit/DropdownMenu';
-import { LoadingSpinner } from '../../kit/LoadingSpinner';
 import { lazyComponent } from '../../kit/lazyComponent';
+import { StateLine } from '../../kit/States';
 import type { PageRecord } from '../../shared/records';
 import { togglePropertiesPanel, useFrame } from '../frame/frameStore';
 import { collectDescendantIds, movePageToTrash, notify, pageStore } from '../pages';
@@ -81,7 +81,7 @@ function EditingItems({ page }: { page: PageRecord }) {
           <PaintBucket aria-hidden /> Page background
         </DropdownMenuSubTrigger>
         <DropdownMenuSubContent role="dialog" aria-orientation={undefined} aria-label="Page background">
-          <Suspense fallback={<LoadingSpinner />}>
+          <Suspense fallback={<StateLine state="loading">Loading...</StateLine>}>
             <PageBackground />
           </Suspense>
         </DropdownMenuSubContent>

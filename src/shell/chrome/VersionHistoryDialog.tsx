@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { PageService } from '../../data/pages/PageService';
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../kit/Dialog';
+import { StateLine } from '../../kit/States';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import styles from './VersionHistoryDialog.module.css';
@@ -8,7 +9,9 @@ import { type PageVersion, readPageVersions } from './versionHistory';
 
 function Versions({ pageId }: { pageId: string }) {
   const [versions, setVersions] = useState<PageVersion[] | 'failed' | null>(null);
+  const hasFailed = versions === 'failed';
   useEffect(() => {
+    if (hasFailed) return;
     let isCurrent = true;
     PageService.getVersionHistory(pageId).then(
       (entries) => isCurrent && setVersions(readPageVersions(entries)),
@@ -20,11 +23,17 @@ function Versions({ pageId }: { pageId: string }) {
     return () => {
       isCurrent = false;
     };
-  }, [pageId]);
+  }, [pageId, hasFailed]);
 
-  if (versions === null) return <p role="status">Loading version history...</p>;
-  if (versions === 'failed') return <p role="alert">Version history could not be loaded.</p>;
-  if (versions.length === 0) return <p>No page versions recorded yet.</p>;
+  if (versions === null) return <StateLine state="loading">Loading version history...</StateLine>;
+  if (versions === 'failed') {
+    return (
+      <StateLine state="failed" onRetry={() => setVersions(null)}>
+        Version history could not be loaded.
+      </StateLine>
+    );
+  }
+  if (versions.length === 0) return <StateLine state="empty">No page versions recorded yet.</StateLine>;
   return (
     <ol className={styles.versions}>
       {versions.map(({ id, changes, time, editor }) => (

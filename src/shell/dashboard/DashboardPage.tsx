@@ -7,13 +7,12 @@ import { useAuth } from '../../core/auth/useAuth';
 import { navigateInApp } from '../../core/links/openLink';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { Button, buttonVariants } from '../../kit/Button';
-import { cx } from '../../kit/cx';
 import { DropdownMenuItem } from '../../kit/DropdownMenu';
 import { ScreenHeader } from '../../kit/ScreenHeader';
+import { StateLine, StatePanel } from '../../kit/States';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
-import lists from '../lists.module.css';
 import { createAndOpenPage, duplicatePage, movePageToTrash, openPage } from '../pages/pageActions';
 import { getLastOpenedAt } from '../pages/pageMarks';
 import { usePage, usePagesStatus, usePageTree } from '../pages/usePages';
@@ -97,15 +96,10 @@ export function DashboardPage() {
       </ScreenHeader>
 
       {(error || recordings.isError) && (
-        <div className={styles.alert} role="alert">
-          <div>
-            <strong>We couldn't refresh your dashboard.</strong>
-            <p>Your existing content is still available. Check your connection and try again.</p>
-          </div>
-          <Button variant="outline" onClick={() => Promise.all([refreshWorkspace(), recordings.refetch()])}>
-            Try again
-          </Button>
-        </div>
+        <StateLine state="failed" onRetry={() => Promise.all([refreshWorkspace(), recordings.refetch()])}>
+          <strong>We couldn't refresh your dashboard.</strong> Your existing content is still available. Check your
+          connection and try again.
+        </StateLine>
       )}
 
       <QuickCapture />
@@ -122,9 +116,7 @@ export function DashboardPage() {
             </Link>
           </div>
           {isLoading && isEmpty ? (
-            <p className={styles.muted} role="status">
-              Loading your dashboard...
-            </p>
+            <StatePanel state="loading" text="Loading your dashboard..." />
           ) : roots.length > 0 ? (
             <ul className={styles.list}>
               {roots.map((pageId) => (
@@ -132,13 +124,16 @@ export function DashboardPage() {
               ))}
             </ul>
           ) : (
-            <div className={cx(lists.empty, styles.empty)}>
-              <strong>Your next idea starts here</strong>
-              <p>Create a page for notes, plans, or anything you want to remember.</p>
-              <Button variant="outline" disabled={isCreating} onClick={create}>
+            <StatePanel
+              state="empty"
+              heading="h3"
+              title="Your next idea starts here"
+              text="Create a page for notes, plans, or anything you want to remember."
+            >
+              <Button variant="outline" size="sm" disabled={isCreating} onClick={create}>
                 Create a page
               </Button>
-            </div>
+            </StatePanel>
           )}
         </section>
       )}

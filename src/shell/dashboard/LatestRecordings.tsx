@@ -9,14 +9,13 @@ import {
 } from '../../data/recordingPages';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { Button } from '../../kit/Button';
-import { cx } from '../../kit/cx';
 import { DropdownMenuItem } from '../../kit/DropdownMenu';
+import { StatePanel } from '../../kit/States';
 import { formatRecorderClock } from '../../shared/clockText';
 import { errorText } from '../../shared/errorText';
 import { firstText } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { extractTitle } from '../../shared/titles';
-import lists from '../lists.module.css';
 import { notify } from '../pages/workspaceNotices';
 import { DashboardItem } from './DashboardItem';
 import styles from './DashboardPage.module.css';
@@ -92,13 +91,16 @@ export function LatestRecordings({ recordings, ...actions }: LatestRecordingsPro
           ))}
         </ul>
       ) : (
-        <div className={cx(lists.empty, styles.empty)}>
-          <strong>No recordings yet</strong>
-          <p>Your latest audio captures will stay ready here.</p>
-          <Button variant="outline" onClick={openAudioRecorder}>
+        <StatePanel
+          state="empty"
+          heading="h3"
+          title="No recordings yet"
+          text="Your latest audio captures will stay ready here."
+        >
+          <Button variant="outline" size="sm" onClick={openAudioRecorder}>
             Record something
           </Button>
-        </div>
+        </StatePanel>
       )}
     </section>
   );

@@ -2,9 +2,9 @@ import { useEffect, useState } from 'react';
 import { useParams } from 'react-router';
 import { usePageMetadata } from '../../core/app/pageMetadata';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { StatePanel } from '../../kit/States';
 import { Tabs, TabsList, TabsTab } from '../../kit/Tabs';
 import { logger } from '../../shared/logger';
-import { EmptyState } from './EmptyState';
 import styles from './ResourcePage.module.css';
 
 interface ResourceRecord {
@@ -53,7 +53,7 @@ export function ResourcePage() {
     };
   }, [id]);
 
-  if (!resource) return <EmptyState role="status" title="Loading..." />;
+  if (!resource) return <StatePanel state="loading" text="Loading..." />;
   return (
     <div className={styles.page}>
       <h1>{resource.name}</h1>

@@ -2,12 +2,11 @@ import { useEffect, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
 import { buildPagePath } from '../../database/engine/layouts/links';
-import { Button } from '../../kit/Button';
+import { StatePanel } from '../../kit/States';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import { handleNewPage } from '../pages/pageActions';
-import { EmptyState } from './EmptyState';
 
 async function findHome(): Promise<string> {
   const { database } = await TalvoDocsHomeService.ensureTalvoDocsHomeDatabase({ migrate: true, force: true });
@@ -43,12 +42,15 @@ export function TalvoDocsHome() {
   }, [navigate, attempt]);
 
   return error === null ? (
-    <EmptyState className="talvodocs-home-redirect" role="status" title="Opening TalvoDocs…" />
+    <StatePanel state="loading" heading="h1" className="talvodocs-home-redirect" title="Opening TalvoDocs…" />
   ) : (
-    <EmptyState className="talvodocs-home-redirect" role="alert" title="Could not open TalvoDocs home." text={error}>
-      <Button variant="outline" onClick={() => setAttempt(attempt + 1)}>
-        Try again
-      </Button>
-    </EmptyState>
+    <StatePanel
+      state="failed"
+      heading="h1"
+      className="talvodocs-home-redirect"
+      title="Could not open TalvoDocs home."
+      text={error}
+      onRetry={() => setAttempt(attempt + 1)}
+    />
   );
 }

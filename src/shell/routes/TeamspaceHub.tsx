@@ -5,6 +5,7 @@ import { usePageMetadata } from '../../core/app/pageMetadata';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
+import { StatePanel } from '../../kit/States';
 import type { Teamspace } from '../../shared/records';
 import lists from '../lists.module.css';
 import { createPageAt } from '../pages/pageActions';
@@ -78,12 +79,11 @@ export function TeamspaceHub({ teamspace }: { teamspace: Teamspace }) {
             ))}
           </ul>
         ) : (
-          <div className={cx(lists.empty, styles.empty)}>
-            <p>No pages created in this teamspace yet.</p>
-            <Button variant="outline" onClick={create}>
+          <StatePanel state="empty" text="No pages created in this teamspace yet.">
+            <Button variant="outline" size="sm" onClick={create}>
               Create first page
             </Button>
-          </div>
+          </StatePanel>
         )}
       </section>
     </div>

@@ -2,15 +2,14 @@ import { useParams, useSearchParams } from 'react-router';
 import { getAccountId } from '../../core/auth/accountLabels';
 import { useAuth } from '../../core/auth/useAuth';
 import { NotionWorkspace } from '../../editor';
-import { Button } from '../../kit/Button';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
+import { StatePanel } from '../../kit/States';
 import { useIsPhone } from '../../kit/viewport';
 import { closeCoverOptions, togglePropertiesPanel, useFrame } from '../frame/frameStore';
 import { usePageContext } from '../pages/PageContext';
 import { handlePageSelect } from '../pages/pageActions';
 import { usePage, usePagesStatus, useTeamspaces } from '../pages/usePages';
 import { refreshWorkspace } from '../pages/workspaceSync';
-import { EmptyState } from './EmptyState';
 import { TeamspaceHub } from './TeamspaceHub';
 
 function OpenPage({ pageId }: { pageId: string }) {
@@ -39,11 +38,13 @@ function Teamspace({ teamspaceId }: { teamspaceId: string }) {
   if (teamspace) return <TeamspaceHub teamspace={teamspace} />;
   if (isLoading) return <LoadingSpinner />;
   return (
-    <EmptyState title="This teamspace is not available" text="It was deleted, or it could not be loaded.">
-      <Button variant="outline" onClick={refreshWorkspace}>
-        Try again
-      </Button>
-    </EmptyState>
+    <StatePanel
+      state="failed"
+      heading="h1"
+      title="This teamspace is not available"
+      text="It was deleted, or it could not be loaded."
+      onRetry={refreshWorkspace}
+    />
   );
 }
 

@@ -8,7 +8,7 @@ import {
 } from '../../core/signIn/postAuthRedirect';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
 import { lazyComponent } from '../../kit/lazyComponent';
-import { Spinner } from '../../kit/Spinner';
+import { StatePanel } from '../../kit/States';
 import { VisuallyHidden } from '../../kit/VisuallyHidden';
 import { resolveAdminAccess } from './adminAccess';
 
@@ -18,12 +18,7 @@ const LoginForm = lazyComponent(async () => ({ default: (await import('../../cor
 export function AdminRouteGuard({ children }: { children: ReactNode }) {
   const access = resolveAdminAccess(useAuth());
   if (access === 'loading') {
-    return (
-      <div role="status" aria-live="polite">
-        <VisuallyHidden>Checking operator access</VisuallyHidden>
-        <Spinner size="lg" />
-      </div>
-    );
+    return <StatePanel state="loading" text={<VisuallyHidden>Checking operator access</VisuallyHidden>} />;
   }
   if (access === 'allowed') return children;
   return <Navigate to={access === 'login' ? '/login' : '/dashboard'} replace />;

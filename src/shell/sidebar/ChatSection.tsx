@@ -12,6 +12,7 @@ import {
 } from '../../ai';
 import { useAuth } from '../../core/auth/useAuth';
 import { useNotification } from '../../core/notices/NotificationProvider';
+import { StateLine } from '../../kit/States';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import { closeSidebarOnPhone } from '../frame/frameStore';
@@ -82,12 +83,9 @@ function Chats({ go }: { go: (path: string) => void }) {
         )}
       </div>
       {isError && (
-        <p className={styles.note} role="alert">
-          Unable to load chats.{' '}
-          <button type="button" onClick={() => refetch()}>
-            Retry loading chats
-          </button>
-        </p>
+        <StateLine state="failed" className={styles.note} retryText="Retry loading chats" onRetry={refetch}>
+          Unable to load chats.
+        </StateLine>
       )}
       {chats.length === 0 && (data || isError) && (
         <p className={styles.note}>{isError ? 'Your chats are unavailable until loading succeeds.' : 'No chats yet'}</p>

@@ -1,5 +1,6 @@
 import { useCallback, useMemo } from 'react';
 import { Button } from '../../kit/Button';
+import { StateLine } from '../../kit/States';
 import { createPageAt, refreshWorkspace, SECTION_LIMIT, type SectionId, usePagesStatus, usePageTree } from '../pages';
 import { LazyRows } from './LazyRows';
 import { PageRow } from './PageRow';
@@ -11,19 +12,21 @@ function EmptyRows({ onCreate }: { onCreate: () => void }) {
   const { isLoading, error } = usePagesStatus();
   if (isLoading) {
     return (
-      <p className={styles.note} role="status">
+      <StateLine state="loading" className={styles.note}>
         Loading your pages...
-      </p>
+      </StateLine>
     );
   }
   if (error) {
     return (
-      <div className={styles.note} role="alert">
-        <p>{error}</p>
-        <Button variant="outline" size="sm" className={styles.action} onClick={() => refreshWorkspace()}>
-          Retry loading pages
-        </Button>
-      </div>
+      <StateLine
+        state="failed"
+        className={styles.note}
+        retryText="Retry loading pages"
+        onRetry={() => refreshWorkspace()}
+      >
+        {error}
+      </StateLine>
     );
   }
   return (

@@ -10,12 +10,12 @@ import { ConfirmTrashDialog } from '../../kit/ConfirmTrashDialog';
 import { cx } from '../../kit/cx';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
 import { ScreenHeader } from '../../kit/ScreenHeader';
+import { StatePanel } from '../../kit/States';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import lists from '../lists.module.css';
 import { notify } from '../pages/workspaceNotices';
 import { refreshWorkspace } from '../pages/workspaceSync';
-import { EmptyState } from '../routes/EmptyState';
 import styles from './TrashPage.module.css';
 import { deletePermanently, restorePageFromTrash } from './trashActions';
 import { iconOfType, labelOfType, titleOf } from './trashTexts';
@@ -45,31 +45,27 @@ const TEXTS = {
 
 function EmptyTrash() {
   return (
-    <EmptyState
-      heading="h2"
+    <StatePanel
+      state="empty"
       icon={<Trash2 aria-hidden />}
       title="Trash is empty"
       text="Pages you delete will appear here. You can restore them or delete them permanently."
     >
-      <Link to="/files" className={buttonVariants({ variant: 'outline' })}>
+      <Link to="/files" className={buttonVariants({ variant: 'outline', size: 'sm' })}>
         Go to Files
       </Link>
-    </EmptyState>
+    </StatePanel>
   );
 }
 
 function UnreadableTrash({ onRetry }: { onRetry: () => void }) {
   return (
-    <EmptyState
-      heading="h2"
-      role="alert"
+    <StatePanel
+      state="failed"
       title="Your trash could not be loaded"
       text="Nothing in it is lost. Check your connection and try again."
-    >
-      <Button variant="outline" onClick={onRetry}>
-        Try again
-      </Button>
-    </EmptyState>
+      onRetry={onRetry}
+    />
   );
 }
 

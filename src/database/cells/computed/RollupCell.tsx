@@ -1,7 +1,8 @@
 import { useQuery } from '@tanstack/react-query';
 import { List, RotateCw, Settings, X, Zap } from 'lucide-react';
 import { RollupEngine } from '../../../data/computed/RollupEngine';
-import { cx, Popover, Spinner, usePopover } from '../../../kit';
+import { cx, Popover, usePopover } from '../../../kit';
+import { StateLine } from '../../../kit/States';
 import type { DatabaseRow, RollupConfig, RollupFunctionId, SchemaProperty } from '../../../shared/databaseTypes';
 import { nonEmptyText } from '../../../shared/json';
 import { aggregate } from '../../engine/computed/computeValues';
@@ -60,7 +61,7 @@ function RollupSources({ row, property, onClose }: Pick<CellProps, 'row' | 'prop
         {error && <li role="alert">{error.message}</li>}
         {!data && !error && (
           <li>
-            <Spinner role="status" aria-label="Loading source values" />
+            <StateLine state="loading">Loading source values</StateLine>
           </li>
         )}
         {data && sources.length === 0 && <li className={styles.muted}>No source values</li>}

@@ -1,9 +1,9 @@
 import { useRef } from 'react';
-import { Button, type NativeOption } from '../../../kit';
+import { Button, type NativeOption, StateLine } from '../../../kit';
 import type { DatabaseAutomation } from '../../../shared/automationRecords';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import type { ViewRecord } from '../../session/stores/viewStore';
-import { Alert, FieldRow, Hint, SelectField, TextField } from '../forms/fields';
+import { FieldRow, Hint, SelectField, TextField } from '../forms/fields';
 import { ActionCard, ConditionCard, TriggerCard } from './AutomationSteps';
 import styles from './automations.module.css';
 import { RunHistory } from './RunHistory';
@@ -110,14 +110,11 @@ export function DatabaseAutomationBuilder({ databaseId, properties, views }: Bui
     return (
       <section className={styles.builder} aria-label="Database automation builder">
         {loadError ? (
-          <>
-            <Alert>Could not load automations: {loadError.message}</Alert>
-            <Button variant="outline" size="sm" onClick={actions.reload}>
-              Retry loading automations
-            </Button>
-          </>
+          <StateLine state="failed" retryText="Retry loading automations" onRetry={actions.reload}>
+            Could not load automations: {loadError.message}
+          </StateLine>
         ) : (
-          <Hint>Loading automations...</Hint>
+          <StateLine state="loading">Loading automations...</StateLine>
         )}
       </section>
     );

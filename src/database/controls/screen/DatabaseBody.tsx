@@ -1,21 +1,20 @@
 import { useStore } from 'zustand';
-import { Button } from '../../../kit';
+import { StatePanel } from '../../../kit';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { LAYOUTS } from '../../views/registry';
 import { useLayoutComponent } from '../../views/useLayoutComponent';
 import { LoadingDatabase } from './LoadingDatabase';
-import styles from './screen.module.css';
 
 function LoadFailure({ text, onRetry }: { text: string; onRetry: () => void }) {
   return (
-    <div className={styles.message} role="alert">
-      <h3>{text}</h3>
-      <p>Check your connection and try again.</p>
-      <Button variant="outline" onClick={onRetry}>
-        Try again
-      </Button>
-    </div>
+    <StatePanel
+      state="failed"
+      heading="h3"
+      title={text}
+      text="Check your connection and try again."
+      onRetry={onRetry}
+    />
   );
 }
 

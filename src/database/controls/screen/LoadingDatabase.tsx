@@ -1,10 +1,3 @@
-import { Spinner } from '../../../kit';
-import styles from './LoadingDatabase.module.css';
+import { StatePanel } from '../../../kit';
 
-export function LoadingDatabase() {
-  return (
-    <div className={styles.loading} role="status">
-      <Spinner /> Loading...
-    </div>
-  );
-}
+export const LoadingDatabase = () => <StatePanel state="loading" text="Loading..." />;

@@ -1,9 +1,10 @@
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useState, useSyncExternalStore } from 'react';
 import { useLocation, useNavigate, useParams } from 'react-router';
 import { useStore } from 'zustand';
 import { useAuth } from '../../../core/auth/useAuth';
 import { useNotification } from '../../../core/notices/NotificationProvider';
 import { useDatabaseOperations } from '../../../data/databases/useDatabaseOperations';
+import { StatePanel } from '../../../kit/States';
 import { getViewIdFromSearch, setViewInSearch } from '../../engine/layouts/links';
 import { createSession } from '../../session/createSession';
 import { databaseIdOf } from '../../session/databaseBlock';
@@ -12,7 +13,6 @@ import { DatabaseSessionContext, useDatabaseSession } from '../../session/sessio
 import type { DatabaseProps } from '../../session/stores/hostStore';
 import { DatabaseScreen } from './DatabaseScreen';
 import { LoadingDatabase } from './LoadingDatabase';
-import styles from './screen.module.css';
 
 /** Keeps the view in the URL and the current view in sync. */
 function ViewUrlSync() {
@@ -61,10 +61,14 @@ function OpenDatabase(props: DatabaseProps) {
     session.host.setState({ data, onChange, onRowClick, isLocked, parentPageTitle, userId, operations, database });
   }, [session, props, userId, operations, database]);
 
-  useEffect(() => {
-    const isReferenced = databaseId !== session.host.getState().data.id;
-    void initializeDatabase(databaseId, { block: session.host.getState().data, isReferenced, notify });
-  }, [databaseId, session, notify]);
+  const initialize = useCallback(
+    (isRetry = false) => {
+      const { data: block } = session.host.getState();
+      void initializeDatabase(databaseId, { block, isReferenced: databaseId !== block.id, isRetry, notify });
+    },
+    [databaseId, session, notify],
+  );
+  useEffect(() => initialize(), [initialize]);
 
   const isReady = database !== null && !setup.isLoading && !setup.error;
   useEffect(() => {
@@ -75,9 +79,7 @@ function OpenDatabase(props: DatabaseProps) {
 
   if (setup.error && !database) {
     return (
-      <div className={styles.notice} role="alert">
-        <span aria-hidden>⚠️</span> Error loading database: {setup.error}
-      </div>
+      <StatePanel state="failed" text={`Error loading database: ${setup.error}`} onRetry={() => initialize(true)} />
     );
   }
   if (setup.isLoading || !database) return <LoadingDatabase />;

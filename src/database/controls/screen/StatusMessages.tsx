@@ -1,24 +1,10 @@
-import type { ReactNode } from 'react';
+import { FileText, Lock, Search } from 'lucide-react';
 import { useStore } from 'zustand';
-import { Button } from '../../../kit';
+import { Button, StatePanel } from '../../../kit';
 import { normalizeFilterTree, pruneFilterTree } from '../../engine/query/filter';
 import { databaseSetting } from '../../session/databaseBlock';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
-import styles from './screen.module.css';
-
-function Message({ icon, title, text, children }: { icon: string; title: string; text: string; children?: ReactNode }) {
-  return (
-    <div className={styles.message}>
-      <span className={styles.messageIcon} aria-hidden>
-        {icon}
-      </span>
-      <h3>{title}</h3>
-      <p>{text}</p>
-      {children}
-    </div>
-  );
-}
 
 /** Says why no rows are shown, or what is still on its way. */
 export function StatusMessages() {
@@ -46,47 +32,59 @@ export function StatusMessages() {
   return (
     <>
       {viewsError && (
-        <div className={styles.message} role="alert">
-          <h3>Unable to load database views</h3>
-          <p>{viewsError}</p>
-          <Button variant="outline" disabled={isLoadingViews} data-hands-over-focus onClick={actions.retryViews}>
-            Retry loading views
-          </Button>
-        </div>
+        <StatePanel
+          state="failed"
+          heading="h3"
+          title="Unable to load database views"
+          text={viewsError}
+          retryText="Retry loading views"
+          isRetrying={isLoadingViews}
+          onRetry={actions.retryViews}
+        />
       )}
-      {isLoadingViews && !view && (
-        <div className={styles.notice} role="status">
-          Loading database views...
-        </div>
-      )}
+      {isLoadingViews && !view && <StatePanel state="loading" text="Loading database views..." />}
       {!hasProperties && (
-        <div role="status">
-          <Message icon="🔧" title="Loading database" text="Preparing properties..." />
-        </div>
+        <StatePanel state="loading" heading="h3" title="Loading database" text="Preparing properties..." />
       )}
       {!isLoadingViews && !viewsError && !view && (
-        <Message icon="⚠️" title="No views available" text="Loading database views..." />
+        <StatePanel state="loading" heading="h3" title="No views available" text="Loading database views..." />
       )}
       {isShown && loaded === 0 && !isNarrowed && !isLocked && !hasMore && (
-        <Message icon="📊" title="No pages inside" text='Click "New page" to add your first page'>
-          <Button variant="outline" onClick={() => void actions.addDatabaseRow()}>
+        <StatePanel
+          state="empty"
+          heading="h3"
+          icon={<FileText aria-hidden />}
+          title="No pages inside"
+          text='Click "New page" to add your first page'
+        >
+          <Button variant="outline" size="sm" onClick={() => void actions.addDatabaseRow()}>
             Add your first page
           </Button>
-        </Message>
+        </StatePanel>
       )}
       {isShown && isLocked && !hasMore && (
-        <Message
-          icon="🔒"
+        <StatePanel
+          state="empty"
+          heading="h3"
+          icon={<Lock aria-hidden />}
           title="No accessible pages"
           text="This database is restricted by its sharing or People-property access rules."
         />
       )}
       {isShown && loaded === 0 && isNarrowed && !hasMore && (
-        <Message icon="🔍" title="No results" text="Adjust search, filters, or groups to show pages in this view." />
+        <StatePanel
+          state="empty"
+          heading="h3"
+          icon={<Search aria-hidden />}
+          title="No results"
+          text="Adjust search, filters, or groups to show pages in this view."
+        />
       )}
       {isShown && accessible === 0 && hasMore && (
-        <Message
-          icon="🔍"
+        <StatePanel
+          state="empty"
+          heading="h3"
+          icon={<Search aria-hidden />}
           title="More rows to check"
           text="This page has no accessible matches. Load more to check the remaining rows."
         />

@@ -1,0 +1,78 @@
+import { CircleAlert } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { Button } from './Button';
+import { cx } from './cx';
+import { Spinner } from './Spinner';
+import styles from './States.module.css';
+import { VisuallyHidden } from './VisuallyHidden';
+
+type State = 'loading' | 'failed' | 'empty';
+
+const ROLES = { loading: 'status', failed: 'alert', empty: undefined } as const;
+
+interface SharedProps {
+  state: State;
+  className?: string;
+  /** Repeats a load that failed. */
+  onRetry?: () => unknown;
+  retryText?: string;
+  isRetrying?: boolean;
+}
+
+function RetryButton({ onRetry, retryText = 'Try again', isRetrying }: Omit<SharedProps, 'state' | 'className'>) {
+  return (
+    onRetry && (
+      <Button variant="outline" size="sm" busy={isRetrying} data-hands-over-focus onClick={() => void onRetry()}>
+        {retryText}
+      </Button>
+    )
+  );
+}
+
+export interface StatePanelProps extends SharedProps {
+  title?: string;
+  text?: ReactNode;
+  icon?: ReactNode;
+  /** "h1" when nothing else stands on the screen. */
+  heading?: 'h1' | 'h2' | 'h3';
+  /** What to do next. */
+  children?: ReactNode;
+}
+
+/** Stands in place of what a screen or a panel would show: it is on its way, could not be loaded, or there is none. */
+export function StatePanel({
+  state,
+  title,
+  text,
+  icon,
+  heading: Heading = 'h2',
+  className,
+  children,
+  ...retry
+}: StatePanelProps) {
+  return (
+    <div className={cx(styles.panel, state === 'loading' && styles.loading, className)} role={ROLES[state]}>
+      {state === 'loading' && <Spinner size="xl" />}
+      {icon}
+      {title && <Heading>{title}</Heading>}
+      {text && <p>{text}</p>}
+      {state === 'loading' && !title && !text && <VisuallyHidden>Loading</VisuallyHidden>}
+      <RetryButton {...retry} />
+      {children}
+    </div>
+  );
+}
+
+/** The same within a list, a menu or a form. Its owner's class aligns it with what stands around it. */
+export function StateLine({ state, className, children, ...retry }: SharedProps & { children: ReactNode }) {
+  return (
+    <div className={cx(styles.line, state === 'loading' && styles.loading, className)} role={ROLES[state]}>
+      <span>
+        {state === 'loading' && <Spinner size="sm" />}
+        {state === 'failed' && <CircleAlert aria-hidden />}
+        <span>{children}</span>
+      </span>
+      <RetryButton {...retry} />
+    </div>
+  );
+}
