@@ -452,7 +452,7 @@ describe('work on many rows', () => {
         [],
         [
           property('title', 'title'),
-          { ...property('rank', 'select', 1), property_config: { options: [high] } },
+          { ...property('rank', 'status', 1), property_config: { options: [high] } },
           property('tags', 'multi_select', 2),
           property('code', 'select', 3),
         ],

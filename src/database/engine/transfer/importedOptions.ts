@@ -6,7 +6,7 @@ import { addSelectOption, findOptionByName, nextOptionColor, normalizeSelectOpti
 const MAX_NEW_OPTIONS = 100;
 
 export const takesImportedOptions = ({ property_type }: SchemaProperty): boolean =>
-  property_type === 'select' || property_type === 'multi_select';
+  property_type === 'select' || property_type === 'status' || property_type === 'multi_select';
 
 /** The property's options followed by the names that only the rows know; null when there is nothing to add. */
 export function withImportedOptions(property: SchemaProperty, rows: readonly RowProperties[]): SelectOption[] | null {
