@@ -5,6 +5,7 @@ import { Avatar, AvatarFallback, AvatarImage } from '../../kit/Avatar';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { Spinner } from '../../kit/Spinner';
+import { StatusBadge } from '../../kit/StatusBadge';
 import type { AdminUserEntry } from '../../shared/adminReports';
 import shared from '../admin.module.css';
 import styles from './users.module.css';
@@ -48,10 +49,10 @@ function UserRow({ user, index, isOwn, isUpdating, onToggleRole }: UserRowProps)
       <td className={styles.identity}>{user.id.slice(0, 8)}...</td>
       <td>{new Date(user.created_at).toLocaleDateString()}</td>
       <td>
-        <span className={cx(shared.badge, styles.role)} data-admin={isAdmin}>
-          {isAdmin && <Shield aria-hidden size={12} />}
+        <StatusBadge className={styles.role} data-admin={isAdmin}>
+          {isAdmin && <Shield aria-hidden />}
           {isOwner ? 'owner' : user.role}
-        </span>
+        </StatusBadge>
       </td>
       <td>
         <Button

@@ -21,6 +21,11 @@ it.each([
   ['people', 'contains_none', ['Anna'], 'contains_none', ['Anna']],
   ['date', 'contains', 'x', 'today', ''],
   ['number', 'less_than', null, 'less_than', ''],
+  // What was typed for a text property before the rule moved to this one.
+  ['number', 'equals', 'apple', 'equals', ''],
+  ['number', 'equals', '-2.5', 'equals', '-2.5'],
+  ['date', 'equals', 'apple', 'equals', ''],
+  ['date', 'equals', '2027-01-15', 'equals', '2027-01-15'],
 ])('fits a %s rule "%s" %j to its property', (type, condition, value, fittedCondition, fittedValue) => {
   expect(normalizeFilterRule({ property: '', condition, value }, property('p', type, { options }), rows)).toEqual({
     property: 'p',

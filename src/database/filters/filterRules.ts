@@ -128,10 +128,18 @@ export function defaultFilterValue(property: SchemaProperty | undefined, conditi
   return kind === 'multi-option' ? [] : '';
 }
 
+/** A number or date field would look empty with any other text, which would go on filtering unseen. */
+function isShowable(value: unknown, kind: FilterValueKind): boolean {
+  if (Array.isArray(value) || value === null || value === undefined) return false;
+  if (typeof value !== 'string') return true;
+  if (kind === 'number') return !Number.isNaN(Number(value));
+  return kind !== 'date' || !Number.isNaN(Date.parse(value));
+}
+
 function normalizeValue(value: unknown, kind: FilterValueKind, property: SchemaProperty, rows: readonly DatabaseRow[]) {
   if (kind === 'none') return '';
   if (kind === 'checkbox') return value === 'false' || value === false ? 'false' : 'true';
-  if (kind !== 'option' && kind !== 'multi-option') return Array.isArray(value) ? '' : (value ?? '');
+  if (kind !== 'option' && kind !== 'multi-option') return isShowable(value, kind) ? value : '';
 
   const choices = getFilterValueOptions(property, rows, value).map((choice) => choice.value);
   // The engine also accepts an option's id, so such a rule must keep its meaning.

@@ -7,6 +7,7 @@ import { useNotification } from '../../core/notices/NotificationProvider';
 import { Avatar, AvatarFallback, AvatarImage } from '../../kit/Avatar';
 import { cx } from '../../kit/cx';
 import { Input } from '../../kit/Input';
+import { ScreenHeader } from '../../kit/ScreenHeader';
 import { SettingsActionButton, SettingsField, SettingsSection } from '../../kit/SettingsPanel';
 import { StatePanel } from '../../kit/States';
 import { logger } from '../../shared/logger';
@@ -194,12 +195,7 @@ export function ProfilePage() {
   };
   return (
     <div className={cx('profile-page', shared.page, shared.narrow)}>
-      <header className={shared.masthead}>
-        <div>
-          <h1>Profile Settings</h1>
-          <p className={shared.muted}>Manage your personal information and account settings</p>
-        </div>
-      </header>
+      <ScreenHeader title="Profile Settings" description="Manage your personal information and account settings" />
       {profile.isFetching ? (
         <StatePanel state="loading" className="profile-loading" text="Loading profile..." />
       ) : profile.isSuccess ? (
