@@ -12,8 +12,10 @@ import {
   type DraftErrors,
   type EditedDraft,
   getDefaultPropertyConfig,
+  mergeStoredDraft,
   normalizePropertyConfig,
   normalizePropertyForSave,
+  toDraft,
   validateDraft,
 } from './propertyDefinitions';
 import styles from './propertyDialog.module.css';
@@ -30,6 +32,13 @@ export interface PropertyEditorProps {
   onClose: () => void;
 }
 
+async function updateProperty(databaseId: string, id: string, draft: EditedDraft, opened: EditedDraft) {
+  const schema = await DatabaseService.getDatabaseSchema(databaseId);
+  const stored = schema.find(({ property_id }) => property_id === id);
+  const merged = stored ? mergeStoredDraft(draft, opened, toDraft(stored)) : draft;
+  return DatabaseService.updateDatabaseProperty(databaseId, id, normalizePropertyForSave(merged));
+}
+
 /** Creates or edits one property. It is open for as long as it is rendered. */
 export default function PropertyEditor({
   databaseId,
@@ -40,14 +49,11 @@ export default function PropertyEditor({
   onClose,
 }: PropertyEditorProps) {
   const existing = property && 'property_name' in property ? property : undefined;
-  const [draft, setDraft] = useState<EditedDraft>(() => {
+  const [opened] = useState<EditedDraft>(() => {
     const type = property?.property_type ?? 'text';
-    return {
-      name: existing?.property_name ?? initialName,
-      type,
-      config: normalizePropertyConfig(type, existing?.property_config),
-    };
+    return existing ? toDraft(existing) : { name: initialName, type, config: normalizePropertyConfig(type) };
   });
+  const [draft, setDraft] = useState(opened);
   const [errors, setErrors] = useState<DraftErrors & { general?: string }>({});
   const [isSaving, setSaving] = useState(false);
   const nameField = useRef<HTMLInputElement>(null);
@@ -63,11 +69,10 @@ export default function PropertyEditor({
     if (found.name || found.config) return;
     setSaving(true);
     try {
-      const definition = normalizePropertyForSave(draft);
       onSave(
         existing
-          ? await DatabaseService.updateDatabaseProperty(databaseId, existing.property_id, definition)
-          : await DatabaseService.createDatabaseProperty(databaseId, definition),
+          ? await updateProperty(databaseId, existing.property_id, draft, opened)
+          : await DatabaseService.createDatabaseProperty(databaseId, normalizePropertyForSave(draft)),
       );
       onClose();
     } catch (error) {
