@@ -244,6 +244,21 @@ test('a range of rows is selected with the shift key and moved to the trash', as
   await expect.poll(async () => (await storedRows(person, databaseId)).length).toBe(2);
 });
 
+test('rows are selected by finger after a tap in one of them', async ({ browser, baseURL, person }) => {
+  const databaseId = await makeDatabase(person, ['Rent', 'Food', 'Books']);
+  const page = await browser.newPage({ baseURL, hasTouch: true, viewport: { width: 380, height: 740 } });
+  await signIn(page, person);
+  await page.goto(`/files/editor/${databaseId}`);
+  await expect(line(page, 'Food')).toBeVisible();
+  await expect(page.getByRole('checkbox', { name: 'Select Food' })).toHaveCount(0);
+  await line(page, 'Food').getByRole('cell').nth(1).tap();
+  await page.getByRole('checkbox', { name: 'Select Food' }).tap();
+  await page.getByRole('checkbox', { name: 'Select Books' }).tap();
+  await page.getByRole('button', { name: 'Delete 2 selected pages' }).tap();
+  await expect(page.locator('.title-cell-name')).toHaveText(['Rent']);
+  await page.close();
+});
+
 test('rows and columns are dragged, and rows are copied, commented on, searched and folded away', async ({
   page,
   person,

@@ -122,6 +122,8 @@ export function hoverRow(event: SyntheticEvent, { selection }: DatabaseSession):
 }
 
 export function leaveRows(event: SyntheticEvent, { selection }: DatabaseSession): void {
-  if (selection.getState().draggedRowId !== null || isMouseHeld(event)) return;
+  // A finger leaves as it lifts: the row that it touched last keeps its checkbox.
+  const isFinger = event.nativeEvent instanceof PointerEvent && event.nativeEvent.pointerType === 'touch';
+  if (selection.getState().draggedRowId !== null || isFinger || isMouseHeld(event)) return;
   selection.setState({ hoveredRowId: null, hoveredCell: null });
 }
