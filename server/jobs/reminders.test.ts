@@ -77,6 +77,10 @@ it('pushes a reminder when it falls due, with no window open, and drops subscrip
   for (const [device_id, endpoint] of Object.entries(endpoints)) {
     await anna.send('POST', '/v1/notification-devices', { device_id, push_subscription: { endpoint, keys } });
   }
+  const left = { device_id: 'left', push_subscription: { endpoint: `http://127.0.0.1:${port}/left`, keys } };
+  for (const device of [left, { device_id: 'left', enabled: false }]) {
+    await anna.send('POST', '/v1/notification-devices', device);
+  }
   const { webPush } = await anna.send<{ webPush: { vapidPublicKey: string } }>(
     'GET',
     '/v1/notification-devices/public-config',

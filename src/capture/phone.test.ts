@@ -2,11 +2,13 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { ApiError, apiRequest } from '../core/backend/apiRequest';
 import type { TextNotice } from '../core/notices/NotificationProvider';
+import { silenceNotificationDevice } from '../core/reminders/deviceRegistration';
 import { startReminderDelivery } from '../core/reminders/reminderDelivery';
 import type { SharePayload } from '../core/shares/shareTypes';
 import { PageService } from '../data/pages/PageService';
 import { FakeDesktopShell } from '../platform/fakes/desktop';
 import { FakeMobileShell } from '../platform/fakes/mobile';
+import { asRecord } from '../shared/json';
 import { transformBlockToPage } from '../shared/pageRecords';
 import { ScreenRecordingEngine } from './screen/ScreenRecordingEngine';
 import { screenRecordingSettings } from './screen/ScreenRecordingSettings';
@@ -161,9 +163,11 @@ describe('reminders in the shells', () => {
     await pass(65_000);
     phone.pushTapped.send({ title: '', body: '', data: { deepLink: '/files/editor/milk' } });
     stop();
-    expect(sentTo('/v1/notification-devices')).toMatchObject([
-      { platform: 'android', push_token: 'push-token', channels: ['in_app', 'push'] },
-    ]);
+    await silenceNotificationDevice();
+    const [registered, silenced] = sentTo('/v1/notification-devices');
+    expect(registered).toMatchObject({ platform: 'android', push_token: 'push-token', channels: ['in_app', 'push'] });
+    expect(registered).toMatchObject({ ...asRecord(silenced), enabled: true });
+    expect(silenced).toMatchObject({ enabled: false });
     expect([messages(), location.pathname]).toEqual([['Rent: Today'], '/files/editor/milk']);
   });
 

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
+import { withTimeout } from '../../shared/withTimeout';
 import { BackendClient } from '../backend/BackendClient';
 import type { BackendResult } from '../backend/types';
 import { clearWearQuickTaskContext } from '../wearCompanion';
@@ -12,6 +13,8 @@ import {
   stopSessionVisibilityRefresh,
 } from './sessionLayer';
 import { AuthContext, type AuthValue } from './useAuth';
+
+const SILENCE_TIMEOUT_MS = 2000;
 
 /** The data of a backend call; its failure is thrown, and logged under a heading. */
 async function orThrow<Data>(heading: string, call: Promise<BackendResult<Data>>): Promise<NonNullable<Data>> {
@@ -29,6 +32,16 @@ async function notifyOpener(): Promise<void> {
   if (!data.session) return;
   const { access_token, refresh_token, user } = data.session;
   opener.postMessage({ type: 'AUTH_SUCCESS', session: { access_token, refresh_token, user } }, window.location.origin);
+}
+
+/** Whoever uses this device next must not be shown the reminders of somebody who has signed out. */
+async function silenceReminders(): Promise<void> {
+  try {
+    const { silenceNotificationDevice } = await import('../reminders/deviceRegistration');
+    await withTimeout(silenceNotificationDevice(), SILENCE_TIMEOUT_MS, 'The server did not answer in time.');
+  } catch (error) {
+    console.warn('Reminders may still be shown on this device:', error);
+  }
 }
 
 export function AuthProvider({ children }: { children: ReactNode }) {
@@ -54,6 +67,7 @@ export function AuthProvider({ children }: { children: ReactNode }) {
         return data;
       },
       async signOut() {
+        await silenceReminders();
         await orThrow('Error signing out:', backend.signOut());
         auth.setUser(null);
         clearWearQuickTaskContext().catch((error: unknown) => console.warn('Could not clear the watch:', error));

@@ -63,3 +63,10 @@ export async function registerNotificationDevice(
     ...(await describeDelivery(platform, publicConfig)),
   });
 }
+
+/** Stops the signed-in user's notifications on this device until they sign in here again. */
+export async function silenceNotificationDevice(): Promise<void> {
+  const platform = detectReminderPlatform();
+  const device_id = getNotificationDeviceId(platform);
+  await NotificationDeviceService.registerDevice({ device_id, platform, enabled: false });
+}
