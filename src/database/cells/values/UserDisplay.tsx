@@ -6,8 +6,8 @@ interface UserDisplayProps {
   fallback?: string;
 }
 
-/** The name of a user. */
-export function UserDisplay({ userId, fallback = 'Unknown User' }: UserDisplayProps) {
+/** What is known of a user; null until it is, and without an id. */
+export function useUserInfo(userId?: string | null): UserInfo | null {
   const [found, setFound] = useState<{ userId: string; info: UserInfo } | null>(null);
   useEffect(() => {
     if (!userId || UserInfoService.peek(userId)) return;
@@ -20,7 +20,12 @@ export function UserDisplay({ userId, fallback = 'Unknown User' }: UserDisplayPr
     };
   }, [userId]);
 
-  const known = userId ? (UserInfoService.peek(userId) ?? (found?.userId === userId ? found.info : null)) : null;
+  return userId ? (UserInfoService.peek(userId) ?? (found?.userId === userId ? found.info : null)) : null;
+}
+
+/** The name of a user. */
+export function UserDisplay({ userId, fallback = 'Unknown User' }: UserDisplayProps) {
+  const known = useUserInfo(userId);
   if (userId && !known) return <span className="user-display loading">⏳</span>;
   const name = known ? known.displayName : fallback;
   return (

@@ -38,6 +38,12 @@ it.each<[string, SchemaProperty, unknown[], string[]]>([
     ['Not started, In progress(2)', '0', '1', 'No Tags(1)', '2'],
   ],
   [
+    'files by their names, in their order',
+    property('p', 'files'),
+    [[{ url: 'https://a/1', name: 'plan.pdf' }], [{ url: 'https://z/2', name: 'Map.png' }], []],
+    ['Map.png(1)', '1', 'plan.pdf(1)', '0', 'Empty(1)', '2'],
+  ],
+  [
     'names of built-in members',
     property('p', 'text'),
     ['__proto__', 'constructor'],

@@ -137,6 +137,11 @@ function labelReader(property: SchemaProperty, context?: TimeContext): (value: P
         listOf(value)
           .map((person) => firstOf(person, 'name', 'email', 'id'))
           .join(', ');
+    case 'files':
+      return (value) =>
+        listOf(value)
+          .map((file) => firstOf(file, 'name', 'url'))
+          .join(', ');
     case 'formula':
     case 'relation':
     case 'rollup':

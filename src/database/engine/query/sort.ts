@@ -70,6 +70,8 @@ function keyReader(property: SchemaProperty, context?: TimeContext): (value: Pro
       return (value) => joinNames(value, 'value');
     case 'people':
       return (value) => joinNames(value, 'email');
+    case 'files':
+      return (value) => joinNames(value, 'url');
     case 'formula':
     case 'relation':
     case 'rollup': {
@@ -104,7 +106,7 @@ function optionKeyReader(property: SchemaProperty): (value: PropertyValue) => So
   };
 }
 
-function joinNames(value: PropertyValue, second: 'value' | 'email'): string {
+function joinNames(value: PropertyValue, second: 'value' | 'email' | 'url'): string {
   const elements: unknown[] = Array.isArray(value) ? value : [value];
   const names = elements.map((element) =>
     isRecord(element) ? element.name || element[second] || element.id || element : element,

@@ -10,6 +10,7 @@ import {
 } from '../../../kit';
 import type { GroupHeaderEntry, PropertyType } from '../../../shared/databaseTypes';
 import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
+import { useUserInfo } from '../../cells/values/UserDisplay';
 import { getGroupRowDefaults } from '../../engine/rows/rows';
 import { useDatabaseSession } from '../../session/session';
 import styles from './table.module.css';
@@ -35,7 +36,10 @@ export const GroupRow = memo(function GroupRow({
   onToggleAll,
 }: GroupRowProps) {
   const { actions } = useDatabaseSession();
-  const { property, value, isEmpty } = groupInfo;
+  const { property, isEmpty } = groupInfo;
+  const isAuthor = property.property_type === 'created_by' || property.property_type === 'last_edited_by';
+  const author = useUserInfo(isAuthor && !isEmpty ? groupInfo.value : null);
+  const value = author?.displayName ?? groupInfo.value;
   const name = property.property_name || 'group';
   const label = `${name}: ${isEmpty ? 'Empty' : value}`;
   const action = isCollapsed ? 'Expand' : 'Collapse';

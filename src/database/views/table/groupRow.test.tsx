@@ -1,0 +1,37 @@
+// @vitest-environment happy-dom
+import { cleanup, render, screen } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { BackendClient } from '../../../core/backend/BackendClient';
+import { groupRows } from '../../engine/query/group';
+import { property, row } from '../../engine/testing';
+import { DatabaseSessionContext } from '../../session/session';
+import { FakeServer } from '../../session/testing/fakeDatabase';
+import { GroupRow } from './GroupRow';
+
+afterEach(cleanup);
+
+it('names the author of the pages in a group', async () => {
+  const user = { id: 'ada-lovelace', email: 'ada@example.com' };
+  vi.spyOn(BackendClient.auth, 'getUser').mockResolvedValue({ data: { user }, error: null });
+  const rows = [{ ...row('r', {}), created_by: user.id }];
+  const [header] = groupRows(rows, [{ property_id: 'by' }], [property('by', 'created_by')]);
+  if (!header?.isGroupHeader) throw new Error('The rows are not grouped.');
+  render(
+    <DatabaseSessionContext value={new FakeServer([]).open().session}>
+      <table>
+        <tbody>
+          <GroupRow
+            header={header}
+            groupKey="k"
+            isCollapsed={false}
+            columnCount={1}
+            onToggle={vi.fn()}
+            onToggleAll={vi.fn()}
+          />
+        </tbody>
+      </table>
+    </DatabaseSessionContext>,
+  );
+  expect(await screen.findByText('ada')).toBeTruthy();
+  expect(screen.getByRole('button', { name: /^New page in .*: ada$/ })).toBeTruthy();
+});
