@@ -9,8 +9,15 @@ import type {
   ReminderSchedule,
   Zone,
 } from '../../../shared/databaseTypes';
-import { fromWallTime, MS_PER_DAY, toWallTime } from '../../engine/dates/calendar';
-import { INHERIT_RECURRENCE, INHERIT_REMINDER, toStartDate, zoneOfConfig } from '../../engine/dates/dates';
+import { fromWallTime, isBareDay, MS_PER_DAY, toWallTime } from '../../engine/dates/calendar';
+import {
+  INHERIT_RECURRENCE,
+  INHERIT_REMINDER,
+  normalizeDateValue,
+  toLocalDateKey,
+  toStartDate,
+  zoneOfConfig,
+} from '../../engine/dates/dates';
 import {
   getDateRecurrenceSetting,
   getRecurrenceDefaults,
@@ -63,13 +70,25 @@ export function toDateValue(draft: DateDraft, previousValue: unknown, config: Da
   return buildDateValue(
     start,
     draft.reminder,
-    previousValue,
+    withEndAfter(start, previousValue, zoneOfConfig(config)),
     draft.recurrence,
     draft.end,
     draft.details,
     sanitizeReminderSchedules(draft.schedules),
     config,
   );
+}
+
+/** A range has no field for its end here: where the new start would pass the end, the end moves along with it. */
+function withEndAfter(startText: string, previousValue: unknown, zone: Zone): DateValue | null {
+  const previous = normalizeDateValue(previousValue);
+  const [start, before, end] = [startText, previous?.start, previous?.end].map((text) => toStartDate(text, zone));
+  if (!previous?.end || !start || !before || !end || end < before) return previous;
+  const isDay = isBareDay(previous.end);
+  if (start.getTime() < end.getTime() + (isDay ? MS_PER_DAY : 1)) return previous;
+  const wall = (date: Date) => toWallTime(date.getTime(), zone);
+  const moved = new Date(fromWallTime(wall(end) + wall(start) - wall(before), zone));
+  return { ...previous, end: isDay ? toLocalDateKey(moved, zone) : moved.toISOString() };
 }
 
 /** The midnight that begins the chosen day, as clocks of the property's zone show it. */

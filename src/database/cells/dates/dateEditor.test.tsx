@@ -140,6 +140,17 @@ describe('the editor', () => {
     expect(new Date(last().start)).toEqual(new Date(2026, 4, 12));
   });
 
+  it('moves the end of a range along with a start that would pass it, and only then', async () => {
+    render(<Host value={{ start: '2026-05-12', end: '2026-05-15' }} />);
+    await press('2026-05-12');
+    await press('14');
+    expect(last()).toMatchObject({ end: '2026-05-15' });
+    await press('21');
+    expect(last()).toMatchObject({ end: '2026-05-24' });
+    await press('13');
+    expect(last()).toMatchObject({ end: '2026-05-15' });
+  });
+
   it('writes repeat choices that were made before any day', async () => {
     render(<Host />);
     await press('Select date');
