@@ -3,7 +3,7 @@ import { describe, expect, it } from 'vitest';
 import { dayKey, parseDay } from '../engine/layouts/days';
 import { buildDependencyEdges } from '../engine/layouts/timeline';
 import { property, row } from '../engine/testing';
-import { boardMove, boardTargetAfterKey } from './board/boardDrop';
+import { boardMove, boardTargetAfterKey, edgeBeside } from './board/boardDrop';
 import { getScrollMetrics, getSwipeSnapTarget, sidewaysDelta, swipeDirection } from './board/boardPaging';
 import { buildCalendarDays, periodTitle, readCalendarSettings, stepPeriod } from './calendar/calendarDays';
 import { chartFileName } from './chart/requestChartExport';
@@ -15,6 +15,14 @@ import { buildLines, createBarBuilder, planBarDrop, readTimelineSettings } from 
 const day = (text: string) => parseDay(text) ?? Number.NaN;
 
 describe('a board', () => {
+  it.each([
+    ['in the margin beside it', { x: 380, y: 400 }, 361],
+    ['far beside it', { x: 600, y: 400 }, null],
+    ['below it', { x: 200, y: 720 }, null],
+  ])('reaches for a card held %s', (_, point, edge) => {
+    expect(edgeBeside({ left: 28, right: 361, top: 320, bottom: 710 }, point)).toBe(edge);
+  });
+
   const columns = Object.entries({ open: 'abc', Running: '', __board_no_value__: 'd' }).map(([id, cards]) => ({
     id,
     rows: [...cards].map((card) => ({ id: card })),

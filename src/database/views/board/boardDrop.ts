@@ -26,6 +26,19 @@ export function setRowGroupValue(row: DatabaseRow, propertyId: string, columnId:
   return { ...row, properties: { ...row.properties, [propertyId]: value } };
 }
 
+/** In pixels; as wide as the margin beside a board on a phone. */
+const REACH = 32;
+
+/** The edge of a board next to a point. Whoever holds a card there to make the board scroll still means its column. */
+export function edgeBeside(
+  board: Record<'left' | 'right' | 'top' | 'bottom', number> | undefined,
+  { x, y }: { x: number; y: number },
+): number | null {
+  if (!board || y < board.top || y > board.bottom) return null;
+  const edge = Math.max(board.left, Math.min(x, board.right));
+  return Math.abs(x - edge) <= REACH ? edge : null;
+}
+
 /** Where an arrow key takes a picked-up card. */
 export function boardTargetAfterKey(
   columns: Columns,

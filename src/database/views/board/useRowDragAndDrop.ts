@@ -4,7 +4,7 @@ import { useDatabaseSession } from '../../session/session';
 import { useCanReorderRows } from '../shared/canReorderRows';
 import { type DragAreaProps, useDragStore } from '../shared/DragArea';
 import { createDragSensors } from '../shared/dragSensors';
-import { type BoardTarget, boardMove, boardTargetAfterKey } from './boardDrop';
+import { type BoardTarget, boardMove, boardTargetAfterKey, edgeBeside } from './boardDrop';
 import { COLUMN_GAP } from './boardPaging';
 
 const SENSORS = createDragSensors({ distance: 5, from: 'handle' });
@@ -33,8 +33,10 @@ export function useRowDragAndDrop(
   return {
     store: useDragStore<BoardTarget>(),
     sensors: SENSORS,
-    targetAt(_rowId, element, { x, y }) {
-      if (!element) return null;
+    targetAt(_rowId, element, point) {
+      const { y } = point;
+      const x = element ? point.x : edgeBeside(wrapper.current?.getBoundingClientRect(), point);
+      if (x === null) return null;
       // A column reaches from its header to the bottom of the board, however short it is.
       const bodies = [...(wrapper.current?.querySelectorAll<HTMLElement>('[data-column-id]') ?? [])];
       const body = bodies.findLast((candidate) => candidate.getBoundingClientRect().left <= x);
