@@ -154,6 +154,54 @@ test('words that were selected by dragging over them are changed by the next key
   expect(await blocksOf(page)).toEqual(['paragraph: 1 two', 'paragraph: ']);
 });
 
+test('text is selected over several blocks, cut, pasted as blocks and written over', async ({ page, context }) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  await writeIntoEmptyPage(page);
+  await page.keyboard.type('first');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('/todo');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('second');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('third');
+  const written = ['paragraph: first', 'to_do: second', 'paragraph: third'];
+  /** Behind the first letter of a block. */
+  const placeIn = (index: number) =>
+    page
+      .locator('.block-container')
+      .nth(index)
+      .evaluate((block): [number, number] => {
+        const text = block.querySelector('.rich-text-editor, [data-rich-text-display]') ?? block;
+        const letter = document.createRange();
+        const node = document.createTreeWalker(text, NodeFilter.SHOW_TEXT).nextNode() ?? text;
+        letter.setStart(node, 0);
+        letter.setEnd(node, 1);
+        const { right, top, height } = letter.getBoundingClientRect();
+        return [right, top + height / 2];
+      });
+  const selectText = async (from: number, to: number) => {
+    await page.mouse.move(...(await placeIn(from)));
+    await page.mouse.down();
+    await page.mouse.move(...(await placeIn(to)), { steps: 5 });
+    await page.mouse.up();
+  };
+
+  // From the text that is being written in, and then from one that is not.
+  for (const [from, to] of [[2, 0] as const, [0, 2] as const]) {
+    await selectText(from, to);
+    await page.keyboard.press('Control+x');
+    expect(await blocksOf(page)).toEqual(['paragraph: fhird']);
+    await page.keyboard.press('Control+v');
+    await expect.poll(() => blocksOf(page)).toEqual(written);
+  }
+  await selectText(0, 1);
+  await page.keyboard.type('-');
+  expect(await blocksOf(page)).toEqual(['paragraph: f-econd', 'paragraph: third']);
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('Control+z');
+  expect(await blocksOf(page)).toEqual(written);
+});
+
 test('Tab moves a list item and leaves the caret in it', async ({ page }) => {
   await writeIntoEmptyPage(page);
   await page.keyboard.type('/ul');

@@ -44,6 +44,12 @@ describe('pasted text becomes blocks', () => {
       ['paragraph: Intro', 'bulleted-list: One', 'bulleted-list: Two'],
     ],
     [
+      'a word processor that puts an inner list beside its item',
+      'a\nb\nc',
+      '<ul><li><p>a</p></li><ul><li><p>b</p></li></ul><li><p>c</p></li></ul>',
+      ['bulleted-list: a', 'bulleted-list+1: b', 'bulleted-list: c'],
+    ],
+    [
       'a terminal',
       '$ make\n1) build  \n\n\t- test\n',
       '',

@@ -18,6 +18,9 @@ const JOINS_TEXT = new Set([
   ...['callout', 'toggle'],
 ]);
 
+/** Whether text from another block can go on in this one. */
+export const joinsText = ({ type }: EditorBlock): boolean => JOINS_TEXT.has(type);
+
 /** A database stands below a page. Inside another block it is shown from where it is, not made once more. */
 function linkToDatabase({ id, properties }: EditorBlock): EditorBlock {
   const database_id = nonEmptyText(asRecord(properties)._databaseReferenced) ?? id;
@@ -76,7 +79,7 @@ export function pasteBlocksIntoText(
   if (before.length === 0 && nested.length === 0) {
     // A database's id names its rows.
     if (first.type !== 'database') result[0] = { ...first, id: current.id };
-  } else if (JOINS_TEXT.has(first.type)) {
+  } else if (joinsText(first)) {
     const children = [...joinRuns(before, getTextRuns(first)), ...getNestedBlocks(first), ...nested];
     result[0] = { ...first, id: current.id, children };
   } else {
@@ -85,7 +88,7 @@ export function pasteBlocksIntoText(
 
   const last = result.at(-1);
   if (last && after.length > 0) {
-    if (JOINS_TEXT.has(last.type)) result[result.length - 1] = withText(last, joinRuns(getTextRuns(last), after));
+    if (joinsText(last)) result[result.length - 1] = withText(last, joinRuns(getTextRuns(last), after));
     else result.push({ ...createBlockOfType('paragraph'), children: after });
   }
   return result;

@@ -80,8 +80,10 @@ function appendDomNodeText(node: Node, output: TextCollector, depth = 0): void {
   }
   if (node.nodeType !== 1) return;
   const element = node as Element;
+  // Some word processors put an inner list beside the item that it belongs to.
+  const isInnerList = isList(element) && element.parentElement !== null && isList(element.parentElement);
   const appendChildren = () => {
-    for (const child of element.childNodes) appendDomNodeText(child, output, depth);
+    for (const child of element.childNodes) appendDomNodeText(child, output, isInnerList ? depth + 1 : depth);
   };
   if (SILENT_TAGS.has(element.tagName)) return;
   if (element.tagName === 'BR') {

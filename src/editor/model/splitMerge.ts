@@ -82,11 +82,17 @@ export type MergeDirection = 'backward' | 'forward';
 
 const FRAMED_TYPES = new Set(['quote', 'callout', 'toggle', 'code']);
 
+/** Whether a block holds one text and nothing else: no other blocks, no toggle's body, no callout's images. */
+export function holdsOnlyText(block: EditorBlock): boolean {
+  if (getNestedBlocks(block).length > 0 || toggleBody(block) !== '') return false;
+  return contentBeside(block, 'paragraph').length === 0;
+}
+
 /** A quote, callout or toggle with only one text. Code counts only once it is empty. */
 function isBareFrame(block: EditorBlock): boolean {
-  if (!FRAMED_TYPES.has(block.type) || getNestedBlocks(block).length > 0) return false;
+  if (!FRAMED_TYPES.has(block.type)) return false;
   if (block.type === 'code' && runsLength(getTextRuns(block)) > 0) return false;
-  return toggleBody(block) === '' && contentBeside(block, 'paragraph').length === 0;
+  return holdsOnlyText(block);
 }
 
 /** Backspace at a block's start or Delete at its end: the two texts become one, or the block steps out. */

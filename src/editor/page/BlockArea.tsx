@@ -10,6 +10,7 @@ import { PageMenus } from './PageMenus';
 import { SelectionToolbar } from './SelectionToolbar';
 import { useBlockSelection } from './useBlockSelection';
 import { useHistoryKeys } from './useHistoryKeys';
+import { useTextOverBlocks } from './useTextOverBlocks';
 
 /** What a page holds: its blocks, or the database that it is. */
 export function BlockArea() {
@@ -25,6 +26,7 @@ function Blocks() {
   const list = useRef<HTMLDivElement>(null);
   const { handlers, menuPosition, closeMenu } = useBlockSelection(list);
   useHistoryKeys(list);
+  useTextOverBlocks(list);
   const mode = useEditorState('selection', ({ selection: { isDragging, isSelecting } }) =>
     cx(isDragging && 'block-selection-active', isSelecting && 'is-selecting-blocks'),
   );

@@ -20,6 +20,7 @@ import { columnAround, isColumnFrame } from '../model/columns';
 import { pasteBlocksIntoText, sanitizePastedBlock } from '../model/pasteBlocks';
 import { getBlockPlainText } from '../model/plainText';
 import { runsLength, sliceTextRuns } from '../model/splitMerge';
+import { removeTextRange, type TextRange } from '../model/textRange';
 import { caretAt } from '../model/textSelection';
 import { contentBeside, turnBlockInto } from '../model/turnInto';
 import { copyBlocksToClipboard } from './clipboardAccess';
@@ -131,7 +132,8 @@ export function createBlockOperations(editor: PageEditor) {
     },
 
     turnInto(block: EditorBlock, type: string): void {
-      if (!canTurnInto(block) || !editor.mayEdit()) return;
+      // A fresh block of its own type would lack what it holds besides its text.
+      if (block.type === type || !canTurnInto(block) || !editor.mayEdit()) return;
       const turned = replaceBlock(editor.blocks, block.id, turnBlockInto(block, type));
       const beside = contentBeside(block, type);
       if (editor.change(editSiblings(turned, block.id, (siblings) => insertBlocks(siblings, beside, block.id)))) {
@@ -259,6 +261,15 @@ export function createBlockOperations(editor: PageEditor) {
         { selectionAfter: caret },
       );
       editor.requestFocus(caret);
+      return true;
+    },
+
+    /** Takes out text that was selected over several blocks. */
+    removeText(range: TextRange): boolean {
+      if (!editor.mayEdit()) return false;
+      const removed = removeTextRange(editor.blocks, range);
+      if (!removed || !editor.change(removed.blocks, { selectionAfter: removed.selection })) return false;
+      editor.requestFocus(removed.selection);
       return true;
     },
 

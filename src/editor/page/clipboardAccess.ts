@@ -8,15 +8,18 @@ import {
 } from '../model/clipboard';
 
 /** The blocks themselves for another page, markup for other programs, and plain text. */
+export function writeBlocks(data: DataTransfer, blocks: readonly EditorBlock[], text: string): void {
+  data.setData(BLOCK_CLIPBOARD_MIME, serializeBlockClipboard(blocks));
+  data.setData('text/html', blocksToClipboardHtml(blocks));
+  data.setData('text/plain', text);
+}
+
 export async function copyBlocksToClipboard(blocks: readonly EditorBlock[]): Promise<void> {
   const text = blocksToClipboardText(blocks);
-  const markup = blocksToClipboardHtml(blocks);
   let written = false;
   const copied = runCopyCommand(text, (event) => {
     if (!event.clipboardData) return;
-    event.clipboardData.setData(BLOCK_CLIPBOARD_MIME, serializeBlockClipboard(blocks));
-    event.clipboardData.setData('text/html', markup);
-    event.clipboardData.setData('text/plain', text);
+    writeBlocks(event.clipboardData, blocks, text);
     event.preventDefault();
     event.stopImmediatePropagation();
     written = true;
@@ -25,7 +28,10 @@ export async function copyBlocksToClipboard(blocks: readonly EditorBlock[]): Pro
   if (typeof ClipboardItem !== 'undefined' && typeof navigator.clipboard?.write === 'function') {
     const clipboardEntry = (type: string, data: string) => ({ [type]: new Blob([data], { type }) });
     await navigator.clipboard.write([
-      new ClipboardItem({ ...clipboardEntry('text/html', markup), ...clipboardEntry('text/plain', text) }),
+      new ClipboardItem({
+        ...clipboardEntry('text/html', blocksToClipboardHtml(blocks)),
+        ...clipboardEntry('text/plain', text),
+      }),
     ]);
     return;
   }

@@ -4,6 +4,7 @@ import { aiReviewOf } from '../ai/aiReview';
 import { blocksToJson } from '../model/blockIdentity';
 import { createBlockOfType, getNestedBlocks, getTextRuns } from '../model/blocks';
 import { getBlockPlainText } from '../model/plainText';
+import { copyTextRange } from '../model/textRange';
 import { caretAt } from '../model/textSelection';
 import { type BlockOperations, createBlockOperations } from './blockOperations';
 import { PageEditor } from './pageEditor';
@@ -126,6 +127,10 @@ describe('any run of edits', () => {
       (block) => operations.replaceByType(block.id, pick(types)),
       (block) => operations.pasteBlocks(block.id, [text('p', 'pasted'), pick(PAGE)], { start: 1, end: 2 }),
       (block) => {
+        const last = { blockId: anyBlock().id, offset: random(4) };
+        operations.removeText({ first: { blockId: block.id, offset: random(4) }, last });
+      },
+      (block) => {
         const selectedIds = editor.blocks.slice(random(3), 3 + random(3)).map(({ id }) => id);
         editor.store.setSelection({
           anchorId: block.id,
@@ -195,6 +200,39 @@ describe('operations', () => {
     expect(getBlockPlainText(left as EditorBlock)).toBe('e\n11\nx');
     expect(getNestedBlocks(right as EditorBlock)).toMatchObject([{ id: 'e21', type: 'heading-1' }]);
     expect(editor.blocks).toHaveLength(PAGE.length);
+  });
+
+  it('changes nothing when a block is turned into what it is', () => {
+    const toggle = { ...text('a', 'summary', 'toggle'), content: 'body', isOpen: true };
+    const { editor, operations } = open([toggle]);
+    operations.turnInto(toggle, 'toggle');
+    expect(editor.blocks).toEqual([toggle]);
+  });
+
+  it.each<[string, Partial<EditorBlock>, string[]]>([
+    ['joins what is left of the first and the last', {}, ['heading-1: onour', 'paragraph: after']],
+    [
+      'leaves a last block that holds more than text',
+      { type: 'toggle', content: 'body' },
+      ['heading-1: on', 'toggle: our', 'paragraph: after'],
+    ],
+  ])('takes out a text selected over several blocks: %s', (_name, last, expected) => {
+    const blocks = [
+      text('a', 'one', 'heading-1'),
+      text('b'),
+      text('c'),
+      { ...text('d', 'four'), ...last },
+      text('after'),
+    ];
+    const { editor, operations } = open(blocks);
+    const range = { first: { blockId: 'a', offset: 2 }, last: { blockId: 'd', offset: 1 } };
+    const copied = copyTextRange(editor.blocks, range).map((block) => `${block.type}: ${getBlockPlainText(block)}`);
+    expect(copied).toEqual(['paragraph: e', 'paragraph: b', 'paragraph: c', `${last.type ?? 'paragraph'}: f`]);
+    operations.removeText(range);
+    expect(editor.blocks.map((block) => `${block.type}: ${getBlockPlainText(block)}`)).toEqual(expected);
+    expect(editor.takeFocusRequest('a')).toEqual(caretAt('a', 2));
+    editor.history('undo');
+    expect(editor.blocks).toEqual(blocks);
   });
 
   it('adds a column beside another, and takes the columns away with their last one', () => {

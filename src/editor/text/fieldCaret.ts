@@ -13,7 +13,8 @@ export function fieldSelection(field: HTMLElement): { start: number; end: number
   return { start, end: start + range.toString().length };
 }
 
-export function placeFieldCaret(field: HTMLElement, offset: number): void {
+/** Where a character offset lies in the markup of a text; its end when the text is shorter. */
+export function placeAtOffset(field: HTMLElement, offset: number): { node: Node; offset: number } {
   const texts = document.createTreeWalker(field, NodeFilter.SHOW_TEXT);
   let left = offset;
   let node = texts.nextNode();
@@ -21,10 +22,12 @@ export function placeFieldCaret(field: HTMLElement, offset: number): void {
     left -= (node.nodeValue ?? '').length;
     node = texts.nextNode();
   }
-  const selection = document.getSelection();
-  if (node) selection?.collapse(node, left);
-  else selection?.selectAllChildren(field);
-  if (!node) selection?.collapseToEnd();
+  return node ? { node, offset: left } : { node: field, offset: field.childNodes.length };
+}
+
+export function placeFieldCaret(field: HTMLElement, offset: number): void {
+  const place = placeAtOffset(field, offset);
+  document.getSelection()?.collapse(place.node, place.offset);
 }
 
 /** Writes other content into a field and leaves the caret where it stood, as far as the new text reaches. */

@@ -1,0 +1,126 @@
+import { type RefObject, useEffect } from 'react';
+import { flushSync } from 'react-dom';
+import { copyTextRange, type TextRange } from '../model/textRange';
+import { caretPlaceAt } from '../text/caretGeometry';
+import { blockElementOf } from '../text/caretHints';
+import { placeAtOffset } from '../text/fieldCaret';
+import type { BlockOperations } from './blockOperations';
+import { writeBlocks } from './clipboardAccess';
+import { useEditor } from './EditorContext';
+import type { PageEditor } from './pageEditor';
+
+const DISPLAYED_TEXT = '[data-rich-text-display]';
+
+function lengthUpTo(text: Element, node: Node, offset: number): number {
+  const before = document.createRange();
+  before.selectNodeContents(text);
+  before.setEnd(node, offset);
+  // An editor holds invisible characters for its caret.
+  return before.toString().replaceAll('\uFEFF', '').length;
+}
+
+/** Where the browser's selection reaches over the displayed texts of several blocks, or null. */
+function selectedTextRange(list: HTMLElement): TextRange | null {
+  const selection = document.getSelection();
+  if (!selection?.rangeCount || selection.isCollapsed) return null;
+  const range = selection.getRangeAt(0);
+  const texts = Array.from(list.querySelectorAll<HTMLElement>(DISPLAYED_TEXT));
+  const selected = texts.filter((text) => range.intersectsNode(text));
+  const [first, last] = [selected[0], selected.at(-1)];
+  if (!first || !last || first === last) return null;
+  const placeIn = (text: HTMLElement, node: Node, offset: number, outside: number) => ({
+    blockId: blockElementOf(text)?.dataset.blockId ?? '',
+    offset: text.contains(node) ? lengthUpTo(text, node, offset) : outside,
+  });
+  return {
+    first: placeIn(first, range.startContainer, range.startOffset, 0),
+    last: placeIn(last, range.endContainer, range.endOffset, Number.MAX_SAFE_INTEGER),
+  };
+}
+
+/** The browser lets no selection into an editor or out of it: one that is dragged across goes on without the editor. */
+function selectAcrossEditor(list: HTMLElement, { store }: PageEditor, signal: AbortSignal): void {
+  let press: { blockId: string; offset: number; isFollowed: boolean } | null = null;
+
+  const textAt = ({ clientX, clientY }: PointerEvent) => {
+    const place = caretPlaceAt(clientX, clientY);
+    const element = place?.node instanceof Element ? place.node : place?.node.parentElement;
+    const text = element?.closest<HTMLElement>(`.rich-text-editor, ${DISPLAYED_TEXT}`);
+    const blockId = text && blockElementOf(text)?.dataset.blockId;
+    return place && blockId && list.contains(text) ? { text, place, blockId } : null;
+  };
+
+  const onPointerDown = (event: PointerEvent) => {
+    const at = event.button === 0 && event.pointerType === 'mouse' ? textAt(event) : null;
+    const isInText = at && event.target instanceof Node && at.text.contains(event.target);
+    press = isInText
+      ? { blockId: at.blockId, offset: lengthUpTo(at.text, at.place.node, at.place.offset), isFollowed: false }
+      : null;
+  };
+
+  const onPointerMove = (event: PointerEvent) => {
+    if (event.buttons !== 1) press = null;
+    const reached = press && textAt(event)?.blockId;
+    if (!press || !reached) return;
+    if (!press.isFollowed) {
+      if (reached === press.blockId || store.get().activeId === null) return;
+      press.isFollowed = true;
+      flushSync(() => store.setActive(null));
+    }
+    const place = textAt(event)?.place;
+    const text = document.getElementById(`block-${press.blockId}`)?.querySelector<HTMLElement>(DISPLAYED_TEXT);
+    if (!text || !place) return;
+    const from = placeAtOffset(text, press.offset);
+    document.getSelection()?.setBaseAndExtent(from.node, from.offset, place.node, place.offset);
+  };
+
+  list.addEventListener('pointerdown', onPointerDown, { signal });
+  document.addEventListener('pointermove', onPointerMove, { signal });
+}
+
+/** Copies the selected text as blocks, and lets the next key change it. */
+function editSelectedText(
+  list: HTMLElement,
+  editor: PageEditor,
+  operations: BlockOperations,
+  signal: AbortSignal,
+): void {
+  const onCopy = (event: ClipboardEvent) => {
+    const range = event.defaultPrevented ? null : selectedTextRange(list);
+    const blocks = range ? copyTextRange(editor.blocks, range) : [];
+    if (!event.clipboardData || blocks.length === 0) return;
+    writeBlocks(event.clipboardData, blocks, String(document.getSelection()));
+    event.preventDefault();
+  };
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { key, ctrlKey, metaKey, altKey } = event;
+    const command = ctrlKey || metaKey ? key.toLowerCase() : null;
+    const isDeletion = key === 'Backspace' || key === 'Delete' || command === 'x';
+    const isWriting = command ? command === 'v' : key.length === 1 || key === 'Enter';
+    if (event.defaultPrevented || altKey || !(isDeletion || isWriting)) return;
+    const range = selectedTextRange(list);
+    if (!range) return;
+    event.stopPropagation();
+    if (command === 'x') document.execCommand('copy');
+    // The browser writes or pastes where the focus is after this.
+    const isRemoved = flushSync(() => operations.removeText(range));
+    if (isDeletion || !isRemoved) event.preventDefault();
+  };
+
+  document.addEventListener('copy', onCopy, { signal });
+  // Before the text that the selection began in sees the key.
+  document.addEventListener('keydown', onKeyDown, { signal, capture: true });
+}
+
+/** Text can be selected over several blocks, and copied, cut, deleted or written over like that of one. */
+export function useTextOverBlocks(list: RefObject<HTMLElement | null>): void {
+  const { editor, operations } = useEditor();
+  useEffect(() => {
+    if (!list.current) return;
+    const listeners = new AbortController();
+    selectAcrossEditor(list.current, editor, listeners.signal);
+    editSelectedText(list.current, editor, operations, listeners.signal);
+    return () => listeners.abort();
+  }, [editor, operations, list]);
+}
