@@ -10,6 +10,8 @@ import { useEditor } from './EditorContext';
 import type { PageEditor } from './pageEditor';
 
 const DISPLAYED_TEXT = '[data-rich-text-display]';
+/** Some browsers keep the selection of the page while a field is typed in. */
+const FIELD = 'input, textarea, select, [contenteditable="true"]';
 
 function lengthUpTo(text: Element, node: Node, offset: number): number {
   const before = document.createRange();
@@ -99,6 +101,7 @@ function editSelectedText(
     const isDeletion = key === 'Backspace' || key === 'Delete' || command === 'x';
     const isWriting = command ? command === 'v' : key.length === 1 || key === 'Enter';
     if (event.defaultPrevented || altKey || !(isDeletion || isWriting)) return;
+    if (event.target instanceof Element && event.target.closest(FIELD)) return;
     const range = selectedTextRange(list);
     if (!range) return;
     event.stopPropagation();

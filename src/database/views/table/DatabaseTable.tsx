@@ -104,9 +104,9 @@ export function DatabaseTable() {
           )}
           aria-rowcount={rowCount + 1}
           onKeyDown={(event) => moveByKey(event, session, columnIds)}
-          // Rows that scroll past below a resting pointer do not count.
           // A tap moves no pointer.
           onPointerDown={(event) => hoverRow(event, session)}
+          // Rows that scroll past below a resting pointer do not count.
           onPointerMove={(event) => hoverRow(event, session)}
           onFocus={(event) => hoverRow(event, session)}
           onPointerLeave={(event) => leaveRows(event, session)}
