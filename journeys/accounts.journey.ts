@@ -47,21 +47,6 @@ test('switching accounts shows only what belongs to the other one', async ({ pag
   await expect(page.getByRole('link', { name: "The second one's notes" }).first()).toBeVisible();
 });
 
-test('a page that is open in another window does not undo a switch', async ({ page, person, server, context }) => {
-  const second = await server.signUp('work');
-  const plans = await create(person, 'Plans');
-  const behind = await context.newPage();
-  await behind.goto(`/files/editor/${plans.id}`);
-  await expect(behind.getByLabel('Page title')).toHaveValue('Plans');
-  await chooseAccount(page, 'Add account');
-  await signInWithForm(page, second);
-  await expect(behind.getByRole('heading', { name: 'This page belongs to another account' })).toBeVisible();
-  await expect(page.getByRole('heading', { name: 'Welcome back' })).toContainText('work');
-
-  await behind.getByRole('button', { name: `Try ${person.email.split('@')[0]}` }).click();
-  await expect(behind.getByLabel('Page title')).toHaveValue('Plans');
-});
-
 test('an account whose session has ended signs in again at its provider', async ({ page, person }) => {
   const greeting = page.getByRole('heading', { name: 'Welcome back' });
   const name = `provided-${Date.now()}`;

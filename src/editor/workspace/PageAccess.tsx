@@ -12,7 +12,6 @@ import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../kit
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import styles from './PageAccess.module.css';
-import { wasShownHereLast } from './pageAccountMap';
 import { resolvePageAccountAccess } from './pageAccounts';
 import { WorkspaceMessage } from './WorkspaceMessage';
 
@@ -76,7 +75,6 @@ export function PageAccess({ pageId }: { pageId: string }) {
   const { showNotification } = useNotification();
   const [others, setOthers] = useState<readonly AccountEntry[]>([]);
   const [choices, setChoices] = useState<readonly AccountEntry[]>([]);
-  const [owner, setOwner] = useState<AccountEntry | null>(null);
   const [isChecking, setChecking] = useState(true);
   const [isSwitching, setSwitching] = useState(false);
 
@@ -111,10 +109,7 @@ export function PageAccess({ pageId }: { pageId: string }) {
       const access = await resolvePageAccountAccess(pageId);
       if (!isCurrent) return;
       if (access.status === 'choose') setChoices(access.accounts);
-      if (access.status !== 'switch') return;
-      // Whoever has just changed the account, in this window or another one, must not be thrown back.
-      if (wasShownHereLast(pageId)) setOwner(access.account);
-      else await latest.current.switchTo(access.account, false);
+      if (access.status === 'switch') await latest.current.switchTo(access.account, false);
     };
     find()
       .catch((error: unknown) => logger.warn('[NotionWorkspace] The saved accounts could not be asked:', error))
@@ -139,14 +134,10 @@ export function PageAccess({ pageId }: { pageId: string }) {
       <WorkspaceMessage
         state="failed"
         className="page-access-denied-state"
-        title={owner ? 'This page belongs to another account' : 'This page is not available in your saved accounts'}
-        text={
-          owner
-            ? 'You have changed to another account since this page was opened.'
-            : 'Try switching to another account, or sign in with the account that owns this page.'
-        }
+        title="This page is not available in your saved accounts"
+        text="Try switching to another account, or sign in with the account that owns this page."
       >
-        <AccountButtons accounts={owner ? [owner] : others} verb="Try" disabled={isSwitching} onChoose={choose} />
+        <AccountButtons accounts={others} verb="Try" disabled={isSwitching} onChoose={choose} />
       </WorkspaceMessage>
       <AccountChooserDialog
         accounts={choices}

@@ -13,15 +13,9 @@ function writePageAccountMap(map: Record<string, unknown>): void {
   localStore.setJson(PAGE_ACCOUNT_MAP_KEY, Object.fromEntries(newest.slice(0, PAGE_ACCOUNT_MAP_LIMIT)));
 }
 
-let lastShown: string | null = null;
-
-/** Whether this window showed the page before its account was changed, perhaps in another window. */
-export const wasShownHereLast = (pageId: string): boolean => lastShown === pageId;
-
 /** Remembers on this device which account opened a page last; for the newest pages only. */
 export function rememberPageAccount(pageId: string, accountId: string | null): void {
   if (!pageId || !accountId) return;
-  lastShown = pageId;
   writePageAccountMap({ ...readPageAccountMap(), [pageId]: { accountId, updatedAt: Date.now() } });
 }
 
