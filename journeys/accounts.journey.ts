@@ -65,3 +65,26 @@ test('an account whose session has ended signs in again at its provider', async 
   await page.getByRole('button', { name: 'Accept' }).click();
   await expect(greeting).toContainText(name);
 });
+
+test('a page that is open in another window does not take the account back', async ({
+  page,
+  person,
+  server,
+  context,
+}) => {
+  const second = await server.signUp('second');
+  await create(second, "The second one's notes");
+  await chooseAccount(page, 'Add account');
+  await signInWithForm(page, second);
+  await chooseAccount(page, person.email);
+  const { id } = await create(person, "The first one's plans");
+  const other = await context.newPage();
+  await other.goto(`/files/editor/${id}`);
+  await expect(other.getByLabel('Page title')).toHaveValue("The first one's plans");
+
+  await chooseAccount(page, second.email);
+  for (const window of [other, page]) {
+    await expect(window).toHaveURL(/\/dashboard$/);
+    await expect(window.getByRole('link', { name: "The second one's notes" }).first()).toBeVisible();
+  }
+});

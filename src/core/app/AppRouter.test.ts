@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { FakeDesktopShell } from '../../platform/fakes/desktop';
-import { isSignInAddress, shellKeyOf } from './AppRouter';
+import { AUTH_TOKEN_KEY } from '../auth/keys';
+import { isSignInAddress, leaveEarlierAccount, shellKeyOf } from './AppRouter';
 import { installDesktopLinkInterceptor } from './startUp/desktopLinks';
 
 it.each([
@@ -24,6 +25,18 @@ it.each([
   [{}, 'anonymous'],
   [null, 'anonymous'],
 ])('the workspace of %j is kept under %s', (user, key) => expect(shellKeyOf(user)).toBe(key));
+
+it.each([
+  ['/files/editor/plan', 'ada', 'bob', '/dashboard'],
+  ['/files/editor/plan', 'ada', 'ada', '/files/editor/plan'],
+  ['/files/editor/plan', 'ada', null, '/files/editor/plan'],
+  ['/login?add_account=1', 'ada', 'bob', '/login'],
+])('at %s, when another window changes the account from %s to %s, this one goes to %s', (address, ...scene) => {
+  const [oldValue, newValue] = scene.slice(0, 2).map((id) => id && JSON.stringify({ access_token: 't', user: { id } }));
+  window.history.replaceState(null, '', address);
+  leaveEarlierAccount(new StorageEvent('storage', { key: AUTH_TOKEN_KEY, oldValue, newValue }));
+  expect(window.location.pathname).toBe(scene[2]);
+});
 
 describe('a click on a link in the desktop shell', () => {
   let shell: FakeDesktopShell;

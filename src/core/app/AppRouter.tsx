@@ -1,11 +1,13 @@
 import { Suspense, useEffect, useSyncExternalStore } from 'react';
 import { useLocation } from 'react-router';
 import { authTrace } from '../auth/authTrace';
+import { AUTH_TOKEN_KEY } from '../auth/keys';
 import { readStoredSession } from '../auth/sessionLayer';
-import { hasSessionTokens } from '../auth/sessionRules';
+import { accountIdOfUser, hasSessionTokens, parseStoredSession } from '../auth/sessionRules';
 import { useAuth } from '../auth/useAuth';
 import type { AuthUser } from '../backend/types';
 import { AppPart, createPart, type LoadablePart } from './AppPart';
+import { navigateHistory } from './historyNavigation';
 import { installDesktopLinkInterceptor } from './startUp/desktopLinks';
 import { WaitingScreen } from './WaitingScreen';
 
@@ -31,6 +33,26 @@ function followStorage(onChange: () => void): () => void {
   return () => window.removeEventListener('storage', onChange);
 }
 
+function userIdOf(storedSession: string | null): string | null {
+  try {
+    return accountIdOfUser(parseStoredSession(JSON.parse(storedSession ?? 'null'), null)?.user);
+  } catch {
+    return null;
+  }
+}
+
+/**
+ * Another window has changed the account. A page of the earlier one must not stay open here: it would be found in that
+ * account, and take every window back to it.
+ */
+export function leaveEarlierAccount({ key, oldValue, newValue }: StorageEvent): void {
+  if (key !== AUTH_TOKEN_KEY) return;
+  const [earlier, current] = [userIdOf(oldValue), userIdOf(newValue)];
+  if (earlier && current && earlier !== current && !isSignInAddress(window.location)) {
+    navigateHistory('/dashboard', { replace: true });
+  }
+}
+
 /** Shows the signed-out or the signed-in application. */
 export function AppRouter({ signedInApp }: { signedInApp: LoadablePart }) {
   const { user, loading } = useAuth();
@@ -40,6 +62,10 @@ export function AppRouter({ signedInApp }: { signedInApp: LoadablePart }) {
   const shellKey = shellKeyOf(user ?? stored?.user);
 
   useEffect(installDesktopLinkInterceptor, []);
+  useEffect(() => {
+    window.addEventListener('storage', leaveEarlierAccount);
+    return () => window.removeEventListener('storage', leaveEarlierAccount);
+  }, []);
   useEffect(() => {
     if (isSignedIn) return;
     // Preload the workspace while the sign-in form is being filled in.
