@@ -112,6 +112,16 @@ test('undo leaves the caret where something was undone, in code and with blocks 
   expect((await blocksOf(page))[1]).toBe('paragraph: Text');
   await page.keyboard.press('Control+z');
   expect(await blocksOf(page)).toEqual(written);
+
+  await page.locator('[data-rich-text-display]').last().click();
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('/todo');
+  await page.keyboard.press('Enter');
+  const box = page.getByRole('checkbox');
+  await box.click();
+  await expect(box).toBeChecked();
+  await page.keyboard.press('Control+z');
+  await expect(box).not.toBeChecked();
 });
 
 test('copied words keep their marks, in their own text and in another one', async ({ page, context }) => {

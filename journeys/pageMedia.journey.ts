@@ -49,7 +49,10 @@ test('a pasted image, an attached file and an image dropped on a callout are the
   await expect(page.getByRole('img', { name: 'paste.png' })).toHaveJSProperty('naturalWidth', 400);
   expect(await page.getByText('Pasting image...').count()).toBe(0);
   await expect(page.getByLabel('Caption')).toBeFocused();
-  await page.keyboard.type('The van');
+  await page.keyboard.press('Control+z');
+  await expect(page.getByLabel('Caption')).toHaveCount(0);
+  await page.keyboard.press('Control+Shift+z');
+  await page.getByLabel('Caption').fill('The van');
   await page.getByRole('slider', { name: 'Image width' }).press('ArrowLeft');
   await bringImage(page.getByText('Remember'), 'drop');
   await expect(page.getByText('Image added to callout')).toBeVisible();

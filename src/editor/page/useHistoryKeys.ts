@@ -2,9 +2,16 @@ import { type RefObject, useEffect } from 'react';
 import { historyKey } from '../text/editing';
 import { useEditor } from './EditorContext';
 
-/** Fields have a history of their own, and so has what is done in a database. */
-const ELSEWHERE =
-  'input, textarea, select, [contenteditable]:not([contenteditable="false"]), [data-block-type^="database"]';
+/** An editor has a history of its own, and so has what is done in a database. */
+const ELSEWHERE = '[contenteditable]:not([contenteditable="false"]), [data-block-type^="database"]';
+
+/** A field undoes what is typed in it. An empty one, or a checkbox, has nothing to undo but the page's last change. */
+function hasOwnHistory(target: Element, list: HTMLElement | null): boolean {
+  if (target.closest(ELSEWHERE)) return true;
+  const field = target.closest<HTMLInputElement>('input, textarea, select');
+  if (!field || !list?.contains(field)) return field !== null;
+  return field.matches('textarea, input:not([type="checkbox"], [type="range"])') && field.value !== '';
+}
 
 /** Undo and redo where no text has the keys: after a drag, with blocks selected, on a button of the page. */
 export function useHistoryKeys(list: RefObject<HTMLElement | null>): void {
@@ -13,7 +20,7 @@ export function useHistoryKeys(list: RefObject<HTMLElement | null>): void {
     const onKeyDown = (event: KeyboardEvent) => {
       const direction = historyKey(event);
       if (!direction || event.defaultPrevented) return;
-      if (event.target instanceof Element && event.target.closest(ELSEWHERE)) return;
+      if (event.target instanceof Element && hasOwnHistory(event.target, list.current)) return;
       // A row may lie over the page that it was opened from.
       if (Array.from(document.querySelectorAll('.block-editor-container')).at(-1) !== list.current) return;
       event.preventDefault();
