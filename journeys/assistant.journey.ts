@@ -149,6 +149,14 @@ test('a large photo is made small, sent and kept', async ({ page, chatter, provi
   ]);
   await expect(page.getByText('notes.pdf: not an image')).toBeVisible();
   await expect(page.getByRole('button', { name: 'Remove photo [1].png' })).toBeVisible();
+  // Copied cells come with a picture of themselves, and are pasted as text.
+  const isTakenAsImage = await composer(page).evaluate((field) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File(['x'], 'cells.png', { type: 'image/png' }));
+    clipboardData.setData('text/html', '<table><tr><td>12</td></tr></table>');
+    return !field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  });
+  expect(isTakenAsImage).toBe(false);
   await page.getByRole('button', { name: 'Send message' }).click();
   await expect(answers(page)).toHaveText(['Noise.']);
 

@@ -25,3 +25,12 @@ export async function copyTextToClipboard(text: string): Promise<void> {
   }
   if (typeof document !== 'undefined' && !runCopyCommand(text)) throw new Error('The browser refused to copy.');
 }
+
+/** Spreadsheets and word processors put a picture of the copied text beside it; the text is what was meant. */
+export function isTextWithPicture(transfer: Pick<DataTransfer, 'getData'>): boolean {
+  const markup = transfer.getData('text/html');
+  if (!markup) return false;
+  const { body } = new DOMParser().parseFromString(markup, 'text/html');
+  for (const source of body.querySelectorAll('style, script')) source.remove();
+  return body.textContent.trim() !== '';
+}

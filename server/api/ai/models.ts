@@ -6,7 +6,7 @@ import { storableText } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import type { Caller } from '../../database/database';
 import { ApiFailure } from '../frame';
-import { connect } from './connections';
+import { connect, providerWithKey } from './connections';
 import { failureOfReply, interrupted, toProviderFailure } from './providerFailures';
 import { MODEL_PROVIDERS, type ProviderId, parseProvider } from './providers';
 import { callProvider, type Outcome, startLogEntry, type Usage } from './requestLog';
@@ -35,6 +35,7 @@ export interface ModelRequest {
 const DEFAULT_BASE_PROMPT =
   "You are the assistant in TalvoMindra, a personal knowledge workspace. Be accurate and concise, and answer in the user's language.";
 const DEFAULT_TEMPERATURE = 0.7;
+const AUTOMATIC_MODEL = MODEL_PROVIDERS.openrouter.defaultModel;
 /** Reasoning and image models can be silent for minutes before their first piece. */
 const SILENCE_LIMIT_MS = 5 * 60_000;
 /** Some providers put the model id into the request's path. */
@@ -61,9 +62,13 @@ async function resolveTarget(context: ServerContext, caller: Caller, request: Mo
     ),
   );
   const settings = asRecord(stored?.settings);
-  const provider = parseProvider(request.provider || (nonEmptyText(settings.selectedLLM) ?? 'openrouter'));
+  const chosen = parseProvider(request.provider || (nonEmptyText(settings.selectedLLM) ?? 'openrouter'));
+  const chosenModel = request.model || (request.provider ? null : nonEmptyText(settings.defaultModel));
+  // A new account starts with the automatic choice, whichever provider its first key is for.
+  const isAutomatic = chosen === 'openrouter' && (!chosenModel || chosenModel === AUTOMATIC_MODEL);
+  const provider = isAutomatic ? await providerWithKey(context, caller, chosen) : chosen;
   const { defaultModel, images } = MODEL_PROVIDERS[provider];
-  const asked = request.model || (request.provider ? null : nonEmptyText(settings.defaultModel)) || defaultModel;
+  const asked = (provider === chosen && chosenModel) || defaultModel;
   if (!MODEL_ID.test(asked)) throw new ApiFailure(400, 'This is not a valid model name.', 'invalid_model');
   const storedTemperature = z.number().min(0).max(1).catch(DEFAULT_TEMPERATURE).parse(settings.temperature);
   return {

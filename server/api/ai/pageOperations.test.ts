@@ -25,3 +25,14 @@ it.each([
   expect(providers.requests.at(-1)?.body).toMatch(asked);
   expect(reply).toMatchObject({ blockOps: [{ blocks: [{ children: [{ text: 'Better.' }] }] }] });
 });
+
+it('asks the provider that there is a key for while no model was chosen', async () => {
+  const ben = await server.signUp('ben@example.com');
+  await ben.send('PUT', '/v1/ai/provider-credentials/claude', { credential: 'key' });
+  const request = { operation: 'summarize_page', context: { blocks: [] } };
+  const automatic = { ...request, provider: 'openrouter', model: 'openrouter/auto' };
+  await ben.send('POST', '/v1/talvodocs/ai/operations', automatic);
+  expect(providers.requests.at(-1)).toMatchObject({ path: '/v1/messages', body: expect.stringContaining('claude-') });
+  const chosen = { ...request, provider: 'openrouter', model: 'mistralai/mistral-small' };
+  await expect(ben.send('POST', '/v1/talvodocs/ai/operations', chosen)).rejects.toThrow('OpenRouter');
+});

@@ -110,6 +110,7 @@ const ALIASES = new Map([
 ]);
 
 const isProviderId = (name: string): name is ProviderId => Object.hasOwn(PROVIDERS, name);
+export const PROVIDER_IDS = Object.keys(PROVIDERS).filter(isProviderId);
 
 /** The provider that a request or a setting names; refuses an unknown one. */
 export function parseProvider(name: string): ProviderId {

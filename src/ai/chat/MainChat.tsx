@@ -3,6 +3,7 @@ import type { ModelOption } from '../../core/models';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { useSettings } from '../../core/settings/SettingsProvider';
 import { Spinner } from '../../kit';
+import { isTextWithPicture } from '../../platform/clipboard';
 import { errorText } from '../../shared/errorText';
 import { choiceOf, forgetDeviceChoice } from '../models/savedModel';
 import { UniversalModelSelector } from '../models/UniversalModelSelector';
@@ -32,8 +33,9 @@ export function MainChat({ modelOptions, mainSessionId }: MainChatProps) {
 
   useEffect(() => {
     const onPaste = (event: ClipboardEvent) => {
-      const images = [...(event.clipboardData?.files ?? [])].filter(({ type }) => type.startsWith('image/'));
-      if (images.length === 0) return;
+      const { clipboardData } = event;
+      const images = [...(clipboardData?.files ?? [])].filter(({ type }) => type.startsWith('image/'));
+      if (!clipboardData || images.length === 0 || isTextWithPicture(clipboardData)) return;
       event.preventDefault();
       void attach(images);
     };

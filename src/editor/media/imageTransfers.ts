@@ -1,9 +1,10 @@
 import type { ClipboardEvent, DragEvent, SyntheticEvent } from 'react';
+import { isTextWithPicture } from '../../platform/clipboard';
 import { findBlock } from '../model/blockTree';
 import { IMAGE_BLOCK_DRAG_TYPE } from '../model/clipboard';
 import type { EditorContextValue } from '../page/EditorContext';
 import { insertImageFiles, placeImages } from './imageInsertion';
-import { collectImageFiles, createImageBlockFromUrl, getDroppedWebUrl, isTextWithPicture } from './images';
+import { collectImageFiles, createImageBlockFromUrl, getDroppedWebUrl } from './images';
 import { addedByAddress } from './seenRatios';
 
 /** Values of properties take files by themselves. */

@@ -45,15 +45,6 @@ export function collectImageFiles(transfer: Pick<DataTransfer, 'items' | 'files'
   return fromItems.length > 0 ? fromItems : images([...transfer.files]);
 }
 
-/** Spreadsheets and word processors put a picture of the copied text beside it; the text is what was meant. */
-export function isTextWithPicture(transfer: Pick<DataTransfer, 'getData'>): boolean {
-  const markup = transfer.getData('text/html');
-  if (!markup) return false;
-  const { body } = new DOMParser().parseFromString(markup, 'text/html');
-  for (const source of body.querySelectorAll('style, script')) source.remove();
-  return body.textContent.trim() !== '';
-}
-
 export function getDroppedWebUrl(transfer: Pick<DataTransfer, 'getData'>): string | null {
   const lines = transfer.getData('text/uri-list').split(/\r?\n/);
   const address = lines.map((line) => line.trim()).find((line) => /^https?:/i.test(line) && URL.canParse(line));

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { describe, expect, it } from 'vitest';
 import { getImageFileExtension, MAX_EDITOR_IMAGE_BYTES, uploadEditorImage } from '../../data/blocks/imageStorage';
+import { isTextWithPicture } from '../../platform/clipboard';
 import { formatFileSize } from '../../shared/fileSize';
 import type { EditorBlock } from '../../shared/records';
 import { getFileBlockName, getFileTypeLabel } from './attachments';
@@ -58,7 +59,7 @@ describe('images', () => {
     ['<style>p{}</style><img src="a.png">', false],
     ['', false],
   ])('pastes %s as text: %s', (markup, isText) => {
-    expect(images.isTextWithPicture(transfer(markup))).toBe(isText);
+    expect(isTextWithPicture(transfer(markup))).toBe(isText);
   });
 });
 
