@@ -3,7 +3,7 @@ import { copyBlocks } from '../../../src/shared/copyBlocks';
 import type { DatabaseRow, SchemaProperty } from '../../../src/shared/databaseTypes';
 import type { EditorBlock, PageRecord } from '../../../src/shared/records';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
-import { rowCopying } from './databaseCopies';
+import { copyDatabase, rowCopying } from './databaseCopies';
 
 let server: TestServer;
 let anna: TestUser;
@@ -101,6 +101,27 @@ it('copies a large database in slices, in order and with links between the slice
   const links = await anna.client.from('relation_links').select('to_page_id').eq('from_page_id', copies[0]?.id);
   expect(links.data).toEqual([{ to_page_id: copies.at(-1)?.id }]);
   expect((await load(copies[0]?.id)).content).not.toContain('database');
+});
+
+it('gives a row that is added while the copy still fills no unique id of a row to come', async () => {
+  const { tasks, rows } = await createTasks();
+  await anna.send('POST', '/v1/database-rows', { databaseId: tasks.id, rows: Array(148).fill({}) });
+  const copy = await create({ title: 'Copy', type: 'database' });
+  const { database } = server.context;
+  const caller = { userId: anna.id, email: null };
+  // As after a restart: the copy has begun, and the job that fills it has not run yet.
+  await database.asUser(caller, (sql) => copyDatabase({ ...sql, afterCommit() {} }, tasks.id, copy.id));
+  await create({ type: 'database_row', database_id: copy.id, properties: rows[0]?.properties });
+  await anna.send('POST', '/v1/database-rows', { databaseId: copy.id, rows: [{}] });
+  const [task] = await database.asUser(caller, (sql) => sql.query('select id, owner from jobs.sliced_tasks'));
+  await rowCopying.run(server.context, { attempt: 1, payload: task ?? {}, signal: new AbortController().signal });
+
+  const { data } = await anna.client
+    .from('blocks')
+    .select('number:properties->number->number')
+    .eq('database_id', copy.id);
+  const numbers = (data ?? []).map(({ number }) => Number(number));
+  expect(numbers.sort((one, other) => one - other)).toEqual(Array.from({ length: 152 }, (_, index) => index + 1));
 });
 
 it('passes over a row that is deleted during a copy, but says when the whole database is', async () => {

@@ -13,6 +13,10 @@ const listUniqueIds = (sql: Sql, databaseId: string) =>
     [databaseId],
   );
 
+/** Also the rows that a copy is still to get bring their numbers along. */
+const NUMBERED_ROWS = `talvo_mindra.blocks where database_id = any(array(
+  select $1 union all select details ->> 'from' from jobs.sliced_tasks where details ->> 'to' = $1))`;
+
 /** Unique ids are not copied: the client that shows the new row assigns the next one. */
 export async function withoutUniqueIds(sql: Sql, databaseId: string, properties: JsonRecord): Promise<JsonRecord> {
   const ids = new Set((await listUniqueIds(sql, databaseId)).map(({ id }) => id));
@@ -29,7 +33,7 @@ export async function withFreeUniqueIds(sql: Sql, databaseId: string, properties
     // Rows in the trash keep their numbers: they may come back.
     const [taken] = await sql.query<{ highest: number }>(
       `select max(number::float8) as highest
-       from (select properties -> $2 -> 'number' as number from talvo_mindra.blocks where database_id = $1) stored
+       from (select properties -> $2 -> 'number' as number from ${NUMBERED_ROWS}) stored
        where jsonb_typeof(number) = 'number' having bool_or(number = to_jsonb($3::float8))`,
       [databaseId, id, number],
     );
@@ -44,8 +48,8 @@ export async function highestUniqueIds(sql: Sql, databaseId: string): Promise<Js
   for (const { id, config } of await listUniqueIds(sql, databaseId)) {
     await lock(sql, `unique ids ${databaseId}`);
     const [taken] = await sql.query<{ number: number | null }>(
-      `select max((properties -> $2 -> 'number')::float8) as number from talvo_mindra.blocks
-       where database_id = $1 and jsonb_typeof(properties -> $2 -> 'number') = 'number'`,
+      `select max((properties -> $2 -> 'number')::float8) as number from ${NUMBERED_ROWS}
+       and jsonb_typeof(properties -> $2 -> 'number') = 'number'`,
       [databaseId, id],
     );
     if (taken?.number) highest[id] = buildUniqueIdValue({ config, number: taken.number });
