@@ -25,7 +25,7 @@ const VERBATIM = new RegExp(
   'g',
 );
 const INTRODUCTION =
-  /^(?:please\s+)?(?:remind me\s*(?:to|about|of|that)?|(?:don'?t|do not) forget(?: to)?|remember to|i (?:need|have) to|(?:add|create) (?:a )?(?:task|reminder)(?: to|:)|to-?do:)\s+/i;
+  /^(?:please\s+)?(?:(?:(?:can|could|would|will) you (?:please )?)?remind me\s*(?:to|about|of|that)?|(?:don'?t|do not) forget(?: to)?|remember to|i (?:need|have) to|(?:add|create|set) (?:a )?(?:task|reminder)(?: to|:)|to-?do:)\s+/i;
 
 /** A sentence from which the recognized phrases are taken one by one; what is left is the task's title. */
 export class Sentence {
@@ -54,7 +54,8 @@ export class Sentence {
       .replace(WORDS_BEFORE_GAP, ' ')
       .replace(/\s+/g, ' ')
       .replace(/^[ ,.:;!-]+|[ ,.:;!-]+$/g, '')
-      .replace(/ ([,.;])/g, '$1')
+      .replace(/ ([,.;?])/g, '$1')
+      .replace(/(?<=^(?:can|could|would|will) you .*)\?$/i, '')
       .replace(INTRODUCTION, '');
     const verbatim = [...this.verbatim];
     return (title.charAt(0).toUpperCase() + title.slice(1)).replaceAll(VERBATIM_MARK, () => verbatim.shift() ?? '');

@@ -100,6 +100,15 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     ['Print slides two days before Friday', 'Print slides two days before Friday', null, 1],
     ['Buy eggs before Easter', 'Buy eggs before Easter', null, 1],
     ['Raise the hourly rate on Christmas cards', 'Raise the hourly rate on Christmas cards', null, 0],
+    ['Prepare slides for the 3pm meeting tomorrow', 'Prepare slides for the 3pm meeting', '03-12T15:00', 0],
+    ['Buy tickets for the 8:15 train on Monday', 'Buy tickets for the 8:15 train', '03-16T08:15', 1],
+    ['Cancel the Friday dinner', 'Cancel the Friday dinner', '03-13T09:00', 1],
+    ['Take vitamins every day at 8 and 20', 'Take vitamins at 8 and 20', '03-12T08:00', 3],
+    ['Meet at 10 or 11 on Friday', 'Meet at 10 or 11 on Friday', '03-13T10:00', 2],
+    ['Back up the laptop on the last day of the month', 'Back up the laptop', '03-31T09:00', 1],
+    ['Payroll every last Friday', 'Payroll', '03-27T09:00', 2, { repeat: null }],
+    ['Can you remind me to water the plants tomorrow?', 'Water the plants', '03-12T09:00', 1],
+    ['Set a reminder for 5pm to stretch', 'Stretch', '03-11T17:00', 0],
     ['Call Jo tomorrow 3pm. Note: ask about Friday', 'Call Jo', '03-12T15:00', 0, { notes: 'ask about Friday' }],
   ])('%s', (text, title, due, guesses, more = {}) => {
     const reading = read(text, '2026-03-11T10:30', zone);
@@ -123,6 +132,7 @@ it.each([
   ['Take the pill in 4 hours', '2026-03-28T23:00', '2026-03-29T02:00:00.000Z'],
   ['Call Ken on March 30 at 3pm Tokyo time', '2026-03-28T12:00', '2026-03-30T06:00:00.000Z'],
   ['Demo on March 30 at 9am Pacific time', '2026-03-28T12:00', '2026-03-30T16:00:00.000Z'],
+  ['Watch the game Monday 8pm est', '2026-03-28T12:00', '2026-03-31T01:00:00.000Z'],
   ['Call Boston on April 2 at 3pm EDT', '2026-03-28T12:00', '2026-04-02T19:00:00.000Z'],
 ])('across a clock change: %s', (text, wallNow, start) => {
   expect(read(text, wallNow, 'Europe/Berlin').start).toBe(start);

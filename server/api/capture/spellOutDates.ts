@@ -4,7 +4,7 @@ import { DAY } from './taskRepeats';
 const WEEKDAYS = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday'];
 const ORDINALS = ['first', 'second', 'third', 'fourth'];
 const WEEKDAY_OF_MONTH = new RegExp(
-  `\\b(?:every|each|on the) (${ORDINALS.join('|')}|last) (${WEEKDAYS.join('|')}) of (?:the|every|each) month\\b`,
+  `\\b(?:every|each|on the) (${ORDINALS.join('|')}|last) (${WEEKDAYS.join('|')})(?: of (?:the|every|each) month|(?<=\\b(?:every|each) (?:first|last) \\w+))\\b`,
   'i',
 );
 

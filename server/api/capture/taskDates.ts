@@ -29,6 +29,23 @@ const isIntroducedAsDue = ({ text, index }: ParsedResult, sentence: string) =>
 const beginsList = ({ text, index }: ParsedResult, others: ParsedResult[], sentence: string) =>
   others.some((other) => /^,? (?:and|or) $/i.test(sentence.slice(index + text.length, other.index)));
 
+const endsList = (find: ParsedResult, others: ParsedResult[], sentence: string) =>
+  others.some((other) => beginsList(other, [find], sentence));
+
+/** "At 8 and 20": the second time is too short to be found by itself. */
+const BARE_TIME_AFTER = /^,? (?:and|or) \d\d?(?::\d\d)?(?=\s*(?:$|[,.\u{E000}]|(?:on|today|tonight|tomorrow)\b))/iu;
+const isFollowedByTime = ({ text, index, start }: ParsedResult, sentence: string) =>
+  start.isCertain('hour') && BARE_TIME_AFTER.test(sentence.slice(index + text.length));
+
+const WORD_AFTER_DATE =
+  /^ (?!(?:on|at|in|by|before|after|from|to|until|till|for|and|or|with|this|next|today|tonight|tomorrow)\b)[a-z]/i;
+
+/** Whether a find tells one thing from others, as in "the 3pm meeting". The title makes no sense without it. */
+const isDescription = ({ text, index }: ParsedResult, sentence: string) =>
+  /^(?:\d|(?:mon|tues|wednes|thurs|fri|satur|sun)day\b)/i.test(text) &&
+  /\b(?:the|my|our|your|his|her|their) $/i.test(sentence.slice(0, index)) &&
+  WORD_AFTER_DATE.test(sentence.slice(index + text.length));
+
 /** Takes a find along with the "in" of "in March" or the "to" of "move it to Friday", but not the "in" of "check in". */
 function takeFind(sentence: Sentence, { text, index, start }: ParsedResult): void {
   const isMonth = start.isCertain('month') && !start.isCertain('day');
@@ -72,9 +89,11 @@ function takeDayOfMonth(sentence: Sentence, today: number, lead = 'on|by|due|bef
 }
 
 function takeEndOfMonth(sentence: Sentence, today: number): number | null {
-  if (!sentence.take(/\bend of (?:the |this )?month\b/i)) return null;
+  if (!sentence.take(/(?<!\b(?:every|each) )\b(?:end|last day) of (?:the |this )?month\b/i)) return null;
   return wallDay(new Date(today).getUTCFullYear(), new Date(today).getUTCMonth() + 2, 0);
 }
+
+const ZONE_ABBREVIATION = /\b(?:[A-Z]{2,3}T|[ECMP]T|[Uu][Tt][Cc]|[Gg][Mm][Tt]|[ecmp][sd]t|ces?t)\b/;
 
 interface Clock {
   now: number;
@@ -161,16 +180,24 @@ export function takeDue(
     days.find((find) => isIntroducedAsDue(find, sentence.text)) ?? days.find((find) => find === timed) ?? days[0];
   const used = finds.filter((find) => find === dated || find === timed);
   const unused = finds.filter((find) => !used.includes(find));
-  for (const find of used) if (!beginsList(find, unused, sentence.text)) takeFind(sentence, find);
+  const { text } = sentence;
+  const namesSeveral = unused.length > 0 || used.some((find) => isFollowedByTime(find, text));
+  for (const find of used) {
+    const staysInTitle =
+      beginsList(find, finds, text) ||
+      endsList(find, used, text) ||
+      isFollowedByTime(find, text) ||
+      isDescription(find, text);
+    if (!staysInTitle) takeFind(sentence, find);
+  }
   const chosen = dated ?? timed;
-  if (chosen && unused.length > 0) guesses.push(`Several dates were named; "${chosen.text}" is used.`);
+  if (chosen && namesSeveral) guesses.push(`Several dates were named; "${chosen.text}" is used.`);
 
   if (timed?.tags().has('result/relativeDateAndTime')) {
     // "In two hours" counts real hours, also across a clock change.
     return toWallTime(now + timed.start.date().getTime() - wallNow, zone);
   }
-  if (timed && /\b[A-Z]{2,3}T\b|\b(?:UTC|GMT|[ECMP]T)\b/.test(timed.text))
-    return toWallTime(timed.start.date().getTime(), zone);
+  if (timed && ZONE_ABBREVIATION.test(timed.text)) return toWallTime(timed.start.date().getTime(), zone);
   if (dated) day ??= midnightOf(dated.start.date().getTime());
   const isVague = (text: string) => /\bnext\b|^(?!.*(?:day|\d|tomorrow|tonight))/i.test(text) || hasOpenOrder(text);
   if (dated && day !== null && isVague(dated.text)) {
