@@ -76,9 +76,12 @@ test('somebody signs up, forgets the password and sets a new one from the messag
   await page.getByRole('button', { name: 'Create Account' }).click();
   await expect(page).toHaveURL(/\/dashboard$/);
 
+  const refused: string[] = [];
+  page.on('response', (response) => response.status() === 401 && refused.push(response.url()));
   await chooseFromUserMenu(page, /Log out/);
   await page.getByRole('button', { name: 'Continue to Sign In' }).click();
   await page.getByRole('button', { name: 'Forgot password?' }).click();
+  expect(refused, 'what was still asked for after signing out').toEqual([]);
   await page.getByLabel('Email').fill(email);
   await page.getByRole('button', { name: /reset/i }).click();
   await expect.poll(() => linkInEmail(server.dataDir, email).catch(() => null)).not.toBeNull();

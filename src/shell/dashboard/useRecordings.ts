@@ -1,11 +1,18 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect } from 'react';
+import { BackendClient } from '../../core/backend/BackendClient';
 import { DATABASE_ROW_SYNC_EVENT } from '../../data/live/rowSyncEvents';
-import { fetchRecordings } from '../../data/recordingPages';
+import { fetchRecordings, type RecordingPage } from '../../data/recordingPages';
+
+/** Signing out clears the queries while the dashboard is still shown: nothing may be asked for a user who has left. */
+async function readRecordings(userId: string | undefined): Promise<RecordingPage[]> {
+  const { data } = await BackendClient.auth.getSession();
+  return data?.session?.user?.id === userId ? fetchRecordings(userId) : [];
+}
 
 /** The user's latest recordings, read again when one arrives or changes while the dashboard is open. */
 export function useRecordings(userId: string | undefined) {
-  const query = useQuery({ queryKey: ['recordings', userId], queryFn: () => fetchRecordings(userId), retry: false });
+  const query = useQuery({ queryKey: ['recordings', userId], queryFn: () => readRecordings(userId), retry: false });
   const { refetch } = query;
   useEffect(() => {
     const follow = (event: Event) => {
