@@ -1,11 +1,10 @@
 import { withComputedValues } from '../../../src/database/engine/computed/computeValues';
 import { isRowVisibleToUser, normalizeDatabaseAccessConfig } from '../../../src/database/engine/rows/access';
 import { SYSTEM_PROPERTY_TYPES } from '../../../src/database/engine/rows/rows';
-import { buildExportTable } from '../../../src/database/engine/transfer/exportTable';
 import { normalizeSchemaProperty } from '../../../src/database/engine/values/values';
 import { normalizeBlockContent } from '../../../src/shared/blockContent';
 import { chunksOf } from '../../../src/shared/chunks';
-import type { DatabaseRow, SchemaProperty } from '../../../src/shared/databaseTypes';
+import type { DatabaseRow, SchemaProperty, Zone } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
 import { mergePageChildrenIntoContent } from '../../../src/shared/pageRecords';
 import type { BlockRecord, EditorBlock } from '../../../src/shared/records';
@@ -16,6 +15,7 @@ import { computeContext } from '../databases/computedRows';
 import { PROPERTY_COLUMNS, type StoredProperty } from '../databases/relationProperties';
 import { ApiFailure } from '../frame';
 import { PAGE_COLUMNS, toPage } from '../pages/blockRecords';
+import { buildPrintedTable } from './printedTable';
 
 /** A page with all that is needed to write it. */
 export interface ExportedPages {
@@ -27,8 +27,10 @@ export interface ExportedPages {
   isDatabase(id: string): boolean;
   schemaOf(databaseId: string): SchemaProperty[];
   rowsOf(databaseId: string): DatabaseRow[];
-  /** The properties' names and then one line for each row. */
+  /** The properties' names and then one line for each row, for a document. */
   tableOf(databaseId: string): string[][];
+  /** The zone in which a document shows its times. */
+  zone: Zone;
 }
 
 /** A document leaves out the times and author ids that every database gets by itself. A CSV file keeps them. */
@@ -75,6 +77,7 @@ export async function readExportedPages(
   caller: Caller,
   id: string,
   withSubpages: boolean,
+  zone: Zone,
 ): Promise<ExportedPages> {
   const blocks = await readTree(database, caller, id, withSubpages);
   const byId = new Map(blocks.map((block) => [block.id, block]));
@@ -135,7 +138,8 @@ export async function readExportedPages(
     isDatabase: (databaseId) => databases.includes(databaseId),
     schemaOf,
     rowsOf,
-    tableOf: (databaseId) => buildExportTable(rowsOf(databaseId), schemaOf(databaseId).filter(isPrinted)),
+    tableOf: (databaseId) => buildPrintedTable(rowsOf(databaseId), schemaOf(databaseId).filter(isPrinted), zone),
+    zone,
   };
 }
 

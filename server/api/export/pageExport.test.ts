@@ -368,9 +368,38 @@ it.each([
 
 it('gives pages of the same title a file each', async () => {
   const { id } = await send('POST', '/v1/pages', { title: 'Top' });
-  for (const title of ['Note', 'Note 2', 'note', 'Note']) await send('POST', '/v1/pages', { title, parent_id: id });
-  const names = Object.keys(await exportArchive(id, 'md')).map((name) => name.toLowerCase());
-  expect(new Set(names).size).toBe(5);
+  const titles = ['Note', 'Note 2', 'note', 'Note', 'Caf\u00e9', 'Cafe\u0301', 'CON', '\u{1f600}'.repeat(90)];
+  for (const title of titles) await send('POST', '/v1/pages', { title, parent_id: id });
+  const names = Object.keys(await exportArchive(id, 'md'));
+  expect(new Set(names.map((name) => name.toLowerCase().normalize())).size).toBe(1 + titles.length);
+  expect(names).not.toContain('Top/CON.md');
+  for (const name of names) expect(Buffer.byteLength(name.replace('Top/', ''))).toBeLessThan(256);
+});
+
+it('shows dates in a document as the app does, in the time zone of the reader', async () => {
+  const database = await send('POST', '/v1/pages', { title: 'Trips', type: 'database' });
+  const date = { property_type: 'date', property_config: { include_time: false } };
+  const properties = [
+    { property_id: 'title', property_name: 'Name', property_type: 'title' },
+    { ...date, property_id: 'days', property_name: 'Days' },
+    { ...date, property_id: 'start', property_name: 'Start', property_config: { include_time: true } },
+  ].map((property, property_position) => ({ ...property, property_position }));
+  await send('PUT', `/database-schema/${database.id}/reorder`, { properties });
+  const row = await send('POST', '/v1/blocks', {
+    type: 'database_row',
+    database_id: database.id,
+    properties: {
+      title: 'Rome',
+      days: { start: '2027-01-03', end: '2027-01-10' },
+      start: { start: '2027-01-03T09:00:00.000Z' },
+    },
+  });
+  const [days, start] = ['January 3, 2027 → January 10, 2027', 'January 3, 2027 10:00:00 AM'];
+  const asText = async ({ id }: PageRecord, format: string) =>
+    String(await exportPage(id, `format=${format}&timeZone=Europe/Berlin`));
+  expect(await asText(database, 'md')).toContain(`| Rome | ${days} | ${start} |`);
+  expect(await asText(row, 'html')).toContain(start);
+  expect(await asText(database, 'csv')).toContain('Rome,2027-01-03,2027-01-03T09:00:00.000Z');
 });
 
 it('keeps what a toggle holds below it, and begins no list with an indent', async () => {

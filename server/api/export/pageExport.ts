@@ -2,7 +2,8 @@ import { readFile } from 'node:fs/promises';
 import { posix } from 'node:path';
 import { setImmediate as yieldToOthers } from 'node:timers/promises';
 import { Hono } from 'hono';
-import { buildCsvExport, buildExportTable } from '../../../src/database/engine/transfer/exportTable';
+import { zoneNamed } from '../../../src/database/engine/dates/calendar';
+import { buildCsvExport } from '../../../src/database/engine/transfer/exportTable';
 import { chunksOf } from '../../../src/shared/chunks';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { BlockRecord } from '../../../src/shared/records';
@@ -17,6 +18,7 @@ import { type Links, type PageHead, type Part, toHead, toParts } from './documen
 import { accessOf, type ExportedPages, isPrinted, readExportedPages } from './exportedPages';
 import { toHtml } from './html';
 import { toMarkdown } from './markdown';
+import { buildPrintedTable } from './printedTable';
 import type writeArchive from './writeArchive.worker';
 import type writePdfs from './writePdf.worker';
 import type { PdfDocument } from './writePdf.worker';
@@ -38,7 +40,8 @@ export function pageExport(context: ServerContext): Hono<ApiEnv> {
     const caller = c.get('caller');
     const format = c.req.query('format') ?? 'md';
     const withSubpages = c.req.query('include_children') === 'true';
-    const pages = await readExportedPages(context.database, caller, c.req.param('id'), withSubpages);
+    const zone = zoneNamed(c.req.query('timeZone') ?? 'UTC');
+    const pages = await readExportedPages(context.database, caller, c.req.param('id'), withSubpages, zone);
     const isDatabase = pages.root.type === 'database';
     if (!isFormat(format) || (format === 'csv' && !isDatabase)) {
       const suggestion = `Choose Markdown, HTML${isDatabase ? ', PDF or CSV' : ' or PDF'}.`;
@@ -185,7 +188,7 @@ class Exporter {
     const schema = this.pages
       .schemaOf(page.database_id)
       .filter((property) => property.property_type !== 'title' && isPrinted(property));
-    const [names = [], values = []] = buildExportTable([page], schema);
+    const [names = [], values = []] = buildPrintedTable([page], schema, this.pages.zone);
     const lines = names.map((name, index) => [name, values[index] ?? '']).filter(([, value]) => value !== '');
     return lines.length > 0 ? [{ kind: 'table', rows: [['Property', 'Value'], ...lines] }] : [];
   }
@@ -213,14 +216,22 @@ function descriptionParts({ properties }: BlockRecord): Part[] {
   return text ? [{ kind: 'text', runs: [{ text, italic: true }] }] : [];
 }
 
-/** A title as a name that every file system takes. */
+/** File systems take 255 bytes; a number and the ending come on top of the title. */
+const MAX_NAME_BYTES = 220;
+const RESERVED_NAMES = /^(?:con|prn|aux|nul|com\d|lpt\d)$/i;
+
+/** A title as a name that every file system takes. Some keep one file only of "é" written in two ways. */
 function fileName(title: string): string {
-  const name = title
+  let name = title
+    .normalize('NFC')
     .slice(0, 1000)
     // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the characters to replace
     .replace(/[\u0000-\u001f\u007f<>:"/\\|?*]+/g, '-')
     .replace(/^[\s.]+|[\s.]+$/g, '');
-  return [...name].slice(0, 80).join('').trim() || 'Untitled';
+  name = [...name].slice(0, 80).join('');
+  while (Buffer.byteLength(name) > MAX_NAME_BYTES) name = [...name].slice(0, -1).join('');
+  name = name.trim() || 'Untitled';
+  return RESERVED_NAMES.test(name) ? `${name}-` : name;
 }
 
 /** `taken` holds each name with the last number that was tried for it, as thousands of rows can be "Untitled". */

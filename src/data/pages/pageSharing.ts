@@ -1,4 +1,5 @@
 import { apiFetch } from '../../core/backend/apiRequest';
+import { deviceTimeZone } from '../../platform/deviceZone';
 import { asRecord, isPlainRecord, nonEmptyText } from '../../shared/json';
 import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
 import { findUnsavedEdits } from '../autosave/openSaves';
@@ -100,7 +101,7 @@ export async function exportPage(
   { includeChildren = false }: { includeChildren?: boolean } = {},
 ): Promise<string | Blob> {
   const reply = await apiFetch(`${pagePath(pageId)}/export`, {
-    query: { format, ...(includeChildren && { include_children: 'true' }) },
+    query: { format, timeZone: deviceTimeZone(), ...(includeChildren && { include_children: 'true' }) },
     noSessionMessage: 'Not authenticated',
   });
   if (!reply.ok) {
