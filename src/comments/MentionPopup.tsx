@@ -3,6 +3,7 @@ import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { type MentionKind, MentionService, type MentionTarget } from '../data/comments/MentionService';
 import { cx, Floating } from '../kit';
 import popupStyles from '../kit/popup.module.css';
+import { StateLine } from '../kit/States';
 import { IconOrImage } from './IconOrImage';
 import styles from './MentionPopup.module.css';
 
@@ -145,9 +146,9 @@ export function MentionPopup({ query, position, onSelect, onClose }: MentionPopu
         ))}
       </div>
       {results.length === 0 && (
-        <p className={styles.status} role="status">
+        <StateLine state={result ? 'empty' : 'loading'} className={styles.status}>
           {result ? `No ${kind}s found` : 'Searching...'}
-        </p>
+        </StateLine>
       )}
       <footer className={styles.footer}>
         <span>

@@ -5,7 +5,7 @@ import { cx } from './cx';
 import styles from './EmojiPicker.module.css';
 import { loadEmojiData } from './emojiData';
 import field from './field.module.css';
-import { Spinner } from './Spinner';
+import { StatePanel } from './States';
 
 export interface EmojiPickerProps {
   /** Gets the emoji itself, such as "🌲". */
@@ -84,7 +84,7 @@ export default function EmojiPickerPanel({ onSelect, onRemove, autoFocus = true,
       </div>
       <EmojiPicker.Viewport className={styles.viewport} onKeyDown={forwardKey}>
         <EmojiPicker.Loading className={styles.state}>
-          <Spinner size="lg" role="status" aria-label="Loading emoji" />
+          <StatePanel state="loading" text="Loading emoji" />
         </EmojiPicker.Loading>
         <EmojiPicker.Empty>
           <span className={styles.state}>No emoji found</span>

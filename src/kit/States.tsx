@@ -8,7 +8,7 @@ import { VisuallyHidden } from './VisuallyHidden';
 
 type State = 'loading' | 'failed' | 'empty';
 
-const ROLES = { loading: 'status', failed: 'alert', empty: undefined } as const;
+const roleOf = (state: State) => (state === 'failed' ? 'alert' : 'status');
 
 interface SharedProps {
   state: State;
@@ -51,7 +51,7 @@ export function StatePanel({
   ...retry
 }: StatePanelProps) {
   return (
-    <div className={cx(styles.panel, state === 'loading' && styles.loading, className)} role={ROLES[state]}>
+    <div className={cx(styles.panel, state === 'loading' && styles.loading, className)} role={roleOf(state)}>
       {state === 'loading' && <Spinner size="xl" />}
       {icon}
       {title && <Heading>{title}</Heading>}
@@ -66,7 +66,7 @@ export function StatePanel({
 /** The same within a list, a menu or a form. Its owner's class aligns it with what stands around it. */
 export function StateLine({ state, className, children, ...retry }: SharedProps & { children: ReactNode }) {
   return (
-    <div className={cx(styles.line, state === 'loading' && styles.loading, className)} role={ROLES[state]}>
+    <div className={cx(styles.line, state === 'loading' && styles.loading, className)} role={roleOf(state)}>
       <span>
         {state === 'loading' && <Spinner size="sm" />}
         {state === 'failed' && <CircleAlert aria-hidden />}

@@ -5,6 +5,7 @@ import { trackBusinessMetric } from '../../core/analytics/trackBusinessMetric';
 import { useAuth } from '../../core/auth/useAuth';
 import { navigateInApp } from '../../core/links/openLink';
 import { cx } from '../../kit/cx';
+import { StateLine } from '../../kit/States';
 import type { PageRecord } from '../../shared/records';
 import { buildUniversalSearchResults, type UniversalSearchResult } from './searchResults';
 import { prepareSearchTexts, type SearchablePage } from './searchText';
@@ -46,17 +47,18 @@ function Results({ id, query, pages, active, onFound, onChoose }: ResultsProps) 
   );
   useEffect(() => onFound(results), [onFound, results]);
 
-  let note = '';
-  if (failed)
-    note = results.length > 0 ? 'Some workspace results may be unavailable' : 'Search is temporarily unavailable';
-  else if (results.length === 0) note = isSearching ? 'Searching...' : 'No results';
-
   return (
     <div className={styles.panel}>
-      {note && (
-        <p className={styles.note} role="status">
-          {note}
-        </p>
+      {failed ? (
+        <StateLine state="failed" className={styles.note}>
+          {results.length > 0 ? 'Some workspace results may be unavailable' : 'Search is temporarily unavailable'}
+        </StateLine>
+      ) : (
+        results.length === 0 && (
+          <StateLine state={isSearching ? 'loading' : 'empty'} className={styles.note}>
+            {isSearching ? 'Searching...' : 'No results'}
+          </StateLine>
+        )
       )}
       <div id={id} role="listbox" aria-label="Universal search results">
         {results.map((result, index) => {

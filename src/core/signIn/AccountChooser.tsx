@@ -1,4 +1,5 @@
 import { Button } from '../../kit/Button';
+import { StatePanel } from '../../kit/States';
 import twoLines from '../../kit/twoLines.module.css';
 import type { ListedAccount } from '../backend/types';
 import styles from './AccountChooser.module.css';
@@ -24,9 +25,7 @@ export function AccountChooser(props: AccountChooserProps) {
     <>
       <p className={forms.intro}>Choose a saved account or add another one.</p>
       {isLoading ? (
-        <p className={forms.note} role="status">
-          Loading saved accounts...
-        </p>
+        <StatePanel state="loading" text="Loading saved accounts..." />
       ) : (
         <ul className={styles.accounts}>
           {accounts.map((account) => {

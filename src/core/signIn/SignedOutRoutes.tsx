@@ -1,16 +1,16 @@
 import { Suspense } from 'react';
 import { Navigate, Route, Routes, useLocation } from 'react-router';
+import { LoadingSpinner } from '../../kit/LoadingSpinner';
 import { lazyComponent } from '../../kit/lazyComponent';
 import { isLogoutOfThisVisit } from '../auth/logoutFlag';
 import { LoginForm } from './LoginForm';
-import styles from './SignedOutRoutes.module.css';
 
 const DesktopAuthCallbackPage = lazyComponent(() => import('./DesktopAuthCallbackPage'));
 
 /** Everything that can be opened while nobody is signed in; other addresses wait behind the sign-in screen. */
 export function SignedOutRoutes() {
   return (
-    <Suspense fallback={<p className={styles.loading}>Loading...</p>}>
+    <Suspense fallback={<LoadingSpinner />}>
       <Routes>
         <Route path="/auth/desktop-callback" element={<DesktopAuthCallbackPage />} />
         <Route path="/login" element={<LoginForm />} />

@@ -4,7 +4,8 @@ import { useState } from 'react';
 import { useStore } from 'zustand';
 import { useNotification } from '../../../core/notices/NotificationProvider';
 import { listViewIcons, signViewIcon, uploadViewIcon } from '../../../data/databases/viewIcons';
-import { Button, EmojiPicker, FileButton, Spinner, Tabs, TabsList, TabsPanel, TabsTab } from '../../../kit';
+import { Button, EmojiPicker, FileButton, Tabs, TabsList, TabsPanel, TabsTab } from '../../../kit';
+import { StateLine } from '../../../kit/States';
 import { logger } from '../../../shared/logger';
 import { ToolButton } from '../../cells/ToolButton';
 import { useDatabaseSession } from '../../session/session';
@@ -71,8 +72,8 @@ function GalleryTab({ userId, onPick }: TabProps) {
             <img src={url} alt="" />
           </button>
         ))}
-        {isPending && <Spinner role="status" aria-label="Loading icons" />}
       </div>
+      {isPending && <StateLine state="loading">Loading icons</StateLine>}
       {!isPending && icons.length === 0 && (
         <div className={styles.fields}>
           <Hint>No icons uploaded yet. Upload some icons to see them here.</Hint>
