@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
-import { cleanup, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { afterEach, expect, it } from 'vitest';
-import { handOverFocus } from './focusHandover';
+import { handOverFocus, returnLostFocus } from './focusHandover';
 
 afterEach(cleanup);
 
@@ -45,4 +45,56 @@ it('gives the focus back to a control that was disabled for a while', async () =
   await waitFor(() => expect(document.activeElement).toBe(screen.getByRole('main')));
   rerender(<Screen />);
   await expectFocusOn('Refresh');
+});
+
+function Application() {
+  const [step, setStep] = useState<'closed' | 'open' | 'saving' | 'other screen'>('closed');
+  useEffect(returnLostFocus, []);
+  if (step === 'other screen') return <main>Another screen</main>;
+  return (
+    <main>
+      <button type="button" onClick={() => setStep('open')}>
+        Open
+      </button>
+      {step !== 'closed' && (
+        <div>
+          <button type="button" disabled={step === 'saving'} onClick={() => setStep('saving')}>
+            Save
+          </button>
+          <button type="button" onClick={() => setStep('closed')}>
+            Close
+          </button>
+        </div>
+      )}
+      <button type="button" onClick={() => setStep('open')}>
+        Refuse
+      </button>
+      <button type="button" onClick={() => setStep('other screen')}>
+        Leave
+      </button>
+    </main>
+  );
+}
+
+it('gives a lost focus back to whoever had it last, or to the content of the screen', async () => {
+  render(<Application />);
+  const press = async (name: string) => {
+    screen.getByText(name).focus();
+    await userEvent.keyboard('{Enter}');
+  };
+  await press('Open');
+  await press('Close');
+  await expectFocusOn('Open');
+  await press('Leave');
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByRole('main')));
+});
+
+it('gives the focus back to a control whose work was refused', async () => {
+  render(<Application />);
+  screen.getByText('Open').click();
+  await waitFor(() => screen.getByText('Save').focus());
+  await userEvent.keyboard('{Enter}');
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByText('Save').parentElement));
+  act(() => screen.getByText('Refuse').click());
+  await expectFocusOn('Save');
 });

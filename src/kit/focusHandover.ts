@@ -27,15 +27,23 @@ function neighborsOf({ ancestors, earlierStops }: Place): HTMLElement[] {
 }
 
 /** Holds the focus for a disabled control. Unlike a neighbor, it does nothing when Enter is pressed again. */
-function restingPlaceOf({ ancestors }: Place): HTMLElement[] {
-  return ancestors.slice(0, 1).map((parent) => {
-    if (!parent.hasAttribute('tabindex')) {
-      parent.tabIndex = -1;
-      parent.addEventListener('blur', () => parent.removeAttribute('tabindex'), { once: true });
-    }
-    return parent;
+function makeFocusable(element: HTMLElement): HTMLElement {
+  if (!element.hasAttribute('tabindex')) {
+    element.tabIndex = -1;
+    element.addEventListener('blur', () => element.removeAttribute('tabindex'), { once: true });
+  }
+  return element;
+}
+
+/** Whatever is hidden, disabled or gone refuses the focus. */
+function focusFirstOf(candidates: readonly HTMLElement[]): HTMLElement | undefined {
+  return candidates.find((candidate) => {
+    candidate.focus({ preventScroll: true });
+    return document.activeElement === candidate && !isFocusLost();
   });
 }
+
+const PRESSES = ['Enter', ' ', 'Escape'];
 
 const isFocusLost = () => document.activeElement === document.body || !!document.activeElement?.matches(':disabled');
 
@@ -55,7 +63,7 @@ export function handOverFocus(region: HTMLElement | null, only = '*'): (() => vo
     // A dialog that asks for confirmation acts for the control that opened it.
     const surface = target.closest('[role$="dialog"], [role="menu"]');
     if (surface && !surface.contains(region)) return;
-    const isPress = ['Enter', ' ', 'Escape'].includes(key) && region.contains(target) && target.matches(only);
+    const isPress = PRESSES.includes(key) && region.contains(target) && target.matches(only);
     forget();
     if (!isPress) return;
     place = placeOf(target, region);
@@ -70,12 +78,8 @@ export function handOverFocus(region: HTMLElement | null, only = '*'): (() => vo
     if (!place || !(isFocusLost() || document.activeElement === standIn)) return;
     const { control } = place;
     const isWaiting = control.isConnected && control.matches(':disabled');
-    const candidates = isWaiting ? restingPlaceOf(place) : [control, ...neighborsOf(place)];
-    // Whatever is hidden, disabled or gone refuses the focus.
-    const taker = candidates.find((candidate) => {
-      candidate.focus({ preventScroll: true });
-      return document.activeElement === candidate && !isFocusLost();
-    });
+    const candidates = isWaiting ? place.ancestors.slice(0, 1).map(makeFocusable) : [control, ...neighborsOf(place)];
+    const taker = focusFirstOf(candidates);
     if (taker) standIn = taker === control ? undefined : taker;
   };
   const changes = new MutationObserver(() => {
@@ -87,6 +91,77 @@ export function handOverFocus(region: HTMLElement | null, only = '*'): (() => vo
   document.addEventListener('pointerdown', forget, true);
   return () => {
     forget();
+    document.removeEventListener('keydown', onKeyDown, true);
+    document.removeEventListener('pointerdown', forget, true);
+  };
+}
+
+const MOST_VISITED = 20;
+/** Whoever places the focus by rules of its own has done so by then. */
+const PATIENCE_MS = 120;
+
+/**
+ * The net below all rules, for the whole window: when a key press on a control leaves the focus nowhere, the control that had
+ * it last gets it back. After a change of screens, or when all of them are gone, the screen's content gets it.
+ */
+export function returnLostFocus(): () => void {
+  let visited: HTMLElement[] = [];
+  let path = '';
+  let standIn: HTMLElement | undefined;
+  let wasLost = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const onFocusIn = ({ target }: FocusEvent) => {
+    if (!(target instanceof HTMLElement) || target === standIn) return;
+    visited = [...visited.filter((other) => other.isConnected && other !== target), target].slice(-MOST_VISITED);
+  };
+  const forget = () => {
+    clearTimeout(timer);
+    timer = undefined;
+    standIn = undefined;
+    wasLost = false;
+    changes.disconnect();
+  };
+  const onKeyDown = ({ target, key }: KeyboardEvent) => {
+    forget();
+    // Leaving a text may well mean to leave it for nothing, such as for the selection of whole blocks.
+    if (!(target instanceof HTMLElement) || target === document.body || target.isContentEditable) return;
+    if (!PRESSES.includes(key)) return;
+    path = window.location.pathname;
+    changes.observe(document.body, { subtree: true, childList: true, attributeFilter: ['disabled', 'hidden'] });
+    checkSoon();
+  };
+  const checkSoon = () => {
+    timer ??= setTimeout(check, PATIENCE_MS);
+  };
+  const check = () => {
+    timer = undefined;
+    const isLost = isFocusLost() || document.activeElement === standIn;
+    if (isLost && wasLost) restore();
+    else if (isLost) checkSoon();
+    wasLost = isLost;
+  };
+  const restore = () => {
+    const latest = visited.at(-1);
+    if (latest?.isConnected && latest.matches(':disabled')) {
+      // It gets the focus back when its work is done.
+      if (latest.parentElement) standIn = makeFocusable(latest.parentElement);
+      standIn?.focus({ preventScroll: true });
+      return;
+    }
+    standIn = undefined;
+    const content = [...document.querySelectorAll('main')].map(makeFocusable);
+    const earlier = visited.filter((control) => control.isConnected).reverse();
+    focusFirstOf(path === window.location.pathname ? [...earlier, ...content] : content);
+  };
+  const changes = new MutationObserver(checkSoon);
+
+  document.addEventListener('focusin', onFocusIn);
+  document.addEventListener('keydown', onKeyDown, true);
+  document.addEventListener('pointerdown', forget, true);
+  return () => {
+    forget();
+    document.removeEventListener('focusin', onFocusIn);
     document.removeEventListener('keydown', onKeyDown, true);
     document.removeEventListener('pointerdown', forget, true);
   };

@@ -1,5 +1,6 @@
 import { Suspense, useEffect, useSyncExternalStore } from 'react';
 import { useLocation } from 'react-router';
+import { returnLostFocus } from '../../kit/focusHandover';
 import { authTrace } from '../auth/authTrace';
 import { AUTH_TOKEN_KEY } from '../auth/keys';
 import { readStoredSession } from '../auth/sessionLayer';
@@ -62,6 +63,7 @@ export function AppRouter({ signedInApp }: { signedInApp: LoadablePart }) {
   const shellKey = shellKeyOf(user ?? stored?.user);
 
   useEffect(installDesktopLinkInterceptor, []);
+  useEffect(returnLostFocus, []);
   useEffect(() => {
     window.addEventListener('storage', leaveEarlierAccount);
     return () => window.removeEventListener('storage', leaveEarlierAccount);

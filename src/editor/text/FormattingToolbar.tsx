@@ -161,7 +161,11 @@ function OpenFormattingToolbar({ surface, readOnly, backgroundHex }: FormattingT
           title="Text color (Alt+F10)"
           aria-expanded={isOpen}
           disabled={readOnly}
-          onClick={() => setOpen((open) => !open)}
+          onClick={() => {
+            setOpen(!isOpen);
+            // Pressed by keyboard it had the focus, and without its panel the whole bar goes.
+            if (isOpen) ReactEditor.focus(editor);
+          }}
         >
           {color.mixed ? 'Mixed' : 'Color'}
           <ChevronDown aria-hidden size={14} />

@@ -64,7 +64,10 @@ export function Sidebar() {
     const opener = document.activeElement;
     close.current?.focus({ preventScroll: true });
     return () => {
-      if (opener instanceof HTMLElement && document.activeElement === document.body) opener.focus();
+      // Right after the sidebar was hidden, its button still counts as the active one.
+      const { activeElement } = document;
+      const isFocusLost = activeElement === document.body || activeElement?.closest('[hidden]');
+      if (opener instanceof HTMLElement && isFocusLost) opener.focus();
     };
   }, [isPhone, isOpen]);
 
