@@ -254,6 +254,14 @@ describe('values that are no text', () => {
     ]);
   });
 
+  it('takes away one of several people who are not in the workspace', async () => {
+    vi.spyOn(MentionService, 'searchPeople').mockResolvedValue([]);
+    show('people', ['Ann', { name: 'Bob' }]);
+    await userEvent.click(screen.getByRole('button', { name: /Edit Price on Trip/ }));
+    await userEvent.click(await screen.findByRole('option', { name: 'Ann' }));
+    expect(save).toHaveBeenLastCalledWith([{ name: 'Bob' }]);
+  });
+
   it('stores the id of a chosen option, and the click of a button', async () => {
     show('select', null, { options: [{ id: 'b', name: 'Beach', color: 'blue' }] });
     await userEvent.click(screen.getByRole('button', { name: /Price property/ }));

@@ -96,6 +96,13 @@ function PeopleDropdown({ anchor, label, chosen, onUpdate, focusSearch, onClose 
     const isAdded = others.length === chosen.length;
     onUpdate(isAdded ? [...chosen, { id, name: title, ...(subtitle && { email: subtitle }) }] : others);
   };
+  // Names from an import or a form belong to nobody who could be found, and are taken away one by one all the same.
+  const wanted = query.trim().toLowerCase();
+  const strangers = isLoading
+    ? []
+    : chosen.filter(
+        (entry) => !people.some(({ id }) => isPerson(entry, id)) && personNameOf(entry).toLowerCase().includes(wanted),
+      );
   return (
     <ChoiceDropdown
       anchor={anchor}
@@ -125,6 +132,21 @@ function PeopleDropdown({ anchor, label, chosen, onUpdate, focusSearch, onClose 
         aria-multiselectable
         aria-busy={isLoading}
       >
+        {strangers.map((entry, index) => (
+          <button
+            // biome-ignore lint/suspicious/noArrayIndexKey: as in the tags
+            key={index}
+            type="button"
+            role="option"
+            aria-selected
+            data-choice
+            className={cx(popup.line, optionStyles.option)}
+            onClick={() => onUpdate(chosen.filter((other) => other !== entry))}
+          >
+            <span className={styles.personLine}>{personNameOf(entry)}</span>
+            <Check aria-hidden />
+          </button>
+        ))}
         {people.map((person) => {
           const isChosen = chosen.some((entry) => isPerson(entry, person.id));
           return (
@@ -146,7 +168,7 @@ function PeopleDropdown({ anchor, label, chosen, onUpdate, focusSearch, onClose 
           );
         })}
       </div>
-      {people.length === 0 && (
+      {people.length + strangers.length === 0 && (
         <p className={optionStyles.nothing}>{isLoading ? 'Looking for people...' : 'Nobody found'}</p>
       )}
     </ChoiceDropdown>
