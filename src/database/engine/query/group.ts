@@ -164,6 +164,9 @@ export function getGroupCriterionValue(type: PropertyType, value: PropertyValue)
       return isEmpty ? [] : copyValue(value);
     case 'checkbox':
       return isChecked(value);
+    case 'date':
+      // The reminders, the repeat and the end are those of one row, not of its group.
+      return isEmpty ? '' : isRecord(value) ? { start: value.start } : value;
     case 'place':
       return isEmpty ? '' : normalizePlaceValue(value);
     default:

@@ -96,12 +96,14 @@ describe('a new row', () => {
   });
 
   it('lands in the group it was added to', () => {
-    const held = { ...row('1', { tags: ['Done'] }), created_by: 'ada' };
-    const groups = ['status', 'tags', 'created_by'].map((property_id) => ({ property_id }));
-    const [, , innermost] = applyGrouping([held], schema, groups);
+    const due = { start: '2024-05-01', end: '2024-05-03', reminder: '1_day_before', recurrence: 'weekly' };
+    const held = { ...row('1', { tags: ['Done'], due }), created_by: 'ada' };
+    const groups = ['status', 'tags', 'due', 'created_by'].map((property_id) => ({ property_id }));
+    const [, , , innermost] = applyGrouping([held], schema, groups);
     expect(innermost?.isGroupHeader && getGroupRowDefaults(innermost.groupInfo)).toEqual({
       status: null,
       tags: ['opt_done'],
+      due: { start: '2024-05-01' },
     });
   });
 });

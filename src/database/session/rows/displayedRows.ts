@@ -58,14 +58,15 @@ export function createDisplay({
 
   function update(): void {
     const { order, columns, rows: held } = rows.getState();
-    const { properties } = schema.getState();
+    const { properties, byId } = schema.getState();
     const view = currentViewOf(views.getState());
     const hostState = host.getState();
     const groups = view?.query?.groups?.length ? view.query.groups : NO_GROUPS;
     const access = databaseAccessOf(hostState, properties);
-    const hasSystemGroup = groups.some(
-      ({ property_type }) => property_type && SYSTEM_PROPERTY_TYPES.has(property_type),
-    );
+    const hasSystemGroup = groups.some(({ property_id }) => {
+      const property = byId.get(property_id);
+      return property && SYSTEM_PROPERTY_TYPES.has(property.property_type);
+    });
     const isPaged = groups.length === 0 && (isNativeAndroid || !needsAllRows(view));
     const inputs = [
       isPaged,

@@ -39,7 +39,7 @@ export const GroupRow = memo(function GroupRow({
   const { property, isEmpty } = groupInfo;
   const isAuthor = property.property_type === 'created_by' || property.property_type === 'last_edited_by';
   const author = useUserInfo(isAuthor && !isEmpty ? groupInfo.value : null);
-  const value = author?.displayName ?? groupInfo.value;
+  const value = isAuthor && !isEmpty ? (author?.displayName ?? '') : groupInfo.value;
   const name = property.property_name || 'group';
   const label = `${name}: ${isEmpty ? 'Empty' : value}`;
   const action = isCollapsed ? 'Expand' : 'Collapse';
