@@ -14,6 +14,7 @@ describe('media values', () => {
   it.each<[string, unknown, object]>([
     ['a video by its ending', { url: 'https://x.org/a/Film.MP4?sig=1' }, { media_type: 'video', name: 'Film.MP4' }],
     ['a picture by its MIME type', { url: 'https://x.org/f.mp4', mime_type: 'image/png' }, { media_type: 'image' }],
+    ['a picture that the address itself holds', 'data:image/png;base64,iVBORw', { media_type: 'image' }],
     ['a bare text', 'docs/plan.txt', { media_type: 'unknown', name: 'plan.txt', url: null }],
     ['a signed link', { signedUrl: 'https://x.org/s' }, { url: 'https://x.org/s', download_url: 'https://x.org/s' }],
     ['an outside file', { external: { url: 'https://x.org/a.pdf' } }, { source: 'external', media_type: 'pdf' }],

@@ -87,6 +87,7 @@ export function detectMediaType(value: unknown, link: string | null): MediaType 
   if (family) return family;
   if (mime === 'application/pdf') return 'pdf';
   if (!link) return 'unknown';
+  if (/^data:image\//i.test(link)) return 'image';
   const path = link.toLowerCase().split('?')[0]?.split('#')[0] ?? '';
   return EXTENSIONS.find(([, endings]) => endings.some((ending) => path.endsWith(ending)))?.[0] ?? 'file';
 }
