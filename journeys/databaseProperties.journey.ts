@@ -172,6 +172,7 @@ test('columns are renamed, retyped, moved, copied, hidden and deleted', async ({
   await expect((await cell(page, 'Price copy')).getByRole('textbox')).toHaveValue('12');
   await expect(header(page, 'Price')).toHaveCount(0);
   await choose('Price copy', 'Delete property', 'Delete Price copy property');
+  await page.getByRole('alertdialog', { name: 'Delete property' }).getByRole('button', { name: 'Delete' }).click();
   await expect(header(page, 'Price copy')).toHaveCount(0);
 });
 

@@ -4,9 +4,9 @@ import { flushSync } from 'react-dom';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { EditableCell } from '../../database/cells';
 import { cellCommentsOf, cellValueOf, commentsButtonName } from '../../database/cells/cellText';
+import { DeletePropertyDialog } from '../../database/cells/DeletePropertyDialog';
 import { PropertyTypeIcon } from '../../database/controls';
 import { Button, type ButtonProps } from '../../kit/Button';
-import { ConfirmTrashDialog } from '../../kit/ConfirmTrashDialog';
 import { cx } from '../../kit/cx';
 import type { DatabaseRow, SchemaProperty } from '../../shared/databaseTypes';
 import { errorText } from '../../shared/errorText';
@@ -129,12 +129,8 @@ export function PropertyLine({
               <Trash2 aria-hidden />
             </Action>
             {isAskingToDelete && (
-              <ConfirmTrashDialog
-                isOpen
-                variant="delete"
-                title="Delete property"
-                description={`Delete "${name}" and its values from every row of this database? This action cannot be undone.`}
-                confirmButtonText="Delete"
+              <DeletePropertyDialog
+                name={name}
                 onClose={() => setAskingToDelete(false)}
                 onConfirm={() => {
                   // The dialog gives the focus back first, so that the deletion can move it on.

@@ -60,6 +60,8 @@ export function ChoiceDropdown({
 
   const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
     event.stopPropagation();
+    // A question over the list answers its own keys.
+    if (!(event.target instanceof Node && event.currentTarget.contains(event.target))) return;
     if (event.key === 'Escape' || leavesByTab(event)) {
       event.preventDefault();
       onClose();

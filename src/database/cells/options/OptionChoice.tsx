@@ -46,7 +46,8 @@ export function OptionTools({
   list,
   isReached,
   onReach,
-}: OptionLine & { list: OptionList; isReached: boolean }) {
+  onDelete,
+}: OptionLine & { list: OptionList; isReached: boolean; onDelete: () => void }) {
   const place = list.options.findIndex((entry) => entry.id === option.id);
   const { name } = option;
   return (
@@ -87,7 +88,7 @@ export function OptionTools({
         className={styles.tool}
         aria-label={`Delete ${name} option`}
         title={`Delete ${name}`}
-        onClick={() => list.remove(option)}
+        onClick={onDelete}
       >
         <Trash2 aria-hidden />
       </button>

@@ -1,7 +1,8 @@
 import { type RefObject, useState } from 'react';
-import { cx } from '../../../kit';
+import { ConfirmTrashDialog, cx } from '../../../kit';
 import { handOverFocus } from '../../../kit/focusHandover';
 import popup from '../../../kit/popup.module.css';
+import type { SelectOption } from '../../../shared/databaseTypes';
 import { ChoiceDropdown } from './ChoiceDropdown';
 import { OptionChoice, OptionTools } from './OptionChoice';
 import { OptionCreator } from './OptionCreator';
@@ -23,6 +24,7 @@ export function OptionDropdown({ anchor, host, list, focusSearch, onClose }: Opt
   const name = property.property_name || property.name || 'Property';
   const [query, setQuery] = useState('');
   const [reachedLine, setReachedLine] = useState<number | null>(null);
+  const [optionToDelete, setOptionToDelete] = useState<SelectOption | null>(null);
 
   const chosen = list.isMultiple
     ? resolveSelectOptions(value, list.options)
@@ -79,6 +81,7 @@ export function OptionDropdown({ anchor, host, list, focusSearch, onClose }: Opt
                   list={list}
                   isReached={index === reachedLine}
                   onReach={() => setReachedLine(index)}
+                  onDelete={() => setOptionToDelete(option)}
                 />
               ))}
             </div>
@@ -90,6 +93,17 @@ export function OptionDropdown({ anchor, host, list, focusSearch, onClose }: Opt
         suggestion={shown.length === 0 ? query.trim() : ''}
         onCreate={(text) => finish(() => list.create(text))}
       />
+      {optionToDelete && (
+        <ConfirmTrashDialog
+          isOpen
+          variant="delete"
+          title="Delete option"
+          description={`Delete "${optionToDelete.name}" and take it out of every row? This action cannot be undone.`}
+          confirmButtonText="Delete"
+          onClose={() => setOptionToDelete(null)}
+          onConfirm={() => finish(() => list.remove(optionToDelete))}
+        />
+      )}
     </ChoiceDropdown>
   );
 }

@@ -143,6 +143,8 @@ describe('choosing', () => {
     render(<Host type="select" start="option_done" />);
     await open();
     await press('Delete Done option');
+    expect(onConfig).not.toHaveBeenCalled();
+    await press('Delete');
     expect(onConfig).toHaveBeenLastCalledWith('Stage', expect.objectContaining({ options: OPTIONS.slice(1) }));
     expect(onUpdate).toHaveBeenLastCalledWith(null);
   });
@@ -152,6 +154,8 @@ describe('choosing', () => {
     render(<Host type="select" start="option_done" />);
     await open();
     await press('Delete Done option');
+    expect(onConfig).not.toHaveBeenCalled();
+    await press('Delete');
     expect(onUpdate).not.toHaveBeenCalled();
   });
 

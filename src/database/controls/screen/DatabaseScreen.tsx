@@ -1,4 +1,5 @@
 import { useRef } from 'react';
+import { PropertyDeletion } from '../properties/PropertyDeletion';
 import { PropertyDialog } from '../propertyDialog/PropertyDialog';
 import { MultiSelectToolbar } from '../rows/MultiSelectToolbar';
 import { MultiSelectContextMenu, RowContextMenu } from '../rows/RowMenus';
@@ -32,6 +33,7 @@ export function DatabaseScreen() {
       <RowContextMenu />
       <CellComments />
       <PropertyDialog />
+      <PropertyDeletion />
       <RowTemplateGallery />
     </section>
   );

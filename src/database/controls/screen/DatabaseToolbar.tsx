@@ -105,7 +105,7 @@ function PropertiesButton() {
           onEditProperty={openDialog}
           onAddProperty={() => openDialog(null)}
           onDuplicateProperty={actions.duplicateProperty}
-          onDeleteProperty={actions.deleteProperty}
+          onDeleteProperty={(property) => panels.setState({ propertyToDelete: property })}
           onMoveProperty={actions.moveProperty}
           onReorderProperty={actions.reorderSchemaProperties}
           onShowAllProperties={actions.showAllProperties}

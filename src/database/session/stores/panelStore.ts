@@ -17,6 +17,8 @@ interface PanelState {
   rowMenu: { x: number; y: number; row: DatabaseRow } | null;
   bulkMenu: { x: number; y: number; selectedRows: DatabaseRow[] } | null;
   propertyDialog: { property: EditedProperty } | null;
+  /** Waits for the user's answer. */
+  propertyToDelete: SchemaProperty | null;
   isSearchOpen: boolean;
   /** The progress of a running CSV merge. */
   csvMerge: { done: number; total: number } | null;
@@ -33,6 +35,7 @@ export const createPanelStore = (): PanelStore =>
     rowMenu: null,
     bulkMenu: null,
     propertyDialog: null,
+    propertyToDelete: null,
     isSearchOpen: false,
     csvMerge: null,
   }));

@@ -88,7 +88,7 @@ const HeaderCell = memo(function HeaderCell({ propertyId, isTitle }: HeaderCellP
             onEditProperty={actions.openPropertyDialog}
             onHideProperty={({ property_id }) => void actions.toggleProperty(property_id)}
             onDuplicateProperty={actions.duplicateProperty}
-            onDeleteProperty={actions.deleteProperty}
+            onDeleteProperty={() => panels.setState({ propertyToDelete: property })}
             onClose={closeMenu}
           />
         )}

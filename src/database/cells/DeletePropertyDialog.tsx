@@ -1,0 +1,21 @@
+import { ConfirmTrashDialog } from '../../kit/ConfirmTrashDialog';
+
+interface DeletePropertyDialogProps {
+  name: string;
+  onClose: () => void;
+  onConfirm: () => void;
+}
+
+/** Asks first, as nothing brings a column and its values back. */
+export function DeletePropertyDialog({ name, ...actions }: DeletePropertyDialogProps) {
+  return (
+    <ConfirmTrashDialog
+      isOpen
+      variant="delete"
+      title="Delete property"
+      description={`Delete "${name}" and its values from every row of this database? This action cannot be undone.`}
+      confirmButtonText="Delete"
+      {...actions}
+    />
+  );
+}
