@@ -84,11 +84,22 @@ export async function createView(sql: Sql, databaseId: string, body: JsonRecord)
 }
 
 /** `config` is merged, because a change may bring one key of it; `format` and `query` are stored whole. */
+/** What to store of a view's settings, sent whole: only the keys that the client changed, when it names them. */
+function readSettings(settings: unknown, changedKeys: unknown): string | null {
+  if (settings === undefined) return null;
+  const sent = Object.entries(asRecord(settings));
+  return storedJson(
+    Object.fromEntries(Array.isArray(changedKeys) ? sent.filter(([key]) => changedKeys.includes(key)) : sent),
+  );
+}
+
 async function updateView(sql: Sql, viewId: string, patch: JsonRecord): Promise<StoredView> {
   const [view] = await sql.query<StoredView>(
     `update talvo_mindra.database_views set
        name = coalesce($2, name), view_type = coalesce($3, view_type), config = config || $4::jsonb,
-       format = coalesce($5::jsonb, format), query = coalesce($6::jsonb, query), is_default = coalesce($7, is_default),
+       format = coalesce(case when $8 then format || $5::jsonb else $5::jsonb end, format),
+       query = coalesce(case when $8 then query || $6::jsonb else $6::jsonb end, query),
+       is_default = coalesce($7, is_default),
        updated_at = greatest(now()::timestamptz(3), updated_at + interval '1 millisecond')
      where id = $1 returning ${VIEW_COLUMNS}`,
     [
@@ -96,9 +107,10 @@ async function updateView(sql: Sql, viewId: string, patch: JsonRecord): Promise<
       nonEmptyText(patch.name),
       nonEmptyText(patch.view_type),
       storedJson(readConfig(patch)),
-      patch.format === undefined ? null : storedJson(asRecord(patch.format)),
-      patch.query === undefined ? null : storedJson(asRecord(patch.query)),
+      readSettings(patch.format, patch.changed_keys),
+      readSettings(patch.query, patch.changed_keys),
       typeof patch.is_default === 'boolean' ? patch.is_default : null,
+      Array.isArray(patch.changed_keys),
     ],
   );
   if (!view) throw new ApiFailure(404, 'This view does not exist.', 'not_found');

@@ -261,6 +261,21 @@ it('keeps the views of a database: merged settings, one default, in their order'
   expect((await send('GET', `/database-views/${tasks}`)).views).toHaveLength(1);
 });
 
+it('keeps the settings of a view that another window has changed meanwhile', async () => {
+  const { view } = await send('POST', `/database-views/${tasks}`, { name: 'All', format: { row_height: 'medium' } });
+  const save = async (body: object) => (await send('PUT', `/database-views/view/${(view as Answer).id}`, body)).view;
+  // Both windows started from the medium height.
+  await save({ format: { row_height: 'tall' }, changed_keys: ['row_height'] });
+  const sorts = [{ property_id: 'title', direction: 'desc' }];
+  const second = { format: { row_height: 'medium', wrap_cells: true }, query: { filter: [], sorts, groups: [] } };
+  expect(await save({ ...second, changed_keys: ['wrap_cells', 'sorts'] })).toMatchObject({
+    format: { row_height: 'tall', wrap_cells: true },
+    query: { sorts },
+  });
+  expect(await save({ format: { card_size: 'large' } })).toMatchObject({ format: { card_size: 'large' } });
+  expect(((await save({ name: 'Whole' })) as Answer).format).toEqual({ card_size: 'large' });
+});
+
 it('keeps automations, with whatever else a newer client stores in them', async () => {
   const draft = {
     name: 'Tidy up',

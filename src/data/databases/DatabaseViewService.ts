@@ -179,11 +179,17 @@ function createView(databaseId: string, view: ViewPatch): Promise<ViewRecord> {
   );
 }
 
-/** Returns the fields to merge into the caller's copy of the view. */
-async function updateView(viewId: string, patch: ViewPatch): Promise<ViewPatch> {
+/**
+ * Returns the fields to merge into the caller's copy of the view. Format and query are sent whole; the server keeps what
+ * another window has stored under their other keys when it is told which ones have changed.
+ */
+async function updateView(viewId: string, patch: ViewPatch, changedKeys?: readonly string[]): Promise<ViewPatch> {
   const stored = toStored(patch);
   try {
-    const reply = await databaseViewRequest(viewPath(viewId), { method: 'PUT', body: stored });
+    const reply = await databaseViewRequest(viewPath(viewId), {
+      method: 'PUT',
+      body: changedKeys ? { ...stored, changed_keys: changedKeys } : stored,
+    });
     removeViewOverride(viewId);
     return storedView(reply);
   } catch (error) {

@@ -412,6 +412,14 @@ describe('the settings of a view', () => {
     expect(format(session)).toEqual(whole);
   });
 
+  it('take over what another window has stored besides', async () => {
+    const { server, session, actions } = await openDatabase();
+    server.views = server.views.map((view) => ({ ...view, format: { row_height: 'tall' } }));
+    await actions.queueViewFormatUpdate({ wrap_cells: true });
+    expect(server.views[0]?.format).toEqual({ row_height: 'tall', wrap_cells: true });
+    expect(format(session)).toEqual({ row_height: 'tall', wrap_cells: true });
+  });
+
   it('return to what is stored when saving fails, and the change after them is kept', async () => {
     const { server, session, actions } = await openDatabase();
     server.failure = new Error('refused');

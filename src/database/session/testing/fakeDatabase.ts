@@ -100,9 +100,14 @@ export class FakeServer {
             this.views = this.views.filter((view) => view.id !== id);
             return true;
           }),
-        updateView: (id: string, patch: ViewPatch) =>
+        updateView: (id: string, patch: ViewPatch, changedKeys?: readonly string[]) =>
           this.answer(() => {
-            this.views = this.views.map((view) => (view.id === id ? { ...view, ...patch } : view));
+            const changed = Object.entries(patch.format ?? {}).filter(([key]) => changedKeys?.includes(key));
+            this.views = this.views.map((view) => {
+              if (view.id !== id) return view;
+              const format = changedKeys && { format: { ...view.format, ...Object.fromEntries(changed) } };
+              return { ...view, ...patch, ...format };
+            });
             return this.views.find((view) => view.id === id) ?? {};
           }),
       },

@@ -75,7 +75,7 @@ export function createViewPatches({
   notify,
 }: {
   store: ViewStore;
-  updateView: (viewId: string, patch: ViewPatch) => Promise<ViewPatch>;
+  updateView: (viewId: string, patch: ViewPatch, changedKeys: readonly string[]) => Promise<ViewPatch>;
   notify: Notifications['showNotification'];
 }): ViewPatches {
   const queues = new Map<string, SettingsQueue>();
@@ -100,8 +100,10 @@ export function createViewPatches({
     queue.running = settings;
     const wanted = withSettings(queue.confirmed, settings);
     try {
-      const patch = toPatch(wanted, settings);
-      queue.confirmed = mergeViewPatch(wanted, patch, wanted.is_local_only ? null : await updateView(viewId, patch));
+      const changedKeys = Object.keys({ ...settings.format, ...settings.query });
+      const answer = wanted.is_local_only ? null : await updateView(viewId, toPatch(wanted, settings), changedKeys);
+      // The answer also holds what another window has changed.
+      queue.confirmed = withSettings(mergeViewPatch(wanted, {}, answer), settings);
       return queue.confirmed;
     } catch (error) {
       logger.error('[NotionDatabase] Failed to save view settings:', error);
