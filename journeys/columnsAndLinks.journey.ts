@@ -34,7 +34,6 @@ test('columns are written in and kept, and a link leads to its page under its pr
   await page.getByRole('dialog').getByRole('button', { name: 'Spring plans' }).click();
   await expect(card).toContainText('Spring plans');
   // The new link has the focus, and writing goes on below it.
-  await page.keyboard.press('Enter');
   await page.keyboard.type('Below');
   const stored = async () => (await person.api<PageRecord>(`/v1/pages/${id}`)).content ?? '';
   await expect.poll(stored).toContain('Below');

@@ -1,5 +1,7 @@
 import { type KeyboardEvent, type PointerEvent, use, useRef } from 'react';
+import { flushSync } from 'react-dom';
 import { cx } from '../../kit/cx';
+import { isTypedKey } from '../../kit/keys';
 import { AiReviewPanel } from '../ai/AiReviewPanel';
 import { findBlock } from '../model/blockTree';
 import { CaretNavigationContext } from '../text/editing';
@@ -42,6 +44,14 @@ function Blocks() {
     const block = event.target instanceof HTMLElement ? event.target : null;
     const blockId = block?.dataset.blockId;
     if (!block || !blockId || event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return;
+    if (isTypedKey(event)) {
+      // The browser writes the letter where the focus is after this.
+      flushSync(() => {
+        if (block.querySelector('[data-rich-text-display]')) editor.focusBlock(blockId, 'end');
+        else operations.addBlock('paragraph', findBlock(editor.blocks, blockId));
+      });
+      return;
+    }
     if (event.key === 'Enter') operations.addBlock('paragraph', findBlock(editor.blocks, blockId));
     else if (event.key === 'Backspace' || event.key === 'Delete') {
       operations.deleteBlock(blockId, { mergeWithPrevious: event.key === 'Backspace' });
