@@ -1,7 +1,7 @@
 import { Check, Pencil, RotateCcw, Trash2 } from 'lucide-react';
 import { LinkifiedText } from '../core/links/LinkifiedText';
 import type { CommentNode } from '../data/comments/CommentService';
-import { Avatar, AvatarFallback, AvatarImage, Button, cx } from '../kit';
+import { Avatar, AvatarFallback, AvatarImage, Button } from '../kit';
 import { CommentForm } from './CommentForm';
 import styles from './CommentThread.module.css';
 import { formatCommentTime } from './commentTime';
@@ -51,7 +51,7 @@ export function CommentItem({ comment, actions, isReply = false }: CommentItemPr
   const isOwn = comment.created_by === actions.userId;
   const author = isOwn ? 'You' : comment.author?.full_name || 'Unavailable author';
   return (
-    <li className={cx(styles.comment, comment.is_resolved && styles.resolved)}>
+    <li className={comment.is_resolved ? styles.resolved : undefined}>
       <div className={styles.head}>
         <Avatar className={styles.avatar}>
           {comment.author?.avatar_url && <AvatarImage src={comment.author.avatar_url} alt="" />}
