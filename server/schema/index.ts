@@ -30,6 +30,7 @@ import recordingPages from './151-recording-pages.sql?raw';
 import updatesOfManyRows from './152-updates-of-many-rows.sql?raw';
 import slicedTasks from './153-sliced-tasks.sql?raw';
 import openedRows from './160-opened-rows.sql?raw';
+import manyBlocks from './161-many-blocks-at-once.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -70,4 +71,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '152-updates-of-many-rows', sql: updatesOfManyRows },
   { name: '153-sliced-tasks', sql: slicedTasks },
   { name: '160-opened-rows', sql: openedRows },
+  { name: '161-many-blocks-at-once', sql: manyBlocks },
 ];

@@ -29,6 +29,32 @@ export async function lockSyncedBlocks(sql: Sql, userId: string, { upsert }: Blo
 /** Rows with a screen of their own: a page's save never overwrites or deletes them. */
 const OWN_SCREEN = `('page', 'database', 'database_row')`;
 
+/** From here on, further questions about all rows together take less time than they save for each row. */
+const MANY = 100;
+
+/**
+ * Updates those of the blocks that the page has, and gives the others. An insert that turns into an update does the
+ * work of both.
+ */
+async function updateStored(sql: Sql, pageId: string, blocks: BlockChanges['upsert']): Promise<BlockChanges['upsert']> {
+  const found = await sql.query<{ id: string }>(
+    `select id from talvo_mindra.blocks where id = any($2::text[]) and parent_id = $1 and type not in ${OWN_SCREEN}`,
+    [pageId, blocks.map(({ id }) => id)],
+  );
+  const ids = new Set(found.map(({ id }) => id));
+  if (ids.size > 0) {
+    await sql.query(
+      `update talvo_mindra.blocks stored
+       set type = given.type, properties = given.properties, last_edited_by = auth.uid()
+       from jsonb_to_recordset($1::jsonb) as given (id text, type text, properties jsonb)
+       where stored.id = given.id and stored.type not in ${OWN_SCREEN}
+         and (stored.type, stored.properties) is distinct from (given.type, given.properties)`,
+      [storedJson(blocks.filter(({ id }) => ids.has(id)))],
+    );
+  }
+  return blocks.filter(({ id }) => !ids.has(id));
+}
+
 /**
  * Writes the block rows of a page. It runs in the transaction that saves the page's text, so that what is stored is
  * always a state that the page has had. Sending the same changes twice does no harm. Gives the synced blocks that
@@ -42,6 +68,7 @@ export async function applyBlockChanges(
   const syncedBefore = await findSyncedBlocks(sql, pageId, upsert);
   await createDatabaseCopies(sql, pageId, upsert);
   // Never in slices: an editor updates only the rows that it read with the text, so a late row would hide its edits.
+  const added = upsert.length >= MANY ? await updateStored(sql, pageId, upsert) : upsert;
   await sql.query(
     `insert into talvo_mindra.blocks as stored (id, type, parent_id, properties)
      select id, type, $1, properties from jsonb_to_recordset($2::jsonb) as given (id text, type text, properties jsonb)
@@ -49,9 +76,10 @@ export async function applyBlockChanges(
        set type = excluded.type, properties = excluded.properties, last_edited_by = auth.uid()
        where stored.parent_id = $1 and stored.type not in ${OWN_SCREEN}
          and (stored.type, stored.properties) is distinct from (excluded.type, excluded.properties)`,
-    [pageId, storedJson(upsert)],
+    [pageId, storedJson(added)],
     { prepared: true },
   );
+  if (remove.length >= MANY) await sql.query('select access.delete_unreferenced($1, $2::text[])', [pageId, remove]);
   if (remove.length > 0) {
     await sql.query(
       `delete from talvo_mindra.blocks where parent_id = $1 and id = any($2::text[]) and type not in ${OWN_SCREEN}`,

@@ -86,6 +86,32 @@ describe('saving a page', () => {
     expect(children).toHaveLength(1000);
   });
 
+  it('changes and removes many blocks at once, with all that belongs to them and nothing else', async () => {
+    const [page, other] = [await create({ title: 'Plan' }), await create({ title: 'Other' })];
+    const rows = (word: string) =>
+      Array.from({ length: 150 }, (_, index) => ({ id: `many-${index}`, type: 'text', properties: { word } }));
+    const foreign = { id: 'elsewhere', type: 'text', properties: { word: 'kept' } };
+    await change(other, { block_changes: { upsert: [foreign], remove: [] } });
+    await change(page, { block_changes: { upsert: rows('old').slice(1), remove: [] } });
+    await change(page, { block_changes: { upsert: [...rows('new'), { ...foreign, properties: {} }], remove: [] } });
+    const { children } = await load(page);
+    expect(children?.map(({ properties }) => properties.word)).toEqual(rows('new').map(() => 'new'));
+
+    const below = { id: 'below', type: 'text', parent_id: 'many-7', properties: {} };
+    expect((await anna.client.from('blocks').insert(below)).error).toBeNull();
+    const link = { source_block_id: 'many-8', instance_block_id: 'elsewhere' };
+    expect((await anna.client.from('synced_blocks').insert(link)).error).toBeNull();
+    const gone: unknown[] = [];
+    const stop = server.context.database.onChange(({ type, old }) => type === 'DELETE' && gone.push(old?.id));
+    await change(page, { block_changes: { upsert: [], remove: [...rows('').map(({ id }) => id), foreign.id] } });
+    await expect.poll(() => gone.length).toBe(152);
+    stop();
+    expect(await load(page)).toMatchObject({ children: [] });
+    expect((await load(other)).children).toMatchObject([foreign]);
+    expect((await anna.client.from('blocks').select().eq('id', 'below')).data).toEqual([]);
+    expect((await anna.client.from('synced_blocks').select()).data).toEqual([]);
+  });
+
   it('takes the first block below a page for no change of the page itself', async () => {
     const page = await create({ title: 'Plan' });
     const { data } = await anna.client.from('blocks').update({ has_children: true }).eq('id', page.id).select();
