@@ -9,7 +9,7 @@ import { StatePanel } from '../../kit/States';
 import { VisuallyHidden } from '../../kit/VisuallyHidden';
 import { GROWTH_RANGES, type GrowthRange, type GrowthReport, growthRange } from '../../shared/adminReports';
 import { readGrowthReport } from '../adminCalls';
-import { Card, SourceLine, TabHeader } from '../parts';
+import { SourceLine, TabHeader } from '../parts';
 import { GrowthFigures } from './GrowthFigures';
 import styles from './growth.module.css';
 
@@ -84,7 +84,7 @@ export function GrowthTab() {
       ) : !report ? (
         <StatePanel state="loading" text={<VisuallyHidden>Loading persisted growth metrics</VisuallyHidden>} />
       ) : absence ? (
-        <Card role="status" {...absence} />
+        <StatePanel state="empty" title={absence.title} text={absence.description} />
       ) : (
         <>
           <SourceLine {...report} />

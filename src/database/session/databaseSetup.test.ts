@@ -23,10 +23,11 @@ const block = (id: string, properties = {}) => ({ id, type: 'database', properti
 const writes = () => signedIn.requests.filter(({ method }) => method !== 'GET');
 const create = async (properties = {}) =>
   (await pages.PageService.createPage({ title: 'Tasks', type: 'database', properties })).id;
-const open = (id: string, options: { isReferenced?: boolean; properties?: object } = {}) =>
+const open = (id: string, options: { isReferenced?: boolean; isRetry?: boolean; properties?: object } = {}) =>
   setup.initializeDatabase(id, {
     block: block(id, options.properties),
     isReferenced: options.isReferenced ?? false,
+    isRetry: options.isRetry,
     notify,
   });
 
@@ -72,4 +73,14 @@ it.each([
   expect(await open(id, options)).toBeNull();
   expect(setup.setupState(id)).toMatchObject({ database: null, isLoading: false, error: expect.stringMatching(error) });
   expect(writes()).toEqual([]);
+});
+
+it('asks again at once only when somebody wants another try', async () => {
+  const id = generateUuid();
+  await open(id);
+  signedIn.requests.length = 0;
+  await open(id);
+  expect(signedIn.requests).toEqual([]);
+  await open(id, { isRetry: true });
+  expect(signedIn.requests).not.toEqual([]);
 });
