@@ -93,3 +93,10 @@ test('old and shared addresses lead to their screens, without a step back to the
   }
   await expect(page.getByRole('heading', { name: 'Settings', exact: true })).toBeVisible();
 });
+
+test('a window at rest holds none of the six connections that all windows share', async ({ page, person }) => {
+  await person.api('/v1/pages', { title: 'Plans' });
+  await page.goto('/trash');
+  await expect(page.getByRole('link', { name: 'Plans' }).first()).toBeVisible();
+  await page.waitForLoadState('networkidle');
+});

@@ -42,3 +42,37 @@ it('tells this window within a second that another one renamed a page, and nothi
   expect(titles()).not.toContain('Secret');
   stop();
 });
+
+it('keeps the event stream open only while the channel is down', async () => {
+  const { subscribeWorkspaceChanges } = await import('./workspaceFeed');
+  vi.useFakeTimers();
+  let report: (status: string) => void = () => {};
+  const subscribe = (listener: typeof report) => {
+    report = listener;
+  };
+  const channel = { on: () => channel, subscribe };
+  const unsubscribe = vi.fn();
+  const createApiSubscription = vi.fn(() => ({ unsubscribe }));
+  const stop = subscribeWorkspaceChanges({
+    apiOrigin: '',
+    getAccessToken: async () => '',
+    logger: { warn: () => {}, error: () => {}, debug: () => {} },
+    onPayload: () => {},
+    platformClient: { channel: () => channel, removeChannel: async () => report('CLOSED') } as never,
+    userId: 'ada',
+    createApiSubscription,
+  });
+  const streams = (status: string, waitMs: number) => {
+    report(status);
+    vi.advanceTimersByTime(waitMs);
+    return [createApiSubscription.mock.calls.length, unsubscribe.mock.calls.length];
+  };
+  expect(streams('SUBSCRIBED', 60_000)).toEqual([0, 0]);
+  expect(streams('CHANNEL_ERROR', 1000)).toEqual([0, 0]);
+  expect(streams('CHANNEL_ERROR', 60_000)).toEqual([1, 0]);
+  expect(streams('SUBSCRIBED', 60_000)).toEqual([1, 1]);
+  stop();
+  vi.advanceTimersByTime(60_000);
+  expect(createApiSubscription).toHaveBeenCalledTimes(1);
+  vi.useRealTimers();
+});

@@ -41,7 +41,14 @@ export interface WorkspaceFeedOptions {
   createApiSubscription?: typeof createRetryingEventStream;
 }
 
-/** Tells of every changed row of the workspace, from two sources at once: a change may arrive twice. */
+/** The stream stands in for a channel that has not joined for so long. */
+const CHANNEL_PATIENCE_MS = 3000;
+
+/**
+ * Tells of every changed row of the workspace. While the realtime channel is down, the REST API's event stream tells. It
+ * must not stay open beside the channel: a browser has six connections to a server for all of its windows, and each stream
+ * holds one, so that a seventh window could load nothing. While one source takes over, a change may arrive twice.
+ */
 export function subscribeWorkspaceChanges({
   apiOrigin,
   getAccessToken,
@@ -52,32 +59,51 @@ export function subscribeWorkspaceChanges({
   createApiSubscription = createRetryingEventStream,
 }: WorkspaceFeedOptions): () => void {
   const name = `workspace:${userId}`;
+  let stream: ReturnType<typeof createApiSubscription> | undefined;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const openStream = () => {
+    stream = createApiSubscription({
+      apiOrigin,
+      channel: name,
+      getAccessToken,
+      onEvent: (eventName, payload) => {
+        // The server names the payload's form by the event.
+        if (eventName === 'postgres_changes') onPayload(payload as WorkspaceChangeEvent);
+      },
+      onStatus: (status, error) => {
+        if (status === 'CHANNEL_ERROR') {
+          logger.warn('[ProtectedRoutes] API realtime workspace channel reconnecting', error);
+        }
+      },
+    });
+  };
+  const closeStream = () => {
+    clearTimeout(timer);
+    timer = undefined;
+    stream?.unsubscribe();
+    stream = undefined;
+  };
+  const awaitChannel = () => {
+    timer ??= setTimeout(openStream, CHANNEL_PATIENCE_MS);
+  };
+
+  let isStopped = false;
   let channel = platformClient.channel(name);
   for (const subscription of getWorkspaceRealtimeSubscriptions()) {
     channel = channel.on('postgres_changes', subscription, (change) => onPayload(change));
   }
+  awaitChannel();
   channel.subscribe((status) => {
     if (status === 'CHANNEL_ERROR') logger.warn('[ProtectedRoutes] Direct realtime workspace channel failed');
-  });
-
-  const stream = createApiSubscription({
-    apiOrigin,
-    channel: name,
-    getAccessToken,
-    onEvent: (eventName, payload) => {
-      // The server names the payload's form by the event.
-      if (eventName === 'postgres_changes') onPayload(payload as WorkspaceChangeEvent);
-    },
-    onStatus: (status, error) => {
-      if (status === 'CHANNEL_ERROR') {
-        logger.warn('[ProtectedRoutes] API realtime workspace channel reconnecting', error);
-      }
-    },
+    if (status === 'SUBSCRIBED') closeStream();
+    else if (!isStopped) awaitChannel();
   });
 
   return () => {
+    isStopped = true;
     void platformClient.removeChannel(channel);
-    stream.unsubscribe();
+    closeStream();
   };
 }
 
