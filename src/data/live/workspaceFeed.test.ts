@@ -60,19 +60,19 @@ it('keeps the event stream open only while the channel is down', async () => {
     onPayload: () => {},
     platformClient: { channel: () => channel, removeChannel: async () => report('CLOSED') } as never,
     userId: 'ada',
-    createApiSubscription,
+    loadEventStream: async () => createApiSubscription,
   });
-  const streams = (status: string, waitMs: number) => {
+  const streams = async (status: string, waitMs: number) => {
     report(status);
-    vi.advanceTimersByTime(waitMs);
+    await vi.advanceTimersByTimeAsync(waitMs);
     return [createApiSubscription.mock.calls.length, unsubscribe.mock.calls.length];
   };
-  expect(streams('SUBSCRIBED', 60_000)).toEqual([0, 0]);
-  expect(streams('CHANNEL_ERROR', 1000)).toEqual([0, 0]);
-  expect(streams('CHANNEL_ERROR', 60_000)).toEqual([1, 0]);
-  expect(streams('SUBSCRIBED', 60_000)).toEqual([1, 1]);
+  expect(await streams('SUBSCRIBED', 60_000)).toEqual([0, 0]);
+  expect(await streams('CHANNEL_ERROR', 1000)).toEqual([0, 0]);
+  expect(await streams('CHANNEL_ERROR', 60_000)).toEqual([1, 0]);
+  expect(await streams('SUBSCRIBED', 60_000)).toEqual([1, 1]);
   stop();
-  vi.advanceTimersByTime(60_000);
+  await vi.advanceTimersByTimeAsync(60_000);
   expect(createApiSubscription).toHaveBeenCalledTimes(1);
   vi.useRealTimers();
 });

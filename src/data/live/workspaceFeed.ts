@@ -1,7 +1,8 @@
 import type { Backend } from '../../core/backend/types';
+import { loadWhenOnline } from '../../kit/lazyComponent';
 import type { Logger } from '../../shared/logger';
 import type { JsonRecord } from '../../shared/records';
-import { createRetryingEventStream } from './eventStream';
+import type { createRetryingEventStream } from './eventStream';
 
 /** One changed row, as either of the two live feeds reports it. */
 export interface WorkspaceChangeEvent {
@@ -38,7 +39,8 @@ export interface WorkspaceFeedOptions {
   onPayload: (change: WorkspaceChangeEvent) => void;
   platformClient: Pick<Backend, 'channel' | 'removeChannel'>;
   userId: string;
-  createApiSubscription?: typeof createRetryingEventStream;
+  /** Loads the code of the event stream, which few windows ever need. */
+  loadEventStream?: () => Promise<typeof createRetryingEventStream>;
 }
 
 /** The stream stands in for a channel that has not joined for so long. */
@@ -56,14 +58,17 @@ export function subscribeWorkspaceChanges({
   onPayload,
   platformClient,
   userId,
-  createApiSubscription = createRetryingEventStream,
+  loadEventStream = async () => (await loadWhenOnline(() => import('./eventStream'))).createRetryingEventStream,
 }: WorkspaceFeedOptions): () => void {
   const name = `workspace:${userId}`;
-  let stream: ReturnType<typeof createApiSubscription> | undefined;
+  let stream: ReturnType<typeof createRetryingEventStream> | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  const openStream = () => {
-    stream = createApiSubscription({
+  const openStream = async () => {
+    const opener = timer;
+    const createEventStream = await loadEventStream();
+    if (timer !== opener) return;
+    stream = createEventStream({
       apiOrigin,
       channel: name,
       getAccessToken,
@@ -85,7 +90,9 @@ export function subscribeWorkspaceChanges({
     stream = undefined;
   };
   const awaitChannel = () => {
-    timer ??= setTimeout(openStream, CHANNEL_PATIENCE_MS);
+    timer ??= setTimeout(() => {
+      openStream().catch((error: unknown) => logger.warn('[ProtectedRoutes] No live changes for now:', error));
+    }, CHANNEL_PATIENCE_MS);
   };
 
   let isStopped = false;
