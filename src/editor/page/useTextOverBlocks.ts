@@ -13,6 +13,8 @@ const DISPLAYED_TEXT = '[data-rich-text-display]';
 /** Some browsers keep the selection of the page while a field is typed in. */
 const FIELD = 'input, textarea, select, [contenteditable="true"]';
 
+const isInField = ({ target }: Event) => target instanceof Element && target.closest(FIELD) !== null;
+
 function lengthUpTo(text: Element, node: Node, offset: number): number {
   const before = document.createRange();
   before.selectNodeContents(text);
@@ -88,7 +90,7 @@ function editSelectedText(
   signal: AbortSignal,
 ): void {
   const onCopy = (event: ClipboardEvent) => {
-    const range = event.defaultPrevented ? null : selectedTextRange(list);
+    const range = event.defaultPrevented || isInField(event) ? null : selectedTextRange(list);
     const blocks = range ? copyTextRange(editor.blocks, range) : [];
     if (!event.clipboardData || blocks.length === 0) return;
     writeBlocks(event.clipboardData, blocks, String(document.getSelection()));
@@ -100,8 +102,7 @@ function editSelectedText(
     const command = ctrlKey || metaKey ? key.toLowerCase() : null;
     const isDeletion = key === 'Backspace' || key === 'Delete' || command === 'x';
     const isWriting = command ? command === 'v' : key.length === 1 || key === 'Enter';
-    if (event.defaultPrevented || altKey || !(isDeletion || isWriting)) return;
-    if (event.target instanceof Element && event.target.closest(FIELD)) return;
+    if (event.defaultPrevented || altKey || !(isDeletion || isWriting) || isInField(event)) return;
     const range = selectedTextRange(list);
     if (!range) return;
     event.stopPropagation();
