@@ -22,6 +22,8 @@ const STATUS_OF_CODE: Record<string, ContentfulStatusCode> = {
   '42883': 404,
   '42P01': 404,
   '42P17': 500,
+  // A view that can only be read.
+  '55000': 405,
 };
 
 export function tableFailure(error: unknown, signedIn: boolean): TableFailure | null {
