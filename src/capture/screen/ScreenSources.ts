@@ -53,6 +53,10 @@ export class ScreenSources {
   /** Asks for what the options want and is not held yet, lets go of what they no longer want, and mixes anew. */
   async acquireMediaStreams(): Promise<MediaStream> {
     const { includeScreen, includeWebcam, includeMicrophone, includeSystemAudio } = this.options();
+    // The camera is only drawn onto the screen, and the system's sound comes with it.
+    if (!includeScreen && !includeMicrophone) {
+      throw new Error('There is nothing to record. Turn on the screen or the microphone in the settings.');
+    }
     const hold = async (
       source: 'screen' | 'webcam' | 'microphone',
       isWanted: boolean,
