@@ -34,7 +34,7 @@ function computeRollup(row: DatabaseRow, { property_id, property_config: stored 
 }
 
 function RollupSources({ row, property, onClose }: Pick<CellProps, 'row' | 'property'> & { onClose: () => void }) {
-  const { data, error } = useQuery({
+  const { data, error, isFetching, refetch } = useQuery({
     queryKey: ['rollup-sources', row.id, property.property_id],
     // An imported value has no rows behind it.
     queryFn: async () =>
@@ -58,7 +58,13 @@ function RollupSources({ row, property, onClose }: Pick<CellProps, 'row' | 'prop
             <span className={cx(styles.text, styles.muted)}>{value}</span>
           </li>
         ))}
-        {error && <li role="alert">{error.message}</li>}
+        {error && (
+          <li>
+            <StateLine state="failed" isRetrying={isFetching} onRetry={refetch}>
+              {error.message}
+            </StateLine>
+          </li>
+        )}
         {!data && !error && (
           <li>
             <StateLine state="loading">Loading source values</StateLine>
