@@ -25,6 +25,7 @@ it('tells this window within a second that another one renamed a page, and nothi
     getAccessToken: async () => user.accessToken,
     logger,
     onPayload: (change) => changes.push(change),
+    onReconnect: () => {},
     platformClient: BackendClient,
     userId: user.id,
   });
@@ -52,12 +53,14 @@ it('keeps the event stream open only while the channel is down', async () => {
   };
   const channel = { on: () => channel, subscribe };
   const unsubscribe = vi.fn();
+  const onReconnect = vi.fn();
   const createApiSubscription = vi.fn(() => ({ unsubscribe }));
   const stop = subscribeWorkspaceChanges({
     apiOrigin: '',
     getAccessToken: async () => '',
     logger: { warn: () => {}, error: () => {}, debug: () => {} },
     onPayload: () => {},
+    onReconnect,
     platformClient: { channel: () => channel, removeChannel: async () => report('CLOSED') } as never,
     userId: 'ada',
     loadEventStream: async () => createApiSubscription,
@@ -70,7 +73,9 @@ it('keeps the event stream open only while the channel is down', async () => {
   expect(await streams('SUBSCRIBED', 60_000)).toEqual([0, 0]);
   expect(await streams('CHANNEL_ERROR', 1000)).toEqual([0, 0]);
   expect(await streams('CHANNEL_ERROR', 60_000)).toEqual([1, 0]);
+  expect(onReconnect).not.toHaveBeenCalled();
   expect(await streams('SUBSCRIBED', 60_000)).toEqual([1, 1]);
+  expect(onReconnect).toHaveBeenCalledTimes(1);
   stop();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(createApiSubscription).toHaveBeenCalledTimes(1);

@@ -37,6 +37,8 @@ export interface WorkspaceFeedOptions {
   getAccessToken: () => Promise<string>;
   logger: FeedLogger;
   onPayload: (change: WorkspaceChangeEvent) => void;
+  /** Nobody tells of what changed while the connection was lost. */
+  onReconnect: () => void;
   platformClient: Pick<Backend, 'channel' | 'removeChannel'>;
   userId: string;
   /** Loads the code of the event stream, which few windows ever need. */
@@ -56,6 +58,7 @@ export function subscribeWorkspaceChanges({
   getAccessToken,
   logger,
   onPayload,
+  onReconnect,
   platformClient,
   userId,
   loadEventStream = async () => (await loadWhenOnline(() => import('./eventStream'))).createRetryingEventStream,
@@ -96,6 +99,7 @@ export function subscribeWorkspaceChanges({
   };
 
   let isStopped = false;
+  let wasLost = false;
   let channel = platformClient.channel(name);
   for (const subscription of getWorkspaceRealtimeSubscriptions()) {
     channel = channel.on('postgres_changes', subscription, (change) => onPayload(change));
@@ -103,8 +107,12 @@ export function subscribeWorkspaceChanges({
   awaitChannel();
   channel.subscribe((status) => {
     if (status === 'CHANNEL_ERROR') logger.warn('[ProtectedRoutes] Direct realtime workspace channel failed');
-    if (status === 'SUBSCRIBED') closeStream();
-    else if (!isStopped) awaitChannel();
+    if (isStopped) return;
+    if (status === 'SUBSCRIBED') {
+      closeStream();
+      if (wasLost) onReconnect();
+    } else awaitChannel();
+    wasLost = status !== 'SUBSCRIBED';
   });
 
   return () => {

@@ -216,6 +216,7 @@ export function startWorkspaceSync(userId: string): () => void {
     },
     logger,
     onPayload: receiveChange,
+    onReconnect: refreshSoon,
     platformClient: BackendClient,
     userId,
   });
