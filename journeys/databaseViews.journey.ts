@@ -226,6 +226,11 @@ test('a form adds a page, and a chart counts it and is exported', async ({ page,
   await addView(page, 'Form');
   const form = page.getByRole('form', { name: 'New page' });
   await form.getByLabel('Name *').fill('Celebrate');
+  // Looking something up in another view loses nothing.
+  await page.getByRole('tab').first().click();
+  await expect(form).toBeHidden();
+  await page.getByRole('tab', { name: 'Form view' }).click();
+  await expect(form.getByLabel('Name *')).toHaveValue('Celebrate');
   await form.getByRole('combobox', { name: 'Status' }).click();
   await page.getByRole('option', { name: 'Done' }).click();
   await form.getByRole('button', { name: 'Submit' }).click();

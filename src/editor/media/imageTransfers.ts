@@ -87,6 +87,9 @@ export function createImageTransfers({ editor, operations }: EditorContextValue)
       } else if (event.dataTransfer.types.includes('Files')) {
         editor.notify('info', onlyImages('dropped'));
       } else editor.notify('error', 'Only HTTP or HTTPS image links can be dropped here.');
+      if (files.length > 0 && event.dataTransfer.files.length > files.length) {
+        editor.notify('info', onlyImages('dropped'));
+      }
     },
   };
 }

@@ -64,8 +64,7 @@ export function handlePageSelect(page: PageRecord | null | undefined): void {
 
   if (!isOpening) return;
   openedId = page.id;
-  // Most pages are rows of the home database, and are looked for among the recent ones like any other.
-  if (page.type !== 'database') void rememberOpening(page.id, openedAt);
+  void rememberOpening(page.id, openedAt);
 }
 
 async function rememberOpening(pageId: string, openedAt: string): Promise<void> {

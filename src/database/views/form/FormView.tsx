@@ -11,6 +11,7 @@ import { useDatabaseSession } from '../../session/session';
 import type { DatabaseViewProps } from '../registry';
 import { FormField } from './FormField';
 import styles from './form.module.css';
+import { keepFormDraft, readFormDraft } from './formDrafts';
 
 const NOTICES = {
   closed: { heading: 'This form is closed', text: 'Submissions are not being accepted for this database view.' },
@@ -26,7 +27,8 @@ const FAILURE =
 /** A form that adds one row with each submission. */
 export function FormView({ view, properties }: DatabaseViewProps) {
   const { actions } = useDatabaseSession();
-  const [values, setValues] = useState<Record<string, unknown>>({});
+  const [values, setValues] = useState(() => readFormDraft(view.id));
+  useEffect(() => keepFormDraft(view.id, values), [view.id, values]);
   const [phase, setPhase] = useState<'editing' | 'submitting' | 'saved' | 'failed'>('editing');
   const { reason } = getFormSubmitState(view.format);
   const visible = getVisiblePropertyIds(properties, view).flatMap(
@@ -39,7 +41,11 @@ export function FormView({ view, properties }: DatabaseViewProps) {
     if (phase === 'submitting') return;
     setPhase('submitting');
     const row = await actions.addDatabaseRow(buildRowPropertiesFromValues(fields, values), { isQuiet: true });
-    if (row) setValues({});
+    if (row) {
+      setValues({});
+      // The form may have been left meanwhile.
+      keepFormDraft(view.id, {});
+    }
     setPhase(row ? 'saved' : 'failed');
   };
 
