@@ -201,6 +201,27 @@ test('a page open in two windows: both see what the other writes, and neither ov
   await expect.poll(() => texts(page)).toEqual(await texts(other));
 });
 
+test('two windows that write in one line at once keep the words of both', async ({ page, person, context }) => {
+  const pageId = await newPage(person, 'Shared', [paragraph(crypto.randomUUID(), 'start end')]);
+  const other = await context.newPage();
+  const windows = [page, other];
+  for (const window of windows) {
+    await window.goto(`/files/editor/${pageId}`);
+    await blockAt(window, 0).locator('[data-rich-text-display]').click();
+  }
+  await page.keyboard.press('Home');
+  await other.keyboard.press('End');
+  const [one, two] = ['one two three four five six seven eight nine ten ', ' eleven twelve thirteen fourteen fifteen'];
+  await Promise.all([page.keyboard.type(one, { delay: 60 }), other.keyboard.type(two, { delay: 75 })]);
+  const whole = [`${one}start end${two}`];
+  await expect.poll(async () => (await storedBlocks(person, pageId)).map(({ text }) => text)).toEqual(whole);
+  for (const window of windows) {
+    await expect.poll(async () => (await shownBlocks(window)).map(({ text }) => text)).toEqual(whole);
+    await window.reload();
+    await expect.poll(async () => (await shownBlocks(window)).map(({ text }) => text)).toEqual(whole);
+  }
+});
+
 test('a long page and a bad network: nothing is lost and nothing moves', async ({ page, person, context }) => {
   test.slow();
   const blocks = Array.from({ length: 2000 }, (_, at) =>

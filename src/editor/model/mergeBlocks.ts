@@ -63,7 +63,7 @@ export function mergeSyncedBlock(was: EditorBlock, own: EditorBlock, stored: Edi
 
 /**
  * Two versions of a page that were made from a common one: what either side changed, added, moved or removed. Where both
- * changed the same block, ours stays. A changed block outlives its removal by the other side.
+ * rewrote the same words, ours stay. A changed block outlives its removal by the other side.
  */
 export function mergeBlocks(common: Blocks, ours: Blocks, theirs: Blocks): EditorBlock[] {
   const [base, mine, other] = [byId(common), byId(ours), byId(theirs)];
@@ -73,7 +73,9 @@ export function mergeBlocks(common: Blocks, ours: Blocks, theirs: Blocks): Edito
     if (own && stored) {
       if (!was || isSame(own, stored)) return own;
       if (isSame(own, was)) return stored;
-      return [was, own, stored].every(isSynced) && !isSame(stored, was) ? mergeSyncedBlock(was, own, stored) : own;
+      if (isSame(stored, was)) return own;
+      if ([was, own, stored].every(isSynced)) return mergeSyncedBlock(was, own, stored);
+      return mergeLine(was, own, stored) ?? own;
     }
     if (own) return was && isSame(own, was) ? null : own;
     // What was written into a removed copy came from its original, and stays there.

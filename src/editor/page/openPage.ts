@@ -91,12 +91,14 @@ export class OpenPage {
       // This window's own save is no change from elsewhere: what was undone or deleted since must not come back.
       const common = unanswered.find((sent) => areSameBlocks(sent, stored)) ?? confirmed;
       this.addStoredIds(page);
+      const versions = new Set([...this.editor.blocks, ...stored]);
       const merged = mergeBlocks(common, this.editor.blocks, stored);
       if (merged.length > 0 && blocksToJson(merged) !== blocksToJson(this.editor.blocks)) {
         this.editor.mergeRemote(merged);
         this.saving.publishRemoteChange();
       }
-      if (this.host.isBusy()) this.saving.requeueSyncedRows();
+      const mergedIds = new Set(merged.filter((block) => !versions.has(block)).map(({ id }) => id));
+      if (this.host.isBusy()) this.saving.requeueMergedRows(mergedIds);
       // Undoing the removal would write the copy's older lines into every page that shows them.
       if (stored.some((block) => this.isOutdatedRemoval(block, common))) this.editor.forgetHistory();
       return stored;

@@ -116,12 +116,14 @@ export class PageSaving {
   }
 
   /**
-   * After a merge: a row that was queued before it would take the merged lines from every page that shows the block. And
-   * a block that outlived its removal must keep its row, or it would lose its copies.
+   * After a merge: a row that was queued before it would take the merged words away again, from every page that shows a
+   * synced block. And a block that outlived its removal must keep its row, or it would lose its copies.
    */
-  requeueSyncedRows(): void {
+  requeueMergedRows(mergedIds: ReadonlySet<string>): void {
     const hasRow = (id: string) => this.storedIds.has(id) || this.removedIds.has(id);
-    const rows = this.options.blocks().filter(({ id, type }) => type === 'synced_block' && hasRow(id));
+    const rows = this.options
+      .blocks()
+      .filter(({ id, type }) => (type === 'synced_block' || mergedIds.has(id)) && hasRow(id));
     for (const block of rows) this.queueRow(block);
     // With the text, the save names its revision.
     if (rows.length > 0) this.options.queue().enqueuePageMetaUpdate(this.contentPayload);
