@@ -225,17 +225,21 @@ test('Tab moves a list item and leaves the caret in it', async ({ page }) => {
 test('letters typed on a text that only has the focus go into it', async ({ page }) => {
   await open(page, 'blocks=3');
   await page.locator('[data-rich-text-display]').first().click();
-  const [, second] = await blocksOf(page);
+  const [first] = await blocksOf(page);
+  // In a text, Tab moves nothing away.
+  await page.keyboard.press('Tab');
+  await expect(page.locator('.rich-text-editor')).toBeFocused();
+  await page.keyboard.press('Escape');
   while (!(await page.evaluate(() => document.activeElement?.matches('[data-rich-text-display]')))) {
     await page.keyboard.press('Tab');
   }
   await page.keyboard.type('and more');
-  expect((await blocksOf(page))[1]).toBe(`${second}and more`);
+  expect((await blocksOf(page))[0]).toBe(`${first}and more`);
   // What was written in goes with the undone step: the caret stays nearby.
   await page.keyboard.press('Enter');
   await page.keyboard.press('Control+z');
   await page.keyboard.type('!');
-  expect((await blocksOf(page))[1]).toBe(`${second}and more!`);
+  expect((await blocksOf(page))[0]).toBe(`${first}and more!`);
 });
 
 test('the caret crosses blocks and keeps its column', async ({ page }) => {

@@ -43,6 +43,8 @@ function Blocks() {
   const onBlockKey = (event: KeyboardEvent<HTMLElement>) => {
     const block = event.target instanceof HTMLElement ? event.target : null;
     const blockId = block?.dataset.blockId;
+    // On the way out: the block's own editor would take the focus and keep it.
+    if (blockId && event.key === 'Tab') flushSync(() => store.setActive(null));
     if (!block || !blockId || event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return;
     if (isTypedKey(event)) {
       // The browser writes the letter where the focus is after this.

@@ -209,7 +209,8 @@ export class PageEditor implements BlockEditingController {
   history = (direction: HistoryDirection): boolean => {
     if (this.isLocked) return false;
     const before = this.blocks;
-    const selection = this.editHistory[direction].at(-1)?.selection;
+    const step = this.editHistory[direction].at(-1);
+    const selection = step?.selection;
     const restored = applyUndoRedo(this.editHistory, direction, before);
     if (!restored) return false;
     const { activeId: writtenIn } = this.store.get();
@@ -217,7 +218,10 @@ export class PageEditor implements BlockEditingController {
     this.show(restored);
     this.saving.queueBlockChanges(before, restored);
     const { activeId } = this.store.get();
+    const changedId = step?.changedBlockIds.find((id) => this.store.hasBlock(id));
     if (selection && this.store.hasBlock(selection.blockId)) this.requestFocus(selection);
+    // A toggle's body or a checkbox, which still has the focus.
+    else if (changedId) this.host.focusBlockElement(changedId);
     else if (activeId) this.host.focusBlockElement(activeId);
     else {
       // The block that was written in is gone: the one above it takes the caret.

@@ -42,6 +42,16 @@ function selectedTextRange(list: HTMLElement): TextRange | null {
   };
 }
 
+function reachesOverBlocks(list: HTMLElement): boolean {
+  const { anchorNode, focusNode, isCollapsed } = document.getSelection() ?? {};
+  if (isCollapsed || !list.contains(anchorNode ?? null) || !list.contains(focusNode ?? null)) return false;
+  const blockOf = (node: Node | null | undefined) => {
+    const element = node instanceof Element ? node : node?.parentElement;
+    return element && blockElementOf(element);
+  };
+  return blockOf(anchorNode) !== blockOf(focusNode);
+}
+
 /** The browser lets no selection into an editor or out of it: one that is dragged across goes on without the editor. */
 function selectAcrossEditor(list: HTMLElement, { store }: PageEditor, signal: AbortSignal): void {
   let press: { blockId: string; offset: number; isFollowed: boolean } | null = null;
@@ -102,8 +112,14 @@ function editSelectedText(
     const command = ctrlKey || metaKey ? key.toLowerCase() : null;
     const isDeletion = key === 'Backspace' || key === 'Delete' || command === 'x';
     const isWriting = command ? command === 'v' : key.length === 1 || key === 'Enter';
-    if (event.defaultPrevented || altKey || !(isDeletion || isWriting) || isInField(event)) return;
-    const range = selectedTextRange(list);
+    if (event.defaultPrevented || altKey || !(isDeletion || isWriting)) return;
+    // A selection that reaches into code cannot be changed as one, and the letter must not land elsewhere in it.
+    if (event.target instanceof HTMLElement && event.target.isContentEditable && reachesOverBlocks(list)) {
+      event.preventDefault();
+      event.stopPropagation();
+      return;
+    }
+    const range = isInField(event) ? null : selectedTextRange(list);
     if (!range) return;
     event.stopPropagation();
     if (command === 'x') document.execCommand('copy');

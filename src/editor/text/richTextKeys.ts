@@ -75,8 +75,9 @@ export function handleRichTextKeyDown(event: KeyboardEvent, context: RichTextKey
 
   const block = blockElementOf(surface);
   if (key === 'Tab' && controller && block?.dataset.blockId && !isCommand && !event.altKey) {
-    // With nothing to outdent the caret stays, or the next word would be typed nowhere. Escape leaves the text.
-    return controller.indent(block.dataset.blockId, event.shiftKey ? -1 : 1) || event.shiftKey;
+    // With nothing to indent the caret stays, or the next word would be typed nowhere. Escape leaves the text.
+    controller.indent(block.dataset.blockId, event.shiftKey ? -1 : 1);
+    return true;
   }
   if (key === 'Escape' && isPlain && controller && block) {
     block.tabIndex = -1;

@@ -17,8 +17,9 @@ export function useRecordings(userId: string | undefined) {
   useEffect(() => {
     const follow = (event: Event) => {
       if (!(event instanceof CustomEvent)) return;
-      const { row, properties } = event.detail;
-      if ((row?.properties ?? properties)?.audioFilePath) void refetch();
+      const { type, row, properties } = event.detail;
+      // Which row went to the trash is told without its values.
+      if (type === 'row-trashed' || (row?.properties ?? properties)?.audioFilePath) void refetch();
     };
     window.addEventListener(DATABASE_ROW_SYNC_EVENT, follow);
     return () => window.removeEventListener(DATABASE_ROW_SYNC_EVENT, follow);

@@ -64,7 +64,8 @@ export function handlePageSelect(page: PageRecord | null | undefined): void {
 
   if (!isOpening) return;
   openedId = page.id;
-  void rememberOpening(page.id, openedAt);
+  // Looking at a database writes nothing. Most pages are rows, and are looked for among the recent ones like any other.
+  if (page.type !== 'database') void rememberOpening(page.id, openedAt);
 }
 
 async function rememberOpening(pageId: string, openedAt: string): Promise<void> {
