@@ -275,6 +275,9 @@ test('a Mindra and its file travel with a message', async ({ page, chatter, prov
   await expect(page.getByText('No Mindras yet.')).toBeVisible();
   await page.getByLabel('Name', { exact: true }).fill('Captain');
   await page.getByLabel('Instructions').fill('Answer like a captain.');
+  for (const name of ['API Keys', 'Mindras']) {
+    await page.getByRole('navigation', { name: 'Settings sections' }).getByRole('button', { name }).click();
+  }
   await page.getByRole('button', { name: 'Save Mindra' }).click();
   await expect(page.getByText('Mindra saved.')).toBeVisible();
   await expect(page.getByRole('button', { name: 'Save Mindra' })).toBeFocused();

@@ -1,26 +1,35 @@
 import { Brain, Plus } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
+import { registerAccountCache } from '../../core/accountCaches';
 import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { cx } from '../../kit';
 import { SettingsActionButton, SettingsPanel } from '../../kit/SettingsPanel';
 import { StateLine } from '../../kit/States';
 import { MindraForm } from './MindraForm';
 import styles from './Mindras.module.css';
-import { createMindraEditor, hasUnsavedText } from './mindraEditor';
+import { createMindraEditor, hasUnsavedText, type MindraEditor } from './mindraEditor';
+
+/** The editor whose text is not saved yet. It outlives the panel: people look things up in other settings. */
+let unsaved: MindraEditor | null = null;
+
+function keepUnsaved(editor: MindraEditor | null): void {
+  if (unsaved && unsaved !== editor) setLeaveGuard(unsaved, false);
+  if (editor) setLeaveGuard(editor, true);
+  unsaved = editor;
+}
+
+registerAccountCache(() => keepUnsaved(null));
 
 export function MindraProfilesPanel() {
-  const [editor] = useState(createMindraEditor);
+  const [editor] = useState(() => unsaved ?? createMindraEditor());
   const items = useStore(editor.store, (state) => state.items);
   const loading = useStore(editor.store, (state) => state.loading);
   const selectedId = useStore(editor.store, (state) => state.form.id);
   const hasLoadFailed = useStore(editor.store, (state) => !state.loading && !state.isLoaded);
   const hasUnsaved = useStore(editor.store, hasUnsavedText);
   useEffect(() => void editor.load(), [editor]);
-  useEffect(() => {
-    setLeaveGuard(editor, hasUnsaved);
-    return () => setLeaveGuard(editor, false);
-  }, [editor, hasUnsaved]);
+  useEffect(() => keepUnsaved(hasUnsaved ? editor : null), [editor, hasUnsaved]);
 
   return (
     <SettingsPanel

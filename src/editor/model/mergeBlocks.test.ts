@@ -27,6 +27,13 @@ describe('two versions of a page', () => {
     ['different blocks were written in', 'a b c', 'a:1 b c', 'a b c:3', 'a:1 b c:3'],
     ['the same block was rewritten', 'a b', 'a:ours b', 'a:theirs b', 'a:ours b'],
     ['the same block was added to', 'a b', 'a:a-ours b', 'a:theirs-a b', 'a:theirs-a-ours b'],
+    [
+      'a removal here joined texts that were added to',
+      'a:three b:four',
+      'a:four',
+      'a:three-more b:four',
+      'a:four-more',
+    ],
     ['both added blocks', 'a b', 'a x b', 'a b y', 'a x b y'],
     ['both added blocks at the same place', 'a b', 'x a b', 'y a b', 'x y a b'],
     ['blocks were removed on both sides', 'a b c d', 'a c d', 'a b d', 'a d'],
