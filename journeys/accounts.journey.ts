@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import type { PageRecord } from '../src/shared/records';
 import { expect, PASSWORD, type Person, signInWithForm, test } from './fixtures';
+import { cellOf, createTable, storedRows } from './testData';
 
 const create = (person: Person, title: string) =>
   person.api<PageRecord>('/v1/pages', { title, type: 'page', properties: { is_favorite: true } });
@@ -82,7 +83,15 @@ test('a page that is open in another window does not take the account back', asy
   await other.goto(`/files/editor/${id}`);
   await expect(other.getByLabel('Page title')).toHaveValue("The first one's plans");
 
+  // What is being typed in a cell of a third window belongs to the account that is left.
+  const { id: databaseId, rowIds } = await createTable(person, 'Costs', 1);
+  const typing = await context.newPage();
+  await typing.goto(`/files/editor/${databaseId}`);
+  await cellOf(typing, rowIds[0], 'amount').click();
+  await typing.keyboard.type('4711');
+
   await chooseAccount(page, second.email);
+  await expect.poll(async () => (await storedRows(person, databaseId))[0]?.properties.amount).toBe(4711);
   for (const window of [other, page]) {
     await expect(window).toHaveURL(/\/dashboard$/);
     await expect(window.getByRole('link', { name: "The second one's notes" }).first()).toBeVisible();

@@ -1,6 +1,7 @@
 import { Suspense, useEffect, useSyncExternalStore } from 'react';
 import { useLocation } from 'react-router';
 import { returnLostFocus } from '../../kit/focusHandover';
+import { answerOtherWindows } from '../accountSaves';
 import { authTrace } from '../auth/authTrace';
 import { AUTH_TOKEN_KEY } from '../auth/keys';
 import { readStoredSession } from '../auth/sessionLayer';
@@ -64,6 +65,7 @@ export function AppRouter({ signedInApp }: { signedInApp: LoadablePart }) {
 
   useEffect(installDesktopLinkInterceptor, []);
   useEffect(returnLostFocus, []);
+  useEffect(answerOtherWindows, []);
   useEffect(() => {
     window.addEventListener('storage', leaveEarlierAccount);
     return () => window.removeEventListener('storage', leaveEarlierAccount);
