@@ -23,7 +23,8 @@ const KINDS = [
 ] as const;
 const SEARCH_DELAY_MS = 150;
 const LIMIT = 8;
-const LINE_HEIGHT = 28;
+const LINE_GAP = 5;
+const LINE_HEIGHT = 28 + LINE_GAP;
 /** With room for a full list below the line it opens there, else above, and does not move as results come and go. */
 const PLACE = { gap: 0, enough: 380 };
 
@@ -99,10 +100,16 @@ export function MentionPopup({ query, position, onSelect, onClose }: MentionPopu
     return () => document.removeEventListener('keydown', listener, true);
   }, []);
 
-  const { top, left } = position;
+  /** The line may be scrolled into view only after it was measured. */
+  const findLine = () => {
+    const text = document.activeElement?.closest('.rich-text-editor')?.getBoundingClientRect();
+    const bottom = text ? text.bottom + LINE_GAP : position.top;
+    return { top: bottom - LINE_HEIGHT, bottom, left: position.left, right: position.left };
+  };
+
   return (
     <Floating
-      anchor={{ top: top - LINE_HEIGHT, bottom: top, left, right: left }}
+      anchor={findLine}
       placement={PLACE}
       onOutsidePress={onClose}
       className={cx('mention-popup', popupStyles.surface, styles.popup)}
