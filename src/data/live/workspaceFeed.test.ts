@@ -25,7 +25,7 @@ it('tells this window within a second that another one renamed a page, and nothi
     getAccessToken: async () => user.accessToken,
     logger,
     onPayload: (change) => changes.push(change),
-    onReconnect: () => {},
+    onJoin: () => {},
     platformClient: BackendClient,
     userId: user.id,
   });
@@ -53,14 +53,14 @@ it('keeps the event stream open only while the channel is down', async () => {
   };
   const channel = { on: () => channel, subscribe };
   const unsubscribe = vi.fn();
-  const onReconnect = vi.fn();
+  const onJoin = vi.fn();
   const createApiSubscription = vi.fn(() => ({ unsubscribe }));
   const stop = subscribeWorkspaceChanges({
     apiOrigin: '',
     getAccessToken: async () => '',
     logger: { warn: () => {}, error: () => {}, debug: () => {} },
     onPayload: () => {},
-    onReconnect,
+    onJoin,
     platformClient: { channel: () => channel, removeChannel: async () => report('CLOSED') } as never,
     userId: 'ada',
     loadEventStream: async () => createApiSubscription,
@@ -73,9 +73,8 @@ it('keeps the event stream open only while the channel is down', async () => {
   expect(await streams('SUBSCRIBED', 60_000)).toEqual([0, 0]);
   expect(await streams('CHANNEL_ERROR', 1000)).toEqual([0, 0]);
   expect(await streams('CHANNEL_ERROR', 60_000)).toEqual([1, 0]);
-  expect(onReconnect).not.toHaveBeenCalled();
   expect(await streams('SUBSCRIBED', 60_000)).toEqual([1, 1]);
-  expect(onReconnect).toHaveBeenCalledTimes(1);
+  expect(onJoin.mock.calls).toEqual([[false], [true]]);
   stop();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(createApiSubscription).toHaveBeenCalledTimes(1);

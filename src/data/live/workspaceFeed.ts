@@ -37,8 +37,8 @@ export interface WorkspaceFeedOptions {
   getAccessToken: () => Promise<string>;
   logger: FeedLogger;
   onPayload: (change: WorkspaceChangeEvent) => void;
-  /** Nobody tells of what changed while the connection was lost. */
-  onReconnect: () => void;
+  /** From now on the channel tells of changes. Those before that, such as during a lost connection, must be asked for. */
+  onJoin: (wasLost: boolean) => void;
   platformClient: Pick<Backend, 'channel' | 'removeChannel'>;
   userId: string;
   /** Loads the code of the event stream, which few windows ever need. */
@@ -58,7 +58,7 @@ export function subscribeWorkspaceChanges({
   getAccessToken,
   logger,
   onPayload,
-  onReconnect,
+  onJoin,
   platformClient,
   userId,
   loadEventStream = async () => (await loadWhenOnline(() => import('./eventStream'))).createRetryingEventStream,
@@ -110,7 +110,7 @@ export function subscribeWorkspaceChanges({
     if (isStopped) return;
     if (status === 'SUBSCRIBED') {
       closeStream();
-      if (wasLost) onReconnect();
+      onJoin(wasLost);
     } else awaitChannel();
     wasLost = status !== 'SUBSCRIBED';
   });

@@ -10,6 +10,7 @@ import {
   type WorkspaceChangeEvent,
 } from '../../data/live/workspaceFeed';
 import { isAnyOpenPageTrashed, refreshTrashState } from '../../data/pages/openPages';
+import { getAllPages } from '../../data/pages/pageList';
 import { clearAllDatabaseSnapshots, clearDatabaseSnapshot } from '../../database/engine/rows/rowSync';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
@@ -206,8 +207,23 @@ export function receiveChange(change: WorkspaceChangeEvent): void {
   if (!isPage || applyPageChange(change, row)) refreshSoon();
 }
 
+/** Whether a page changed after it was listed here, or is new. */
+async function isOutdated(): Promise<boolean> {
+  const [newest] = await getAllPages({ sortBy: 'updated_at', sortOrder: 'desc', limit: 1, force: true });
+  const held = findPage(newest?.id);
+  return newest !== undefined && !(held && Date.parse(held.updated_at) >= Date.parse(newest.updated_at));
+}
+
 /** Loads the workspace and keeps it up to date until the returned function is called. */
 export function startWorkspaceSync(userId: string): () => void {
+  const own = account;
+  const firstLoad = refreshWorkspace();
+  const onJoin = async (wasLost: boolean) => {
+    await firstLoad;
+    // The first list was often read a moment before the channel began to tell of changes. The next one is a minute away.
+    const mustReload = wasLost || (await isOutdated().catch(() => true));
+    if (mustReload && own === account) refreshSoon();
+  };
   const unsubscribe = subscribeWorkspaceChanges({
     apiOrigin: resolveApiBaseUrl(),
     getAccessToken: async () => {
@@ -216,7 +232,7 @@ export function startWorkspaceSync(userId: string): () => void {
     },
     logger,
     onPayload: receiveChange,
-    onReconnect: refreshSoon,
+    onJoin,
     platformClient: BackendClient,
     userId,
   });
@@ -225,7 +241,6 @@ export function startWorkspaceSync(userId: string): () => void {
     fetchWorkspace: async () => refreshSoon(),
     logger,
   });
-  void refreshWorkspace();
   return () => {
     unsubscribe();
     stopFallback?.();
