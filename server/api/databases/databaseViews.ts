@@ -83,8 +83,7 @@ export async function createView(sql: Sql, databaseId: string, body: JsonRecord)
   return view;
 }
 
-/** `config` is merged, because a change may bring one key of it; `format` and `query` are stored whole. */
-/** What to store of a view's settings, sent whole: only the keys that the client changed, when it names them. */
+/** What to store of `format` or `query`, which are sent whole: only the keys that the client changed, when it names them. */
 function readSettings(settings: unknown, changedKeys: unknown): string | null {
   if (settings === undefined) return null;
   const sent = Object.entries(asRecord(settings));
@@ -93,6 +92,7 @@ function readSettings(settings: unknown, changedKeys: unknown): string | null {
   );
 }
 
+/** `config` is merged, because a change may bring one key of it. */
 async function updateView(sql: Sql, viewId: string, patch: JsonRecord): Promise<StoredView> {
   const [view] = await sql.query<StoredView>(
     `update talvo_mindra.database_views set

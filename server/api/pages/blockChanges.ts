@@ -47,9 +47,9 @@ async function updateStored(sql: Sql, pageId: string, blocks: BlockChanges['upse
       `update talvo_mindra.blocks stored
        set type = given.type, properties = given.properties, last_edited_by = auth.uid()
        from jsonb_to_recordset($1::jsonb) as given (id text, type text, properties jsonb)
-       where stored.id = given.id and stored.type not in ${OWN_SCREEN}
+       where stored.id = given.id and stored.parent_id = $2 and stored.type not in ${OWN_SCREEN}
          and (stored.type, stored.properties) is distinct from (given.type, given.properties)`,
-      [storedJson(blocks.filter(({ id }) => ids.has(id)))],
+      [storedJson(blocks.filter(({ id }) => ids.has(id))), pageId],
     );
   }
   return blocks.filter(({ id }) => !ids.has(id));
