@@ -27,6 +27,7 @@ describe('transformBlockToPage', () => {
     ['a page by its title', 'page', { Name: 'Groceries', title: 'Other' }, 'Other'],
     ['a row whose Name is a placeholder', 'database_row', { Name: 'Untitled', title: 'Real' }, 'Real'],
     ['a row by its first value', 'database_row', { p1: [{ text: { content: 'Milk' } }] }, 'Milk'],
+    ['a row never by a chosen option', 'database_row', { status: 'done', kind: 'option_open_x1' }, 'Untitled'],
     ['nothing usable', 'page', { title: '', is_favorite: true }, 'Untitled'],
     [
       'page text and settings, never as title',

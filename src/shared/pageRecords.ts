@@ -21,10 +21,13 @@ const NO_TITLE_KEYS = new Set([
   'appearance',
 ]);
 
+/** A chosen option is stored by its id, which tells a reader nothing. */
+const OPTION_ID = /^(?:(?:option|status)_\S+|not-started|planning|in-progress|cancelled|done)$/;
+
 function firstTextAmong(properties: JsonRecord): string {
   for (const [key, value] of Object.entries(properties)) {
     if (NO_TITLE_KEYS.has(key)) continue;
-    if (typeof value === 'string' && value.trim() !== '') return value;
+    if (typeof value === 'string' && value.trim() !== '' && !OPTION_ID.test(value)) return value;
     if (Array.isArray(value) && value.length > 0) return (isPlainRecord(value[0]) && runText(value[0])) || UNTITLED;
   }
   return UNTITLED;

@@ -6,7 +6,7 @@ import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import { getVisiblePropertyIds } from '../engine/layouts/visibility';
 import { applyGrouping } from '../engine/query/group';
-import { buildCsvImportMapping, findUnreadColumns, mapCsvRecords } from '../engine/transfer/csvImport';
+import { buildCsvImportMapping, findUnreadColumns, mapCsvRecords, withNameColumn } from '../engine/transfer/csvImport';
 import { buildDatabaseExport } from '../engine/transfer/exportTable';
 import { linkImportedOptions, takesImportedOptions, withImportedOptions } from '../engine/transfer/importedOptions';
 import { getWritableProperties } from '../engine/values/formValues';
@@ -81,7 +81,8 @@ export function createTransferActions(context: TransferContext): TransferActions
         const { properties } = schema.getState();
         const { parseCsvText } = await import('../engine/transfer/csvText');
         const { headers, records } = parseCsvText(await file.text());
-        const mapping = buildCsvImportMapping(headers, getWritableProperties(properties));
+        const writable = getWritableProperties(properties);
+        const mapping = withNameColumn(buildCsvImportMapping(headers, writable), writable);
         const read = mapCsvRecords(records, mapping, properties);
         const mapped = read.filter((values) => Object.keys(values).length > 0);
         if (mapped.length === 0) {

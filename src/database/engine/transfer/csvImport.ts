@@ -31,6 +31,26 @@ export function buildCsvImportMapping(
   });
 }
 
+/** Rows without a name cannot be told apart, so when no column has them, the first one without a place gives them. */
+export function withNameColumn(
+  mapping: readonly CsvImportMapping[],
+  schema: readonly SchemaProperty[],
+): readonly CsvImportMapping[] {
+  const title = schema.find(({ property_type }) => property_type === 'title');
+  const first = mapping.find(({ action, source }) => action === 'skip' && source.trim() !== '');
+  const isNamed = mapping.some(({ target_property_id }) => target_property_id === title?.property_id);
+  // A file that has nothing in common with the database was chosen by mistake.
+  if (!title || !first || isNamed || mapping.every(({ action }) => action === 'skip')) return mapping;
+  const named: CsvImportMapping = {
+    source: first.source,
+    target_property_id: title.property_id,
+    target_property_name: title.property_name,
+    target_property_type: 'title',
+    action: 'map',
+  };
+  return mapping.map((entry) => (entry === first ? named : entry));
+}
+
 /** The properties of one new row for each line of the file. */
 export function mapCsvRecords(
   records: readonly CsvRecord[],

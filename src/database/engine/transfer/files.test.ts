@@ -10,7 +10,7 @@ import {
   parseFormBoolean,
 } from '../values/formValues';
 import { getPropertyValue } from '../values/values';
-import { buildCsvImportMapping, mapCsvRecords } from './csvImport';
+import { buildCsvImportMapping, mapCsvRecords, withNameColumn } from './csvImport';
 import { parseCsvText } from './csvText';
 import {
   buildCsvExport,
@@ -135,6 +135,16 @@ describe('reading CSV files', () => {
       { N: 3, Due: new Date(2024, 1, 1).toISOString(), Ok: false },
     ]);
   });
+});
+
+it.each([
+  ['the first column that fits nothing', ['Order', 'Client', 'Paid'], ['Name', null, 'Paid']],
+  ['the column of that name', ['Order', 'name', 'Paid'], [null, 'Name', 'Paid']],
+  ['none of a file that has nothing in common with the database', ['Order', 'Client'], [null, null]],
+])('takes the names of imported rows from %s', (_source, headers, targets) => {
+  const schema = [property('Name', 'title'), property('Paid', 'checkbox')];
+  const mapping = withNameColumn(buildCsvImportMapping(headers, schema), schema);
+  expect(mapping.map((entry) => entry.target_property_id)).toEqual(targets);
 });
 
 describe('exports', () => {
