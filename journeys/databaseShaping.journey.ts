@@ -207,6 +207,18 @@ test('a CSV file is merged with fresh unique ids and exported whole; a broken on
   expect(exported).toEqual(Array.from({ length: 150 }, (_, index) => `Item ${index + 1} S-${index + 1}`));
 });
 
+test('undo with the focus on a table leaves the name of its database alone', async ({ page, person }) => {
+  const { id } = await createTable(person, 'Stock', 1);
+  await page.goto(`/files/editor/${id}`);
+  const title = page.getByLabel('Page title');
+  await title.press('End');
+  await page.keyboard.type(' of nails');
+  await shownRows(page).first().hover();
+  await shownRows(page).first().getByRole('checkbox').check();
+  await page.keyboard.press('Control+z');
+  await expect(title).toHaveValue('Stock of nails');
+});
+
 /** Only a database without an owner shows to two accounts, and no user can create one: it is put into the data folder. */
 async function folderWithSharedDatabase(): Promise<string> {
   const dataDir = await mkdtemp(join(tmpdir(), 'journey-shared-'));
