@@ -13,6 +13,7 @@ import {
   SettingsStatus,
 } from '../../kit/SettingsPanel';
 import { StateLine } from '../../kit/States';
+import { useOutcome } from '../../kit/useOutcome';
 import { errorText } from '../../shared/errorText';
 import { choiceOf, forgetDeviceChoice, type ModelChoice } from '../models/savedModel';
 import { UniversalModelSelector } from '../models/UniversalModelSelector';
@@ -53,19 +54,27 @@ function DefaultsForm({ diagnostics }: { diagnostics: ReactNode }) {
   const { settings, updateSettings } = useSettings();
   const offer = useModelOptions(AI_SETTINGS_PROVIDERS);
   const [edits, setEdits] = useState<Edits>({});
-  const [error, setError] = useState<string | null>(null);
-  const edit = (changes: Edits) => setEdits((before) => ({ ...before, ...changes }));
+  const [isSaving, setSaving] = useState(false);
+  const outcome = useOutcome();
+  const edit = (changes: Edits) => {
+    setEdits((before) => ({ ...before, ...changes }));
+    outcome.clear();
+  };
   const { defaultModel, selectedLLM, temperature = DEFAULT_TEMPERATURE, readAloud } = { ...settings, ...edits };
 
   // Only edited values are written: the others may still be defaults, if the stored settings have not arrived.
   const save = async () => {
-    setError(null);
+    outcome.clear();
+    setSaving(true);
     if (edits.defaultModel) forgetDeviceChoice();
     try {
       await updateSettings(edits);
       setEdits((now) => (now === edits ? {} : now));
+      outcome.succeed('AI settings saved.');
     } catch (failure) {
-      setError(`Failed to save settings: ${errorText(failure, 'Unknown error')}`);
+      outcome.fail(`Failed to save settings: ${errorText(failure, 'Unknown error')}`);
+    } finally {
+      setSaving(false);
     }
   };
 
@@ -118,9 +127,9 @@ function DefaultsForm({ diagnostics }: { diagnostics: ReactNode }) {
           <Switch id="read-aloud" checked={readAloud} onCheckedChange={(isOn) => edit({ readAloud: isOn })} />
         </SettingsField>
       </SettingsSection>
-      {error && <SettingsStatus type="error">{error}</SettingsStatus>}
+      {outcome.line}
       <SettingsActions>
-        <SettingsActionButton tone="primary" type="submit">
+        <SettingsActionButton tone="primary" type="submit" busy={isSaving}>
           Save Changes
         </SettingsActionButton>
       </SettingsActions>
