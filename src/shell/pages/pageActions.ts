@@ -19,7 +19,7 @@ import { isPageInside, type PageMove, type PagePlace, resolvePageMove, withPlace
 import { collectDescendantIds, pickNewerPageVersion } from './pageRules';
 import { findPage, pageStore, setPages, setSelectedPage, upsertPageInList } from './pageStore';
 import { normalizePage, receivePages } from './receivedPages';
-import { notify } from './workspaceNotices';
+import { notify, notifyWhileSlow } from './workspaceNotices';
 import { postponeRefreshes, refreshWorkspace } from './workspaceSync';
 
 /** Workspace reloads wait this long after an edit or a move, so that neither is reverted and typing stays smooth. */
@@ -142,8 +142,8 @@ async function saveTypedTitle(pageId: string): Promise<void> {
 export async function createAndOpenPage(fields: JsonRecord | Promise<JsonRecord | null>): Promise<PageRecord | null> {
   catchTyping();
   const hasLeft = watchScreen();
-  const known = await fields;
-  const page = known && (await createPage(known));
+  const creation = Promise.resolve(fields).then((known) => known && createPage(known));
+  const page = await notifyWhileSlow('Creating your page...', creation);
   // On a slow network the user may be writing in another page by now. A redirect alone leaves the focus where it was.
   if (page && hasLeft() && !isCatchingTyping()) {
     await saveTypedTitle(page.id);

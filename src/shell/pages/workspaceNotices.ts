@@ -10,6 +10,15 @@ export function connectNotices(showNotification: Notifications['showNotification
   };
 }
 
-export function notify(message: string, type: TextNotice['type'] = 'error'): void {
-  show?.({ message, type });
+export function notify(message: string, type: TextNotice['type'] = 'error', until?: Promise<unknown>): void {
+  show?.({ message, type, until });
+}
+
+/** On a slow network, a press that nothing follows looks lost and is repeated. */
+const PATIENCE_MS = 600;
+
+/** Tells of work that takes long, for as long as it does. */
+export function notifyWhileSlow<Result>(message: string, work: Promise<Result>): Promise<Result> {
+  const timer = setTimeout(() => notify(message, 'info', work), PATIENCE_MS);
+  return work.finally(() => clearTimeout(timer));
 }
