@@ -214,7 +214,8 @@ test('undo with the focus on a table leaves the name of its database alone', asy
   await title.press('End');
   await page.keyboard.type(' of nails');
   await shownRows(page).first().hover();
-  await shownRows(page).first().getByRole('checkbox').check();
+  await page.getByLabel('Select all rows').check();
+  await expect(shownRows(page).first().getByRole('checkbox')).toBeChecked();
   await page.keyboard.press('Control+z');
   await expect(title).toHaveValue('Stock of nails');
 });

@@ -113,6 +113,8 @@ export function hoverRow(event: SyntheticEvent, { selection }: DatabaseSession):
   const { hoveredRowId, hoveredCell, draggedRowId } = selection.getState();
   if (draggedRowId !== null || isMouseHeld(event)) return;
   const { target, type } = event;
+  // On its way from a row to the checkbox for all rows, which shows while a row is under the pointer.
+  if (type !== 'focus' && target instanceof Element && target.closest('thead')) return;
   const cell = cellOf(target);
   // During keyboard navigation the row's handle shows only while the focus is in its title.
   const isMoving = type === 'focus' && target instanceof Element && !target.closest('.notion-db-title-cell');
