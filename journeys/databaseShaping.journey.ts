@@ -261,7 +261,7 @@ test('a shared database is restricted by people, and an automation edits a row',
     await choose(page, 'Trigger type', 'Property edited');
     await choose(page, 'Trigger property', 'Note');
     await choose(page, 'Action property', 'Seen');
-    await page.getByLabel('Action value').fill('yes');
+    await choose(page, 'Action value', 'Checked');
     await button(page, 'Save automation').click();
     await expect(page.getByText('No runs yet.')).toBeVisible();
     await page.keyboard.press('Escape');

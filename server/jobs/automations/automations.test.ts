@@ -106,6 +106,7 @@ it('adds one page, not an endless chain, and notifies with the row’s values', 
 
 it.each([
   [set('status', 'Later'), {}, '"Later" is not an option of "Status"'],
+  [set('status', 'option_later_x1y2z3'), {}, 'The option of "Status" that this automation sets was deleted'],
   [set('points', 'many'), {}, '"many" is not a value for "Points"'],
   [
     set('points', '1', 'edit_pages'),

@@ -3,8 +3,8 @@ import {
   getWritableProperties,
   parseFormBoolean,
 } from '../../../src/database/engine/values/formValues';
-import { findOptionByName } from '../../../src/database/engine/values/options';
-import { findOption, getPropertyOptions } from '../../../src/database/engine/values/values';
+import { findOptionByName, isOptionId } from '../../../src/database/engine/values/options';
+import { compileOptionLookup, getPropertyOptions } from '../../../src/database/engine/values/values';
 import type { DatabaseAutomation } from '../../../src/shared/automationRecords';
 import type { FilterTree, PropertyValue, SchemaProperty, TimeContext } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
@@ -58,8 +58,10 @@ export function toStoredValue(
   const stored = compileValueReader(property, time)(value);
   if (value === null || value === '') return stored ?? null;
   if (type === 'select' || type === 'status') {
-    const options = getPropertyOptions(property);
-    const option = findOption(options, value) ?? findOptionByName(options, value);
+    const option = compileOptionLookup(property)(value) ?? findOptionByName(getPropertyOptions(property), value);
+    if (!option && isOptionId(value, type)) {
+      throw new AutomationError(`The option of "${name}" that this automation sets was deleted`);
+    }
     if (!option) throw new AutomationError(`"${value}" is not an option of "${name}"`);
     return option.id ?? option.name;
   }

@@ -8,9 +8,10 @@ import { VALUELESS_FILTER_CONDITIONS } from '../../engine/query/conditions';
 import { createAutomationAction, createAutomationTrigger, getAutomationTokens } from '../../engine/rows/automations';
 import { extractTextFromRichText } from '../../engine/values/text';
 import { propertyOptions } from '../../filters';
-import { choicesOf, Field, FieldRow, Hint, SelectField, TextField } from '../forms/fields';
+import { Alert, choicesOf, Field, FieldRow, Hint, SelectField, TextField } from '../forms/fields';
 import { defaultActionProperty, editableProperties, withConfig } from './automationDrafts';
 import styles from './automations.module.css';
+import { valueAfterPropertyChange, valueChoices, withStoredChoice } from './valueChoices';
 
 const TRIGGERS = choicesOf({ page_added: 'Page added', property_edited: 'Property edited', recurring: 'Recurring' });
 const FREQUENCIES = choicesOf({ daily: 'Daily', weekly: 'Weekly', monthly: 'Monthly' });
@@ -34,6 +35,42 @@ interface StepProps<Step> {
   onChange: (step: Step) => void;
 }
 
+const propertyOf = (properties: readonly SchemaProperty[], id: unknown) =>
+  properties.find(({ property_id }) => property_id === id);
+
+interface PropertySelectProps {
+  label: string;
+  properties: readonly SchemaProperty[];
+  value: string;
+  onValueChange: (propertyId: string) => void;
+}
+
+function PropertySelect({ properties, value, ...select }: PropertySelectProps) {
+  const options = withStoredChoice(propertyOptions(properties), value, 'Deleted property');
+  return <SelectField {...select} options={options} value={value} />;
+}
+
+interface ValueFieldProps {
+  label: string;
+  property: SchemaProperty | undefined;
+  value: string;
+  onChange: (value: string) => void;
+}
+
+/** Offers the options of a property that has some; any other value is typed. */
+function ValueField({ property, onChange, ...field }: ValueFieldProps) {
+  const choices = valueChoices(property, field.value);
+  if (!choices) return <TextField {...field} onChange={onChange} />;
+  const { problem, ...select } = choices;
+  return <SelectField {...field} {...select} aria-invalid={problem !== undefined} onValueChange={onChange} />;
+}
+
+/** Stands below the fields: beside another one it would be a narrow column. */
+function ValueProblem({ property, value }: Pick<ValueFieldProps, 'property' | 'value'>) {
+  const problem = valueChoices(property, value)?.problem;
+  return problem && <Alert>{problem}</Alert>;
+}
+
 function Card({ title, children }: { title: string; children: ReactNode }) {
   return (
     <section className={styles.card} aria-label={title}>
@@ -55,9 +92,9 @@ export function TriggerCard({ step, properties, onChange }: StepProps<Automation
           onValueChange={(type) => onChange(createAutomationTrigger(type, properties))}
         />
         {step.type === 'property_edited' && (
-          <SelectField
+          <PropertySelect
             label="Trigger property"
-            options={propertyOptions(properties)}
+            properties={properties}
             value={String(config.property_id || defaultActionProperty(properties))}
             onValueChange={(property_id) => onChange(withConfig(step, { property_id }))}
           />
@@ -101,14 +138,24 @@ export function ConditionCard({ step, properties, onChange }: StepProps<Automati
 }
 
 function ConditionFields({ step, properties, onChange }: StepProps<AutomationConditionRule>) {
+  const property = propertyOf(properties, step.property);
+  // Part of an option's name is typed.
+  const chosenFrom = step.condition === 'contains' ? undefined : property;
+  const value = step.value ?? '';
   return (
     <>
       <FieldRow>
-        <SelectField
+        <PropertySelect
           label="Condition property"
-          options={propertyOptions(editableProperties(properties))}
+          properties={editableProperties(properties)}
           value={step.property}
-          onValueChange={(property) => onChange({ ...step, property })}
+          onValueChange={(id) =>
+            onChange({
+              ...step,
+              property: id,
+              value: valueAfterPropertyChange(value, property, propertyOf(properties, id)),
+            })
+          }
         />
         <SelectField
           label="Condition"
@@ -118,11 +165,15 @@ function ConditionFields({ step, properties, onChange }: StepProps<AutomationCon
         />
       </FieldRow>
       {!isOneOf(VALUELESS_FILTER_CONDITIONS, step.condition) && (
-        <TextField
-          label="Condition value"
-          value={step.value ?? ''}
-          onChange={(value) => onChange({ ...step, value })}
-        />
+        <>
+          <ValueField
+            label="Condition value"
+            property={chosenFrom}
+            value={value}
+            onChange={(next) => onChange({ ...step, value: next })}
+          />
+          <ValueProblem property={chosenFrom} value={value} />
+        </>
       )}
     </>
   );
@@ -131,6 +182,8 @@ function ConditionFields({ step, properties, onChange }: StepProps<AutomationCon
 export function ActionCard({ step, properties, onChange }: StepProps<AutomationAction>) {
   const config = asRecord(step.config);
   const editable = editableProperties(properties);
+  const property = propertyOf(properties, config.property_id);
+  const value = extractTextFromRichText(config.value);
   const change = (patch: object) => onChange(withConfig(step, patch));
   return (
     <Card title="Do this">
@@ -141,19 +194,28 @@ export function ActionCard({ step, properties, onChange }: StepProps<AutomationA
         onValueChange={(type) => onChange(createAutomationAction(type, editable))}
       />
       {(step.type === 'edit_property' || step.type === 'edit_pages') && (
-        <FieldRow>
-          <SelectField
-            label="Action property"
-            options={propertyOptions(editable)}
-            value={String(config.property_id)}
-            onValueChange={(property_id) => change({ property_id })}
-          />
-          <TextField
-            label="Action value"
-            value={extractTextFromRichText(config.value)}
-            onChange={(value) => change({ value })}
-          />
-        </FieldRow>
+        <>
+          <FieldRow>
+            <PropertySelect
+              label="Action property"
+              properties={editable}
+              value={String(config.property_id)}
+              onValueChange={(property_id) =>
+                change({
+                  property_id,
+                  value: valueAfterPropertyChange(value, property, propertyOf(properties, property_id)),
+                })
+              }
+            />
+            <ValueField
+              label="Action value"
+              property={property}
+              value={value}
+              onChange={(next) => change({ value: next })}
+            />
+          </FieldRow>
+          <ValueProblem property={property} value={value} />
+        </>
       )}
       {step.type === 'add_page' && (
         <TextField

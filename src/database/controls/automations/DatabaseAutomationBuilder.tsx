@@ -8,6 +8,7 @@ import { ActionCard, ConditionCard, TriggerCard } from './AutomationSteps';
 import styles from './automations.module.css';
 import { RunHistory } from './RunHistory';
 import { useAutomations } from './useAutomations';
+import { withStoredChoice } from './valueChoices';
 
 const STATUSES: NativeOption<DatabaseAutomation['status']>[] = [
   { value: 'paused', label: 'Paused' },
@@ -67,7 +68,11 @@ function AutomationForm({ draft, properties, views, onChange }: FormProps) {
         {draft.scope.type === 'view' && (
           <SelectField
             label="Scoped view"
-            options={views.map(({ id, name }) => ({ value: id, label: name }))}
+            options={withStoredChoice(
+              views.map(({ id, name }) => ({ value: id, label: name })),
+              draft.scope.view_id ?? '',
+              'Deleted view',
+            )}
             value={draft.scope.view_id ?? ''}
             onValueChange={(view_id) => onChange({ scope: { type: 'view', view_id } })}
           />
