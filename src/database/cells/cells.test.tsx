@@ -90,6 +90,14 @@ it.each<[string, PropertyType, PropertyValue, string, object?]>([
   expect(container.querySelector('div')?.textContent).toBe(text);
 });
 
+it('leads from a half-finished rollup to its settings', async () => {
+  const onEditProperty = vi.fn();
+  const property = propertyOf('Total', 'rollup', { function: 'sum' });
+  render(<DatabaseTableCell row={{ id: 'row', properties: {} }} property={property} onEditProperty={onEditProperty} />);
+  await userEvent.click(screen.getByRole('button', { name: 'Invalid config' }));
+  expect(onEditProperty).toHaveBeenCalledWith(property);
+});
+
 it('shows no link that could run something', () => {
   show('url', 'javascript:alert(1)');
   expect(screen.queryByRole('link')).toBeNull();

@@ -29,6 +29,7 @@ interface PropertyLineProps {
   onDelete: () => Promise<void>;
   commentCount: number;
   onOpenComments: NonNullable<CellProps['onOpenCellComments']>;
+  onEditProperty: CellProps['onEditProperty'];
 }
 
 /** One property of the row: its name, and its value in the same editor as in a table. */
@@ -45,6 +46,7 @@ export function PropertyLine({
   onDelete,
   commentCount,
   onOpenComments,
+  onEditProperty,
 }: PropertyLineProps) {
   const { showNotification } = useNotification();
   const [isRenaming, setRenaming] = useState(false);
@@ -103,6 +105,7 @@ export function PropertyLine({
           onPropertyConfigUpdate={(_propertyId, config) =>
             attempt(() => configureRowProperty(databaseId, property, config), 'Failed to update property options')
           }
+          onEditProperty={onEditProperty}
           isOnRowPage
         />
         {property.property_type === 'checkbox' && (

@@ -1,5 +1,5 @@
 import { ChevronRight, Plus } from 'lucide-react';
-import { use, useEffect, useRef, useState } from 'react';
+import { type ComponentProps, use, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { CommentThread } from '../../comments/CommentThread';
 import { CommentService } from '../../data/comments/CommentService';
@@ -17,7 +17,7 @@ import { RoutePageHostContext } from '../workspace/routePageHost';
 import { NewPropertyForm } from './NewPropertyForm';
 import { PropertyLine } from './PropertyLine';
 import styles from './RowProperties.module.css';
-import { announceNewProperties, createRowProperty, deleteRowProperty } from './rowSchemaActions';
+import { announceProperties, createRowProperty, deleteRowProperty } from './rowSchemaActions';
 import { getDefaultRowPropertyValue } from './rowValues';
 import { useRowCells } from './useRowCells';
 
@@ -63,7 +63,10 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
   const { counts, setCount } = useCommentCounts(page.id);
   const [comments, setComments] = useState<OpenComments | null>(null);
   const [isAdding, setAdding] = useState(false);
-  const [preset, setPreset] = useState<{ name: string; type: string } | null>(null);
+  const [dialog, setDialog] = useState<Pick<
+    ComponentProps<typeof LazyPropertyEditor>,
+    'property' | 'initialName'
+  > | null>(null);
 
   const items = schema ? buildPropertyPanelItems(row, schema) : [];
   const properties = items.map(({ property }) => property);
@@ -77,7 +80,7 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
 
   const add = async (name: string, type: string) => {
     if (DIALOG_TYPES.has(type)) {
-      setPreset({ name: name.trim(), type });
+      setDialog({ initialName: name.trim(), property: { property_type: type } });
       return;
     }
     const property = await createRowProperty(databaseId, name, type);
@@ -147,18 +150,18 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
                   onDelete={() => remove(property)}
                   commentCount={countOf(property)}
                   onOpenComments={setComments}
+                  onEditProperty={(edited) => setDialog({ property: edited })}
                 />
               ))}
             </dl>
           )}
-          {preset && (
+          {dialog && (
             <LazyPropertyEditor
               databaseId={databaseId}
               properties={schema ?? []}
-              property={{ property_type: preset.type }}
-              initialName={preset.name}
-              onSave={() => announceNewProperties(databaseId, schema ?? []).then(() => setAdding(false))}
-              onClose={() => setPreset(null)}
+              {...dialog}
+              onSave={() => announceProperties(databaseId, schema ?? []).then(() => setAdding(false))}
+              onClose={() => setDialog(null)}
             />
           )}
           {comments && (

@@ -34,10 +34,13 @@ export async function createRowProperty(databaseId: string, name: string, type: 
 }
 
 /** Reads the schema again after the property dialog, as a two-way relation may have added its reverse side too. */
-export async function announceNewProperties(databaseId: string, known: readonly SchemaProperty[]): Promise<void> {
+export async function announceProperties(databaseId: string, known: readonly SchemaProperty[]): Promise<void> {
   for (const property of await loadRowSchema(databaseId)) {
-    if (known.some(({ property_id }) => property_id === property.property_id)) continue;
-    dispatchRowSyncEvent({ type: 'schema-property-added', databaseId, property });
+    const { property_id: propertyId, property_name: propertyName, property_config: config } = property;
+    if (known.some(({ property_id }) => property_id === propertyId)) {
+      dispatchRowSyncEvent({ type: 'schema-property-renamed', databaseId, propertyId, propertyName });
+      dispatchRowSyncEvent({ type: 'schema-property-updated', databaseId, propertyId, config });
+    } else dispatchRowSyncEvent({ type: 'schema-property-added', databaseId, property });
   }
 }
 

@@ -166,9 +166,14 @@ export function RollupCell(props: CellProps) {
     return <ComputedRollupCell {...props} functionId={config.function} />;
   }
   return (
-    <span className={cx(styles.cell, styles.muted)}>
+    <button
+      type="button"
+      className={cx(styles.cell, styles.muted, styles.setUp)}
+      title="Choose what to roll up"
+      onClick={() => props.onEditProperty?.(props.property)}
+    >
       <Settings size={14} aria-hidden />
       <span className={styles.text}>Invalid config</span>
-    </span>
+    </button>
   );
 }

@@ -65,6 +65,8 @@ export interface DatabaseTableCellProps {
   schema?: () => readonly SchemaProperty[];
   /** Stores a property's settings, such as a new option; true when they are stored. */
   onPropertyConfigUpdate?: ((propertyId: string, config: JsonRecord) => Promise<boolean>) | null;
+  /** Opens a property's settings: a value may need some that are missing. */
+  onEditProperty?: (property: SchemaProperty) => void;
   /** Computed values come with the row query, so a cell that lacks its own waits for it before loading. */
   expectsComputedValues?: boolean;
   /** A row's page names the row already, and has room for a message below a value. */

@@ -25,6 +25,7 @@ export function CellContent({ rowId, cell }: { rowId: string; cell: CellView }) 
       schema={() => schema.getState().properties}
       onRowClick={actions.openRow}
       onPropertyConfigUpdate={actions.updatePropertyConfig}
+      onEditProperty={actions.openPropertyDialog}
       commentCount={commentCount}
       // Hundreds of hidden comment buttons would cost more than the rest of the table.
       onOpenCellComments={isHovered || commentCount > 0 ? actions.openCellComments : null}

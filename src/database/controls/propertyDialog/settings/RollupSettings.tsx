@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import { propertyOptions } from '../../../filters';
 import { Hint, SelectField } from '../../forms/fields';
 import { getRollupFunctionOptions } from '../propertyDefinitions';
@@ -11,10 +12,24 @@ export function RollupSettings({ config, others, onChange }: SectionProps) {
   const findTarget = (id: unknown) => targets.find(({ property_id }) => property_id === id);
   const target = findTarget(config.rollup_property_id);
 
+  const chooseRelation = (id: string) =>
+    // The old target belongs to another database.
+    onChange({ ...config, relation_property_id: id, rollup_property_id: undefined });
   const chooseTarget = (id: string) => {
     const isOffered = getRollupFunctionOptions(findTarget(id)).some(({ value }) => value === config.function);
     onChange({ ...config, rollup_property_id: id, function: isOffered ? config.function : 'count_all' });
   };
+
+  // Without a relation and a property a rollup has no values, so each starts with one. An emptied choice is "" and stays.
+  const firstRelationId = config.relation_property_id === undefined && relations[0]?.property_id;
+  const firstTargetId =
+    relation &&
+    config.rollup_property_id === undefined &&
+    (targets.find(({ property_type }) => property_type === 'title') ?? targets[0])?.property_id;
+  useEffect(() => {
+    if (firstRelationId) chooseRelation(firstRelationId);
+    if (firstTargetId) chooseTarget(firstTargetId);
+  });
 
   return (
     <>
@@ -22,8 +37,7 @@ export function RollupSettings({ config, others, onChange }: SectionProps) {
         label="Relation Property"
         options={[{ value: '', label: 'Select relation property...' }, ...propertyOptions(relations)]}
         value={relation?.property_id ?? ''}
-        // The old target belongs to another database.
-        onValueChange={(id) => onChange({ ...config, relation_property_id: id, rollup_property_id: '' })}
+        onValueChange={chooseRelation}
       />
       {relation && (
         <SelectField
