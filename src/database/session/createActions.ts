@@ -43,6 +43,7 @@ export function createActions(parts: ActionParts): DatabaseActions {
     operations: () => host.getState().operations,
     loadAllRows: queries.loadAllRows,
     refreshRows: queries.refreshLoadedRows,
+    keepNewRow: queries.keepNewRow,
   };
   const cellSaves = createCellSaves(context);
   const editActions = createEditActions({ ...context, ...cellSaves });

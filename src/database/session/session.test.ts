@@ -346,6 +346,24 @@ describe('the rows of a view', () => {
     stop();
   });
 
+  it.each([false, true])(
+    'keep a new row that the filter leaves out until other rows are asked for (quick: %s)',
+    async (isQuiet) => {
+      const filter = [{ property: 'amount', condition: 'greater_than', value: 2 }];
+      const server = new FakeServer(makeRows(5), undefined, { query: { filter, sorts: [], groups: [] } });
+      const { session, actions, stop } = await openDatabase(server);
+      const shownIds = () => session.rows.getState().order;
+      const before = shownIds();
+      const row = await actions.addDatabaseRow({}, { isQuiet });
+      actions.moveTo(null);
+      for (let count = 0; count < 2; count++) await actions.refreshLoadedRows();
+      expect(shownIds()).toEqual([...before, row?.id]);
+      actions.search('Task');
+      await vi.waitFor(() => expect(shownIds()).toEqual(before));
+      stop();
+    },
+  );
+
   it.each([
     ['stays where it is when its own place changes', '2 0 1 3 4', '0 1 2 3 4'],
     ['stays where it is when it changes place together with a neighbor', '2 3 0 1 4', '3 0 2 1 4'],

@@ -45,6 +45,7 @@ interface RowActionContext {
   notify: Notifications['showNotification'];
   /** Shows a new row and puts the cursor into its name. */
   focusRow: (rowId: string) => void;
+  keepNewRow: (rowId: string) => void;
 }
 
 /** The title as links to a row name it. */
@@ -146,6 +147,7 @@ export function createRowActions(context: RowActionContext): Actions {
       if (isQuiet) {
         const row = await store();
         rows.add([row]);
+        context.keepNewRow(id);
         // The change feed may have added the row already, as it was before its values were written.
         if (create) rows.change([id], (held) => ({ ...held, properties: row.properties }));
         return row;

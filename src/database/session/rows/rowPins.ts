@@ -3,6 +3,8 @@ import type { SessionStores } from '../session';
 import { currentViewOf } from '../stores/viewStore';
 
 export interface RowPins {
+  /** Treats a row as new, though nobody types in it. */
+  add(rowId: string): void;
   /** The rows that a refresh, which brings the order `answerIds`, must leave where they stand. */
   pinnedIds(answerIds: readonly string[]): string[];
   /** The view asks for other rows, or for another order. */
@@ -20,7 +22,8 @@ function keepsNeighbor(before: readonly string[], after: readonly string[], id: 
 
 /**
  * No row moves away from under somebody who fills it in. In a sorted view the edited row stays until the edit leaves it.
- * Where rows come in pages, a new row stays until its page is left: its place may be on another one, or not loaded.
+ * A new row stays although the filter leaves it out: it would vanish before its values are filled in. Where rows come in
+ * pages it stays until its page is left: its place may be on another one, or not loaded.
  */
 export function createRowPins({
   rows,
@@ -29,17 +32,23 @@ export function createRowPins({
   display,
 }: Pick<SessionStores, 'rows' | 'edit' | 'views' | 'display'>): RowPins {
   const newIds = new Set<string>();
+  /** The new rows that the last refresh left out. */
+  let filteredOut: string[] = [];
   let pinned: string[] = [];
 
   function currentPins(): string[] {
     const { entries, paging } = display.getState();
-    const ids = paging.enabled ? entries.flatMap(({ id }) => (newIds.has(id) ? id : [])) : [];
+    const ids = paging.enabled ? entries.flatMap(({ id }) => (newIds.has(id) ? id : [])) : filteredOut;
     const editedId = edit.getState().cell?.rowId;
     return editedId && currentViewOf(views.getState())?.query?.sorts?.length ? [...ids, editedId] : ids;
   }
 
   return {
+    add: (rowId) => void newIds.add(rowId),
+
     pinnedIds(answerIds) {
+      const answered = new Set(answerIds);
+      filteredOut = [...newIds].filter((id) => !answered.has(id));
       pinned = currentPins();
       for (const id of newIds) if (!pinned.includes(id)) newIds.delete(id);
       const { entries, paging } = display.getState();
@@ -52,6 +61,7 @@ export function createRowPins({
 
     clear() {
       newIds.clear();
+      filteredOut = [];
       pinned = [];
     },
 

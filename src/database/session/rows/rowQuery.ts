@@ -27,6 +27,8 @@ export interface RowQueries {
   retryRows(): Promise<void>;
   /** Asks again for as many rows as are loaded. */
   refreshLoadedRows(): Promise<void>;
+  /** Leaves a new row in sight until the view asks for other rows, whether or not the filter lets it through. */
+  keepNewRow(rowId: string): void;
   /** Every row of the view, also those not loaded yet. */
   loadAllRows(): Promise<void>;
 }
@@ -225,6 +227,8 @@ export function createRowQueries({
       requests += 1;
       lastQuery = null;
     },
+
+    keepNewRow: pins.add,
 
     retryRows() {
       paging.setState({ hasFailed: false });
