@@ -7,6 +7,7 @@ import { AppRoot } from './core/app/AppRoot';
 import { signedOutApp } from './core/app/AppRouter';
 import { installConsoleNoiseFilter } from './core/app/startUp/consoleNoiseFilter';
 import { startErrorReporting } from './core/app/startUp/errorReporting';
+import { keepFilesFromReplacingTheApp } from './core/app/startUp/fileDropGuard';
 import { bootstrapNativeAuthStorage, readStoredSession } from './core/auth/sessionLayer';
 import { hasSessionTokens } from './core/auth/sessionRules';
 import { registerNativeDeepLinkRouter } from './core/links/deepLinks/deepLinkRouter';
@@ -24,6 +25,7 @@ const firstApp = hasSessionTokens(readStoredSession()) ? signedInApp : signedOut
 firstApp.load().catch(() => {});
 
 installConsoleNoiseFilter();
+keepFilesFromReplacingTheApp();
 configurePageLookup(async (pageId) => (await import('./data/pages/PageService')).PageService.getPage(pageId));
 startErrorReporting().catch((error: unknown) => logger.error('Error reporting could not start:', error));
 

@@ -4,6 +4,7 @@ import { buildAbsolutePageUrl } from '../../../database/engine/layouts/links';
 import { deployment } from '../../deployment';
 import { installConsoleNoiseFilter } from './consoleNoiseFilter';
 import { ErrorReportScrubber } from './errorReportScrubber';
+import { keepFilesFromReplacingTheApp } from './fileDropGuard';
 import { migrateStoredModelSettings } from './migrateStoredModelSettings';
 import { installStaleAssetReloadGuard } from './staleAssetReload';
 
@@ -155,6 +156,15 @@ describe('files that are gone after a deployment', () => {
     window.removeEventListener('beforeunload', objectToLeaving);
     expect(await reloadsAfterAWhile()).toBe(1);
   });
+});
+
+it('keeps the browser from opening a dropped file, and leaves dropped text alone', () => {
+  keepFilesFromReplacingTheApp();
+  const isRefused = (type: string) => {
+    const event = new Event('drop', { bubbles: true, cancelable: true });
+    return !document.body.dispatchEvent(Object.assign(event, { dataTransfer: { types: [type] } }));
+  };
+  expect([isRefused('Files'), isRefused('text/plain')]).toEqual([true, false]);
 });
 
 it('model choices of older versions are renamed, everything else is left alone', () => {

@@ -1,15 +1,14 @@
 import { ArrowDown, ArrowUp, Download, Plus, Trash2, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useNotification } from '../../../core/notices/NotificationProvider';
-import { getFileErrorMessage, uploadEditorFile } from '../../../data/blocks/mediaStorage';
 import { cx, Dialog, DialogContent, Spinner } from '../../../kit';
 import type { MediaItem, PropertyValue } from '../../../shared/databaseTypes';
-import { generateUuid } from '../../../shared/ids';
 import { logger } from '../../../shared/logger';
-import { moveMediaItem, normalizeMediaItem, normalizeMediaList, removeMediaItem } from '../../engine/values/media';
+import { moveMediaItem, normalizeMediaList, removeMediaItem } from '../../engine/values/media';
 import { MediaPreview } from './MediaPreview';
 import styles from './media.module.css';
 import { downloadMedia } from './mediaAddresses';
+import { useMediaUpload } from './useMediaUpload';
 
 interface MediaCardsProps {
   name: string;
@@ -31,33 +30,17 @@ export function MediaCards({ name, value, onUpdate, isSmall = false }: MediaCard
   }, [items]);
   const [openId, setOpenId] = useState<string | null>(null);
   const open = items.find((item) => item.id === openId);
-  const [isUploading, setUploading] = useState(false);
   const picker = useRef<HTMLInputElement>(null);
 
   const update = (next: MediaItem[]) => {
+    latest.current = next;
     setHeld({ value, items: next });
     onUpdate?.(next);
   };
 
-  const upload = async (files: readonly File[]) => {
-    if (files.length === 0) return;
-    setUploading(true);
-    const added: MediaItem[] = [];
-    try {
-      for (const file of files) {
-        const { url, name: fileName, size, mimeType } = await uploadEditorFile(file);
-        const record = { id: `media_${generateUuid()}`, name: fileName, url, size, mime_type: mimeType };
-        added.push(normalizeMediaItem({ ...record, source: 'file' }));
-      }
-    } catch (error) {
-      logger.error('A file could not be uploaded:', error);
-      const fallback = 'Could not upload this file. Check your connection and try again.';
-      showNotification({ message: getFileErrorMessage(error, fallback), type: 'error' });
-    } finally {
-      setUploading(false);
-      if (added.length > 0) update([...latest.current, ...added]);
-    }
-  };
+  const { isUploading, upload, dropArea } = useMediaUpload(
+    onUpdate && ((added) => update([...latest.current, ...added])),
+  );
 
   const download = (item: MediaItem) => {
     downloadMedia(item).catch((error: unknown) => {
@@ -71,7 +54,7 @@ export function MediaCards({ name, value, onUpdate, isSmall = false }: MediaCard
   );
 
   return (
-    <div className={cx(styles.files, isSmall && styles.small)}>
+    <div className={cx(styles.files, isSmall && styles.small)} {...dropArea}>
       {items.length === 0 && <span className={styles.none}>No files</span>}
       {items.map((item) => (
         <div key={item.id} className={styles.card}>
@@ -97,7 +80,7 @@ export function MediaCards({ name, value, onUpdate, isSmall = false }: MediaCard
         <>
           <button
             type="button"
-            data-quiet
+            data-quiet={isUploading ? undefined : ''}
             className={styles.add}
             aria-label={`Add files to ${name}`}
             title="Add files"

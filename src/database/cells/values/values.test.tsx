@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { cleanup, render, screen, waitFor } from '@testing-library/react';
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, type MockInstance, vi } from 'vitest';
 import { resetAccountCaches } from '../../../core/accountCaches';
@@ -70,7 +70,14 @@ describe('files', () => {
     expect(screen.queryByRole('dialog')).toBeNull();
   });
 
-  it('stores an added file in the folder of its owner', async () => {
+  it.each([
+    ['chosen', (file: File) => userEvent.upload(screen.getByLabelText('Files for Note'), file)],
+    [
+      'dropped',
+      (file: File) =>
+        fireEvent.drop(screen.getByTitle('one.txt'), { dataTransfer: { types: ['Files'], files: [file] } }),
+    ],
+  ])('stores a %s file in the folder of its owner', async (_how, add) => {
     const upload = vi.fn(async () => ({ data: null, error: null }));
     vi.spyOn(BackendClient.auth, 'getSession').mockResolvedValue({
       data: { session: { access_token: 't', refresh_token: 'r', user: { id: 'ann' } } },
@@ -81,10 +88,7 @@ describe('files', () => {
     >);
     const onUpdate = vi.fn();
     show('files', FILES, { onUpdate });
-    await userEvent.upload(
-      screen.getByLabelText('Files for Note'),
-      new File(['x'], 'my plan.txt', { type: 'text/plain' }),
-    );
+    await add(new File(['x'], 'my plan.txt', { type: 'text/plain' }));
     await waitFor(() => expect(onUpdate).toHaveBeenCalled());
     expect(upload).toHaveBeenCalledWith(expect.stringMatching(/^ann\/[\w-]{36}-my_plan\.txt$/), expect.any(File), {
       contentType: 'text/plain',

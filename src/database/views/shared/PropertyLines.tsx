@@ -4,6 +4,7 @@ import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes'
 import { InlineValue } from '../../cells';
 import { useDatabaseSession } from '../../session/session';
 import styles from './cards.module.css';
+import { FileDropArea } from './FileDropArea';
 import { previewTextOf } from './rowText';
 import { renderCell } from './ViewCell';
 
@@ -17,6 +18,17 @@ interface PropertyLinesProps {
   /** Numbers and dates as they are stored. */
   isUnformatted?: boolean;
   className?: string;
+}
+
+function ShownValue(props: { row: DatabaseRow; property: SchemaProperty; text: string }) {
+  const value = <InlineValue {...props} placeholder="Empty" renderCell={renderCell} />;
+  const { row, property } = props;
+  if (property.property_type !== 'files') return value;
+  return (
+    <FileDropArea rowId={row.id} property={property}>
+      {value}
+    </FileDropArea>
+  );
 }
 
 /** The preview properties of a row, each editable in place. */
@@ -34,13 +46,7 @@ export function PropertyLines({ row, properties, limit, isInline, isUnformatted,
             {edits?.[property.property_id]?.state === 'failed' ? (
               renderCell(row, property)
             ) : (
-              <InlineValue
-                row={row}
-                property={property}
-                text={previewTextOf(row, property, limit, isUnformatted)}
-                placeholder="Empty"
-                renderCell={renderCell}
-              />
+              <ShownValue row={row} property={property} text={previewTextOf(row, property, limit, isUnformatted)} />
             )}
           </dd>
         </div>

@@ -1,0 +1,28 @@
+import type { ReactNode } from 'react';
+import { Spinner } from '../../../kit';
+import type { SchemaProperty } from '../../../shared/databaseTypes';
+import { useMediaUpload } from '../../cells/values/useMediaUpload';
+import { normalizeMediaList } from '../../engine/values/media';
+import { useDatabaseSession } from '../../session/session';
+import styles from './cards.module.css';
+import { cellValue } from './cellValue';
+
+interface FileDropAreaProps {
+  rowId: string;
+  property: SchemaProperty;
+  children: ReactNode;
+}
+
+/** Takes files for a value that is shown as a text. */
+export function FileDropArea({ rowId, property, children }: FileDropAreaProps) {
+  const { rows, actions } = useDatabaseSession();
+  const { isUploading, dropArea } = useMediaUpload((added) => {
+    const items = normalizeMediaList(cellValue(rows.getRow(rowId), property));
+    return actions.saveCell(rowId, property.property_id, [...items, ...added]);
+  });
+  return (
+    <div className={styles.files} {...dropArea}>
+      {isUploading ? <Spinner size="sm" /> : children}
+    </div>
+  );
+}
