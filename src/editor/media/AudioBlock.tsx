@@ -62,7 +62,7 @@ export function AudioBlock(props: BlockSlotProps) {
   if (!access.source) {
     const missing = access.location ? 'Private audio file - access expired or unavailable' : 'Audio file not available';
     return (
-      <div className={cx('audio-block-placeholder', styles.empty, styles.audioPlace)}>
+      <div className={cx('audio-block-placeholder', styles.empty, access.isRefreshing && styles.audioPlace)}>
         <p>
           <Music aria-hidden /> {access.isRefreshing ? REFRESHING : missing}
         </p>
