@@ -41,7 +41,7 @@ export function AdminDashboard() {
         description="Manage users, monitor system health, and track growth metrics."
       />
       <Tabs value={open?.name ?? null} onValueChange={(name) => navigate(`/admin/${name}`)}>
-        <TabsList className={styles.tabs} aria-label="Administration">
+        <TabsList aria-label="Administration">
           {TABS.map(({ name, label }) => (
             <TabsTab key={name} value={name}>
               {label}
