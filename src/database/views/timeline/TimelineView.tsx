@@ -37,9 +37,13 @@ export function TimelineView({ view: { format }, properties }: DatabaseViewProps
   return (
     <div>
       <ViewBar
-        detail={range && `${settings.start?.property_name ?? 'Start'} · ${settings.end?.property_name ?? 'End'}`}
+        detail={
+          range
+            ? `${settings.start?.property_name ?? 'Start'} · ${settings.end?.property_name ?? 'End'}`
+            : 'No timeline dates configured'
+        }
       >
-        {range ? (
+        {range && (
           <>
             <BarButton
               aria-label="Zoom out timeline"
@@ -78,8 +82,6 @@ export function TimelineView({ view: { format }, properties }: DatabaseViewProps
               {scale}
             </span>
           </>
-        ) : (
-          <BarButton disabled>No timeline dates configured</BarButton>
         )}
         <NewOnDayButton day={today()} dateProperty={settings.start} label="New timeline page" />
       </ViewBar>
