@@ -80,7 +80,7 @@ export function SlashCommandMenu({ items, query, position, onSelect, onClose, re
       placement={PLACE}
       onOutsidePress={() => !isDone.current && onClose()}
       className={cx(popup.surface, 'slash-command-menu')}
-      role="listbox"
+      role={matches.length > 0 ? 'listbox' : 'status'}
       aria-label="Slash commands"
     >
       {matches.length === 0 && <div className="slash-command-menu-empty">No commands found</div>}
