@@ -109,13 +109,18 @@ test('a page that opens late does not pull the user away from where they went si
 
 test('a page that cannot be loaded offers a retry, and one that is not there says so', async ({ page, person }) => {
   const { id } = await person.api<{ id: string }>('/v1/pages', { title: 'Far away', type: 'page' });
-  await page.route(`**/v1/pages/${id}*`, (route) => route.abort());
-  await page.goto(`/files/editor/${id}`);
-  await expect(page.getByText('Check your connection and try again.')).toBeVisible();
-  await page.unrouteAll();
-  await page.getByRole('button', { name: 'Retry loading pages' }).click();
-  await expect(page.getByLabel('Page title')).toHaveValue('Far away');
-  await expect(page).toHaveTitle('Far away | TalvoMindra');
+  const sidebar = page.getByRole('complementary').first();
+  for (const pressed of [page.getByRole('main'), sidebar]) {
+    await page.route(/\/v1\/pages/, (route) => route.abort());
+    await page.goto(`/files/editor/${id}`);
+    await expect(page.getByRole('button', { name: 'Retry loading pages' })).toHaveCount(2);
+    await page.unrouteAll();
+    // Either button brings back both the page and the list.
+    await pressed.getByRole('button', { name: 'Retry loading pages' }).click();
+    await expect(page.getByLabel('Page title')).toHaveValue('Far away');
+    await expect(page).toHaveTitle('Far away | TalvoMindra');
+    await expect(sidebar.getByRole('link', { name: 'Far away' }).first()).toBeVisible();
+  }
 
   await page.goto(`/files/editor/${crypto.randomUUID()}`);
   await expect(page.getByText('This page is not available in your saved accounts')).toBeVisible();

@@ -1,5 +1,5 @@
 import { CircleAlert } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect } from 'react';
 import { Button } from './Button';
 import { cx } from './cx';
 import { Spinner } from './Spinner';
@@ -19,10 +19,23 @@ interface SharedProps {
   isRetrying?: boolean;
 }
 
+/** The failures on the screen. They mostly have one cause, such as a lost connection, so one press retries them all. */
+const failures = new Set<{ retry: () => unknown }>();
+
+function retryAll(): void {
+  for (const retry of new Set([...failures].map((failure) => failure.retry))) void retry();
+}
+
 function RetryButton({ onRetry, retryText = 'Try again', isRetrying }: Omit<SharedProps, 'state' | 'className'>) {
+  useEffect(() => {
+    if (!onRetry || isRetrying) return;
+    const failure = { retry: onRetry };
+    failures.add(failure);
+    return () => void failures.delete(failure);
+  }, [onRetry, isRetrying]);
   return (
     onRetry && (
-      <Button variant="outline" size="sm" busy={isRetrying} data-hands-over-focus onClick={() => void onRetry()}>
+      <Button variant="outline" size="sm" busy={isRetrying} data-hands-over-focus onClick={retryAll}>
         {retryText}
       </Button>
     )

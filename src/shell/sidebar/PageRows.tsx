@@ -19,12 +19,7 @@ function EmptyRows({ onCreate }: { onCreate: () => void }) {
   }
   if (error) {
     return (
-      <StateLine
-        state="failed"
-        className={styles.note}
-        retryText="Retry loading pages"
-        onRetry={() => refreshWorkspace()}
-      >
+      <StateLine state="failed" className={styles.note} retryText="Retry loading pages" onRetry={refreshWorkspace}>
         {error}
       </StateLine>
     );
