@@ -243,6 +243,16 @@ describe('a database’s properties', () => {
   });
 });
 
+it('keeps the access settings that two windows change at once', async () => {
+  const change = (database_access: object) =>
+    services.DatabaseService.updateDatabaseBlock(databaseId, { properties: { metadata: { database_access } } });
+  await Promise.all([change({ access_level: 'private' }), change({ can_export: false })]);
+  const { metadata } = await storedRow(databaseId);
+  expect(metadata).toMatchObject({
+    database_access: { access_level: 'private', can_export: false, can_duplicate: true },
+  });
+});
+
 describe('reminders of a date', () => {
   const due = property('due', 'date', 0);
   const live = async (rowId: string) =>

@@ -1,5 +1,6 @@
 import { BackendClient } from '../../core/backend/BackendClient';
 import { hasDateReminder, propertyIdOf } from '../../database/engine/dates/dateReminders';
+import { normalizeDatabaseAccessConfig } from '../../database/engine/rows/access';
 import { stripUiState } from '../../database/engine/rows/rows';
 import { normalizeSchemaProperties } from '../../database/engine/values/panel';
 import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
@@ -25,7 +26,7 @@ export type SchemaInput = readonly SchemaPropertyInput[] | Readonly<Record<strin
 export interface DatabaseBlockUpdate extends RowAuthor {
   /** The changed keys; `undefined` takes a key away. */
   properties?: JsonRecord;
-  /** Changed keys of `properties.metadata`. */
+  /** Changed keys of `properties.metadata`, and of its `database_access`. */
   metadata?: JsonRecord;
 }
 
@@ -34,11 +35,15 @@ async function updateDatabaseBlock(
   databaseId: string,
   { properties = {}, metadata = {}, ...author }: DatabaseBlockUpdate,
 ): Promise<Pick<BlockRecord, 'id' | 'properties'>> {
-  const saved = await changeStoredProperties(databaseId, 'database', author, (stored) => ({
-    ...stored,
-    ...properties,
-    metadata: { ...asRecord(stored.metadata), ...asRecord(properties.metadata), ...metadata },
-  }));
+  const saved = await changeStoredProperties(databaseId, 'database', author, (stored) => {
+    const before = asRecord(stored.metadata);
+    const changed = { ...asRecord(properties.metadata), ...metadata };
+    if (changed.database_access) {
+      const access = asRecord(before.database_access ?? stored.database_access);
+      changed.database_access = normalizeDatabaseAccessConfig({ ...access, ...asRecord(changed.database_access) });
+    }
+    return { ...stored, ...properties, metadata: { ...before, ...changed } };
+  });
   if (!saved) throw new Error('Database block was not updated. Reload and try again.');
   return { id: databaseId, properties: saved.properties };
 }

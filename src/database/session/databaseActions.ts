@@ -24,12 +24,16 @@ export function createDatabaseActions({
   updateDatabaseBlock: (id: string, changes: DatabaseBlockUpdate) => Promise<unknown>;
   notify: Notifications['showNotification'];
 }): DatabaseInfoActions {
-  /** Shows the changed keys at once and merges them into the stored block. */
-  async function save(changes: JsonRecord, failure: string, blockId = host.getState().data.id): Promise<boolean> {
+  /** Shows the changed keys at once and merges them, or only what is `sent`, into the stored block. */
+  async function save(
+    changes: JsonRecord,
+    failure: string,
+    { blockId = host.getState().data.id, sent = changes }: { blockId?: string; sent?: JsonRecord } = {},
+  ): Promise<boolean> {
     const { saved: before } = host.getState();
     host.setState({ saved: { ...before, ...changes } });
     try {
-      await updateDatabaseBlock(blockId, { properties: changes, userId: userId() });
+      await updateDatabaseBlock(blockId, { properties: sent, userId: userId() });
       const { onChange, data: block } = host.getState();
       const properties = asRecord(block.properties);
       const metadata = { ...asRecord(properties.metadata), ...asRecord(changes.metadata) };
@@ -58,12 +62,18 @@ export function createDatabaseActions({
 
     async updateDatabaseAccess(changes) {
       const { properties } = schema.getState();
-      const access = { ...databaseAccessOf(host.getState(), properties), ...changes };
-      const database_access = normalizeDatabaseAccessConfig(access, properties);
-      const metadata = { ...asRecord(host.getState().saved.metadata), database_access };
-      // Access belongs to the database, also when it is changed in a block that only links to it.
-      const databaseId = databaseIdOf(host.getState().data);
-      const isSaved = await save({ metadata }, 'Could not save database access. Reload and try again.', databaseId);
+      const access = normalizeDatabaseAccessConfig(
+        { ...databaseAccessOf(host.getState(), properties), ...changes },
+        properties,
+      );
+      const metadata = { ...asRecord(host.getState().saved.metadata), database_access: access };
+      // Another window may have changed the others meanwhile.
+      const changed = Object.entries(access).filter(([key]) => key in changes);
+      const isSaved = await save({ metadata }, 'Could not save database access. Reload and try again.', {
+        // Access belongs to the database, also when it is changed in a block that only links to it.
+        blockId: databaseIdOf(host.getState().data),
+        sent: { metadata: { database_access: Object.fromEntries(changed) } },
+      });
       if (isSaved) notify({ message: 'Database access updated', type: 'success' });
       return isSaved;
     },

@@ -58,7 +58,11 @@ function OpenDatabase(props: DatabaseProps) {
 
   useEffect(() => {
     const { data, onChange, onRowClick, isLocked, parentPageTitle } = props;
-    session.host.setState({ data, onChange, onRowClick, isLocked, parentPageTitle, userId, operations, database });
+    session.host.setState(({ database: known, saved }) => ({
+      ...{ data, onChange, onRowClick, isLocked, parentPageTitle, userId, operations, database },
+      // Settings that were read anew include what was saved here, and what another window has changed since.
+      saved: known && known.metadata !== database?.metadata ? { ...saved, metadata: undefined } : saved,
+    }));
   }, [session, props, userId, operations, database]);
 
   const initialize = useCallback(
