@@ -5,6 +5,7 @@ import { EmailForm } from './EmailForm';
 import { submitEmailAuth } from './emailSignIn';
 import styles from './forms.module.css';
 import { NewPasswordForm } from './NewPasswordForm';
+import { DEFAULT_DESTINATION } from './postAuthRedirect';
 import { returnToSavedAccounts } from './savedAccounts';
 import { retrySignIn, startOAuthSignIn } from './secureSignIn';
 import type { SignInFlow } from './signInFlow';
@@ -74,6 +75,18 @@ export function FormView({ flow, state }: ViewProps) {
             onClick={() => flow.show({ mode: 'signIn', error: null, success: null })}
           >
             Back to sign in
+          </Button>
+        </div>
+      )}
+      {mode === 'recovery' && (
+        <div className={styles.switch}>
+          <Button
+            variant="link"
+            className={styles.quiet}
+            disabled={busy}
+            onClick={() => flow.services.navigate(DEFAULT_DESTINATION)}
+          >
+            Back to your workspace
           </Button>
         </div>
       )}

@@ -187,6 +187,12 @@ describe('a password-reset link', () => {
       currentPassword: 'old secret',
     });
   });
+
+  it('that was opened by mistake leads back to the workspace', async () => {
+    const { services } = await openLogin('?recovery=1', {}, { getSession });
+    await press('Back to your workspace');
+    expect(services.navigate).toHaveBeenCalledWith('/dashboard');
+  });
 });
 
 describe('returning from a provider', () => {
