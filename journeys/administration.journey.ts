@@ -47,7 +47,12 @@ test('an operator grants access, reads health and growth, and publishes prompts'
   await expect(page.getByRole('row', { name: owner.email }).getByRole('button')).toBeDisabled();
   await page.getByPlaceholder('Search users...').fill('COLLEAGUE');
   await expect(page.getByRole('row', { name: owner.email })).toHaveCount(0);
-  await page.getByRole('button', { name: `Grant administrator access for ${colleague.email}` }).click();
+  const grant = page.getByRole('button', { name: `Grant administrator access for ${colleague.email}` });
+  await grant.click();
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  await expect(page.getByRole('cell', { name: 'user', exact: true })).toBeVisible();
+  await grant.click();
+  await page.getByRole('button', { name: 'Grant access', exact: true }).click();
   await expect(page.getByRole('cell', { name: 'admin', exact: true })).toBeVisible();
   await theirs.goto('/admin');
   await expect(theirs.getByRole('heading', { name: 'User Management' })).toBeVisible();

@@ -141,8 +141,11 @@ test('an API key is shown once and works until it is revoked; the password is ch
   await expect(page.getByLabel('Name for Backup')).toBeVisible();
   await expect(page.getByText(key)).toHaveCount(0);
   await expect(page.getByText('Last used Never')).toHaveCount(0);
-  page.once('dialog', (question) => question.accept());
   await press(page, 'Revoke');
+  await press(page, 'Cancel');
+  expect((await createPage()).status).toBe(201);
+  await press(page, 'Revoke');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Revoke' }).click();
   await expect(page.getByLabel('Name for Backup')).toBeDisabled();
   expect((await createPage()).status).toBe(401);
 

@@ -1,35 +1,24 @@
 import { Trash2 } from 'lucide-react';
-import { Button } from './Button';
-import styles from './ConfirmTrashDialog.module.css';
-import { cx } from './cx';
-import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from './Dialog';
-import { Spinner } from './Spinner';
+import { ConfirmDialog, type ConfirmDialogProps } from './ConfirmDialog';
 
-export interface ConfirmTrashDialogProps {
-  isOpen: boolean;
-  onClose: () => void;
-  onConfirm: () => void;
+export interface ConfirmTrashDialogProps
+  extends Pick<ConfirmDialogProps, 'isOpen' | 'onClose' | 'onConfirm' | 'cancelButtonText' | 'isLoading'> {
   title?: string;
   itemName?: string;
   itemType?: string;
   description?: string;
   confirmButtonText?: string;
-  cancelButtonText?: string;
-  isLoading?: boolean;
   variant?: 'trash' | 'delete';
 }
 
 export function ConfirmTrashDialog({
-  isOpen,
-  onClose,
-  onConfirm,
   title = 'Move to Trash',
   itemName = 'this item',
+  itemType: _itemType,
   description,
   confirmButtonText = 'Move to Trash',
-  cancelButtonText = 'Cancel',
-  isLoading = false,
   variant = 'trash',
+  ...dialog
 }: ConfirmTrashDialogProps) {
   const isDelete = variant === 'delete';
   const question = isDelete
@@ -37,35 +26,12 @@ export function ConfirmTrashDialog({
     : `Are you sure you want to move "${itemName}" to trash? You can restore it later from the trash.`;
 
   return (
-    <Dialog open={isOpen} onOpenChange={(open) => !open && onClose()}>
-      <DialogContent role="alertdialog">
-        <DialogHeader>
-          <DialogTitle className={cx(styles.title, isDelete && styles.delete)}>
-            <Trash2 aria-hidden />
-            {title}
-          </DialogTitle>
-          <DialogDescription>{description || question}</DialogDescription>
-        </DialogHeader>
-        <DialogFooter>
-          <Button variant="outline" onClick={onClose} disabled={isLoading}>
-            {cancelButtonText}
-          </Button>
-          <Button
-            variant={isDelete ? 'destructive' : 'default'}
-            className={cx(!isDelete && styles.warn)}
-            onClick={onConfirm}
-            disabled={isLoading}
-          >
-            {isLoading ? (
-              <>
-                <Spinner /> Processing...
-              </>
-            ) : (
-              confirmButtonText
-            )}
-          </Button>
-        </DialogFooter>
-      </DialogContent>
-    </Dialog>
+    <ConfirmDialog
+      {...dialog}
+      {...{ title, confirmButtonText }}
+      icon={<Trash2 aria-hidden />}
+      description={description || question}
+      tone={isDelete ? 'danger' : 'warning'}
+    />
   );
 }

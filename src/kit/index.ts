@@ -3,6 +3,7 @@ export * from './Avatar';
 export * from './Button';
 export * from './Checkbox';
 export * from './CompatButton';
+export * from './ConfirmDialog';
 export * from './ConfirmTrashDialog';
 export { cx } from './cx';
 export * from './Dialog';

@@ -4,6 +4,7 @@ import { useMemo, useState } from 'react';
 import { useAuth } from '../../core/auth/useAuth';
 import { READ_ONCE } from '../../core/backend/queryOptions';
 import { Button } from '../../kit/Button';
+import { ConfirmDialog } from '../../kit/ConfirmDialog';
 import { cx } from '../../kit/cx';
 import { Input } from '../../kit/Input';
 import { SettingsStatus } from '../../kit/SettingsPanel';
@@ -53,6 +54,31 @@ function Summary({ report: { data, isError, refetch } }: { report: UseQueryResul
   );
 }
 
+interface RoleQuestionProps {
+  user: AdminUserEntry | null;
+  onClose: () => void;
+  onConfirm: (user: AdminUserEntry) => void;
+}
+
+function RoleQuestion({ user, onClose, onConfirm }: RoleQuestionProps) {
+  const isRemoval = user?.role === 'admin';
+  return (
+    <ConfirmDialog
+      isOpen={user !== null}
+      onClose={onClose}
+      onConfirm={() => user && onConfirm(user)}
+      title={isRemoval ? 'Remove administrator access' : 'Grant administrator access'}
+      description={
+        isRemoval
+          ? `${user.email} will no longer be able to manage users, prompts and provider diagnostics.`
+          : `${user?.email} will be able to manage users, prompts and provider diagnostics, and to remove other administrators.`
+      }
+      confirmButtonText={isRemoval ? 'Remove access' : 'Grant access'}
+      tone={isRemoval ? 'danger' : undefined}
+    />
+  );
+}
+
 function UserManagement() {
   const { user: operator } = useAuth();
   const queries = useQueryClient();
@@ -61,10 +87,12 @@ function UserManagement() {
   const [search, setSearch] = useState('');
   const [updatingIds, setUpdatingIds] = useState<readonly string[]>([]);
   const [roleError, setRoleError] = useState('');
+  const [userToChange, setUserToChange] = useState<AdminUserEntry | null>(null);
   const findUsers = useMemo(() => createUserSearch(list.data ?? []), [list.data]);
   const shown = useMemo(() => findUsers(search), [findUsers, search]);
 
   const toggleUserRole = async ({ id, role }: AdminUserEntry) => {
+    setUserToChange(null);
     const newRole = role === 'admin' ? 'user' : 'admin';
     setUpdatingIds((ids) => [...ids, id]);
     try {
@@ -119,7 +147,7 @@ function UserManagement() {
           search={search}
           ownId={operator?.id}
           updatingIds={updatingIds}
-          onToggleRole={toggleUserRole}
+          onToggleRole={setUserToChange}
         />
       ) : (
         <StatePanel
@@ -130,6 +158,7 @@ function UserManagement() {
           onRetry={refresh}
         />
       )}
+      <RoleQuestion user={userToChange} onClose={() => setUserToChange(null)} onConfirm={toggleUserRole} />
       {list.data && shown.length === 0 && (
         <StatePanel
           state="empty"

@@ -2,6 +2,7 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { KeyRound } from 'lucide-react';
 import { type FormEvent, useEffect, useId, useState } from 'react';
 import { READ_ONCE } from '../../core/backend/queryOptions';
+import { ConfirmDialog } from '../../kit/ConfirmDialog';
 import { Input } from '../../kit/Input';
 import {
   SettingsActionButton,
@@ -53,6 +54,8 @@ export function ApiKeysPanel() {
   const [name, setName] = useState(DEFAULT_NAME);
   const [newKey, setNewKey] = useState<string>();
   const [isCreating, setCreating] = useState(false);
+  const [keyToRevoke, setKeyToRevoke] = useState<ApiKeyRecord | null>(null);
+  const [isRevoking, setRevoking] = useState(false);
   const outcome = useOutcome();
 
   const change = async (request: Promise<ApiKeysReply>, done: string): Promise<ApiKeysReply | null> => {
@@ -80,9 +83,12 @@ export function ApiKeysPanel() {
     setName(DEFAULT_NAME);
   };
 
-  const revoke = (key: ApiKeyRecord) => {
-    const question = `Revoke "${key.name}"? Existing integrations using this key will stop working immediately.`;
-    if (window.confirm(question)) void change(revokeApiKey(key.id), 'API key revoked.');
+  const revoke = async () => {
+    if (!keyToRevoke) return;
+    setRevoking(true);
+    await change(revokeApiKey(keyToRevoke.id), 'API key revoked.');
+    setRevoking(false);
+    setKeyToRevoke(null);
   };
 
   const refresh = () => {
@@ -151,10 +157,20 @@ export function ApiKeysPanel() {
               key={key.id}
               apiKey={key}
               onRename={async (next) => (await change(renameApiKey(key.id, next), 'API key name updated.')) !== null}
-              onRevoke={() => revoke(key)}
+              onRevoke={() => setKeyToRevoke(key)}
             />
           ))}
         </ul>
+        <ConfirmDialog
+          isOpen={keyToRevoke !== null}
+          onClose={() => setKeyToRevoke(null)}
+          onConfirm={revoke}
+          title="Revoke API key"
+          description={`Revoke "${keyToRevoke?.name}"? Existing integrations using this key will stop working immediately.`}
+          confirmButtonText="Revoke"
+          isLoading={isRevoking}
+          tone="danger"
+        />
       </SettingsSection>
     </SettingsPanel>
   );
