@@ -26,6 +26,9 @@ test('a name and a picture are set, and a failed load cannot wipe them', async (
   await page.getByRole('button', { name: 'User menu' }).click();
   await page.getByRole('menuitem', { name: 'Settings' }).click();
   await page.getByLabel('Display Name').fill('  Ada Lovelace ');
+  await openTab(page, 'Account');
+  await openTab(page, 'Profile Identity');
+  await press(page, 'Restore changes');
   const picture = page.getByRole('img', { name: 'Profile', exact: true });
   await page.getByLabel('Picture file').setInputFiles({ ...PICTURE, name: 'scan #1' });
   await expect(page.getByText('Avatar updated successfully!')).toBeVisible();

@@ -1,13 +1,14 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
-import { dequal } from 'dequal';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { READ_ONCE } from '../../core/backend/queryOptions';
-import { setLeaveGuard } from '../../data/autosave/leaveGuard';
+import { useUnsavedForm } from '../../data/autosave/useUnsavedForm';
 import { Button } from '../../kit/Button';
 import { StatePanel } from '../../kit/States';
 import { StatusBadge } from '../../kit/StatusBadge';
 import { Tabs, TabsList, TabsPanel, TabsTab } from '../../kit/Tabs';
+import { UnsavedOffer } from '../../kit/UnsavedOffer';
 import { errorText } from '../../shared/errorText';
+import { asRecord } from '../../shared/json';
 import { type PromptOverrides, presetsOf } from '../../shared/promptOverrides';
 import shared from '../admin.module.css';
 import { localTime } from '../format';
@@ -32,11 +33,7 @@ function PromptsEditor({ loaded }: { loaded: StoredPrompts }) {
     ...READ_ONCE,
   });
 
-  const hasUnsaved = !dequal(overrides, stored.overrides);
-  useEffect(() => {
-    setLeaveGuard(PromptsEditor, hasUnsaved);
-    return () => setLeaveGuard(PromptsEditor, false);
-  }, [hasUnsaved]);
+  const unsaved = useUnsavedForm('prompts', { overrides }, { overrides: stored.overrides });
 
   const save = () =>
     activity.run('save', async () => {
@@ -82,6 +79,7 @@ function PromptsEditor({ loaded }: { loaded: StoredPrompts }) {
         </span>
       </div>
       {activity.line}
+      <UnsavedOffer form={unsaved} onRestore={(earlier) => setOverrides(asRecord(earlier.overrides))} />
       <Tabs defaultValue="overrides">
         <TabsList aria-label="Prompts">
           <TabsTab value="overrides">Overrides</TabsTab>

@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react';
+import type { FormEvent } from 'react';
 import { cx } from '../../kit/cx';
 import { Input } from '../../kit/Input';
 import { SettingsActionButton } from '../../kit/SettingsPanel';
@@ -15,19 +15,20 @@ function formatApiKeyTime(value: string | null): string {
 
 interface ApiKeyRowProps {
   apiKey: ApiKeyRecord;
-  /** Tells whether the name was stored. */
-  onRename: (name: string) => Promise<boolean>;
+  /** The name that is being typed; undefined when it is not being changed. */
+  draft: string | undefined;
+  onDraftChange: (name: string) => void;
+  onRename: () => void;
   onRevoke: () => void;
 }
 
-export function ApiKeyRow({ apiKey, onRename, onRevoke }: ApiKeyRowProps) {
-  const [draft, setDraft] = useState<string | null>(null);
+export function ApiKeyRow({ apiKey, draft, onDraftChange, onRename, onRevoke }: ApiKeyRowProps) {
   const isRevoked = apiKey.status === 'revoked';
   const name = isRevoked ? apiKey.name : (draft ?? apiKey.name);
 
-  const rename = async (event: FormEvent) => {
+  const rename = (event: FormEvent) => {
     event.preventDefault();
-    if (name !== apiKey.name && (await onRename(name))) setDraft((typed) => (typed === name ? null : typed));
+    if (name !== apiKey.name) onRename();
   };
 
   return (
@@ -37,7 +38,7 @@ export function ApiKeyRow({ apiKey, onRename, onRevoke }: ApiKeyRowProps) {
           aria-label={`Name for ${apiKey.name}`}
           value={name}
           disabled={isRevoked}
-          onChange={(event) => setDraft(event.target.value)}
+          onChange={(event) => onDraftChange(event.target.value)}
         />
         {name !== apiKey.name && <SettingsActionButton type="submit">Save</SettingsActionButton>}
         {!isRevoked && (

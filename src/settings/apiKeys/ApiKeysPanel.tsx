@@ -2,6 +2,7 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { KeyRound } from 'lucide-react';
 import { type FormEvent, useEffect, useId, useState } from 'react';
 import { READ_ONCE } from '../../core/backend/queryOptions';
+import { textsOf, useUnsavedForm } from '../../data/autosave/useUnsavedForm';
 import { ConfirmDialog } from '../../kit/ConfirmDialog';
 import { Input } from '../../kit/Input';
 import {
@@ -12,6 +13,7 @@ import {
   SettingsSection,
 } from '../../kit/SettingsPanel';
 import { StateLine } from '../../kit/States';
+import { UnsavedOffer } from '../../kit/UnsavedOffer';
 import { useOutcome } from '../../kit/useOutcome';
 import { copyTextToClipboard } from '../../platform/clipboard';
 import type { ApiKeyRecord } from '../../shared/apiKeys';
@@ -23,6 +25,12 @@ import styles from './apiKeys.module.css';
 const DEFAULT_NAME = 'Production integration';
 const COPIED_MS = 1600;
 const queryKey = ['api-keys'];
+
+/** What is being typed: the name of the next key, and the new names of others by their ids. */
+type Names = Readonly<Record<string, string>>;
+const UNTOUCHED: Names = { next: DEFAULT_NAME };
+const namesOf = (keys: readonly ApiKeyRecord[] = []): Names =>
+  Object.fromEntries(keys.map(({ id, name }) => [id, name]));
 
 function NewKey({ value, onCopyFailure }: { value: string; onCopyFailure: (text: string) => void }) {
   const [isCopied, setCopied] = useState(false);
@@ -51,7 +59,9 @@ export function ApiKeysPanel() {
   const nameId = useId();
   const queries = useQueryClient();
   const list = useQuery({ queryKey, queryFn: async () => (await listApiKeys()).apiKeys, ...READ_ONCE });
-  const [name, setName] = useState(DEFAULT_NAME);
+  const [names, setNames] = useState(UNTOUCHED);
+  const unsaved = useUnsavedForm('api-keys', names, { ...UNTOUCHED, ...namesOf(list.data) });
+  const setName = (id: string, name: string) => setNames((typed) => ({ ...typed, [id]: name }));
   const [newKey, setNewKey] = useState<string>();
   const [isCreating, setCreating] = useState(false);
   const [keyToRevoke, setKeyToRevoke] = useState<ApiKeyRecord | null>(null);
@@ -76,11 +86,20 @@ export function ApiKeysPanel() {
   const create = async (event: FormEvent) => {
     event.preventDefault();
     setCreating(true);
-    const reply = await change(createApiKey(name), 'API key created. Copy it now; it will not be shown again.');
+    const reply = await change(
+      createApiKey(names.next ?? ''),
+      'API key created. Copy it now; it will not be shown again.',
+    );
     setCreating(false);
     if (!reply) return;
     setNewKey(reply.key);
-    setName(DEFAULT_NAME);
+    setName('next', DEFAULT_NAME);
+  };
+
+  const rename = async ({ id }: ApiKeyRecord) => {
+    const name = names[id];
+    if (name === undefined || !(await change(renameApiKey(id, name), 'API key name updated.'))) return;
+    setNames(({ [id]: typed, ...others }) => (typed && typed !== name ? { ...others, [id]: typed } : others));
   };
 
   const revoke = async () => {
@@ -112,6 +131,7 @@ export function ApiKeysPanel() {
         </SettingsActionButton>
       }
     >
+      <UnsavedOffer form={unsaved} onRestore={(earlier) => setNames({ ...names, ...textsOf(earlier) })} />
       <SettingsSection
         title="Create Key"
         description="API keys are shown once. Store the key in your integration secret manager and send it as a bearer token."
@@ -122,8 +142,8 @@ export function ApiKeysPanel() {
               <Input
                 id={nameId}
                 placeholder={DEFAULT_NAME}
-                value={name}
-                onChange={(event) => setName(event.target.value)}
+                value={names.next ?? ''}
+                onChange={(event) => setName('next', event.target.value)}
               />
               <SettingsActionButton type="submit" tone="primary" busy={isCreating}>
                 {isCreating ? 'Creating...' : 'Create API Key'}
@@ -156,7 +176,9 @@ export function ApiKeysPanel() {
             <ApiKeyRow
               key={key.id}
               apiKey={key}
-              onRename={async (next) => (await change(renameApiKey(key.id, next), 'API key name updated.')) !== null}
+              draft={names[key.id]}
+              onDraftChange={(name) => setName(key.id, name)}
+              onRename={() => rename(key)}
               onRevoke={() => setKeyToRevoke(key)}
             />
           ))}

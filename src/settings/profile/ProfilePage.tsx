@@ -1,15 +1,19 @@
 import { useQuery } from '@tanstack/react-query';
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { useAuth } from '../../core/auth/useAuth';
 import { READ_ONCE } from '../../core/backend/queryOptions';
 import type { AuthUser } from '../../core/backend/types';
 import { useNotification } from '../../core/notices/NotificationProvider';
+import { textsOf, useUnsavedForm } from '../../data/autosave/useUnsavedForm';
 import { Avatar, AvatarFallback, AvatarImage } from '../../kit/Avatar';
 import { cx } from '../../kit/cx';
 import { Input } from '../../kit/Input';
 import { ScreenHeader } from '../../kit/ScreenHeader';
 import { SettingsActionButton, SettingsField, SettingsSection } from '../../kit/SettingsPanel';
 import { StatePanel } from '../../kit/States';
+import { UnsavedOffer } from '../../kit/UnsavedOffer';
+import type { JsonRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import shared from '../settings.module.css';
 import { LoadFailure } from './LoadFailure';
@@ -79,6 +83,8 @@ function ProfileDetails({ user, profile, onCancel, isReloaded }: ProfileDetailsP
     avatar_url: profile?.avatar_url ?? '',
   });
   const stored = useRef<Partial<UserProfile> | null>(profile);
+  const [saved, setSaved] = useState(form);
+  const unsaved = useUnsavedForm('profile-page', form, saved);
   const [errors, setErrors] = useState<FieldErrors>({});
   const [mode, setMode] = useState<'viewing' | 'editing' | 'saving'>('viewing');
 
@@ -106,6 +112,7 @@ function ProfileDetails({ user, profile, onCancel, isReloaded }: ProfileDetailsP
         avatar_url: merged.avatar_url || null,
       });
       stored.current = merged;
+      setSaved(merged);
       setForm((typed) => mergeEdits(typed, form, merged));
       showNotification({ type: 'success', message: 'Profile updated successfully' });
       setMode('viewing');
@@ -120,13 +127,23 @@ function ProfileDetails({ user, profile, onCancel, isReloaded }: ProfileDetailsP
     }
   };
 
+  const cancel = () => {
+    // What the form holds when it goes is kept as unsaved.
+    flushSync(() => setForm(saved));
+    onCancel();
+  };
+  const restore = (earlier: JsonRecord) => {
+    setForm({ ...form, ...textsOf(earlier) });
+    setMode('editing');
+  };
+
   const actions = isViewing ? (
     <SettingsActionButton id={`${id}-edit`} onClick={() => setMode('editing')}>
       Edit Profile
     </SettingsActionButton>
   ) : (
     <>
-      <SettingsActionButton busy={mode === 'saving'} onClick={onCancel}>
+      <SettingsActionButton busy={mode === 'saving'} onClick={cancel}>
         Cancel
       </SettingsActionButton>
       <SettingsActionButton type="submit" tone="primary" busy={mode === 'saving'}>
@@ -137,6 +154,7 @@ function ProfileDetails({ user, profile, onCancel, isReloaded }: ProfileDetailsP
 
   return (
     <form className={shared.form} noValidate onSubmit={saveProfileChanges}>
+      <UnsavedOffer form={unsaved} onRestore={restore} />
       <div className={styles.identity}>
         <Avatar style={{ width: 72, height: 72, fontSize: 26 }}>
           {form.avatar_url && <AvatarImage src={form.avatar_url} alt="Profile" />}

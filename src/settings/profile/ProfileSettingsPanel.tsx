@@ -6,6 +6,7 @@ import { useAuth } from '../../core/auth/useAuth';
 import { READ_ONCE } from '../../core/backend/queryOptions';
 import type { AuthUser } from '../../core/backend/types';
 import { useNotification } from '../../core/notices/NotificationProvider';
+import { textsOf, useUnsavedForm } from '../../data/autosave/useUnsavedForm';
 import { Input } from '../../kit/Input';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
 import {
@@ -17,6 +18,7 @@ import {
 } from '../../kit/SettingsPanel';
 import { Spinner } from '../../kit/Spinner';
 import { Textarea } from '../../kit/Textarea';
+import { UnsavedOffer } from '../../kit/UnsavedOffer';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import shared from '../settings.module.css';
@@ -46,6 +48,8 @@ function ProfileFields({ user, profile }: { user: AuthUser; profile: UserProfile
     avatar_url: profile?.avatar_url || getAccountAvatarUrl(user),
   });
   const stored = useRef<Partial<UserProfile> | null>(profile);
+  const [saved, setSaved] = useState(form);
+  const unsaved = useUnsavedForm('profile', form, saved);
   const bind = (field: keyof typeof form) => ({
     value: form[field],
     onChange: ({ target }: { target: { value: string } }) => setForm({ ...form, [field]: target.value }),
@@ -76,12 +80,14 @@ function ProfileFields({ user, profile }: { user: AuthUser; profile: UserProfile
       const merged = mergeEdits(edits, stored.current, await readProfile(user.id));
       await saveProfile(user.id, merged);
       stored.current = merged;
+      setSaved(merged);
       setForm((typed) => mergeEdits(typed, form, merged));
     });
   };
 
   const showStoredAvatar = (avatar_url: string) => {
     stored.current = { ...stored.current, avatar_url };
+    setSaved((before) => ({ ...before, avatar_url }));
     setForm((typed) => ({ ...typed, avatar_url }));
   };
 
@@ -93,6 +99,7 @@ function ProfileFields({ user, profile }: { user: AuthUser; profile: UserProfile
 
   return (
     <form className={shared.form} onSubmit={saveProfileSettings}>
+      <UnsavedOffer form={unsaved} onRestore={(earlier) => setForm({ ...form, ...textsOf(earlier) })} />
       <AvatarSection
         address={form.avatar_url}
         isUploading={running === 'upload'}
