@@ -37,11 +37,19 @@ function nameSitemap(): Plugin {
   };
 }
 
+/** The text editor brings a substitute for what every supported browser has. */
+const nativeResizeObserver: Plugin = {
+  name: 'native-resize-observer',
+  enforce: 'pre',
+  resolveId: (id) => (id === '@juggle/resize-observer' ? '\0resize-observer' : null),
+  load: (id) => (id === '\0resize-observer' ? 'export const { ResizeObserver } = globalThis;' : null),
+};
+
 /** A screen that imports one piece of the kit does not load the others. */
 const hasSideEffects = (id: string) => (/\/src\/kit\/\w+\.tsx?$/.test(id) ? false : undefined);
 
 export default defineConfig({
-  plugins: [react(), compressScripts, nameSitemap()],
+  plugins: [react(), nativeResizeObserver, compressScripts, nameSitemap()],
   build: {
     outDir: 'dist/client',
     target: 'es2023',

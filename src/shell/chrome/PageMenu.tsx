@@ -40,12 +40,16 @@ import { useEditorCommands } from '../pages/PageContext';
 import { MovePageDialog } from '../sidebar/MovePageDialog';
 import { handleExport } from './exportAndShare';
 import { getExportFormatsForType } from './exportFormats';
-import { PageExportDialog } from './PageExportDialog';
 import styles from './PageMenu.module.css';
 import { changePageProperties, copyPageLink, openDuplicate } from './pageMenuActions';
-import { VersionHistoryDialog } from './VersionHistoryDialog';
 
 const PageBackground = lazyComponent(() => import('./PageBackground'));
+const PageExportDialog = lazyComponent(async () => ({
+  default: (await import('./PageExportDialog')).PageExportDialog,
+}));
+const VersionHistoryDialog = lazyComponent(async () => ({
+  default: (await import('./VersionHistoryDialog')).VersionHistoryDialog,
+}));
 
 const isMac = /mac|iphone|ipad/i.test(navigator.userAgent);
 const SHORTCUTS = isMac ? { undo: '⌘Z', redo: '⇧⌘Z' } : { undo: 'Ctrl+Z', redo: 'Ctrl+Shift+Z' };
@@ -157,6 +161,9 @@ function PageItems({ page, onMove, onShowVersions, onExportWithOptions }: PageIt
 /** Everything that can be done with the open page. */
 export function PageMenu({ page }: { page: PageRecord }) {
   const [opened, setOpened] = useState<'move' | 'versions' | 'export' | null>(null);
+  // A dialog stays while it fades out.
+  const [hasOpened, setHasOpened] = useState(false);
+  if (opened && !hasOpened) setHasOpened(true);
   const [subpageCount, setSubpageCount] = useState(0);
   const openExport = () => {
     setSubpageCount(collectDescendantIds(pageStore.getState().pages, page.id).size);
@@ -187,14 +194,18 @@ export function PageMenu({ page }: { page: PageRecord }) {
         </DropdownMenuContent>
       </DropdownMenu>
       <MovePageDialog pageId={opened === 'move' ? page.id : null} opener="pageMenu" onClose={close} />
-      <PageExportDialog
-        isOpen={opened === 'export'}
-        onClose={close}
-        page={page}
-        subpageCount={subpageCount}
-        onConfirmExport={(formatId, options) => handleExport(page, formatId, options)}
-      />
-      <VersionHistoryDialog page={page} isOpen={opened === 'versions'} onClose={close} />
+      {hasOpened && (
+        <Suspense>
+          <PageExportDialog
+            isOpen={opened === 'export'}
+            onClose={close}
+            page={page}
+            subpageCount={subpageCount}
+            onConfirmExport={(formatId, options) => handleExport(page, formatId, options)}
+          />
+          <VersionHistoryDialog page={page} isOpen={opened === 'versions'} onClose={close} />
+        </Suspense>
+      )}
     </>
   );
 }

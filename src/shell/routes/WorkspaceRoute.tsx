@@ -1,8 +1,10 @@
+import { Suspense } from 'react';
 import { useParams, useSearchParams } from 'react-router';
 import { getAccountId } from '../../core/auth/accountLabels';
 import { useAuth } from '../../core/auth/useAuth';
 import { NotionWorkspace } from '../../editor';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
+import { lazyComponent } from '../../kit/lazyComponent';
 import { StatePanel } from '../../kit/States';
 import { useIsPhone } from '../../kit/viewport';
 import { closeCoverOptions, togglePropertiesPanel, useFrame } from '../frame/frameStore';
@@ -10,7 +12,8 @@ import { usePageContext } from '../pages/PageContext';
 import { handlePageSelect } from '../pages/pageActions';
 import { usePage, usePagesStatus, useTeamspaces } from '../pages/usePages';
 import { refreshWorkspace } from '../pages/workspaceSync';
-import { TeamspaceHub } from './TeamspaceHub';
+
+const TeamspaceHub = lazyComponent(async () => ({ default: (await import('./TeamspaceHub')).TeamspaceHub }));
 
 function OpenPage({ pageId }: { pageId: string }) {
   const { user } = useAuth();
@@ -35,7 +38,13 @@ function OpenPage({ pageId }: { pageId: string }) {
 function Teamspace({ teamspaceId }: { teamspaceId: string }) {
   const teamspace = useTeamspaces().find(({ id }) => id === teamspaceId);
   const { isLoading } = usePagesStatus();
-  if (teamspace) return <TeamspaceHub teamspace={teamspace} />;
+  if (teamspace) {
+    return (
+      <Suspense fallback={<LoadingSpinner />}>
+        <TeamspaceHub teamspace={teamspace} />
+      </Suspense>
+    );
+  }
   if (isLoading) return <LoadingSpinner />;
   return (
     <StatePanel
