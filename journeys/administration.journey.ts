@@ -124,4 +124,13 @@ test('an operator grants access, reads health and growth, and publishes prompts'
   );
   const snapshot = await (await fetch(`${baseURL}/api/prompts/presets`)).json();
   expect([snapshot.version, snapshot.presets.length]).toEqual([1, 8]);
+
+  // What is published is what the screen shows, also before it was saved.
+  await page.getByRole('tab', { name: 'Overrides' }).click();
+  await page.getByLabel('base', { exact: true }).fill('Be brief.');
+  await page.getByRole('button', { name: 'Publish' }).click();
+  await expect(page.getByText('Published successfully (v2)')).toBeVisible();
+  await page.getByRole('tab', { name: 'Compose Preview' }).click();
+  await page.getByRole('button', { name: 'Compose', exact: true }).click();
+  await expect(page.locator('pre')).toHaveText(/^Be brief\./);
 });

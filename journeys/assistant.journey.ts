@@ -94,9 +94,8 @@ test('a chat streams, is named and saved, and stays whole beside another that is
 
   await composer(page).press('ArrowUp');
   await expect(composer(page)).toHaveValue('When to visit Rome?');
-  // The second click of a double click, on a row that has moved under the pointer, deletes nothing.
-  await listed.getByRole('button', { name: 'Delete chat' }).first().dispatchEvent('click', { detail: 2 });
   await listed.getByRole('button', { name: 'Delete chat' }).last().click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await expect(answers(page)).toHaveCount(0);
   expect(await storedChats(chatter)).toMatchObject([{ title: 'Slow Story' }]);
 });

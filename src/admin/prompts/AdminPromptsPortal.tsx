@@ -1,4 +1,5 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { dequal } from 'dequal';
 import { useState } from 'react';
 import { READ_ONCE } from '../../core/backend/queryOptions';
 import { useUnsavedForm } from '../../data/autosave/useUnsavedForm';
@@ -35,17 +36,23 @@ function PromptsEditor({ loaded }: { loaded: StoredPrompts }) {
 
   const unsaved = useUnsavedForm('prompts', { overrides }, { overrides: stored.overrides });
 
+  const store = async () => {
+    const saved = await AdminPromptsApi.upsertOverrides(overrides);
+    setStored(saved);
+    // What was typed while the save was under way stays.
+    setOverrides((now) => (now === overrides ? saved.overrides : now));
+  };
+
   const save = () =>
     activity.run('save', async () => {
-      const saved = await AdminPromptsApi.upsertOverrides(overrides);
-      setStored(saved);
-      // What was typed while the save was under way stays.
-      setOverrides((now) => (now === overrides ? saved.overrides : now));
+      await store();
       return 'Overrides saved successfully';
     });
 
   const publish = () =>
     activity.run('publish', async () => {
+      // The server publishes what is stored, and whoever presses the button means what they see.
+      if (!dequal(overrides, stored.overrides)) await store();
       const snapshot = await AdminPromptsApi.publish();
       queries.setQueryData(PUBLISHED_KEY, snapshot);
       return `Published successfully (v${snapshot.version})`;

@@ -1,6 +1,6 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { ArrowUpRight, Plus, Trash2, X } from 'lucide-react';
-import { type MouseEvent, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import {
   CHAT_PATH,
@@ -12,6 +12,7 @@ import {
 } from '../../ai';
 import { useAuth } from '../../core/auth/useAuth';
 import { useNotification } from '../../core/notices/NotificationProvider';
+import { ConfirmTrashDialog } from '../../kit/ConfirmTrashDialog';
 import { StateLine } from '../../kit/States';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
@@ -26,7 +27,7 @@ function Chats({ go }: { go: (path: string) => void }) {
   const { pathname, search } = useLocation();
   const [query, setQuery] = useState('');
   const searchField = useRef<HTMLInputElement>(null);
-  const newChatButton = useRef<HTMLButtonElement>(null);
+  const [chatToDelete, setChatToDelete] = useState<{ id: string; title: string } | null>(null);
   const queries = useQueryClient();
   const queryKey = ['sidebarChats', userId];
   const { data, error, isError, refetch } = useQuery({
@@ -45,13 +46,8 @@ function Chats({ go }: { go: (path: string) => void }) {
     if (error) logger.error('Error fetching chat sessions:', error);
   }, [error]);
 
-  const remove = (event: MouseEvent, id: string) => {
-    // The second click of a double click lands on the chat that has moved up.
-    if (event.detail > 1) return;
-    // The row would take the keyboard's focus with it.
-    const row = event.currentTarget.closest('li');
-    const neighbor = (row?.nextElementSibling ?? row?.previousElementSibling)?.querySelector('button');
-    (neighbor ?? newChatButton.current)?.focus();
+  const remove = (id: string) => {
+    setChatToDelete(null);
     deleteChatSession(id).then(
       () => queries.setQueryData<typeof data>(queryKey, (chats) => chats?.filter((chat) => chat.session_id !== id)),
       (error: unknown) => showNotification({ message: errorText(error, 'Could not delete the chat.') }),
@@ -101,13 +97,22 @@ function Chats({ go }: { go: (path: string) => void }) {
             >
               {title || 'Untitled Chat'}
             </button>
-            <SectionAction label="Delete chat" onClick={(event) => remove(event, id)}>
+            <SectionAction label="Delete chat" onClick={() => setChatToDelete({ id, title: title || 'Untitled Chat' })}>
               <Trash2 aria-hidden />
             </SectionAction>
           </li>
         ))}
       </ul>
-      <button ref={newChatButton} type="button" className={styles.newChat} onClick={() => go(newChatPath())}>
+      <ConfirmTrashDialog
+        isOpen={chatToDelete !== null}
+        onClose={() => setChatToDelete(null)}
+        onConfirm={() => chatToDelete && remove(chatToDelete.id)}
+        variant="delete"
+        title="Delete chat"
+        itemName={chatToDelete?.title}
+        confirmButtonText="Delete"
+      />
+      <button type="button" className={styles.newChat} onClick={() => go(newChatPath())}>
         <Plus aria-hidden />
         New Chat
       </button>
