@@ -97,13 +97,15 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
   ): Promise<{ session: AuthSession | null; error: unknown }> => {
     const { access_token = '', refresh_token = '' } = account.tokens;
     const passing = passingClient();
-    const { data, error } = access_token
-      ? await passing.setSession({ access_token, refresh_token })
-      : await passing.refreshSession({ refresh_token });
+    const refresh = () => passing.refreshSession({ refresh_token });
+    let { data, error } = access_token ? await passing.setSession({ access_token, refresh_token }) : await refresh();
+    // The client's error for a session that the backend no longer knows.
+    const isGone = error?.name === 'AuthSessionMissingError';
+    // With another secret it refuses a token that has not expired. Whether the session is over, a refresh tells.
+    if (access_token && error && !isGone && !isTransientAuthError(error)) ({ data, error } = await refresh());
     const { session } = data;
     if (session && session.refresh_token !== refresh_token) renewStored(account, session);
-    // The client's error for a session that the backend no longer knows.
-    return { session, error: error?.name === 'AuthSessionMissingError' ? new Error('Session not found') : error };
+    return { session, error: isGone ? new Error('Session not found') : error };
   };
 
   /** Whether a stored entry is still the one that was read: the store may have changed meanwhile. */

@@ -113,14 +113,31 @@ describe('a session', () => {
     );
   });
 
-  it('that the backend has ended is gone from memory, storage and the remembered accounts', async () => {
+  it.each([
+    ['has ended', null],
+    // After a restore, or with another secret.
+    [
+      'does not know',
+      new Map([
+        ['user', 'bad_jwt'],
+        ['token?grant_type=refresh_token', 'refresh_token_not_found'],
+      ]),
+    ],
+  ])('that the backend %s is gone from memory, storage and the remembered accounts', async (_, refusals) => {
     const first = await openPage();
     await signIn(first);
     const { access_token } = (await first.getSession()).data.session ?? {};
-    await fetch(`${server.address}/auth/v1/logout?scope=global`, {
-      method: 'POST',
-      headers: { Authorization: `Bearer ${access_token}` },
-    });
+    if (refusals) {
+      intercept = (call) => {
+        const code = refusals.get(call);
+        return code ? new Response(JSON.stringify({ code, msg: code }), { status: 400 }) : null;
+      };
+    } else {
+      await fetch(`${server.address}/auth/v1/logout?scope=global`, {
+        method: 'POST',
+        headers: { Authorization: `Bearer ${access_token}` },
+      });
+    }
 
     const auth = await openPage();
     expect((await auth.refreshSession()).data.session).toBeNull();
