@@ -106,6 +106,7 @@ test('two windows change one setting each at once, and all others stay', async (
   await expect
     .poll(async () => (await table(server, person, 'user_settings')).settings)
     .toEqual({ ...before, editorPageWidth: 'wide', theme: 'dark' });
+  await expect(page.locator('html')).toHaveClass(/dark/);
   await context.unrouteAll({ behavior: 'ignoreErrors' });
 
   // Settings that cannot be read are not passed off as the defaults.

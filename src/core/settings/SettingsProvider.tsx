@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, use, useCallback, useEffect, useMemo, useState } from 'react';
+import { createContext, type ReactNode, use, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { logger } from '../../shared/logger';
 import { useAuth } from '../auth/useAuth';
@@ -40,6 +40,22 @@ async function updateApiKey(provider: string, key: string): Promise<true> {
   }
 }
 
+/** Runs `onChange` when another window has saved settings; the returned function says so to the others. */
+function useOtherWindows(onChange: () => Promise<unknown>): () => void {
+  const channel = useRef<BroadcastChannel>(null);
+  useEffect(() => {
+    if (typeof BroadcastChannel === 'undefined') return;
+    const opened = new BroadcastChannel('talvomindra.settings');
+    opened.onmessage = () => void onChange();
+    channel.current = opened;
+    return () => {
+      opened.close();
+      channel.current = null;
+    };
+  }, [onChange]);
+  return useCallback(() => channel.current?.postMessage('changed'), []);
+}
+
 export function SettingsProvider({ children }: { children: ReactNode }) {
   const { user, loading } = useAuth();
   const userId = user?.id ?? null;
@@ -60,6 +76,16 @@ export function SettingsProvider({ children }: { children: ReactNode }) {
       .finally(() => setLoaded(held));
   }, [held, loading, loadSettings]);
 
+  const tellOtherWindows = useOtherWindows(loadSettings);
+  const updateSettings = useCallback(
+    async (changes: SettingsPatch) => {
+      const saved = await held.update(changes);
+      tellOtherWindows();
+      return saved;
+    },
+    [held, tellOtherWindows],
+  );
+
   const settings = useStore(held.store);
   const value = useMemo(
     (): SettingsValue => ({
@@ -68,11 +94,11 @@ export function SettingsProvider({ children }: { children: ReactNode }) {
       wasRead: read === held,
       loadSettings,
       setSettings: (next) => held.store.setState(next, true),
-      updateSettings: held.update,
-      updateConversationSettings: (conversationSettings) => held.update({ conversationSettings }),
+      updateSettings,
+      updateConversationSettings: (conversationSettings) => updateSettings({ conversationSettings }),
       updateApiKey,
     }),
-    [settings, held, loaded, read, loadSettings],
+    [settings, held, loaded, read, loadSettings, updateSettings],
   );
   return <SettingsContext value={value}>{children}</SettingsContext>;
 }
