@@ -50,6 +50,12 @@ export const defaultTemplateIdOf = (host: HostState): string | null =>
 export const databaseAccessOf = (host: HostState, schema: readonly SchemaProperty[]): DatabaseAccessConfig =>
   normalizeDatabaseAccessConfig(databaseSetting(host, 'database_access'), schema);
 
+/** For access that was read anew: it includes what was saved here, and what another window has changed since. */
+export const withoutAccess = (saved: JsonRecord): JsonRecord => ({
+  ...saved,
+  metadata: { ...asRecord(saved.metadata), database_access: undefined },
+});
+
 /** A typed name as it is stored: without markup, on one line. */
 export const cleanDatabaseName = (text: string): string =>
   text

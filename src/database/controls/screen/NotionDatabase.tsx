@@ -7,7 +7,7 @@ import { useDatabaseOperations } from '../../../data/databases/useDatabaseOperat
 import { StatePanel } from '../../../kit/States';
 import { getViewIdFromSearch, setViewInSearch } from '../../engine/layouts/links';
 import { createSession } from '../../session/createSession';
-import { databaseIdOf } from '../../session/databaseBlock';
+import { databaseIdOf, withoutAccess } from '../../session/databaseBlock';
 import { initializeDatabase, setupState, subscribeToSetup } from '../../session/databaseSetup';
 import { DatabaseSessionContext, useDatabaseSession } from '../../session/session';
 import type { DatabaseProps } from '../../session/stores/hostStore';
@@ -60,8 +60,7 @@ function OpenDatabase(props: DatabaseProps) {
     const { data, onChange, onRowClick, isLocked, parentPageTitle } = props;
     session.host.setState(({ database: known, saved }) => ({
       ...{ data, onChange, onRowClick, isLocked, parentPageTitle, userId, operations, database },
-      // Settings that were read anew include what was saved here, and what another window has changed since.
-      saved: known && known.metadata !== database?.metadata ? { ...saved, metadata: undefined } : saved,
+      saved: known && known.metadata !== database?.metadata ? withoutAccess(saved) : saved,
     }));
   }, [session, props, userId, operations, database]);
 
