@@ -2,4 +2,3 @@ export { EditableCell } from './EditableCell';
 export { InlineValue } from './values/InlineValue';
 export { NotionPropertyRenderer } from './values/NotionPropertyRenderer';
 export { UserDisplay } from './values/UserDisplay';
-export { UserInfoService } from './values/UserInfoService';

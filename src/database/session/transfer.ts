@@ -1,7 +1,8 @@
 import type { Notifications } from '../../core/notices/NotificationProvider';
 import type { ExportSaveResult } from '../../core/saveExportFile';
+import { UserInfoService } from '../../data/users/UserInfoService';
 import { chunksOf } from '../../shared/chunks';
-import type { RowProperties } from '../../shared/databaseTypes';
+import type { DatabaseRow, RowProperties } from '../../shared/databaseTypes';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import { getVisiblePropertyIds } from '../engine/layouts/visibility';
@@ -28,6 +29,21 @@ interface TransferContext extends SessionStores {
   updatePropertyConfig: PropertyActions['updatePropertyConfig'];
   saveFile: (file: Blob, fileName: string) => Promise<ExportSaveResult>;
   notify: Notifications['showNotification'];
+}
+
+/** Rows name their authors by id. An id without a name stays whole: shortened it would no longer tell two people apart. */
+async function withAuthorNames(rows: readonly DatabaseRow[]): Promise<DatabaseRow[]> {
+  const ids = new Set(rows.flatMap((row) => [row.created_by, row.last_edited_by]).flatMap((id) => id || []));
+  const users = await UserInfoService.getBatchUserInfo([...ids]);
+  const nameOf = (id: string | null | undefined) => {
+    const user = users.get(id ?? '');
+    return user?.email ? user.displayName : id;
+  };
+  return rows.map((row) => ({
+    ...row,
+    created_by: nameOf(row.created_by),
+    last_edited_by: nameOf(row.last_edited_by),
+  }));
 }
 
 /** Exports a view, and merges a CSV file into the database. */
@@ -61,7 +77,7 @@ export function createTransferActions(context: TransferContext): TransferActions
         const accessible = display.getState().accessibleIds.flatMap((id) => rows.getRow(id) ?? []);
         const entries = applyGrouping(accessible, properties, view?.query.groups);
         const file = buildDatabaseExport({
-          rows: entries.flatMap((entry) => (entry.isGroupHeader ? [] : [entry])),
+          rows: await withAuthorNames(entries.flatMap((entry) => (entry.isGroupHeader ? [] : [entry]))),
           properties: getVisiblePropertyIds(properties, view).flatMap((id) => byId.get(id) ?? []),
           format,
           databaseName: view?.name || 'database-export',

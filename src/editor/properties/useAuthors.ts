@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { type UserInfo, UserInfoService } from '../../database/cells/values/UserInfoService';
+import { type UserInfo, UserInfoService } from '../../data/users/UserInfoService';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 

@@ -53,7 +53,7 @@ export async function saveProfile(userId: string, fields: Partial<UserProfile>):
   if (error) throw error;
   await mirrorToAuthUser(fields);
   // Database entries show names and pictures from a cache.
-  import('../../database/cells/values/UserInfoService').then(
+  import('../../data/users/UserInfoService').then(
     ({ UserInfoService }) => UserInfoService.clearCache(),
     (failure: unknown) => logger.warn('Could not refresh the names in databases:', failure),
   );

@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { LinkifiedText } from '../../../core/links/LinkifiedText';
 import { linkValueToText } from '../../../core/links/linkValues';
 import { openLink } from '../../../core/links/openLink';
+import type { UserInfo } from '../../../data/users/UserInfoService';
 import { Checkbox, cx } from '../../../kit';
 import { Pressable } from '../../../kit/Pressable';
 import type { PropertyType, PropertyValue } from '../../../shared/databaseTypes';
@@ -16,7 +17,6 @@ import { MediaCards } from './MediaCards';
 import { PersonTags } from './PeoplePicker';
 import { EditButtons, PropertyField } from './PropertyField';
 import { ReminderMark, reminderTextOf } from './ReminderMark';
-import type { UserInfo } from './UserInfoService';
 import styles from './values.module.css';
 import { EMPTY, linkOf, propertyConfigOf, propertyNameOf } from './valueTexts';
 

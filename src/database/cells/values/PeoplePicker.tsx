@@ -8,6 +8,7 @@ import { isRecord } from '../../../shared/objects';
 import { ChoiceDropdown } from '../options/ChoiceDropdown';
 import optionStyles from '../options/options.module.css';
 import { useChoiceTrigger } from '../options/useChoiceTrigger';
+import { useUserNames } from './UserDisplay';
 import styles from './values.module.css';
 import { EMPTY, personNameOf } from './valueTexts';
 
@@ -44,6 +45,7 @@ const isPerson = (entry: unknown, id: string) =>
   isRecord(entry) ? entry.id === id || entry.user_id === id : entry === id;
 
 export function PersonTags({ people }: { people: readonly unknown[] }) {
+  useUserNames();
   return people.map((person, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: imported people may have no id, and the list is drawn as it stands
     <span key={index} className={styles.person} title={personNameOf(person)}>

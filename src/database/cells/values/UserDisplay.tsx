@@ -1,5 +1,5 @@
-import { useEffect, useState } from 'react';
-import { type UserInfo, UserInfoService } from './UserInfoService';
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { type UserInfo, UserInfoService } from '../../../data/users/UserInfoService';
 
 interface UserDisplayProps {
   userId?: string | null;
@@ -22,6 +22,9 @@ export function useUserInfo(userId?: string | null): UserInfo | null {
 
   return userId ? (UserInfoService.peek(userId) ?? (found?.userId === userId ? found.info : null)) : null;
 }
+
+/** For components that write names into texts with `UserInfoService.nameOf`: draws them again once more names are known. */
+export const useUserNames = () => useSyncExternalStore(UserInfoService.subscribe, UserInfoService.countKnown);
 
 /** The name of a user. */
 export function UserDisplay({ userId, fallback = 'Unknown User' }: UserDisplayProps) {

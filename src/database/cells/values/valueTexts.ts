@@ -1,5 +1,7 @@
 import { parseLinkValue } from '../../../core/links/linkValues';
+import { UserInfoService } from '../../../data/users/UserInfoService';
 import type { DateConfig, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
+import { nonEmptyText } from '../../../shared/json';
 import { isRecord } from '../../../shared/objects';
 import { normalizeDateConfig } from '../../engine/dates/dates';
 import { extractTextFromRichText } from '../../engine/values/text';
@@ -36,6 +38,7 @@ export function linkOf(type: 'url' | 'email' | 'phone_number', value: PropertyVa
 /** How a person is called in a list of people. */
 export function personNameOf(person: unknown): string {
   if (!isRecord(person)) return String(person ?? '');
-  const name = [person.name, person.email, person.id, person.user_id].find((text) => typeof text === 'string' && text);
-  return name ? String(name) : 'Unknown person';
+  const name = nonEmptyText(person.name) ?? nonEmptyText(person.email);
+  const id = nonEmptyText(person.id) ?? nonEmptyText(person.user_id);
+  return name ?? (id ? UserInfoService.nameOf(id) : 'Unknown person');
 }

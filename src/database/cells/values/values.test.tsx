@@ -7,10 +7,10 @@ import { BackendClient } from '../../../core/backend/BackendClient';
 import { embedFrame } from '../../../core/links/embedFrame';
 import { NotificationProvider } from '../../../core/notices/NotificationProvider';
 import { resolveStoredMediaLocation, toSafeStorageFileName } from '../../../data/blocks/mediaStorage';
+import { UserInfoService } from '../../../data/users/UserInfoService';
 import type { PropertyType, PropertyValue } from '../../../shared/databaseTypes';
 import { property } from '../../engine/testing';
 import { NotionPropertyRenderer, type NotionPropertyRendererProps } from './NotionPropertyRenderer';
-import { UserInfoService } from './UserInfoService';
 
 const show = (type: PropertyType, value: PropertyValue, props: Partial<NotionPropertyRendererProps> = {}) =>
   render(

@@ -2,6 +2,7 @@ import type { ComponentType } from 'react';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { nonEmptyText } from '../../../shared/json';
 import { OptionPill } from '../../cells/options/OptionPill';
+import { useUserNames } from '../../cells/values/UserDisplay';
 import { buildBoardColumns } from '../../engine/layouts/board';
 import { formatChartValue } from '../../engine/layouts/chartDrawing';
 import { buildChartSeries, readChartSettings } from '../../engine/layouts/charts';
@@ -65,6 +66,7 @@ function Metric({ widget, rows, properties }: WidgetProps) {
 }
 
 function Table({ widget, rows, properties }: WidgetProps) {
+  useUserNames();
   const previews = getPreviewProperties(properties, widget);
   const textOf = (row: DatabaseRow, property: SchemaProperty) =>
     property.property_type === 'date'

@@ -1,5 +1,6 @@
+import { UserInfoService } from '../../../data/users/UserInfoService';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
-import { UserInfoService } from '../../cells';
+import { personNameOf } from '../../cells/values/valueTexts';
 import { formatPreviewValue } from '../../engine/layouts/cards';
 import { getPropertyValue, propertyStub } from '../../engine/values/values';
 import { titlePropertyOf } from '../../session/stores/schemaStore';
@@ -20,6 +21,7 @@ export function previewTextOf(
   const type = property.property_type;
   if (type === 'checkbox') return value ? 'Checked' : 'Unchecked';
   if (isUnformatted && (type === 'number' || type === 'date')) return formatPreviewValue(value, limit);
+  if (type === 'people' && Array.isArray(value)) return formatPreviewValue(value.map(personNameOf).join(', '), limit);
   const isAuthor = value && (type === 'created_by' || type === 'last_edited_by');
   return formatPreviewValue(isAuthor ? UserInfoService.nameOf(String(value)) : value, limit, property);
 }

@@ -1,8 +1,8 @@
-import { registerAccountCache } from '../../../core/accountCaches';
-import { BackendClient } from '../../../core/backend/BackendClient';
-import type { AuthUser } from '../../../core/backend/types';
-import { logger } from '../../../shared/logger';
-import { singleFlight } from '../../../shared/singleFlight';
+import { registerAccountCache } from '../../core/accountCaches';
+import { BackendClient } from '../../core/backend/BackendClient';
+import type { AuthUser } from '../../core/backend/types';
+import { logger } from '../../shared/logger';
+import { singleFlight } from '../../shared/singleFlight';
 
 export interface UserInfo {
   displayName: string;
@@ -11,6 +11,7 @@ export interface UserInfo {
 
 const userCache = new Map<string, UserInfo>();
 registerAccountCache(() => userCache.clear());
+const listeners = new Set<() => void>();
 
 const shortened = (userId: string): UserInfo => ({ displayName: `${userId.slice(0, 8)}...`, email: '' });
 
@@ -37,7 +38,10 @@ async function getBatchUserInfo(userIds: readonly string[]): Promise<Map<string,
   if (missing.length > 0) {
     const user = await loadSignedInUser();
     // A failed lookup is not cached, or the person would see an id for their name until the next reload.
-    if (user) for (const id of missing) userCache.set(id, describe(id, user));
+    if (user) {
+      for (const id of missing) userCache.set(id, describe(id, user));
+      for (const listener of listeners) listener();
+    }
   }
   for (const id of userIds) result.set(id, userCache.get(id) ?? shortened(id));
   return result;
@@ -53,7 +57,17 @@ export const UserInfoService = {
   getBatchUserInfo,
   /** What is known already, so that the first render need not wait. */
   peek: (userId: string): UserInfo | undefined => userCache.get(userId),
-  /** A name for plain text, which cannot wait for a lookup. */
-  nameOf: (userId: string): string => (userCache.get(userId) ?? shortened(userId)).displayName,
+  /** A name for plain text, which cannot wait for the lookup that it starts. */
+  nameOf(userId: string): string {
+    const known = userCache.get(userId);
+    if (!known) void getBatchUserInfo([userId]);
+    return (known ?? shortened(userId)).displayName;
+  },
+  /** Calls back when more names are known. */
+  subscribe(listener: () => void): () => void {
+    listeners.add(listener);
+    return () => listeners.delete(listener);
+  },
+  countKnown: () => userCache.size,
   clearCache: () => userCache.clear(),
 };
