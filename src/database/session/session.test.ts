@@ -264,6 +264,18 @@ describe('a new row', () => {
     expect(titles(server).at(-1)).toBe('Bread');
   });
 
+  it('names the person of a filter by id, as the rows do', async () => {
+    const ann = { id: 'ann', name: 'Ann' };
+    const filter = [{ property: 'owner', condition: 'contains_any', value: ['Ann'] }];
+    const rows = [{ id: 'row-0', properties: { owner: [ann] } }];
+    const schema = [property('title', 'title'), property('owner', 'people', 1)];
+    const { actions, stop } = await openDatabase(
+      new FakeServer(rows, schema, { query: { filter, sorts: [], groups: [] } }),
+    );
+    expect((await actions.addDatabaseRow())?.properties.owner).toEqual([ann]);
+    stop();
+  });
+
   it('starts with the first status, also right after its database was opened', async () => {
     const status = property('status', 'status', 1, { options: [{ id: 'open', name: 'Open' }] });
     const server = new FakeServer([], [property('title', 'title'), status]);

@@ -1,7 +1,9 @@
-import type { RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
+import type { DatabaseRow, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
+import { isRecord } from '../../../shared/objects';
 import { type Day, dayKey, today } from '../../engine/layouts/days';
 import { getDefaultsFromFilter, getFirstStatuses } from '../../engine/rows/rows';
-import { firstOfTypes } from '../../engine/values/propertyLists';
+import { firstOfTypes, getPeopleProperties } from '../../engine/values/propertyLists';
+import { compileRawAccessor } from '../../engine/values/values';
 import { currentViewOf, type ViewRecord, type ViewState } from '../stores/viewStore';
 
 /** A calendar or a timeline shows only rows with a date. */
@@ -16,16 +18,31 @@ function placeOnDay(schema: readonly SchemaProperty[], view: ViewRecord | undefi
 export const newRowDay = (state: ViewState): Day =>
   (currentViewOf(state)?.view_type === 'calendar' ? state.calendarDay : null) ?? today();
 
+/** Filters name people by a text, while a row names them by id. Whoever a filter finds stands in one of the `rows`. */
+function identifyPeople(values: RowProperties, schema: readonly SchemaProperty[], rows: readonly DatabaseRow[]) {
+  const identified = { ...values };
+  for (const property of getPeopleProperties(schema)) {
+    const named = values[property.property_id];
+    if (!Array.isArray(named)) continue;
+    const known = rows.flatMap(compileRawAccessor(property)).filter(isRecord);
+    identified[property.property_id] = named.map(
+      (person) => known.find(({ name, email, id }) => id && person === (name || email || id)) ?? person,
+    );
+  }
+  return identified;
+}
+
 /** What a new row starts with. A template's values go between the two: over `defaults`, under `values`. */
 export function newRowValues(
   schema: readonly SchemaProperty[],
   view: ViewRecord | undefined,
   given: RowProperties = {},
   day?: Day,
+  rows: readonly DatabaseRow[] = [],
 ): { defaults: RowProperties; values: RowProperties } {
   // The filter's values keep the row in the view that it was added to.
   return {
     defaults: { ...getFirstStatuses(schema), ...(day !== undefined && placeOnDay(schema, view, day)) },
-    values: { ...getDefaultsFromFilter(view?.query?.filter, schema), ...given },
+    values: { ...identifyPeople(getDefaultsFromFilter(view?.query?.filter, schema), schema, rows), ...given },
   };
 }

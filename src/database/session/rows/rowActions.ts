@@ -138,7 +138,8 @@ export function createRowActions(context: RowActionContext): Actions {
     // A database that was just opened may not know yet which values a new row starts with.
     if (properties().length === 0) await context.loadedSchema();
     const id = generateUuid();
-    const starting = newRowValues(properties(), currentViewOf(views.getState()), given, newRowDay(views.getState()));
+    const [view, day] = [currentViewOf(views.getState()), newRowDay(views.getState())];
+    const starting = newRowValues(properties(), view, given, day, rows.getRows());
     const values = { ...starting.defaults, ...starting.values };
     const facts = { ...known(), rowId: id };
     const storeBlank = () => operations().addNewRow(databaseId, titleId(), values, facts);
