@@ -3,8 +3,8 @@ import {
   getWritableProperties,
   parseFormBoolean,
 } from '../../../src/database/engine/values/formValues';
-import { findOptionByName, isOptionId } from '../../../src/database/engine/values/options';
-import { compileOptionLookup, getPropertyOptions } from '../../../src/database/engine/values/values';
+import { isOptionId } from '../../../src/database/engine/values/options';
+import { findNamedOption } from '../../../src/database/engine/values/values';
 import type { DatabaseAutomation } from '../../../src/shared/automationRecords';
 import type { FilterTree, PropertyValue, SchemaProperty, TimeContext } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
@@ -58,7 +58,7 @@ export function toStoredValue(
   const stored = compileValueReader(property, time)(value);
   if (value === null || value === '') return stored ?? null;
   if (type === 'select' || type === 'status') {
-    const option = compileOptionLookup(property)(value) ?? findOptionByName(getPropertyOptions(property), value);
+    const option = findNamedOption(property, value);
     if (!option && isOptionId(value, type)) {
       throw new AutomationError(`The option of "${name}" that this automation sets was deleted`);
     }

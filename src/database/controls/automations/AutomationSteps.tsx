@@ -8,10 +8,11 @@ import { VALUELESS_FILTER_CONDITIONS } from '../../engine/query/conditions';
 import { createAutomationAction, createAutomationTrigger, getAutomationTokens } from '../../engine/rows/automations';
 import { extractTextFromRichText } from '../../engine/values/text';
 import { propertyOptions } from '../../filters';
-import { Alert, choicesOf, Field, FieldRow, Hint, SelectField, TextField } from '../forms/fields';
+import { choicesOf, Field, FieldRow, Hint, SelectField, TextField } from '../forms/fields';
+import { ValueField, ValueProblem } from '../forms/ValueField';
+import { valueAfterPropertyChange, withStoredChoice } from '../forms/valueChoices';
 import { defaultActionProperty, editableProperties, withConfig } from './automationDrafts';
 import styles from './automations.module.css';
-import { valueAfterPropertyChange, valueChoices, withStoredChoice } from './valueChoices';
 
 const TRIGGERS = choicesOf({ page_added: 'Page added', property_edited: 'Property edited', recurring: 'Recurring' });
 const FREQUENCIES = choicesOf({ daily: 'Daily', weekly: 'Weekly', monthly: 'Monthly' });
@@ -48,27 +49,6 @@ interface PropertySelectProps {
 function PropertySelect({ properties, value, ...select }: PropertySelectProps) {
   const options = withStoredChoice(propertyOptions(properties), value, 'Deleted property');
   return <SelectField {...select} options={options} value={value} />;
-}
-
-interface ValueFieldProps {
-  label: string;
-  property: SchemaProperty | undefined;
-  value: string;
-  onChange: (value: string) => void;
-}
-
-/** Offers the options of a property that has some; any other value is typed. */
-function ValueField({ property, onChange, ...field }: ValueFieldProps) {
-  const choices = valueChoices(property, field.value);
-  if (!choices) return <TextField {...field} onChange={onChange} />;
-  const { problem, ...select } = choices;
-  return <SelectField {...field} {...select} aria-invalid={problem !== undefined} onValueChange={onChange} />;
-}
-
-/** Stands below the fields: beside another one it would be a narrow column. */
-function ValueProblem({ property, value }: Pick<ValueFieldProps, 'property' | 'value'>) {
-  const problem = valueChoices(property, value)?.problem;
-  return problem && <Alert>{problem}</Alert>;
 }
 
 function Card({ title, children }: { title: string; children: ReactNode }) {

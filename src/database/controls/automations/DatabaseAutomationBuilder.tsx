@@ -4,11 +4,11 @@ import type { DatabaseAutomation } from '../../../shared/automationRecords';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import type { ViewRecord } from '../../session/stores/viewStore';
 import { FieldRow, Hint, SelectField, TextField } from '../forms/fields';
+import { withStoredChoice } from '../forms/valueChoices';
 import { ActionCard, ConditionCard, TriggerCard } from './AutomationSteps';
 import styles from './automations.module.css';
 import { RunHistory } from './RunHistory';
 import { useAutomations } from './useAutomations';
-import { withStoredChoice } from './valueChoices';
 
 const STATUSES: NativeOption<DatabaseAutomation['status']>[] = [
   { value: 'paused', label: 'Paused' },

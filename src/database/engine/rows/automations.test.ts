@@ -130,6 +130,10 @@ describe('buttons', () => {
     const result = handleButtonClick({ row: task, property: set, properties: schema, onUpdateCell });
     expect(result).toMatchObject({ type: 'set_property', targetPropertyId: 'done', value: 'false' });
     expect(onUpdateCell).toHaveBeenCalledExactlyOnceWith('r1', 'done', false);
+    const status = { ...property('state', 'status'), property_config: { options: [{ id: 's1', name: 'Done' }] } };
+    const finish = button({ type: 'set_property', target_property_id: 'state', value: 'done' });
+    handleButtonClick({ row: task, property: finish, properties: [status], onUpdateCell });
+    expect(onUpdateCell).toHaveBeenLastCalledWith('r1', 'state', 's1');
     handleButtonClick({ row: task, property: button({ type: 'open_page' }), onRowClick });
     expect(onRowClick).toHaveBeenCalledExactlyOnceWith(expect.anything(), task);
     expect(handleButtonClick({ row: null, property: set })).toEqual({

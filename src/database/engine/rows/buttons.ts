@@ -9,7 +9,7 @@ import type {
 import { isOneOf, isRecord } from '../../../shared/objects';
 import { compileValueReader } from '../values/formValues';
 import { OPTION_COLOR_NAMES } from '../values/presentation';
-import { getRawPropertyValue, propertyStub, toNumberValue } from '../values/values';
+import { findNamedOption, getRawPropertyValue, propertyStub, toNumberValue } from '../values/values';
 import { type AutomationCallbacks, NO_EVENT, type RowOpenEvent, runAutomationActions } from './automations';
 
 export const BUTTON_COLORS: readonly ButtonColor[] = OPTION_COLOR_NAMES.filter((color) => color !== 'default');
@@ -55,6 +55,13 @@ export function buildButtonClickValue(row: DatabaseRow, propertyId: string, now 
   };
 }
 
+/** A typed name means its option: as it stands, the name could be taken for the id of a deleted option. */
+function compileButtonValue(target: SchemaProperty): (filled: unknown) => PropertyValue {
+  const read = compileValueReader(target);
+  if (target.property_type !== 'select' && target.property_type !== 'status') return read;
+  return (filled) => findNamedOption(target, filled)?.id ?? read(filled);
+}
+
 export interface ButtonClick extends Pick<AutomationCallbacks, 'onUpdateCell' | 'onRowClick'> {
   row: DatabaseRow | null | undefined;
   property: Partial<SchemaProperty> | null | undefined;
@@ -86,7 +93,7 @@ export function handleButtonClick(click: ButtonClick): ButtonClickResult {
     case 'set_property': {
       const { target_property_id: targetPropertyId, value } = action;
       const target = properties.find((candidate) => candidate.property_id === targetPropertyId);
-      const toStored = target ? compileValueReader(target) : (filled: unknown) => filled;
+      const toStored = target ? compileButtonValue(target) : (filled: unknown) => filled;
       const automation = {
         id: `${propertyId}-button-action`,
         actions: [{ id: 'set', type: 'edit_property' as const, config: { property_id: targetPropertyId, value } }],

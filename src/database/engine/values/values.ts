@@ -12,7 +12,7 @@ import type {
 import { trimmedText } from '../../../shared/json';
 import { isRecord } from '../../../shared/objects';
 import { RESERVED_ROW_KEYS } from '../../../shared/records';
-import { isOptionId, normalizeSelectOptions } from './options';
+import { findOptionByName, isOptionId, normalizeSelectOptions } from './options';
 import { normalizePropertyType } from './propertyTypes';
 import { extractTextFromRichText } from './text';
 
@@ -230,6 +230,10 @@ export function compileOptionLookup(property: SchemaProperty): (key: unknown) =>
     return index.get(key);
   };
 }
+
+/** The option that a typed text means: an id, or a name in any letter case. */
+export const findNamedOption = (property: SchemaProperty, text: unknown): JsonRecord | null =>
+  compileOptionLookup(property)(text) ?? findOptionByName(getPropertyOptions(property), text);
 
 /** The option that a stored id, name or record means now; null when it was deleted, undefined when it is unknown. */
 function compileOptionResolver(property: SchemaProperty): (stored: unknown) => JsonRecord | null | undefined {

@@ -2,6 +2,8 @@ import { BUTTON_COLORS, normalizeButtonConfig } from '../../../engine/rows/butto
 import { OPTION_COLORS } from '../../../engine/values/presentation';
 import { propertyOptions } from '../../../filters';
 import { choicesOf, FieldRow, SelectField, TextField } from '../../forms/fields';
+import { ValueField, ValueProblem } from '../../forms/ValueField';
+import { valueAfterPropertyChange } from '../../forms/valueChoices';
 import type { SectionProps } from './sectionProps';
 
 const COLORS = OPTION_COLORS.filter(({ value }) => BUTTON_COLORS.some((color) => color === value)).map(
@@ -13,6 +15,7 @@ export function ButtonSettings({ config: stored, others, onChange }: SectionProp
   const config = normalizeButtonConfig(stored);
   const { action } = config;
   const change = (patch: object) => onChange(normalizeButtonConfig({ ...config, ...patch }));
+  const find = (id: string) => others.find(({ property_id }) => property_id === id);
   const targets = propertyOptions(others.filter(({ property_type }) => property_type !== 'button'));
   return (
     <>
@@ -32,19 +35,31 @@ export function ButtonSettings({ config: stored, others, onChange }: SectionProp
         onValueChange={(type) => change({ action: { type, target_property_id: targets[0]?.value } })}
       />
       {action.type === 'set_property' && (
-        <FieldRow>
-          <SelectField
-            label="Target property"
-            options={targets.length > 0 ? targets : [{ value: '', label: 'No editable properties' }]}
-            value={action.target_property_id}
-            onValueChange={(target_property_id) => change({ action: { ...action, target_property_id } })}
-          />
-          <TextField
-            label="Value"
-            value={String(action.value)}
-            onChange={(value) => change({ action: { ...action, value } })}
-          />
-        </FieldRow>
+        <>
+          <FieldRow>
+            <SelectField
+              label="Target property"
+              options={targets.length > 0 ? targets : [{ value: '', label: 'No editable properties' }]}
+              value={action.target_property_id}
+              onValueChange={(id) =>
+                change({
+                  action: {
+                    ...action,
+                    target_property_id: id,
+                    value: valueAfterPropertyChange(String(action.value), find(action.target_property_id), find(id)),
+                  },
+                })
+              }
+            />
+            <ValueField
+              label="Value"
+              property={find(action.target_property_id)}
+              value={String(action.value)}
+              onChange={(value) => change({ action: { ...action, value } })}
+            />
+          </FieldRow>
+          <ValueProblem property={find(action.target_property_id)} value={String(action.value)} />
+        </>
       )}
     </>
   );

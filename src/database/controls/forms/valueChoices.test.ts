@@ -9,12 +9,12 @@ const property = (property_type: string, property_config = {}): SchemaProperty =
   property_config,
   property_position: 0,
 });
-const status = property('status', { options: [{ id: 'option_done_a1', name: 'Done' }, 'Open'] });
+const status = property('status', { options: [{ id: 'option_done_a1', name: 'Done' }, { name: 'Open' }] });
 
 it.each([
   ['an id', status, 'option_done_a1', 'Done'],
   ['a name in any letter case', status, 'done', 'Done'],
-  ['an option that is stored as a mere name', status, 'Open', 'Open'],
+  ['an option that is stored without an id', status, 'Open', 'Open'],
   ['nothing', status, '', 'No value'],
   ['a name that is no option', status, 'Finished', 'Finished'],
   ['a deleted option', status, 'option_late_b2', 'Deleted option'],

@@ -1,8 +1,7 @@
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { parseFormBoolean } from '../../engine/values/formValues';
 import { findOptionByName, isOptionId, normalizeSelectOptions } from '../../engine/values/options';
-import { compileOptionLookup } from '../../engine/values/values';
-import { choicesOf } from '../forms/fields';
+import { choicesOf } from './fields';
 
 interface Choice {
   value: string;
@@ -36,8 +35,8 @@ export function valueChoices(property: SchemaProperty | undefined, value: string
   }
   if (property?.property_type !== 'select' && property?.property_type !== 'status') return null;
   const stored = normalizeSelectOptions(property.property_config.options);
-  const option = compileOptionLookup(property)(value) ?? findOptionByName(stored, value);
-  const chosen = String(option?.id ?? value);
+  const option = stored.find((one) => one.id === value || one.value === value) ?? findOptionByName(stored, value);
+  const chosen = option?.id ?? value;
   const options = [{ value: '', label: 'No value' }, ...stored.map(({ id, name }) => ({ value: id, label: name }))];
   const isKnown = hasToken(value) || options.some((choice) => choice.value === chosen);
   const name = isOptionId(chosen, property.property_type) ? 'Deleted option' : chosen;

@@ -1,0 +1,24 @@
+import type { SchemaProperty } from '../../../shared/databaseTypes';
+import { Alert, SelectField, TextField } from './fields';
+import { valueChoices } from './valueChoices';
+
+interface ValueFieldProps {
+  label: string;
+  property: SchemaProperty | undefined;
+  value: string;
+  onChange: (value: string) => void;
+}
+
+/** Offers the options of a property that has some; any other value is typed. */
+export function ValueField({ property, onChange, ...field }: ValueFieldProps) {
+  const choices = valueChoices(property, field.value);
+  if (!choices) return <TextField {...field} onChange={onChange} />;
+  const { problem, ...select } = choices;
+  return <SelectField {...field} {...select} aria-invalid={problem !== undefined} onValueChange={onChange} />;
+}
+
+/** Stands below the fields: beside another one it would be a narrow column. */
+export function ValueProblem({ property, value }: Pick<ValueFieldProps, 'property' | 'value'>) {
+  const problem = valueChoices(property, value)?.problem;
+  return problem && <Alert>{problem}</Alert>;
+}
