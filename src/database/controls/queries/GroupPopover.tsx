@@ -1,4 +1,4 @@
-import { ChevronDown, Rows3 } from 'lucide-react';
+import { ChevronDown } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { AnchoredMenu, DropdownMenuItem } from '../../../kit';
 import type { GroupEntry, SchemaProperty } from '../../../shared/databaseTypes';
@@ -91,7 +91,6 @@ export function GroupPopover({ anchor, properties, groups, onGroupsChange, onClo
   return (
     <QueryPanel
       title="Group"
-      icon={<Rows3 aria-hidden />}
       anchor={anchor}
       closeText="Close group menu"
       clear={{ text: 'Clear all groups', run: () => void onGroupsChange([]) }}

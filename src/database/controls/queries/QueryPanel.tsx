@@ -7,7 +7,6 @@ import styles from './queries.module.css';
 
 interface QueryPanelProps {
   title: string;
-  icon?: ReactNode;
   anchor: () => HTMLElement | null;
   closeText: string;
   clear: { text: string; title?: string; run: () => void };
@@ -26,7 +25,6 @@ const PLACE = { margin: 10, gap: 4, align: 'end' } as const;
 /** A list of entries under its toolbar button: what a view sorts or groups its rows by. */
 export function QueryPanel({
   title,
-  icon,
   anchor,
   closeText,
   clear,
@@ -50,7 +48,6 @@ export function QueryPanel({
       onClose={onClose}
     >
       <div className={styles.head}>
-        {icon}
         <h3>{title}</h3>
         {children.length > 0 && (
           <button type="button" className={styles.quiet} title={clear.title} onClick={clear.run}>
