@@ -4,6 +4,7 @@ import { useRef } from 'react';
 import { Checkbox, cx } from '../../../kit';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
+import { PROPERTY_TYPE_CONFIGS } from '../../engine/values/propertyTypes';
 import styles from '../../views/columnMenus/menus.module.css';
 import type { PropertyListActions } from './PropertiesPanel';
 import { PropertyActionMenu } from './PropertyActionMenu';
@@ -30,6 +31,7 @@ export function SortablePropertyRow({
 }: SortablePropertyRowProps) {
   const name = property.property_name;
   const id = property.property_id;
+  const typeName = PROPERTY_TYPE_CONFIGS[property.property_type]?.name ?? property.property_type;
   const { ref, handleRef, isDragSource } = useSortable({ id, index, disabled: isTitle });
   const opener = useRef<HTMLButtonElement>(null);
   return (
@@ -54,7 +56,7 @@ export function SortablePropertyRow({
       </span>
       <span className={styles.propertyName}>
         {name}
-        <small>{isTitle ? 'Always shown' : property.property_type}</small>
+        <small>{isTitle ? 'Always shown' : typeName}</small>
       </span>
       <button
         ref={opener}
