@@ -60,8 +60,7 @@ test('a page that was made in the sidebar can be linked', async ({ page, person 
   await page.goto(`/files/editor/${id}`);
   await page.getByText('See', { exact: true }).click();
   await page.keyboard.press('End');
-  await page.keyboard.type('\n/page link\n');
-  await page.getByRole('dialog').getByRole('button', { name: 'Seed list' }).click();
-  await expect(page.getByRole('dialog')).toBeHidden();
+  // Typed on without a look at the screen: the search gets all of it, and Enter waits for the pages.
+  await page.keyboard.type('\n/page link\nseed\n');
   await expect(page.locator('[data-block-id]').getByText('Seed list')).toBeVisible();
 });

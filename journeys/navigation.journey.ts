@@ -90,6 +90,11 @@ test('find and open: a row by a part of its title, screens before pages', async 
     'Dashboard of the harbour',
   ]);
   expect((await recorded).postDataJSON()).toMatchObject({ event_type: 'useful_retrieval', user_id: person.id });
+
+  // A quick Enter waits for the results of what was typed: those of the last search are still at hand.
+  await page.getByRole('searchbox', { name: 'Universal search' }).click();
+  await page.keyboard.type('trash\n');
+  await expect(page).toHaveURL(/\/trash$/);
 });
 
 test('delete and recover from the sidebar', async ({ page, person }) => {

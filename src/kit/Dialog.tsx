@@ -37,13 +37,24 @@ export function DialogContent({
   showClose = true,
   size = 'md',
   isolated = false,
+  initialFocus,
   ...props
 }: DialogContentProps) {
+  // The popup itself moves the focus a frame later, and what is typed until then would be lost.
+  const field = typeof initialFocus === 'object' ? initialFocus : null;
+  const focusAtOnce = () => {
+    field?.current?.focus();
+    return !field?.current;
+  };
   return (
     <Primitive.Portal>
       <div {...(isolated && CONTAINED)}>
         <DialogOverlay />
-        <Primitive.Popup className={mergeClassName(cx(styles.content, styles[size]), className)} {...props}>
+        <Primitive.Popup
+          className={mergeClassName(cx(styles.content, styles[size]), className)}
+          initialFocus={field ? focusAtOnce : initialFocus}
+          {...props}
+        >
           {children}
           {showClose && (
             <Primitive.Close className={styles.close}>

@@ -1,5 +1,5 @@
 import { Database, FileText, type LucideIcon, Rows3, Search, X } from 'lucide-react';
-import { type KeyboardEvent, useDeferredValue, useEffect, useId, useMemo, useState } from 'react';
+import { type KeyboardEvent, useDeferredValue, useEffect, useEffectEvent, useId, useMemo, useState } from 'react';
 import { classifyRetrieval } from '../../core/analytics/retrievals';
 import { trackBusinessMetric } from '../../core/analytics/trackBusinessMetric';
 import { useAuth } from '../../core/auth/useAuth';
@@ -28,12 +28,17 @@ function recordRetrieval(page: SearchablePage, userId: string | undefined): void
   }
 }
 
+interface Found {
+  query: string;
+  results: readonly UniversalSearchResult[];
+}
+
 interface ResultsProps {
   id: string;
   query: string;
   pages: readonly PageRecord[];
   active: number;
-  onFound: (results: readonly UniversalSearchResult[]) => void;
+  onFound: (found: Found) => void;
   onChoose: (result: UniversalSearchResult) => void;
 }
 
@@ -45,7 +50,7 @@ function Results({ id, query, pages, active, onFound, onChoose }: ResultsProps) 
     () => buildUniversalSearchResults(sought, pages, { workspaceResults: rows }),
     [sought, pages, rows],
   );
-  useEffect(() => onFound(results), [onFound, results]);
+  useEffect(() => onFound({ query: sought, results }), [onFound, sought, results]);
 
   return (
     <div className={styles.panel}>
@@ -102,17 +107,22 @@ export function UniversalSearch({ pages, onOpenPage, onNavigate }: UniversalSear
   const [query, setQuery] = useState('');
   const [isOpen, setOpen] = useState(false);
   const [active, setActive] = useState(0);
-  const [results, setResults] = useState<readonly UniversalSearchResult[]>([]);
+  const [found, setFound] = useState<Found>({ query: '', results: [] });
+  const { results } = found;
+  // The results come after the text, and Enter may come between them.
+  const [isChoosing, setChoosing] = useState(false);
   const [hasFocus, setFocus] = useState(false);
   const isShown = isOpen && query.trim() !== '';
 
   // Build the search texts before the first key press.
   useEffect(() => (hasFocus ? prepareSearchTexts(pages) : undefined), [hasFocus, pages]);
 
-  const clear = () => {
-    setQuery('');
+  const search = (text: string) => {
+    setQuery(text);
     setActive(0);
+    setChoosing(false);
   };
+  const clear = () => search('');
   const selectSearchResult = (result: UniversalSearchResult) => {
     if (result.group === 'Apps') {
       navigateInApp(result.path);
@@ -125,22 +135,27 @@ export function UniversalSearch({ pages, onOpenPage, onNavigate }: UniversalSear
     onNavigate?.();
   };
 
+  const chosen = found.query === query ? results[active] : undefined;
+  const choose = useEffectEvent(() => chosen && selectSearchResult(chosen));
+  useEffect(() => {
+    if (isChoosing && chosen) choose();
+  }, [isChoosing, chosen]);
+
   const handleKey = (event: KeyboardEvent) => {
     if (event.key === 'Escape' && query) {
       event.preventDefault();
       clear();
       setOpen(false);
     }
-    if (!isShown || results.length === 0 || event.nativeEvent.isComposing) return;
+    if (!isShown || event.nativeEvent.isComposing) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (step) {
+    if (step && results.length > 0) {
       event.preventDefault();
       setActive((active + step + results.length) % results.length);
     }
-    const chosen = results[active];
-    if (event.key === 'Enter' && chosen) {
+    if (event.key === 'Enter') {
       event.preventDefault();
-      selectSearchResult(chosen);
+      setChoosing(true);
     }
   };
 
@@ -159,10 +174,12 @@ export function UniversalSearch({ pages, onOpenPage, onNavigate }: UniversalSear
           setFocus(true);
           setOpen(true);
         }}
-        onBlur={() => setFocus(false)}
+        onBlur={() => {
+          setFocus(false);
+          setChoosing(false);
+        }}
         onChange={(event) => {
-          setQuery(event.target.value);
-          setActive(0);
+          search(event.target.value);
           setOpen(true);
         }}
         onKeyDown={handleKey}
@@ -181,7 +198,7 @@ export function UniversalSearch({ pages, onOpenPage, onNavigate }: UniversalSear
         </button>
       )}
       {isShown && (
-        <Results id={listId} {...{ query, pages, active }} onFound={setResults} onChoose={selectSearchResult} />
+        <Results id={listId} {...{ query, pages, active }} onFound={setFound} onChoose={selectSearchResult} />
       )}
     </div>
   );

@@ -361,7 +361,8 @@ function LeaveGuard() {
 function focusBlockElement(blockId: string): void {
   requestAnimationFrame(() => {
     const block = document.getElementById(`block-${blockId}`);
-    if (!block || block.contains(document.activeElement)) return;
+    // An open dialog keeps the focus; its page is marked as hidden.
+    if (!block || block.contains(document.activeElement) || block.closest('[aria-hidden="true"], [inert]')) return;
     const field = block.querySelector<HTMLElement>(
       '[data-block-focus], input:not([type="range"]), textarea, [contenteditable]:not([contenteditable="false"])',
     );

@@ -23,12 +23,8 @@ export function EmptyPageLink({ blockId, savedVariant, isActive, readOnly, onCho
   const hasAsked = useRef(false);
   useEffect(() => {
     if (!isActive || readOnly || hasAsked.current) return;
-    // After the block itself has taken the focus, which would close what opens.
-    const frame = requestAnimationFrame(() => {
-      hasAsked.current = true;
-      setOpen(true);
-    });
-    return () => cancelAnimationFrame(frame);
+    hasAsked.current = true;
+    setOpen(true);
   }, [isActive, readOnly]);
 
   const close = () => {

@@ -1,9 +1,10 @@
 import { Database, FileText } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { type ReactNode, type RefObject, useEffect, useEffectEvent, useState } from 'react';
 import { IconOrImage } from '../../comments/IconOrImage';
 import { PageService } from '../../data/pages/PageService';
 import { pageMetadata } from '../../data/pages/pageFlags';
 import { cx } from '../../kit/cx';
+import { Input } from '../../kit/Input';
 import popup from '../../kit/popup.module.css';
 import { StateLine } from '../../kit/States';
 import { errorText } from '../../shared/errorText';
@@ -20,14 +21,20 @@ async function loadLinkTargets(): Promise<PageRecord[]> {
 }
 
 interface PageChoicesProps {
-  /** The search text. */
-  wanted: string;
+  search: RefObject<HTMLInputElement | null>;
+  /** Names the search field. */
+  label: string;
   isOffered?: (page: PageRecord) => boolean;
   onChoose: (page: PageRecord) => void;
+  /** Stands between the field and the pages. */
+  children?: ReactNode;
 }
 
-/** The pages of a picker that match its search. */
-export function PageChoices({ wanted, isOffered = () => true, onChoose }: PageChoicesProps) {
+/** The search field of a picker and the pages that match it. */
+export function PageChoices({ search, label, isOffered = () => true, onChoose, children }: PageChoicesProps) {
+  const [wanted, setWanted] = useState('');
+  // Enter can come before the pages do.
+  const [hasEntered, setEntered] = useState(false);
   const [pages, setPages] = useState<PageRecord[] | null>(null);
   const [error, setError] = useState<string | null>(null);
   const hasFailed = error !== null;
@@ -43,31 +50,55 @@ export function PageChoices({ wanted, isOffered = () => true, onChoose }: PageCh
     };
   }, [hasFailed]);
 
-  if (hasFailed) {
-    return (
-      <StateLine state="failed" className={styles.message} onRetry={() => setError(null)}>
-        {error}
-      </StateLine>
-    );
-  }
-  if (!pages) {
-    return (
-      <StateLine state="loading" className={styles.message}>
-        Loading pages...
-      </StateLine>
-    );
-  }
-  const found = findLinkablePages(pages.filter(isOffered), wanted);
-  if (found.length === 0) {
-    return (
-      <StateLine state="empty" className={styles.message}>
-        {wanted.trim() ? 'No pages match that search.' : 'No pages available to link.'}
-      </StateLine>
-    );
-  }
+  const found = pages && findLinkablePages(pages.filter(isOffered), wanted);
+  const chooseFirst = useEffectEvent(() => {
+    setEntered(false);
+    if (found?.[0]) onChoose(found[0]);
+  });
+  useEffect(() => {
+    if (hasEntered && pages) chooseFirst();
+  }, [hasEntered, pages]);
+
+  return (
+    <>
+      <Input
+        ref={search}
+        type="search"
+        placeholder="Search pages"
+        aria-label={label}
+        value={wanted}
+        onChange={(event) => {
+          setWanted(event.target.value);
+          setEntered(false);
+        }}
+        onKeyDown={({ key, nativeEvent }) => {
+          if (key === 'Enter' && !nativeEvent.isComposing && wanted.trim()) setEntered(true);
+        }}
+      />
+      {children}
+      {hasFailed ? (
+        <StateLine state="failed" className={styles.message} onRetry={() => setError(null)}>
+          {error}
+        </StateLine>
+      ) : !found ? (
+        <StateLine state="loading" className={styles.message}>
+          Loading pages...
+        </StateLine>
+      ) : found.length === 0 ? (
+        <StateLine state="empty" className={styles.message}>
+          {wanted.trim() ? 'No pages match that search.' : 'No pages available to link.'}
+        </StateLine>
+      ) : (
+        <FoundPages pages={found} onChoose={onChoose} />
+      )}
+    </>
+  );
+}
+
+function FoundPages({ pages, onChoose }: { pages: PageRecord[]; onChoose: (page: PageRecord) => void }) {
   return (
     <ul className={styles.pages}>
-      {found.map((page) => {
+      {pages.map((page) => {
         const isDatabase = page.type === 'database';
         return (
           <li key={page.id}>

@@ -1,7 +1,6 @@
-import { type KeyboardEvent, type RefObject, useId, useRef, useState } from 'react';
+import { type KeyboardEvent, type RefObject, useId, useRef } from 'react';
 import { cx } from '../../kit/cx';
 import { Dialog, DialogContent } from '../../kit/Dialog';
-import { Input } from '../../kit/Input';
 import { stepFocus } from '../../kit/keys';
 import type { PageRecord } from '../../shared/records';
 import type { HistoryDirection } from '../model/history';
@@ -48,10 +47,9 @@ type ChoiceProps = Omit<PageLinkPickerProps, 'isOpen' | 'onClose'> & {
 };
 
 function Choice({ variant, onVariantChange, onChoose, onHistory, search }: ChoiceProps) {
-  const [wanted, setWanted] = useState('');
   const groupId = useId();
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    const direction = wanted === '' ? historyKey(event) : null;
+    const direction = search.current?.value ? null : historyKey(event);
     if (!direction) {
       stepFocus(event, 'input, [data-page]');
       return;
@@ -67,29 +65,22 @@ function Choice({ variant, onVariantChange, onChoose, onHistory, search }: Choic
         <h2>Link to a page</h2>
         <p>Choose an existing page or database for this block.</p>
       </header>
-      <Input
-        ref={search}
-        type="search"
-        placeholder="Search pages"
-        aria-label="Search pages to link"
-        value={wanted}
-        onChange={(event) => setWanted(event.target.value)}
-      />
-      <fieldset className={styles.variants} aria-labelledby={groupId}>
-        <span id={groupId}>Display style</span>
-        {VARIANTS.map(({ variant: offered, name }) => (
-          <button
-            key={offered}
-            type="button"
-            className={cx(offered === variant && 'is-selected')}
-            aria-pressed={offered === variant}
-            onClick={() => onVariantChange(offered)}
-          >
-            {name}
-          </button>
-        ))}
-      </fieldset>
-      <PageChoices wanted={wanted} onChoose={onChoose} />
+      <PageChoices search={search} label="Search pages to link" onChoose={onChoose}>
+        <fieldset className={styles.variants} aria-labelledby={groupId}>
+          <span id={groupId}>Display style</span>
+          {VARIANTS.map(({ variant: offered, name }) => (
+            <button
+              key={offered}
+              type="button"
+              className={cx(offered === variant && 'is-selected')}
+              aria-pressed={offered === variant}
+              onClick={() => onVariantChange(offered)}
+            >
+              {name}
+            </button>
+          ))}
+        </fieldset>
+      </PageChoices>
     </div>
   );
 }

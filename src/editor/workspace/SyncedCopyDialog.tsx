@@ -1,7 +1,6 @@
 import { useRef, useState } from 'react';
 import { SyncedBlockService } from '../../data/blocks/SyncedBlockService';
 import { Dialog, DialogContent } from '../../kit/Dialog';
-import { Input } from '../../kit/Input';
 import { stepFocus } from '../../kit/keys';
 import { StateLine } from '../../kit/States';
 import { errorText } from '../../shared/errorText';
@@ -28,7 +27,6 @@ async function storeAsOriginal(editor: PageEditor, blockId: string): Promise<voi
 export default function SyncedCopyDialog({ blockId, onClose }: { blockId: string; onClose: () => void }) {
   const { editor, page } = useEditor();
   const search = useRef<HTMLInputElement>(null);
-  const [wanted, setWanted] = useState('');
   const [isCopying, setCopying] = useState(false);
   const [error, setError] = useState('');
 
@@ -58,29 +56,23 @@ export default function SyncedCopyDialog({ blockId, onClose }: { blockId: string
             <h2>Copy to another page</h2>
             <p>Select a page to create a synced copy.</p>
           </header>
-          <Input
-            ref={search}
-            type="search"
-            placeholder="Search pages"
-            aria-label="Search pages"
-            value={wanted}
-            onChange={(event) => setWanted(event.target.value)}
-          />
-          {isCopying && (
-            <StateLine state="loading" className={styles.message}>
-              Copying...
-            </StateLine>
-          )}
-          {error && (
-            <StateLine state="failed" className={styles.message}>
-              {error}
-            </StateLine>
-          )}
           <PageChoices
-            wanted={wanted}
+            search={search}
+            label="Search pages"
             isOffered={({ id, type }) => type !== 'database' && id !== page()?.id}
             onChoose={copyTo}
-          />
+          >
+            {isCopying && (
+              <StateLine state="loading" className={styles.message}>
+                Copying...
+              </StateLine>
+            )}
+            {error && (
+              <StateLine state="failed" className={styles.message}>
+                {error}
+              </StateLine>
+            )}
+          </PageChoices>
         </div>
       </DialogContent>
     </Dialog>

@@ -1,5 +1,5 @@
 import { Check, Database, FileText, House, type LucideIcon, Users } from 'lucide-react';
-import { type Ref, useDeferredValue, useMemo, useRef, useState } from 'react';
+import { type Ref, useMemo, useRef, useState } from 'react';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../kit/Dialog';
@@ -55,8 +55,8 @@ function Destinations({ page, opener, searchField, onMoved }: DestinationsProps)
     () => listMoveDestinations(page, rootName, { pages, teamspaces }),
     [page, rootName, pages, teamspaces],
   );
-  const sought = useDeferredValue(search);
-  const found = useMemo(() => findDestinations(all, sought, opener === 'pageMenu'), [all, sought, opener]);
+  // Not deferred: the next key may already choose from this list.
+  const found = useMemo(() => findDestinations(all, search, opener === 'pageMenu'), [all, search, opener]);
 
   const move = async (destination: MoveDestination) => {
     setMoving(true);
