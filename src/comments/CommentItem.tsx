@@ -6,6 +6,8 @@ import { CommentForm } from './CommentForm';
 import styles from './CommentThread.module.css';
 import { formatCommentTime } from './commentTime';
 
+export const draftKey = (kind: 'edit' | 'reply', { block_id, id }: CommentNode) => `${block_id} ${kind} ${id}`;
+
 /** What the thread knows and does for each of its comments. */
 export interface CommentActions {
   userId: string | null;
@@ -66,7 +68,7 @@ export function CommentItem({ comment, actions, isReply = false }: CommentItemPr
       <div className={styles.body}>
         {actions.editing === comment.id ? (
           <CommentForm
-            draftKey={`edit ${comment.id}`}
+            draftKey={draftKey('edit', comment)}
             initialText={comment.content}
             label="Edit comment text"
             submitLabel="Save"
@@ -83,7 +85,7 @@ export function CommentItem({ comment, actions, isReply = false }: CommentItemPr
           !comment.is_resolved &&
           (actions.replyingTo === comment.id ? (
             <CommentForm
-              draftKey={`reply ${comment.id}`}
+              draftKey={draftKey('reply', comment)}
               label="Reply text"
               placeholder="Write a reply..."
               submitLabel="Reply"

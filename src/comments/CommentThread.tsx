@@ -1,12 +1,13 @@
 import { ChevronRight, MessageSquare, X } from 'lucide-react';
-import { useId, useLayoutEffect, useRef, useState } from 'react';
+import { Fragment, useId, useLayoutEffect, useRef, useState } from 'react';
 import { useAuth } from '../core/auth/useAuth';
 import { type CommentNode, CommentService } from '../data/comments/CommentService';
 import { Button, ConfirmTrashDialog, cx, isTouchFirst, StateLine } from '../kit';
 import { CommentForm } from './CommentForm';
-import { type CommentActions, CommentItem } from './CommentItem';
+import { type CommentActions, CommentItem, draftKey } from './CommentItem';
 import styles from './CommentThread.module.css';
 import { useCommentThread } from './useCommentThread';
+import { findDrafts } from './useDraft';
 
 export interface CommentThreadProps {
   /** What the comments are about. */
@@ -72,6 +73,18 @@ function OpenThread({
 
   const open = comments.filter((comment) => !comment.is_resolved);
   const resolved = comments.filter((comment) => comment.is_resolved);
+
+  // Another window can delete or resolve what somebody is writing to.
+  const edited = comments.flatMap((comment) => [comment, ...comment.replies]);
+  const inPlace = new Set([
+    ...edited.map((comment) => draftKey('edit', comment)),
+    ...open.map((comment) => draftKey('reply', comment)),
+  ]);
+  const stranded = thread.isKnown ? findDrafts(`${blockId} `).filter((key) => !inPlace.has(key)) : [];
+  const editsResolved = resolved.some(({ id, replies }) =>
+    [id, ...replies.map((reply) => reply.id)].includes(editing ?? ''),
+  );
+  const isResolvedShown = showsResolved || editsResolved;
 
   const add = (content: string, parent_comment_id: string | null, failure: string) =>
     change(
@@ -162,16 +175,32 @@ function OpenThread({
           <button
             type="button"
             className={styles.toggle}
-            aria-expanded={showsResolved}
+            aria-expanded={isResolvedShown}
             disabled={isSaving}
             onClick={() => setShowsResolved(!showsResolved)}
           >
             <ChevronRight aria-hidden />
             {resolved.length} resolved {resolved.length === 1 ? 'comment' : 'comments'}
           </button>
-          {showsResolved && list(resolved)}
+          {isResolvedShown && list(resolved)}
         </>
       )}
+
+      {stranded.map((key) => (
+        <Fragment key={key}>
+          <StateLine state="failed">
+            The comment that you were writing to was deleted or resolved. You can post your text as a new comment.
+          </StateLine>
+          <CommentForm
+            draftKey={key}
+            label="Unsent text"
+            submitLabel="Post as comment"
+            isSaving={isSaving}
+            onSubmit={(text) => add(text, null, FAILURES.add)}
+            onClose={() => void thread.reload()}
+          />
+        </Fragment>
+      ))}
 
       {saveError && !pendingDelete && <StateLine state="failed">{saveError}</StateLine>}
       {isSaving && <StateLine state="loading">Saving comment changes...</StateLine>}

@@ -113,6 +113,25 @@ describe('the comment thread', () => {
     await waitFor(() => expect(field().value).toBe(''));
   });
 
+  it('keeps what is being written to a comment that another window deletes or resolves', async () => {
+    const create = vi.spyOn(CommentService, 'createComment').mockResolvedValue(comment('x'));
+    render(<SignedInThread />);
+    await screen.findByText('Text of mine');
+    await userEvent.click(itemOf('Text of mine').getByRole('button', { name: 'Edit comment' }));
+    await userEvent.type(screen.getByRole('textbox', { name: 'Edit comment text' }), ', longer');
+    await userEvent.click(itemOf('Text of hers').getByRole('button', { name: 'Reply' }));
+    await userEvent.type(screen.getByRole('textbox', { name: 'Reply text' }), 'I agree');
+
+    stored = [comment('hers', { is_resolved: true })];
+    act(() => announce('delete', { block_id: 'cell' }));
+    const texts = () => screen.queryAllByRole<HTMLTextAreaElement>('textbox', { name: 'Unsent text' });
+    await waitFor(() => expect(texts().map(({ value }) => value)).toEqual(['Text of mine, longer', 'I agree']));
+    await userEvent.click(screen.getAllByRole('button', { name: 'Post as comment' })[0] as HTMLElement);
+    expect(create.mock.calls.at(-1)?.[0]).toMatchObject({ content: 'Text of mine, longer', parent_comment_id: null });
+    await userEvent.click(screen.getAllByRole('button', { name: 'Cancel' }).at(-1) as HTMLElement);
+    await waitFor(() => expect(texts()).toEqual([]));
+  });
+
   it('asks before it deletes', async () => {
     const remove = vi.spyOn(CommentService, 'deleteComment').mockRejectedValueOnce(new Error('offline'));
     render(<SignedInThread />);

@@ -3,6 +3,8 @@ import { type CommentNode, type CommentRecord, CommentService } from '../data/co
 
 export interface CommentThreadState {
   comments: CommentNode[];
+  /** The comments were read at least once. */
+  isKnown: boolean;
   isLoading: boolean;
   hasLoadError: boolean;
   reload: () => Promise<void>;
@@ -21,6 +23,7 @@ export function useCommentThread(
   onCountChange?: (count: number) => void,
 ): CommentThreadState {
   const [comments, setComments] = useState<CommentNode[]>([]);
+  const [isKnown, setKnown] = useState(false);
   const [isLoading, setIsLoading] = useState(true);
   const [hasLoadError, setHasLoadError] = useState(false);
   const [isSaving, setIsSaving] = useState(false);
@@ -41,6 +44,7 @@ export function useCommentThread(
       const loaded = await CommentService.getBlockComments(blockId);
       if (load !== lastLoad.current) return;
       setComments(loaded);
+      setKnown(true);
       onCount.current?.(loaded.filter((comment) => !comment.is_resolved).length);
     } catch (error) {
       console.error('Error loading comments:', error);
@@ -88,5 +92,5 @@ export function useCommentThread(
   );
   const clearSaveError = useCallback(() => setSaveError(null), []);
 
-  return { comments, isLoading, hasLoadError, reload, isSaving, saveError, clearSaveError, change };
+  return { comments, isKnown, isLoading, hasLoadError, reload, isSaving, saveError, clearSaveError, change };
 }

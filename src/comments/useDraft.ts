@@ -4,6 +4,9 @@ import { registerAccountCache } from '../core/accountCaches';
 const drafts = new Map<string, string>();
 registerAccountCache(() => drafts.clear());
 
+/** The keys of the texts that were begun, by how they start. */
+export const findDrafts = (start: string): string[] => [...drafts.keys()].filter((key) => key.startsWith(start));
+
 /** A text that is being written. It is still there when its panel was closed and is opened again. */
 export function useDraft(key: string, initial = ''): [text: string, setText: (text: string | null) => void] {
   const [text, setText] = useState(() => drafts.get(key) ?? initial);
