@@ -3,13 +3,12 @@ import { cx } from '../../kit/cx';
 import type { EditorBlock } from '../../shared/records';
 import { isColorableBlock } from '../colors/colors';
 import { numberListItems } from '../model/blockLists';
-import { getNestedBlocks, isBlockLike } from '../model/blocks';
+import { getNestedBlocks, isBlockLike, isToggleOpen } from '../model/blocks';
 import { PageLookContext, useEditor, useRowView } from '../page/EditorContext';
 import { BlockControls } from './BlockControls';
 import { getBlockLook } from './blockLook';
 import type { BlockComponentProps } from './blockProps';
 import { renderBlockByType } from './renderBlock';
-import { isToggleOpen } from './ToggleBlock';
 
 interface BlockRowProps {
   id: string;

@@ -2,16 +2,12 @@ import { ChevronRight } from 'lucide-react';
 import { useEffect, useMemo, useRef } from 'react';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
-import { isTextSpan, toggleBody } from '../model/blocks';
+import { isTextSpan, isToggleOpen, toggleBody } from '../model/blocks';
 import { filterBodyMarkup } from '../model/markupFilter';
 import { getRichTextPlainText } from '../model/plainText';
 import { MarkupField } from '../text/MarkupField';
 import { TextSurface } from '../text/TextSurface';
 import { type BlockComponentProps, textPropsOf } from './blockProps';
-
-export function isToggleOpen(block: EditorBlock): boolean {
-  return typeof block.isOpen === 'boolean' ? block.isOpen : Boolean(asRecord(block.properties).isOpen);
-}
 
 export function ToggleBlock(props: BlockComponentProps) {
   const { data, onChange, readOnly } = props;

@@ -59,6 +59,10 @@ export function toggleBody({ content, properties }: EditorBlock): string {
   return typeof content === 'string' && content !== '' ? content : runsToText(asRecord(properties).content);
 }
 
+export function isToggleOpen(block: EditorBlock): boolean {
+  return typeof block.isOpen === 'boolean' ? block.isOpen : Boolean(asRecord(block.properties).isOpen);
+}
+
 const LIST_TYPES = new Set(['bulleted-list', 'numbered-list']);
 const SPLITTABLE_TYPES = new Set([...LIST_TYPES, 'paragraph', 'heading-1', 'heading-2', 'heading-3', 'to_do']);
 

@@ -1,5 +1,5 @@
 import type { EditorBlock } from '../../shared/records';
-import { getNestedBlocks, getTextRuns } from './blocks';
+import { getNestedBlocks, getTextRuns, isToggleOpen } from './blocks';
 import { editSiblings, findBlockPlace } from './blockTree';
 import { joinsText } from './pasteBlocks';
 import { holdsOnlyText, runsLength, type StructuralChange, sliceTextRuns } from './splitMerge';
@@ -21,13 +21,20 @@ function findRange(blocks: EditorBlock[], { first, last }: TextRange) {
   return { siblings, from, to, start, end };
 }
 
+/** What a closed toggle hides was not selected. */
+const hiddenIn = (block: EditorBlock) =>
+  block.type === 'toggle' && !isToggleOpen(block) ? getNestedBlocks(block) : [];
+
 /** What the range holds, as blocks to copy; of the first and the last one only the selected text. */
 export function copyTextRange(blocks: EditorBlock[], range: TextRange): EditorBlock[] {
   const found = findRange(blocks, range);
   if (!found) return [];
   const { siblings, from, to, start, end } = found;
   const runs = getTextRuns(start);
-  const head = [...sliceTextRuns(runs, range.first.offset, runsLength(runs)), ...getNestedBlocks(start)];
+  const head = [
+    ...sliceTextRuns(runs, range.first.offset, runsLength(runs)),
+    ...(hiddenIn(start).length > 0 ? [] : getNestedBlocks(start)),
+  ];
   return [
     // The rest of a heading is no heading.
     range.first.offset > 0 ? { id: start.id, type: 'paragraph', children: head } : { ...start, children: head },
@@ -44,11 +51,9 @@ export function removeTextRange(blocks: EditorBlock[], range: TextRange): Struct
   const { offset } = range.first;
   const before = sliceTextRuns(getTextRuns(start), 0, offset);
   const after = sliceTextRuns(getTextRuns(end), range.last.offset, runsLength(getTextRuns(end)));
-  // What a closed toggle hides was not selected.
-  const hidden = start.type === 'toggle' ? getNestedBlocks(start) : [];
   const isJoined = holdsOnlyText(end);
   const joined = [...before, ...(isJoined ? after : [])].filter((run) => run.text !== '');
-  const kept = { ...start, children: [...(joined.length > 0 ? joined : [{ text: '' }]), ...hidden] };
+  const kept = { ...start, children: [...(joined.length > 0 ? joined : [{ text: '' }]), ...hiddenIn(start)] };
   const rest = isJoined ? [] : [{ ...end, children: [...after, ...getNestedBlocks(end)] }];
   return {
     blocks: editSiblings(blocks, start.id, (siblings) => siblings.toSpliced(from, to - from + 1, kept, ...rest)),

@@ -235,6 +235,18 @@ describe('operations', () => {
     expect(editor.blocks).toEqual(blocks);
   });
 
+  it.each([
+    [true, 'e\ninside', 'tour'],
+    [false, 'e', 'tour\ninside'],
+  ])('takes out what a toggle shows, not what it hides (open: %s)', (isOpen, copied, left) => {
+    const toggle = { id: 'a', type: 'toggle', isOpen, children: [{ text: 'te' }, text('b', 'inside')] };
+    const { editor, operations } = open([toggle, text('d', 'four')]);
+    const range = { first: { blockId: 'a', offset: 1 }, last: { blockId: 'd', offset: 1 } };
+    expect(copyTextRange(editor.blocks, range).map(getBlockPlainText)).toEqual([copied, 'f']);
+    operations.removeText(range);
+    expect(editor.blocks.map(getBlockPlainText)).toEqual([left]);
+  });
+
   it('adds a column beside another, and takes the columns away with their last one', () => {
     const { editor, operations } = open(PAGE);
     const columns = () => getNestedBlocks(editor.blocks[4] as EditorBlock);
