@@ -23,15 +23,6 @@ it.each([
   expect(validateDraft({ name, type, config }, others)).toEqual(errors);
 });
 
-it('creates no rollup without what it rolls up, and lets an old one be renamed', () => {
-  const rollup = (config: object) => ({ name: 'A', type: 'rollup', config: { ...config } });
-  const withRelation = [...others, property('Tasks', 'relation')];
-  expect(validateDraft(rollup({}), others).config).toMatch(/^A rollup .* Add a relation/);
-  expect(validateDraft(rollup({ relation_property_id: 'tasks' }), withRelation).config).toMatch(/^Select a relation/);
-  expect(validateDraft(rollup({ relation_property_id: 'tasks', rollup_property_id: 'b' }), withRelation)).toEqual({});
-  expect(validateDraft(rollup({}), withRelation, 'rollup')).toEqual({});
-});
-
 it('keeps the only title property a title', () => {
   expect(validateDraft({ name: 'A', type: 'text', config: {} }, [], 'title').config).toMatch(/title property/);
 });

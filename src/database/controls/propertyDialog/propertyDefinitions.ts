@@ -137,15 +137,6 @@ export function validateDraft(
   if (type !== 'title' && storedType === 'title' && !hasOtherTitle) {
     errors.push('The title property cannot become another type.');
   }
-  // One that exists may be incomplete, and can still be renamed.
-  if (type === 'rollup' && storedType !== 'rollup' && !(config.relation_property_id && config.rollup_property_id)) {
-    const hasRelation = others.some(({ property_type }) => property_type === 'relation');
-    errors.push(
-      hasRelation
-        ? 'Select a relation property and a property to roll up before saving this rollup.'
-        : 'A rollup shows values from related pages. Add a relation property to this database first.',
-    );
-  }
   return {
     ...(name.trim() === '' && { name: 'Property name is required' }),
     ...(errors.length > 0 && { config: errors.join(', ') }),
