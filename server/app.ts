@@ -55,7 +55,7 @@ export function createApp(context: ServerContext, catalog: Catalog, client: Hono
       maxAge: 600,
     }),
   );
-  app.use(limitBodies);
+  app.use(limitBodies(context));
   app.route('/auth/v1', authRoutes(context));
   app.route('/rest/v1', tableRoutes(context, catalog));
   app.route('/storage/v1', storageRoutes(context));

@@ -276,6 +276,11 @@ test.each<Refusal>([
     413,
   ],
   [
+    'a row of more than 200,000 values',
+    () => changeEvesPage({ properties: { zeros: Array(200_001).fill(0) } }),
+    'too_large',
+  ],
+  [
     'an automation of megabytes',
     () => call(ada.accessToken, ['POST', '/api/database-automations/diary', { name: 'x'.repeat(2 ** 21) }]),
     413,

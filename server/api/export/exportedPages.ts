@@ -9,7 +9,7 @@ import { asRecord } from '../../../src/shared/json';
 import { mergePageChildrenIntoContent } from '../../../src/shared/pageRecords';
 import type { BlockRecord, EditorBlock } from '../../../src/shared/records';
 import { type Caller, type Database, preferIndexScans } from '../../database/database';
-import { checkJsonShape } from '../../http/body';
+import { checkJsonShape } from '../../http/jsonShape';
 import { TimeSlices } from '../../workers/timeSlices';
 import { computeContext } from '../databases/computedRows';
 import { PROPERTY_COLUMNS, type StoredProperty } from '../databases/relationProperties';

@@ -6,6 +6,7 @@ import { storableText, storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import type { Caller, Sql } from '../../database/database';
 import { bodyLimit } from '../../http/body';
+import { MAX_PAGE_BYTES, pageTooLong } from '../../http/jsonShape';
 import { copyDatabase, createDatabaseCopiesIn } from '../databases/databaseCopies';
 import { withFreeUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
@@ -18,14 +19,12 @@ import { listPages } from './listPages';
 import { moveSubpages } from './moveSubpages';
 import { applyPageChange } from './pageChanges';
 
-const MAX_BODY_BYTES = 16 * 1024 * 1024;
-
 export function pages(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
   const { database } = context;
 
   // A body of 16 MB grows when its quotation marks are escaped in a request.
-  api.use('/v1/pages/*', bodyLimit(3 * MAX_BODY_BYTES));
+  api.use('/v1/pages/*', bodyLimit(3 * MAX_PAGE_BYTES));
 
   api.get('/v1/pages', async (c) => {
     const { rows, asRows, isEnd } = await listPages(database, c.get('caller'), c.req.query());
@@ -133,14 +132,8 @@ export function findChildren(sql: Sql, id: string): Promise<BlockRecord[]> {
 function bodyText(content: unknown): string | undefined {
   const text =
     typeof content === 'string' ? storableText(content) : Array.isArray(content) ? storedJson(content) : undefined;
-  if (text !== undefined && Buffer.byteLength(text) > MAX_BODY_BYTES) {
-    refuseLongPage();
-  }
+  if (text !== undefined && Buffer.byteLength(text) > MAX_PAGE_BYTES) throw pageTooLong();
   return text;
-}
-
-function refuseLongPage(): never {
-  throw new ApiFailure(413, 'This page is longer than 16 MB and cannot be saved as a whole.', 'page_too_large');
 }
 
 /** Where a request puts a page. Both spellings of the keys are in use; null means the top level or no teamspace. */

@@ -20,6 +20,8 @@ import { checkCall, checkFilter, checkRowCount, tooManyRows } from './writeLimit
 export const OPEN_SCHEMAS = ['talvo_mindra', 'shared'] as const;
 /** Room for the longest page, with its quotation marks escaped. */
 const MAX_BODY_BYTES = 48 * MEGABYTE;
+/** For the same reason as the limit of rows in one request, and plenty for that many rows. */
+const MAX_BODY_VALUES = 200_000;
 const ONE_ROW = 'application/vnd.pgrst.object+json';
 
 type Env = { Variables: { caller: Caller | null; schema: string } };
@@ -47,7 +49,7 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     const caller = visitor ? null : await sessions.callerOf(token);
     c.set('caller', caller);
     if (!visitor && !caller) throw new TableFailure(401, 'PGRST301', 'JWT expired or invalid');
-    if (caller) setBodyLimit(c, MAX_BODY_BYTES);
+    if (caller) setBodyLimit(c, MAX_BODY_BYTES, MAX_BODY_VALUES);
     const reading = c.req.method === 'GET' || c.req.method === 'HEAD';
     const schema = c.req.header(reading ? 'Accept-Profile' : 'Content-Profile') ?? OPEN_SCHEMAS[0];
     if (!OPEN_SCHEMAS.some((open) => open === schema)) {

@@ -1,4 +1,4 @@
-import { checkJsonShape } from '../../http/body';
+import { checkJsonShape } from '../../http/jsonShape';
 import { type Catalog, type Link, nameOf, type Procedure, quote, type Table } from './catalog';
 import { TableFailure } from './failure';
 import type { Condition, Field, Operator, Order, Path, Request } from './syntax';

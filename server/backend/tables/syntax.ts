@@ -1,4 +1,4 @@
-import { checkJsonShape } from '../../http/body';
+import { checkJsonShape } from '../../http/jsonShape';
 import { TableFailure } from './failure';
 
 /** A column, or a value inside a JSON column: `properties->metadata->>is_template`. */

@@ -1,0 +1,127 @@
+import { randomUUID } from 'node:crypto';
+import { type FileHandle, mkdir, open, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { JSONParser, TokenType } from '@streamparser/json';
+import { ConcurrencyLimit } from '../concurrencyLimit';
+import type { ServerContext } from '../context';
+import { DiskFullError } from '../database/database';
+import { takeTurn } from '../workers/timeSlices';
+import { Refusal } from './refusal';
+
+/** What a body may keep in memory while it arrives. The rest goes to the disk, as a sender can take forever. */
+const MAX_HELD_BYTES = 2 ** 20;
+/** Parsing this much takes a few milliseconds at most. */
+const PIECE_BYTES = 2 ** 15;
+const READ_BYTES = 2 ** 18;
+/** So many bodies that went to the disk are in memory again at the same time. */
+const placesOfAccount = new ConcurrencyLimit(1);
+const places = new ConcurrencyLimit(3);
+/** A request that waits for somebody else, such as an AI provider, must not keep large saves waiting. */
+const LONGEST_PLACE_MS = 10_000;
+
+/** A request's body, from its first byte until the request is answered. */
+export class ReceivedBody {
+  size = 0;
+  #held: Uint8Array[] = [];
+  #heldBytes = 0;
+  #file: FileHandle | undefined;
+  #markClosed = () => {};
+  readonly #closed = new Promise<void>((resolve) => {
+    this.#markClosed = resolve;
+  });
+
+  constructor(private readonly context: Pick<ServerContext, 'dataDir' | 'disk'>) {}
+
+  async add(chunk: Uint8Array): Promise<void> {
+    this.size += chunk.length;
+    this.#held.push(chunk);
+    this.#heldBytes += chunk.length;
+    if (this.#heldBytes <= MAX_HELD_BYTES) return;
+    if (!this.context.disk.hasRoom('user', this.#heldBytes)) throw new DiskFullError();
+    this.#file ??= await openTemporaryFile(join(this.context.dataDir, 'uploads'));
+    await this.#file.writev(this.#held);
+    this.#held = [];
+    this.#heldBytes = 0;
+  }
+
+  /** Waits until this body fits into memory beside the others that are large. Its place is free when it is closed. */
+  async waitForPlace(account: string): Promise<void> {
+    if (!this.#file) return;
+    await new Promise<void>((resolve) => {
+      const occupy = () => {
+        resolve();
+        return Promise.race([this.#closed, sleep(LONGEST_PLACE_MS, undefined, { ref: false })]);
+      };
+      void placesOfAccount.run(() => places.run(occupy), account);
+    });
+  }
+
+  async *#chunks(): AsyncGenerator<Uint8Array> {
+    const buffer = new Uint8Array(READ_BYTES);
+    for (let position = 0; this.#file; ) {
+      const { bytesRead } = await this.#file.read(buffer, 0, READ_BYTES, position);
+      if (bytesRead === 0) break;
+      position += bytesRead;
+      yield buffer.subarray(0, bytesRead);
+    }
+    yield* this.#held;
+  }
+
+  /** The whole body in small pieces. Each is valid until the next one is asked for. */
+  async *pieces(): AsyncGenerator<Uint8Array> {
+    for await (const chunk of this.#chunks()) {
+      for (let start = 0; start < chunk.length; start += PIECE_BYTES) yield chunk.subarray(start, start + PIECE_BYTES);
+    }
+  }
+
+  text(): string {
+    return new TextDecoder().decode(Buffer.concat(this.#held));
+  }
+
+  async close(): Promise<void> {
+    this.#held = [];
+    this.#markClosed();
+    await this.#file?.close();
+  }
+}
+
+/** A file without a name: it is gone when it is closed, also when the process ends before that. */
+async function openTemporaryFile(folder: string): Promise<FileHandle> {
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  const path = join(folder, `body-${randomUUID()}`);
+  const file = await open(path, 'wx+', 0o600);
+  await rm(path);
+  return file;
+}
+
+/** Like `JSON.parse`, with room for other requests in between. `refuseKey` may throw. */
+export async function parseInSlices(
+  sender: string,
+  pieces: AsyncIterable<Uint8Array>,
+  refuseKey: (key: unknown) => void,
+): Promise<unknown> {
+  const parser = new JSONParser({ paths: ['$'], stringBufferSize: PIECE_BYTES });
+  let result: unknown;
+  let previous: unknown;
+  parser.onValue = ({ value }) => {
+    result = value;
+  };
+  parser.onToken = ({ token, value }) => {
+    if (token === TokenType.COLON) refuseKey(previous);
+    previous = value;
+  };
+  const decoder = new TextDecoder();
+  const step = (work: () => void) => {
+    try {
+      work();
+    } catch (error) {
+      throw error instanceof Refusal ? error : new Refusal(400, 'invalid_json', 'The request is not valid JSON.');
+    }
+  };
+  for await (const piece of pieces) {
+    await takeTurn(sender, () => step(() => parser.write(decoder.decode(piece, { stream: true }))));
+  }
+  step(() => parser.isEnded || parser.end());
+  return result;
+}
