@@ -69,10 +69,8 @@ export class ReceivedBody {
   }
 
   /** The whole body in small pieces. Each is valid until the next one is asked for. */
-  async *pieces(): AsyncGenerator<Uint8Array> {
-    for await (const chunk of this.#chunks()) {
-      for (let start = 0; start < chunk.length; start += PIECE_BYTES) yield chunk.subarray(start, start + PIECE_BYTES);
-    }
+  pieces(): AsyncGenerator<Uint8Array> {
+    return piecesOf(this.#chunks());
   }
 
   text(): string {
@@ -93,6 +91,12 @@ async function openTemporaryFile(folder: string): Promise<FileHandle> {
   const file = await open(path, 'wx+', 0o600);
   await rm(path);
   return file;
+}
+
+export async function* piecesOf(chunks: AsyncIterable<Uint8Array> | Uint8Array[]): AsyncGenerator<Uint8Array> {
+  for await (const chunk of chunks) {
+    for (let start = 0; start < chunk.length; start += PIECE_BYTES) yield chunk.subarray(start, start + PIECE_BYTES);
+  }
 }
 
 /** Like `JSON.parse`, with room for other requests in between. `refuseKey` may throw. */

@@ -1,9 +1,18 @@
+import { chunksOf } from '../../../src/shared/chunks';
 import { type Database, lock, preferIndexScans, type Sql } from '../../database/database';
+import { parseInSlices, piecesOf } from '../../http/largeBody';
 import type { Job } from '../../jobs/job';
+import { takeTurn } from '../../workers/timeSlices';
 import { collectText, normalizeSearchText, signatureOf, UNSEARCHED_KEYS } from './searchText';
 
 /** What one transaction indexes at most, so that a save does not wait for it. */
 const SLICE = { pages: 200, bytes: 300_000 };
+
+/** A content of this length takes longer to parse than a save should wait. */
+const LONG_CONTENT = 250_000;
+const BLOCKS_AT_ONCE = 500;
+/** Under this name the making of entries takes turns with what people ask for. */
+const TURNS = 'search index';
 
 interface IndexedPage {
   id: string;
@@ -42,23 +51,40 @@ function parseContent(content: string | null): unknown {
   }
 }
 
-function toEntry({ title, properties, content, ...page }: IndexedPage) {
+/** The text of a long page, with room for requests after every few blocks. */
+async function collectLongText(content: string): Promise<string> {
+  const parsed = await parseInSlices(TURNS, piecesOf([Buffer.from(content)]), () => {}).catch(() => content);
+  const texts: string[] = [];
+  for (const blocks of Array.isArray(parsed) ? chunksOf(parsed, BLOCKS_AT_ONCE) : [parsed]) {
+    texts.push(await takeTurn(TURNS, () => collectText(blocks)));
+  }
+  return texts.join('\n');
+}
+
+interface Entry {
+  id: string;
+  /** Its columns as JSON. */
+  record: string;
+}
+
+async function toEntry({ title, properties, content, ...page }: IndexedPage): Promise<Entry> {
+  const isLong = content !== null && content.length > LONG_CONTENT;
   const texts = {
     title: normalizeSearchText(title),
     property_text: collectText(properties),
-    body: collectText(parseContent(content)),
+    body: isLong ? await collectLongText(content) : collectText(parseContent(content)),
   };
-  return { ...page, ...texts, signature: `\\x${signatureOf(Object.values(texts).join('\n')).toString('hex')}` };
+  const signature = `\\x${signatureOf(Object.values(texts).join('\n')).toString('hex')}`;
+  return { id: page.id, record: JSON.stringify({ ...page, ...texts, signature }) };
 }
 
-/** Whether there was anything to do. */
-async function indexSlice(sql: Sql, userId: string | null): Promise<boolean> {
+async function readSlice(sql: Sql, userId: string | null) {
   await preferIndexScans(sql);
   const ids = await nextPending(sql, userId);
-  if (ids.length === 0) return false;
-  await lock(sql, 'search index');
-  // Clear the stale markers before reading the pages: a save that commits in between adds a new one.
-  await sql.query('delete from search.pending where page_id = any($1::text[])', [ids]);
+  // Read the markers before the pages: a save that commits in between adds a new one.
+  const markers = await sql.query<{ id: number }>('select id from search.pending where page_id = any($1::text[])', [
+    ids,
+  ]);
   const pages = await sql.query<IndexedPage>(
     `select id, created_by as owner, updated_at, content, properties - $2::text[] as properties,
        left(coalesce(talvo_mindra.title_text(coalesce(properties -> 'title', properties -> 'Name')), ''), 2000) as title
@@ -67,10 +93,30 @@ async function indexSlice(sql: Sql, userId: string | null): Promise<boolean> {
        and coalesce(properties #>> '{metadata,is_template}', '') <> 'true'`,
     [ids, UNSEARCHED_KEYS],
   );
-  await sql.query('delete from search.pages where id = any($1::text[])', [ids]);
+  return { markers: markers.map(({ id }) => id), pages };
+}
+
+async function storeEntries(sql: Sql, markers: number[], entries: Entry[]): Promise<void> {
+  await lock(sql, 'search index');
+  // Markers that are gone belong to pages that somebody else has indexed meanwhile, maybe in a newer state.
+  const done = await sql.query<{ page_id: string }>(
+    'delete from search.pending where id = any($1::bigint[]) returning page_id',
+    [markers],
+  );
+  const ids = new Set(done.map(({ page_id }) => page_id));
+  await sql.query('delete from search.pages where id = any($1::text[])', [[...ids]]);
   await sql.query('insert into search.pages select * from json_populate_recordset(null::search.pages, $1::json)', [
-    JSON.stringify(pages.map(toEntry)),
+    `[${entries.flatMap(({ id, record }) => (ids.has(id) ? [record] : [])).join(',')}]`,
   ]);
+}
+
+/** Whether there was anything to do. The texts are made between two transactions, so that a save can come first. */
+async function indexSlice(database: Database, userId: string | null): Promise<boolean> {
+  const { markers, pages } = await database.asService((sql) => readSlice(sql, userId));
+  if (markers.length === 0) return false;
+  const entries: Entry[] = [];
+  for (const page of pages) entries.push(await toEntry(page));
+  await database.asService((sql) => storeEntries(sql, markers, entries));
   return true;
 }
 
@@ -80,7 +126,7 @@ export async function updateSearchIndex(
   userId: string | null,
   signal?: AbortSignal,
 ): Promise<void> {
-  while (await database.asService((sql) => indexSlice(sql, userId))) signal?.throwIfAborted();
+  while (await indexSlice(database, userId)) signal?.throwIfAborted();
 }
 
 export const searchIndexJob: Job = {

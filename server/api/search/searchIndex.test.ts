@@ -1,0 +1,28 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestServer, type TestServer, type TestUser } from '../../testing';
+import { updateSearchIndex } from './searchIndex';
+
+let server: TestServer;
+let ada: TestUser;
+
+beforeAll(async () => {
+  server = await startTestServer();
+  ada = await server.signUp('ada@example.com');
+}, 60_000);
+afterAll(() => server.close());
+
+const find = async (search: string) => {
+  const body = { scope: 'workspace', search };
+  const { rows } = await ada.send<{ rows: { id: string }[] }>('POST', '/v1/database-query', body);
+  return rows.map(({ id }) => id);
+};
+
+test('a long page that is saved while it is being indexed is found by its latest text', async () => {
+  const content = (word: string) => [...Array(20_000).fill({ text: 'Some words.' }), { text: word }];
+  const { id } = await ada.send<{ id: string }>('POST', '/v1/pages', { content: content('early') });
+  const { database } = server.context;
+  const indexing = [updateSearchIndex(database, null), updateSearchIndex(database, ada.id)];
+  await ada.send('PUT', `/v1/pages/${id}`, { content: content('late') });
+  await Promise.all(indexing);
+  expect([await find('late'), await find('early')]).toEqual([[id], []]);
+});
