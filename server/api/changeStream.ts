@@ -1,6 +1,6 @@
 import { Hono } from 'hono';
 import type { ServerContext } from '../context';
-import { MAX_BACKLOG_BYTES } from '../database/changeFeed';
+import { MAX_UNREAD_BYTES } from '../database/changeFeed';
 import type { RowChange } from '../database/database';
 import { authenticate } from './authenticate';
 import { type ApiEnv, ApiFailure } from './frame';
@@ -13,6 +13,20 @@ function toEvent({ schema, table, type, record, old, commitTimestamp }: RowChang
   return `event: postgres_changes\ndata: ${JSON.stringify(data)}\n\n`;
 }
 
+const encoder = new TextEncoder();
+const PING = encoder.encode(': ping\n\n');
+const writtenEvents = new WeakMap<RowChange[], Uint8Array>();
+
+/** The events of some changes, written once for all streams of a user. */
+function eventsOf(changes: RowChange[]): Uint8Array {
+  const known = writtenEvents.get(changes);
+  if (known) return known;
+  const events = changes.filter(({ table }) => TABLES.has(table)).map(toEvent);
+  const bytes = encoder.encode(events.join(''));
+  writtenEvents.set(changes, bytes);
+  return bytes;
+}
+
 /** The changes of the caller's own workspace as an event stream. */
 export function changeStream(context: ServerContext): Hono<ApiEnv> {
   const routes = new Hono<ApiEnv>();
@@ -22,29 +36,32 @@ export function changeStream(context: ServerContext): Hono<ApiEnv> {
     if (c.req.query('channel') !== `workspace:${caller.userId}`) {
       throw new ApiFailure(403, 'This channel belongs to somebody else.', 'forbidden');
     }
-    const encoder = new TextEncoder();
     let open = true;
     let stop = () => {};
     const start = (controller: ReadableStreamDefaultController<Uint8Array>) => {
+      const unreadBytes = () => MAX_UNREAD_BYTES - (controller.desiredSize ?? MAX_UNREAD_BYTES);
+      const cutOff = () => c.env.outgoing.destroy();
       const end = () => {
         if (!open) return;
         stop();
-        controller.close();
+        // What is still unread would otherwise wait in the memory for as long as the connection lasts.
+        if (unreadBytes() > 0) cutOff();
+        else controller.close();
       };
-      const send = async (text: string) => {
+      const send = async (bytes: Uint8Array) => {
         const isSignedIn = await authenticate(context, caller.accessToken ?? '').catch(() => null);
-        const keepsUp = (controller.desiredSize ?? 0) > 0;
-        if (open && isSignedIn && keepsUp) controller.enqueue(encoder.encode(text));
+        if (open && isSignedIn) controller.enqueue(bytes);
         else end();
       };
       const unfollow = context.changes.follow(caller, {
+        connection: { unreadBytes, cutOff },
         async onChanges(changes) {
-          const events = changes.filter(({ table }) => TABLES.has(table)).map(toEvent);
-          if (events.length > 0) await send(events.join(''));
+          const events = eventsOf(changes);
+          if (events.length > 0) await send(events);
         },
         onGap: end,
       });
-      const timer = setInterval(() => send(': ping\n\n'), PING_MS);
+      const timer = setInterval(() => send(PING), PING_MS);
       stop = () => {
         open = false;
         clearInterval(timer);
@@ -52,7 +69,7 @@ export function changeStream(context: ServerContext): Hono<ApiEnv> {
       };
       controller.enqueue(encoder.encode(': ready\n\n'));
     };
-    const backlog = new ByteLengthQueuingStrategy({ highWaterMark: MAX_BACKLOG_BYTES });
+    const backlog = new ByteLengthQueuingStrategy({ highWaterMark: MAX_UNREAD_BYTES });
     const body = new ReadableStream<Uint8Array>({ start, cancel: () => stop() }, backlog);
     return c.body(body, 200, {
       'Content-Type': 'text/event-stream',

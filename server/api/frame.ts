@@ -1,3 +1,4 @@
+import type { HttpBindings } from '@hono/node-server';
 import { Hono } from 'hono';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import type { ServerContext } from '../context';
@@ -19,7 +20,7 @@ export class ApiFailure extends Error {
 }
 
 /** In a handler, `c.get('caller')` is whoever sent the request. */
-export type ApiEnv = { Variables: { caller: Caller } };
+export type ApiEnv = { Variables: { caller: Caller }; Bindings: HttpBindings };
 
 export { readBody } from '../http/body';
 

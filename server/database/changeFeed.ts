@@ -1,8 +1,19 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { nameOf, quote } from '../backend/tables/catalog';
+import { ConcurrencyLimit } from '../concurrencyLimit';
 import type { Log } from '../log';
 import type { Caller, Database, RowChange, Sql } from './database';
 
+/** A client's open connection. Any number of followers may send over it. */
+export interface Connection {
+  /** What was sent and has not been read yet. */
+  unreadBytes(): number;
+  /** Ends it at once, whatever is unread. */
+  cutOff(): void;
+}
+
 export interface Follower {
+  connection: Connection;
   onChanges(changes: RowChange[]): void | Promise<void>;
   /** Changes were missed: the client must connect again and reload. */
   onGap(): void;
@@ -13,8 +24,17 @@ export interface ChangeFeed {
   follow(caller: Caller, follower: Follower): () => void;
 }
 
-/** A connection with this much unread is closed: one that never reads must not fill the memory. */
-export const MAX_BACKLOG_BYTES = 32 * 2 ** 20;
+/** A connection with this much unread is cut off: one that never reads must not fill the memory. */
+export const MAX_UNREAD_BYTES = 32 * 2 ** 20;
+/** Beyond this much in all connections together, the slowest are cut off. */
+const MAX_UNREAD_IN_ALL = 8 * MAX_UNREAD_BYTES;
+/** A connection with less unread is not slow, only busy. */
+const SLOW_BYTES = 2 ** 20;
+
+/** How many characters of changes may wait for one user. Beyond that they reload instead. */
+const MAX_QUEUED_SIZE = 64 * 2 ** 20;
+/** Sending to many connections lets other requests pass after this long. */
+const SLICE_MS = 5;
 
 /** How many changes one transaction checks for a user; a large commit must not hold up the next save. */
 const BATCH_SIZE = 500;
@@ -57,11 +77,18 @@ async function readableRows(
   return new Set(readable?.indexes);
 }
 
+/** Tables whose rows, when they have an owner, nobody else may read. The access rules still decide for the owner. */
+const PRIVATE_TABLES = new Set(['blocks', 'teamspaces', 'synced_blocks'].map((table) => `talvo_mindra.${table}`));
+const hasOwner = (row: RowChange['record']) => typeof row?.created_by === 'string';
+
 /** Large values that the rule does not look at need not travel to the database and back. */
-const columnsFor = (rule: string, row: RowChange['record']) =>
-  Object.fromEntries(
-    Object.entries(row ?? {}).filter(([name, value]) => typeof value !== 'object' || rule.includes(name)),
+function columnsFor(rule: string, table: string, row: RowChange['record']) {
+  // Rules look inside the values of a private table's row only when it has no owner.
+  const isShort = PRIVATE_TABLES.has(table) && hasOwner(row);
+  return Object.fromEntries(
+    Object.entries(row ?? {}).filter(([name, value]) => typeof value !== 'object' || (!isShort && rule.includes(name))),
   );
+}
 
 async function readableChanges(sql: Sql, rules: ReadRules, changes: RowChange[]): Promise<RowChange[]> {
   const readable = new Map<RowChange, RowChange>();
@@ -69,7 +96,7 @@ async function readableChanges(sql: Sql, rules: ReadRules, changes: RowChange[])
     const group = changes.filter((change) => tableKey(change) === table);
     const rule = rules.get(table);
     if (!group[0] || !rule) continue;
-    const rows = group.flatMap(({ record, old }) => [columnsFor(rule, record), columnsFor(rule, old)]);
+    const rows = group.flatMap(({ record, old }) => [columnsFor(rule, table, record), columnsFor(rule, table, old)]);
     const indexes = await readableRows(sql, rule, group[0], rows);
     group.forEach((change, index) => {
       const record = indexes.has(2 * index) ? change.record : null;
@@ -79,9 +106,6 @@ async function readableChanges(sql: Sql, rules: ReadRules, changes: RowChange[])
   }
   return changes.flatMap((change) => readable.get(change) ?? []);
 }
-
-/** Tables whose rows, when they have an owner, nobody else may read. The access rules still decide for the owner. */
-const PRIVATE_TABLES = new Set(['blocks', 'teamspaces', 'synced_blocks'].map((table) => `talvo_mindra.${table}`));
 
 /** The only user who may be told of a change; null when it could be anybody. */
 function onlyReader(change: RowChange): string | null {
@@ -94,62 +118,107 @@ interface FollowedUser {
   followers: Set<Follower>;
   /** Changes that wait to be checked and sent, in order. */
   queue: RowChange[];
+  queuedSize: number;
   isSending: boolean;
 }
 
-export async function createChangeFeed(database: Database, log: Log): Promise<ChangeFeed> {
+type FollowedDatabase = Pick<Database, 'isEmbedded' | 'asUser' | 'asService' | 'onCommit' | 'onGap'>;
+
+export async function createChangeFeed(database: FollowedDatabase, log: Log): Promise<ChangeFeed> {
   const rules = await database.asService(readRules);
   const users = new Map<string, FollowedUser>();
   /** Users take turns, a few at a time, so that a change for everybody does not fill the database's queue. */
-  const waiting = new Set<FollowedUser>();
-  let senders = 0;
-  const maxSenders = database.isEmbedded ? 1 : 4;
+  const checks = new ConcurrencyLimit(database.isEmbedded ? 1 : 4);
 
-  async function sendBatch(user: FollowedUser): Promise<void> {
-    const changes = user.queue.splice(0, BATCH_SIZE);
-    try {
-      const readable = await database.asUser(user.caller, (sql) => readableChanges(sql, rules, changes));
-      if (readable.length > 0) await Promise.all([...user.followers].map((follower) => follower.onChanges(readable)));
-    } catch (error) {
-      log.error('Changes could not be passed on', error);
-      for (const follower of [...user.followers]) follower.onGap();
+  const takeFromQueue = (user: FollowedUser, count: number) => {
+    const changes = user.queue.splice(0, count);
+    for (const { size } of changes) user.queuedSize -= size;
+    return changes;
+  };
+
+  const tellOfGap = ({ followers }: FollowedUser) => {
+    for (const follower of [...followers]) follower.onGap();
+  };
+
+  function cutOffSlowest(): void {
+    const followers = [...users.values()].flatMap((user) => [...user.followers]);
+    const connections = [...new Set(followers.map(({ connection }) => connection))]
+      .map((connection) => ({ connection, unread: connection.unreadBytes() }))
+      .sort((one, other) => other.unread - one.unread);
+    let total = connections.reduce((sum, { unread }) => sum + unread, 0);
+    for (const { connection, unread } of connections) {
+      if (total <= MAX_UNREAD_IN_ALL) return;
+      connection.cutOff();
+      total -= unread;
     }
   }
 
-  function sendWaiting(): void {
-    for (const user of waiting) {
-      if (senders >= maxSenders) return;
-      waiting.delete(user);
-      if (user.followers.size === 0) continue;
-      senders += 1;
-      user.isSending = true;
-      void sendBatch(user).finally(() => {
-        senders -= 1;
-        user.isSending = false;
-        if (user.queue.length > 0) waiting.add(user);
-        sendWaiting();
-      });
+  async function deliver({ followers }: FollowedUser, changes: RowChange[]): Promise<void> {
+    let resumedAt = performance.now();
+    for (const follower of [...followers]) {
+      if (performance.now() - resumedAt > SLICE_MS) {
+        await nextTurn();
+        resumedAt = performance.now();
+      }
+      const { connection } = follower;
+      if (!followers.has(follower)) continue;
+      if (connection.unreadBytes() > MAX_UNREAD_BYTES) connection.cutOff();
+      else await follower.onChanges(changes);
+      if (connection.unreadBytes() > SLOW_BYTES) cutOffSlowest();
     }
+  }
+
+  async function send(user: FollowedUser): Promise<void> {
+    if (user.isSending) return;
+    user.isSending = true;
+    while (user.queue.length > 0 && user.followers.size > 0) {
+      try {
+        const readable = await checks.run(() => {
+          const changes = takeFromQueue(user, BATCH_SIZE);
+          return database.asUser(user.caller, (sql) => readableChanges(sql, rules, changes));
+        });
+        if (readable.length > 0) await deliver(user, readable);
+      } catch (error) {
+        log.error('Changes could not be passed on', error);
+        tellOfGap(user);
+      }
+    }
+    user.isSending = false;
   }
 
   database.onCommit((changes) => {
+    const receivers = new Set<FollowedUser>();
     for (const change of changes) {
       if (!rules.has(tableKey(change))) continue;
       const reader = onlyReader(change);
       for (const user of reader === null ? users.values() : [users.get(reader)]) {
-        user?.queue.push(change);
-        if (user && !user.isSending) waiting.add(user);
+        if (!user) continue;
+        user.queue.push(change);
+        user.queuedSize += change.size;
+        receivers.add(user);
       }
     }
-    sendWaiting();
+    for (const user of receivers) {
+      if (user.queuedSize > MAX_QUEUED_SIZE) {
+        takeFromQueue(user, user.queue.length);
+        tellOfGap(user);
+      }
+      void send(user);
+    }
   });
   database.onGap(() => {
-    for (const follower of [...users.values()].flatMap(({ followers }) => [...followers])) follower.onGap();
+    for (const user of [...users.values()]) tellOfGap(user);
   });
 
   return {
     follow(caller, follower) {
-      const user = users.get(caller.userId) ?? { caller, followers: new Set(), queue: [], isSending: false };
+      const user = users.get(caller.userId) ?? {
+        caller,
+        followers: new Set(),
+        queue: [],
+        queuedSize: 0,
+        isSending: false,
+      };
       users.set(caller.userId, user);
       user.followers.add(follower);
       return () => {

@@ -28,6 +28,8 @@ export interface RowChange {
   record: Record<string, unknown> | null;
   old: Record<string, unknown> | null;
   commitTimestamp: string;
+  /** The length of both records as JSON. */
+  size: number;
 }
 
 export interface Database {

@@ -101,7 +101,7 @@ export abstract class PooledDatabase implements Database {
     const changes = notices
       .trimEnd()
       .split('\n')
-      .map((line): RowChange => ({ ...JSON.parse(line), commitTimestamp }));
+      .map((line): RowChange => ({ ...JSON.parse(line), commitTimestamp, size: line.length }));
     this.#changeCount += changes.length;
     for (const listener of this.#commitListeners) this.#call(() => listener(changes));
   }

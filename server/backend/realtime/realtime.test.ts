@@ -1,6 +1,11 @@
+import { once } from 'node:events';
 import { connect } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { createChangeFeed } from '../../database/changeFeed';
+import type { RowChange } from '../../database/database';
+import { silentLog } from '../../log';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
 
 let server: TestServer;
@@ -123,4 +128,69 @@ test.each(['//', '/elsewhere'])('a live connection to %s that breaks off harms n
   socket.resetAndDestroy();
   await sleep(100);
   expect((await fetch(`${server.address}/health`)).status).toBe(200);
+});
+
+test('who never reads the replies is cut off before they fill the memory', async () => {
+  const visitor = new WebSocket(`${server.address.replace('http', 'ws')}/realtime/v1/websocket`);
+  await once(visitor, 'open');
+  visitor.on('error', () => {}).pause();
+  const heartbeat = JSON.stringify([null, '1', 'x'.repeat(1_000_000), 'heartbeat', {}]);
+  for (let sent = 0; sent < 60 && visitor.readyState === WebSocket.OPEN; sent++) {
+    await new Promise((resolve) => visitor.send(heartbeat, resolve));
+  }
+  expect(visitor.readyState).not.toBe(WebSocket.OPEN);
+});
+
+test('however many connections a user has, others get their turn, memory is kept, and a backlog becomes a reload', async () => {
+  const { database } = server.context;
+  let commit = (_changes: RowChange[]) => {};
+  const onCommit = (listener: typeof commit) => {
+    commit = listener;
+    return () => {};
+  };
+  const feed = await createChangeFeed(
+    {
+      isEmbedded: true,
+      asUser: (caller, work) => database.asUser(caller, work),
+      asService: (work) => database.asService(work),
+      onCommit,
+      onGap: () => () => {},
+    },
+    silentLog,
+  );
+  const change = (size: number): RowChange => {
+    const record = { id: 'long', type: 'page', created_by: ada.id };
+    return { schema: 'talvo_mindra', table: 'blocks', type: 'INSERT', record, old: null, commitTimestamp: '', size };
+  };
+  const log: string[] = [];
+  const follow = (name: string, unread: number) =>
+    feed.follow(
+      { userId: ada.id, email: null },
+      {
+        connection: { unreadBytes: () => unread, cutOff: () => log.push(`${name} cut off`) },
+        onChanges() {
+          if (log.length === 0) setImmediate(() => log.push('another request'));
+          log.push(name);
+          for (const start = performance.now(); performance.now() < start + 10; );
+        },
+        onGap: () => log.push(`${name} reloads`),
+      },
+    );
+  const leave = [follow('reader', 0), follow('busy', 2 ** 20), follow('stuck', 2 ** 25 + 1)];
+  commit([change(100)]);
+  await vi.waitFor(() => expect(log).toEqual(['reader', 'another request', 'busy', 'stuck cut off']));
+
+  leave.at(-1)?.();
+  log.length = 0;
+  const slow = Array.from({ length: 9 }, (_, index) => follow(`slow ${index}`, 2 ** 25 - index));
+  commit([change(100)]);
+  await vi.waitFor(() => expect(log).toContain('slow 8'));
+  expect(new Set(log.filter((line) => line.endsWith('cut off')))).toEqual(
+    new Set(['slow 0 cut off', 'slow 1 cut off']),
+  );
+
+  for (const end of slow) end();
+  log.length = 0;
+  commit([change(2 ** 27)]);
+  expect(log).toContain('reader reloads');
 });

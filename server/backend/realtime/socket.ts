@@ -1,7 +1,7 @@
 import type { Server } from 'node:http';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { ServerContext } from '../../context';
-import { MAX_BACKLOG_BYTES } from '../../database/changeFeed';
+import { type Connection, MAX_UNREAD_BYTES } from '../../database/changeFeed';
 import type { RowChange } from '../../database/database';
 
 /** A message of the client's protocol: [join reference, reference, topic, event, payload]. */
@@ -21,6 +21,27 @@ interface Subscription {
   filter: string | undefined;
 }
 
+const writtenData = new WeakMap<RowChange, string>();
+
+/** A change as JSON, written once for all channels: a row may be long, and a user's channels many. */
+function dataOf(change: RowChange): string {
+  const known = writtenData.get(change);
+  if (known !== undefined) return known;
+  const { schema, table, type, commitTimestamp, record, old } = change;
+  const text = JSON.stringify({
+    schema,
+    table,
+    type,
+    commit_timestamp: commitTimestamp,
+    columns: [],
+    errors: null,
+    record: record ?? {},
+    old_record: old ?? {},
+  });
+  writtenData.set(change, text);
+  return text;
+}
+
 interface Channel {
   joinRef: string | null;
   accessToken: string;
@@ -28,6 +49,8 @@ interface Channel {
 }
 
 const MAX_MESSAGE_BYTES = 2 ** 20;
+/** What a client may send ahead while the database is busy: thousands of joins, after a lost connection. */
+const MAX_WAITING_BYTES = 16 * MAX_MESSAGE_BYTES;
 const MAX_CHANNELS = 2000;
 const MAX_SUBSCRIPTIONS = 50;
 
@@ -82,6 +105,7 @@ export function serveRealtime(server: Server, context: ServerContext): () => voi
 
 function serveClient(client: WebSocket, context: ServerContext): void {
   const channels = new Map<string, Channel>();
+  const connection: Connection = { unreadBytes: () => client.bufferedAmount, cutOff: () => client.terminate() };
   const send = (joinRef: string | null, ref: string | null, topic: string, event: string, payload: unknown) =>
     client.send(JSON.stringify([joinRef, ref, topic, event, payload]));
   const reply = ({ joinRef, ref, topic }: Message, status: 'ok' | 'error', response: unknown = {}) =>
@@ -125,13 +149,13 @@ function serveClient(client: WebSocket, context: ServerContext): void {
       joinRef,
       accessToken,
       stop: context.changes.follow(caller, {
+        connection,
         async onChanges(changes) {
           const wanted = changes.filter((change) => subscriptions.some((one) => matches(one, change)));
           if (wanted.length === 0) return;
           if ((await context.sessions.callerOf(channel.accessToken))?.userId !== caller.userId) {
             return interrupt('The access token has ended.');
           }
-          if (client.bufferedAmount > MAX_BACKLOG_BYTES) return client.terminate();
           for (const change of wanted) sendChange(channel, topic, subscriptions, change);
         },
         onGap: () => interrupt('Changes were missed.'),
@@ -144,12 +168,8 @@ function serveClient(client: WebSocket, context: ServerContext): void {
 
   function sendChange({ joinRef }: Channel, topic: string, subscriptions: Subscription[], change: RowChange): void {
     const ids = subscriptions.filter((subscription) => matches(subscription, change)).map(({ id }) => id);
-    const { schema, table, type, commitTimestamp, record, old } = change;
-    const data = { schema, table, type, commit_timestamp: commitTimestamp, columns: [], errors: null };
-    send(joinRef, null, topic, 'postgres_changes', {
-      ids,
-      data: { ...data, record: record ?? {}, old_record: old ?? {} },
-    });
+    const head = JSON.stringify([joinRef, null, topic, 'postgres_changes']).slice(0, -1);
+    client.send(`${head},{"ids":${JSON.stringify(ids)},"data":${dataOf(change)}}]`);
   }
 
   function refresh({ topic, payload }: Message): void {
@@ -174,10 +194,21 @@ function serveClient(client: WebSocket, context: ServerContext): void {
 
   // Joining waits for the database, and what the client sends next must not overtake it.
   let queue = Promise.resolve();
+  let waitingBytes = 0;
   client.on('message', (data, isBinary) => {
-    const message = isBinary ? null : readMessage(data.toString());
-    if (message?.event === 'heartbeat') reply(message, 'ok');
-    else if (message) queue = queue.then(() => handle(message));
+    const text = isBinary ? '' : data.toString();
+    // Replies are short, so who follows nothing has no reason to leave much unread.
+    const isUnread = client.bufferedAmount > (channels.size > 0 ? MAX_UNREAD_BYTES : MAX_MESSAGE_BYTES);
+    if (isUnread || waitingBytes > MAX_WAITING_BYTES) return client.terminate();
+    const message = readMessage(text);
+    if (message?.event === 'heartbeat') return reply(message, 'ok');
+    if (!message) return;
+    waitingBytes += text.length;
+    queue = queue
+      .then(() => handle(message))
+      .finally(() => {
+        waitingBytes -= text.length;
+      });
   });
   client.on('error', (error) => context.log.warn('A live connection broke', { reason: error.message }));
   client.on('close', async () => {
