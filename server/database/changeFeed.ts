@@ -90,6 +90,16 @@ function columnsFor(rule: string, table: string, row: RowChange['record']) {
   );
 }
 
+/**
+ * What is told of a deleted row. What hid an ownerless one from somebody, such as its database's settings, may be gone
+ * along with it, so only its place is.
+ */
+function remainsOf(table: string, row: RowChange['record']): RowChange['record'] {
+  if (!row || table !== 'talvo_mindra.blocks' || hasOwner(row)) return row;
+  const { id, type, parent_id, database_id, teamspace_id, created_by } = row;
+  return { id, type, parent_id, database_id, teamspace_id, created_by };
+}
+
 async function readableChanges(sql: Sql, rules: ReadRules, changes: RowChange[]): Promise<RowChange[]> {
   const readable = new Map<RowChange, RowChange>();
   for (const table of new Set(changes.map(tableKey))) {
@@ -101,7 +111,8 @@ async function readableChanges(sql: Sql, rules: ReadRules, changes: RowChange[])
     group.forEach((change, index) => {
       const record = indexes.has(2 * index) ? change.record : null;
       const old = indexes.has(2 * index + 1) ? change.old : null;
-      if (change.type === 'DELETE' ? old : record) readable.set(change, { ...change, record, old });
+      if (record) readable.set(change, { ...change, record, old });
+      else if (old && change.type === 'DELETE') readable.set(change, { ...change, old: remainsOf(table, old) });
     });
   }
   return changes.flatMap((change) => readable.get(change) ?? []);

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { DatabaseRow } from '../../../src/shared/databaseTypes';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
 
@@ -54,4 +54,25 @@ it('lets only the person who restricted a database lift that', async () => {
   expect((await ask()).rows).toHaveLength(1);
   await setAccess(anna, {});
   expect((await ask()).rows).toHaveLength(2);
+});
+
+it('tells nobody what stood in a deleted row that was hidden from them', async () => {
+  await setAccess(anna, RESTRICTED);
+  const seen: unknown[] = [];
+  await new Promise((resolve) =>
+    ben.client
+      .channel('deletions')
+      .on('postgres_changes', { event: 'DELETE', schema: 'talvo_mindra', table: 'blocks' }, ({ old }) => seen.push(old))
+      .subscribe(resolve),
+  );
+  await anna.client.from('blocks').insert({ id: 'annas-note', type: 'paragraph', parent_id: 'annas' });
+  await server.context.database.asService((sql) =>
+    sql.query(
+      `update talvo_mindra.blocks set created_by = null, properties = '{"text": "raise"}' where id = 'annas-note'`,
+    ),
+  );
+  await anna.client.from('blocks').delete().eq('id', 'annas');
+  await ben.client.from('blocks').delete().eq('id', 'bens');
+  await vi.waitFor(() => expect(JSON.stringify(seen)).toContain('bens'));
+  expect(JSON.stringify(seen)).not.toMatch(/raise|Salary/);
 });
