@@ -285,6 +285,7 @@ test.each<Refusal>([
     () => call(ada.accessToken, ['POST', '/api/database-automations/diary', { name: 'x'.repeat(2 ** 21) }]),
     413,
   ],
+  ['a method that no request can have', () => raw('TRACE', '/', ''), expect.stringContaining('405')],
   ["a visitor's filter of 14,000 brackets", () => readAsVisitor(`properties=cs.${'['.repeat(14_000)}`), 'too_deep'],
   ['groups nested 2,000 deep', () => readAsVisitor(`or=(${nested('or(', 2000, ')', 'id.eq.1')})`), 'PGRST100'],
   ['linked tables seven deep', () => readAsVisitor(`select=${nested('parent_id(', 7, ')', 'id')}`), 'PGRST100'],

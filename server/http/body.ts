@@ -1,5 +1,6 @@
 import { Readable } from 'node:stream';
 import type { Context, MiddlewareHandler } from 'hono';
+import { HTTPException } from 'hono/http-exception';
 import type { ServerContext } from '../context';
 import { takeTurn } from '../workers/timeSlices';
 import { JsonShape, MAX_JSON_VALUES } from './jsonShape';
@@ -67,6 +68,8 @@ export const limitBodies =
   (context: ServerContext): MiddlewareHandler =>
   async (c, next) => {
     if (c.req.method === 'GET' || c.req.method === 'HEAD') return next();
+    // No request can be made with this method, so the one below would fail.
+    if (c.req.method === 'TRACE') throw new HTTPException(405);
     const chunks = chunksOf(c, c.req.raw.body);
     const body = new ReadableStream<Uint8Array>(
       {
