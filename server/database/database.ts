@@ -94,6 +94,9 @@ export class DatabaseBusyError extends Error {
   override name = 'DatabaseBusyError';
 }
 
+/** The connection was lost, perhaps only after the commit: nobody knows whether the changes were stored. */
+export class InterruptedError extends DatabaseBusyError {}
+
 /** The transaction itself passed its deadline, so sending it again may only take as long again. */
 export class TransactionTimeoutError extends DatabaseBusyError {}
 

@@ -8,6 +8,7 @@ import {
   DatabaseBusyError,
   DiskFullError,
   databaseFault,
+  InterruptedError,
   type RowChange,
   type Sql,
   TransactionTimeoutError,
@@ -174,7 +175,7 @@ export abstract class PooledDatabase implements Database {
       isUsable = !isStuck && (await succeedsWithin(this.timeoutMs, rollback()));
       if (isUsable) throw translate(error);
       this.onBackgroundError(new Error('A database connection was given up and is opened again.', { cause: error }));
-      throw error === tooLong ? error : new DatabaseBusyError('The database was interrupted. Please try again.');
+      throw error === tooLong ? error : new InterruptedError('The database was interrupted. Please try again.');
     } finally {
       clearTimeout(timer);
       const keptOthersWaiting = this.pool.waitingCount > 0 && performance.now() - startedAt > LONG_TURN_MS;

@@ -4,7 +4,13 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { generateUuid } from '../../../src/shared/ids';
 import type { ServerContext } from '../../context';
-import { type Caller, DiskFullError, databaseFault } from '../../database/database';
+import {
+  type Caller,
+  DiskFullError,
+  databaseFault,
+  InterruptedError,
+  TransactionTimeoutError,
+} from '../../database/database';
 import { Refusal } from '../../http/refusal';
 import type { UploadedFile } from '../../http/uploads';
 import { writeLargeFile } from '../../writeLargeFile';
@@ -93,7 +99,8 @@ export async function saveObject(
     if (replaced) await rm(fileOf(context, replaced), { force: true });
     return stored;
   } catch (error) {
-    await rm(file, { force: true });
+    const mayBeStored = error instanceof InterruptedError || error instanceof TransactionTimeoutError;
+    if (!mayBeStored) await rm(file, { force: true });
     throw failureOf(error);
   }
 }

@@ -2,6 +2,7 @@ import { readdir } from 'node:fs/promises';
 import { request } from 'node:http';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { InterruptedError } from '../../database/database';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
 
 let server: TestServer;
@@ -59,6 +60,19 @@ test.each(['image/png', 'multipart/form-data; boundary=x'])(
     expect((await ada.client.storage.from('talvo-mindra-media').list(ada.id)).data).toEqual([]);
   },
 );
+
+test('a file survives a connection that is lost after the commit, before its confirmation', async () => {
+  const { database } = server.context;
+  const store = database.asUser.bind(database);
+  vi.spyOn(database, 'asUser').mockImplementationOnce(async (caller, work) => {
+    await store(caller, work);
+    throw new InterruptedError();
+  });
+  const media = ada.client.storage.from('talvo-mindra-media');
+  expect((await media.upload(`${ada.id}/cut.png`, picture('all of it'))).error).not.toBeNull();
+  expect(await (await media.download(`${ada.id}/cut.png`)).data?.text()).toBe('all of it');
+  await media.remove([`${ada.id}/cut.png`]);
+});
 
 test('a signed address opens its own file until it ends, in parts, and as a download', async () => {
   const recordings = ada.client.storage.from('talvo-mindra-recordings');
