@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdir, mkdtemp, rename, rm, stat, utimes } from 'node:fs/promises';
 import { createRequire } from 'node:module';
+import { connect as connectSocket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -141,6 +142,18 @@ export function actAt(address: string, { id, email, accessToken, refreshToken }:
       return answer;
     },
   };
+}
+
+/** Asks for something a hundred times, and leaves each time before or while the reply begins. */
+export async function askAndLeave(address: string, path: string, { accessToken }: TestUser): Promise<void> {
+  const { hostname, port } = new URL(address);
+  for (let count = 0; count < 100; count++) {
+    const socket = connectSocket(Number(port), hostname).on('error', () => {});
+    socket.write(`GET ${path} HTTP/1.1\r\nHost: ${hostname}:${port}\r\nAuthorization: Bearer ${accessToken}\r\n\r\n`);
+    await sleep(count % 5);
+    socket.destroy();
+  }
+  await sleep(200);
 }
 
 export interface ServerProcess {

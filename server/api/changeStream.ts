@@ -2,6 +2,7 @@ import { Hono } from 'hono';
 import type { ServerContext } from '../context';
 import { MAX_UNREAD_BYTES } from '../database/changeFeed';
 import type { RowChange } from '../database/database';
+import { onceClosed } from '../http/closing';
 import { authenticate } from './authenticate';
 import { type ApiEnv, ApiFailure } from './frame';
 
@@ -68,9 +69,10 @@ export function changeStream(context: ServerContext): Hono<ApiEnv> {
         unfollow();
       };
       controller.enqueue(encoder.encode(': ready\n\n'));
+      onceClosed(c, stop);
     };
     const backlog = new ByteLengthQueuingStrategy({ highWaterMark: MAX_UNREAD_BYTES });
-    const body = new ReadableStream<Uint8Array>({ start, cancel: () => stop() }, backlog);
+    const body = new ReadableStream<Uint8Array>({ start }, backlog);
     return c.body(body, 200, {
       'Content-Type': 'text/event-stream',
       'Cache-Control': 'no-store',

@@ -2,6 +2,7 @@ import { Hono } from 'hono';
 import { streamSSE } from 'hono/streaming';
 import { z } from 'zod';
 import type { ServerContext } from '../../context';
+import { onceClosed } from '../../http/closing';
 import { type ApiEnv, ApiFailure } from '../frame';
 import { parseBody } from '../parseBody';
 import { mindraInstructions } from './mindraContext';
@@ -40,6 +41,7 @@ export function answerStream(context: ServerContext): Hono<ApiEnv> {
     return streamSSE(c, async (stream) => {
       const clientGone = new AbortController();
       stream.onAbort(() => clientGone.abort());
+      onceClosed(c, () => stream.abort());
       const keepAlive = setInterval(() => void stream.write(': waiting\n\n'), KEEP_ALIVE_MS);
       const send = (frame: object) => stream.writeSSE({ data: JSON.stringify(frame) });
       try {

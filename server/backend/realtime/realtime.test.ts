@@ -6,7 +6,7 @@ import { WebSocket } from 'ws';
 import { createChangeFeed } from '../../database/changeFeed';
 import type { RowChange } from '../../database/database';
 import { silentLog } from '../../log';
-import { startTestServer, type TestServer, type TestUser } from '../../testing';
+import { askAndLeave, startTestServer, type TestServer, type TestUser } from '../../testing';
 
 let server: TestServer;
 let ada: TestUser;
@@ -128,6 +128,18 @@ test.each(['//', '/elsewhere'])('a live connection to %s that breaks off harms n
   socket.resetAndDestroy();
   await sleep(100);
   expect((await fetch(`${server.address}/health`)).status).toBe(200);
+});
+
+test('event streams whose readers leave at once are forgotten', async () => {
+  const followed = vi.spyOn(server.context.changes, 'follow');
+  await askAndLeave(server.address, `/api/platform/realtime?channel=workspace:${ada.id}`, ada);
+  const left = followed.mock.calls.map(([, follower]) => vi.spyOn(follower, 'onChanges'));
+  followed.mockRestore();
+  expect(left).not.toEqual([]);
+  const { seen } = await stream(ada);
+  await ada.client.from('blocks').insert({ id: 'unheard', type: 'page' });
+  await vi.waitFor(() => expect(seen).toHaveLength(1));
+  expect(left.filter((onChanges) => onChanges.mock.calls.length > 0)).toEqual([]);
 });
 
 test('who never reads the replies is cut off before they fill the memory', async () => {

@@ -1,7 +1,8 @@
 import { createReadStream } from 'node:fs';
-import { Readable } from 'node:stream';
+import { ReadableStream } from 'node:stream/web';
 import type { Context } from 'hono';
 import type { ServerContext } from '../../context';
+import { onceClosed } from '../../http/closing';
 import { fileOf, type StoredObject } from './objects';
 
 /**
@@ -17,6 +18,19 @@ function rangeOf(header: string | undefined, size: number): { start: number; end
   const start = first === '' ? Math.max(0, size - Number(last)) : Number(first);
   const end = first === '' || last === '' ? size - 1 : Math.min(Number(last), size - 1);
   return { start, end };
+}
+
+function contentOf(c: Context, path: string, range: { start?: number; end?: number }) {
+  const file = createReadStream(path, range);
+  const connection = onceClosed(c, () => file.destroy());
+  async function* chunks() {
+    try {
+      yield* file;
+    } catch (error) {
+      if (!connection.isClosed()) throw error;
+    }
+  }
+  return ReadableStream.from<Uint8Array>(chunks());
 }
 
 /** Sends a stored file, or the asked part of it; `?download=` makes the browser save it. */
@@ -52,6 +66,5 @@ export function sendObject(c: Context, context: ServerContext, object: StoredObj
   headers.set('Content-Length', String(range ? range.end - range.start + 1 : size));
   const status = range ? 206 : 200;
   if (c.req.method === 'HEAD' || size === 0) return new Response(null, { status, headers });
-  const stream = Readable.toWeb(createReadStream(fileOf(context, object), range ?? {}));
-  return new Response(stream as ReadableStream, { status, headers });
+  return new Response(contentOf(c, fileOf(context, object), range ?? {}), { status, headers });
 }

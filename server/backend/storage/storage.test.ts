@@ -1,9 +1,9 @@
-import { readdir } from 'node:fs/promises';
+import { readdir, readlink } from 'node:fs/promises';
 import { request } from 'node:http';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { InterruptedError } from '../../database/database';
-import { startTestServer, type TestServer, type TestUser } from '../../testing';
+import { askAndLeave, startTestServer, type TestServer, type TestUser } from '../../testing';
 
 let server: TestServer;
 let ada: TestUser;
@@ -60,6 +60,19 @@ test.each(['image/png', 'multipart/form-data; boundary=x'])(
     expect((await ada.client.storage.from('talvo-mindra-media').list(ada.id)).data).toEqual([]);
   },
 );
+
+test.skipIf(process.platform !== 'linux')('a download whose reader leaves at once keeps no file open', async () => {
+  const path = `${ada.id}/left.webm`;
+  await ada.client.storage.from('talvo-mindra-media').upload(path, new Blob([Buffer.alloc(500_000)]));
+  await askAndLeave(server.address, `/storage/v1/object/talvo-mindra-media/${path}`, ada);
+  const openFiles = async () => {
+    const open = await readdir('/proc/self/fd');
+    const paths = await Promise.all(open.map((name) => readlink(`/proc/self/fd/${name}`).catch(() => '')));
+    return paths.filter((name) => name.startsWith(join(server.dataDir, 'files')));
+  };
+  await vi.waitFor(async () => expect(await openFiles()).toEqual([]), 5000);
+  await ada.client.storage.from('talvo-mindra-media').remove([path]);
+});
 
 test('a file survives a connection that is lost after the commit, before its confirmation', async () => {
   const { database } = server.context;

@@ -1,0 +1,13 @@
+import type { HttpBindings } from '@hono/node-server';
+import type { Context } from 'hono';
+
+/**
+ * Whether the connection of a request has ended, and what to do then. A reply that streams needs this: when the client
+ * leaves before the first piece is sent, nobody reads the stream or cancels it, and whatever feeds it would stay open.
+ */
+export function onceClosed(c: Context, stop: () => void): { isClosed(): boolean } {
+  const { outgoing }: HttpBindings = c.env;
+  if (outgoing.closed) stop();
+  else outgoing.once('close', stop);
+  return { isClosed: () => outgoing.closed };
+}
