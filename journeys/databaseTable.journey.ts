@@ -163,17 +163,32 @@ test('a change made offline is marked with its reason and kept, and the next one
   expect(rent?.properties).toMatchObject({ amount: 0, note: 'first' });
 });
 
-test('a day is set by hand and stored as a day', async ({ page, person }) => {
-  const databaseId = await makeDatabase(person, ['Rent']);
-  await page.goto(`/files/editor/${databaseId}`);
-  await addProperty(page, 'Date');
-  await (await cell(page, 'Rent', 'Date')).click();
-  await page.keyboard.type('2026-05-09');
-  await page.keyboard.press('Enter');
-  await expect(await cell(page, 'Rent', 'Date')).toContainText('May 9, 2026');
-  const dateId = (await header(page, 'Date').getAttribute('data-property-id')) ?? '';
-  const stored = async () => JSON.stringify((await storedRows(person, databaseId))[0]?.properties[dateId]);
-  await expect.poll(stored).toContain('2026-05-09');
+test.describe('in Tokyo', () => {
+  test.use({ timezoneId: 'Asia/Tokyo' });
+
+  test('a day that is set by hand is that day in every time zone', async ({ page, person, browser, baseURL }) => {
+    const databaseId = await makeDatabase(person, ['Rent', 'Food']);
+    await page.goto(`/files/editor/${databaseId}`);
+    await addProperty(page, 'Date');
+    await (await cell(page, 'Rent', 'Date')).click();
+    await page.keyboard.type('2026-05-09');
+    await page.keyboard.press('Enter');
+    await expect(await cell(page, 'Rent', 'Date')).toContainText('May 9, 2026');
+    await (await cell(page, 'Food', 'Date')).click();
+    await page.getByRole('dialog', { name: 'Date editor' }).getByRole('button', { name: 'Today' }).click();
+    await page.keyboard.press('Enter');
+    const today = (await (await cell(page, 'Food', 'Date')).textContent()) ?? '';
+    const dateId = (await header(page, 'Date').getAttribute('data-property-id')) ?? '';
+    const stored = async () => (await storedRows(person, databaseId)).map(({ properties }) => properties[dateId]);
+    const day = expect.stringMatching(/^\d{4}-\d{2}-\d{2}$/);
+    await expect.poll(stored).toMatchObject([{ start: '2026-05-09' }, { start: day }]);
+
+    const elsewhere = await (await browser.newContext({ baseURL, timezoneId: 'America/New_York' })).newPage();
+    await signIn(elsewhere, person);
+    await elsewhere.goto(`/files/editor/${databaseId}`);
+    await expect(await cell(elsewhere, 'Rent', 'Date')).toContainText('May 9, 2026');
+    await expect(await cell(elsewhere, 'Food', 'Date')).toContainText(today);
+  });
 });
 
 test('a sort made in a column is seen, changed and taken away; groups stay after a reload', async ({

@@ -177,7 +177,7 @@ describe('dates', () => {
     await userEvent.click(screen.getByRole('button', { name: /Edit Price/ }));
     await userEvent.keyboard('2026-6-7{Enter}');
     expect(save).toHaveBeenCalledTimes(1);
-    expect(new Date(save.mock.lastCall?.[0].start)).toEqual(new Date(2026, 5, 7));
+    expect(save.mock.lastCall?.[0].start).toBe('2026-06-07');
     expect(screen.getByText('June 7, 2026')).toBeTruthy();
   });
 

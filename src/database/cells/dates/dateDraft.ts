@@ -66,11 +66,11 @@ export function followValue(draft: DateDraft, value: unknown, config: DateConfig
 
 /** The whole value that the draft stands for; the empty text while no day is chosen. */
 export function toDateValue(draft: DateDraft, previousValue: unknown, config: DateConfig): DateValue | '' {
-  const start = fromDateInputValue(toDateInputValue(draft.start, config), config);
+  const start = toStoredText(draft.start, config);
   return buildDateValue(
     start,
     draft.reminder,
-    withEndAfter(start, previousValue, zoneOfConfig(config)),
+    withEndAfter(start, previousValue, config),
     draft.recurrence,
     draft.end,
     draft.details,
@@ -79,9 +79,24 @@ export function toDateValue(draft: DateDraft, previousValue: unknown, config: Da
   );
 }
 
+/**
+ * Without a time, the day alone is stored: its midnight would be on another day in other time zones. A date that begins
+ * at no midnight here was entered elsewhere, or has a time that is only hidden, and stays as it is.
+ */
+function toStoredText(date: Date | null, config: DateConfig): string {
+  const text = toDateInputValue(date, config);
+  const instant = fromDateInputValue(text, config);
+  if (!date || config.include_time) return instant;
+  return date.toISOString() === instant ? text : date.toISOString();
+}
+
 /** A range has no field for its end here: where the new start would pass the end, the end moves along with it. */
-function withEndAfter(startText: string, previousValue: unknown, zone: Zone): DateValue | null {
+function withEndAfter(startText: string, previousValue: unknown, config: DateConfig): DateValue | null {
+  const zone = zoneOfConfig(config);
   const previous = normalizeDateValue(previousValue);
+  if (previous?.end && !config.include_time) {
+    previous.end = toStoredText(toStartDate(previous.end, zone), config) || previous.end;
+  }
   const [start, before, end] = [startText, previous?.start, previous?.end].map((text) => toStartDate(text, zone));
   if (!previous?.end || !start || !before || !end || end < before) return previous;
   const isDay = isBareDay(previous.end);

@@ -20,10 +20,21 @@ describe.each(ZONES)('days on a device in %s', (zone) => {
     inZone(() => {
       const picked = withDay(null, day('2026-03-29'), local);
       expect(wallDayOf(picked, 'local')).toBe(day('2026-03-29'));
-      const value = toDateValue({ ...draftOf('', local), start: picked }, '', local);
-      expect(new Date(value === '' ? '' : value.start)).toEqual(new Date(2026, 2, 29));
+      expect(toDateValue({ ...draftOf('', local), start: picked }, '', local)).toMatchObject({ start: '2026-03-29' });
       expect(readTypedDate('2026-03-29', local)?.date).toEqual(picked);
       expect(draftOf('2026-03-29', local).start).toEqual(picked);
+    });
+  });
+
+  it('stores the day alone where a property has no times, and leaves a date that is no midnight here as it is', () => {
+    inZone(() => {
+      const remind = (value: object, config = local) =>
+        toDateValue({ ...draftOf(value, config), reminder: 'at_time' }, value, config);
+      const midnight = new Date(2026, 7, 20).toISOString();
+      const noon = new Date(2026, 7, 20, 12).toISOString();
+      expect(remind({ start: midnight, end: midnight })).toMatchObject({ start: '2026-08-20', end: '2026-08-20' });
+      expect(remind({ start: noon, end: noon })).toMatchObject({ start: noon, end: noon });
+      expect(remind({ start: '2026-08-20', end: midnight }, timed)).toMatchObject({ start: midnight, end: midnight });
     });
   });
 
@@ -100,7 +111,7 @@ describe('the editor', () => {
     await userEvent.keyboard('2027-01-3');
     expect(field).toHaveProperty('value', '2027-01-3');
     await userEvent.keyboard('0');
-    expect(new Date(last().start)).toEqual(new Date(2027, 0, 30));
+    expect(last().start).toBe('2027-01-30');
     expect(screen.getByText('January 2027')).toBeTruthy();
     await userEvent.keyboard('{Backspace}{Backspace}x');
     expect(field).toHaveProperty('value', '2027-01-');
@@ -112,7 +123,7 @@ describe('the editor', () => {
     render(<Host value="2026-03-30" />);
     await press('2026-03-30');
     await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}');
-    expect(new Date(last().start)).toEqual(new Date(2026, 3, 6));
+    expect(last().start).toBe('2026-04-06');
     expect(screen.getByText('April 2026')).toBeTruthy();
   });
 
@@ -137,7 +148,7 @@ describe('the editor', () => {
       recurrence_end_type: 'after_count',
       recurrence_end_count: 10,
     });
-    expect(new Date(last().start)).toEqual(new Date(2026, 4, 12));
+    expect(last().start).toBe('2026-05-12');
   });
 
   it('moves the end of a range along with a start that would pass it, and only then', async () => {
