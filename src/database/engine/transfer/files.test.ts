@@ -51,7 +51,7 @@ describe('a CSV round trip', () => {
       ...JSON.parse(JSON.stringify({ x: text }).replace('"x"', '"__proto__"')),
       Size: index === 0 ? -0.125 : index * 1000,
       Paid: index % 2 === 0,
-      Due: new Date(2024, 2, 28 + index).toISOString(),
+      Due: index === 0 ? '2024-03-28' : new Date(2024, 2, 28 + index).toISOString(),
       Start: { start: `2024-05-0${index + 1}T22:30:00.000Z` },
       Tags: ['t2', 'Home'],
       Who: [{ id: 'u1', name: 'Ada' }, { name: 'Alan' }],
@@ -132,7 +132,7 @@ describe('reading CSV files', () => {
     expect(buildCsvImportMapping(['Other'], schema)[0]).toMatchObject({ action: 'skip', target_property_id: null });
     expect(importCsv(csv, schema)).toEqual([
       { Name: [{ type: 'text', text: { content: 'second' }, plain_text: 'second' }], Ok: true },
-      { N: 3, Due: new Date(2024, 1, 1).toISOString(), Ok: false },
+      { N: 3, Due: '2024-02-01', Ok: false },
     ]);
   });
 });

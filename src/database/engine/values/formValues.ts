@@ -8,7 +8,8 @@ import type {
 } from '../../../shared/databaseTypes';
 import { isRecord, memoizeByText, ownValue } from '../../../shared/objects';
 import { readInstant, wallDay } from '../dates/calendar';
-import { fromDateInputValue } from './format';
+import { normalizeDateConfig } from '../dates/dates';
+import { fromDateInputValue, toDateInputValue } from './format';
 import { extractTextFromRichText, toRichText } from './text';
 import { normalizePlaceValue } from './values';
 
@@ -100,11 +101,17 @@ function startsWithCalendarDay(text: string): boolean {
   return Boolean(year && month && day && new Date(wallDay(year, month, day)).getUTCMonth() + 1 === month);
 }
 
-/** An instant with its zone, as exports write it, is that instant; everything else is read as it is typed into the date input. */
+/**
+ * An instant with its zone, as exports write it, is that instant; everything else is read as it is typed into the date
+ * input. Where the property has no times, the day alone is stored, which is that day in every time zone.
+ */
 function readDateText(text: string, config: unknown, time?: TimeContext): string {
   const trimmed = text.trim();
   if (!startsWithCalendarDay(trimmed)) return '';
-  if (!INSTANT.test(trimmed)) return fromDateInputValue(trimmed, config, time);
+  if (!INSTANT.test(trimmed)) {
+    const start = fromDateInputValue(trimmed, config, time);
+    return normalizeDateConfig(config).include_time ? start : toDateInputValue(start, config, time);
+  }
   const instant = readInstant(trimmed, 'UTC');
   return Number.isNaN(instant) ? '' : new Date(instant).toISOString();
 }
