@@ -119,7 +119,7 @@ export function AdminPromptsPortal() {
   return (
     <StatePanel
       state="failed"
-      title="Admin Prompts Portal"
+      title="AI prompts could not be loaded"
       text={errorText(error, 'Failed to load overrides')}
       onRetry={refetch}
     />
