@@ -142,6 +142,18 @@ test('event streams whose readers leave at once are forgotten', async () => {
   expect(left.filter((onChanges) => onChanges.mock.calls.length > 0)).toEqual([]);
 });
 
+test('a flood of messages lets other requests pass', async () => {
+  const visitor = new WebSocket(`${server.address.replace('http', 'ws')}/realtime/v1/websocket`);
+  await once(visitor, 'open');
+  let replies = 0;
+  visitor.on('message', () => replies++);
+  for (let sent = 0; sent < 20_000; sent++) visitor.send(JSON.stringify([null, '1', 'flood', 'heartbeat', {}]));
+  await once(visitor, 'message');
+  expect((await fetch(`${server.address}/health`)).status).toBe(200);
+  expect(replies).toBeLessThan(10_000);
+  visitor.terminate();
+});
+
 test('who never reads the replies is cut off before they fill the memory', async () => {
   const visitor = new WebSocket(`${server.address.replace('http', 'ws')}/realtime/v1/websocket`);
   await once(visitor, 'open');

@@ -84,7 +84,12 @@ function matches({ event, schema, table, filter }: Subscription, change: RowChan
 
 /** The live channels of `/realtime/v1`: row changes, each user seeing only rows that they may read. */
 export function serveRealtime(server: Server, context: ServerContext): () => void {
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES });
+  const sockets = new WebSocketServer({
+    noServer: true,
+    maxPayload: MAX_MESSAGE_BYTES,
+    // One message in each turn of the event loop: the thousands that a client can send at once would fill whole seconds.
+    allowSynchronousEvents: false,
+  });
   server.on('upgrade', (request, socket, head) => {
     // After the upgrade nothing else handles the socket's errors, and an unhandled one would crash the server.
     socket.on('error', () => socket.destroy());
