@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
 import type { DateValue } from '../../shared/databaseTypes';
 import { normalizeDateValue } from '../engine/dates/dates';
 import { formatDateForConfig } from '../engine/values/format';
@@ -13,12 +13,20 @@ import { dateConfigOf, EMPTY } from './values/valueTexts';
 export function DateCell(props: CellProps) {
   const { value, property } = props;
   const config = dateConfigOf(property);
-  if (props.isEditing) return <DateField {...props} />;
+  const wasPressed = useRef(false);
+  if (props.isEditing) return <DateField {...props} wasPressed={wasPressed} />;
   const text = formatDateForConfig(value, config);
   const reminder = reminderTextOf(value, config);
   const title = `${text || EMPTY}${reminder && ` · Remind ${reminder.toLowerCase()}`}`;
   return (
-    <RestingCell {...props} title={title} valueText={reminder ? `${text || EMPTY}, ${reminder} reminder` : title}>
+    <RestingCell
+      {...props}
+      title={title}
+      valueText={reminder ? `${text || EMPTY}, ${reminder} reminder` : title}
+      onPress={() => {
+        wasPressed.current = true;
+      }}
+    >
       <span className={styles.line} data-quiet={text ? undefined : ''}>
         {text || EMPTY}
       </span>
@@ -30,6 +38,10 @@ export function DateCell(props: CellProps) {
 
 const keysOf = ({ key, shiftKey }: Pick<KeyboardEvent, 'key' | 'shiftKey'>) => ({ key, shiftKey });
 
+interface DateFieldProps extends CellProps {
+  wasPressed: RefObject<boolean>;
+}
+
 /** Reports the edited date as a draft, and ends the edit on Enter or when the focus leaves the cell and its panel. */
 function DateField({
   row,
@@ -40,8 +52,14 @@ function DateField({
   onCellBlur,
   onCellKeyDown,
   onCellEditComplete,
-}: CellProps) {
+  wasPressed,
+}: DateFieldProps) {
   const box = useRef<HTMLDivElement>(null);
+  // Tab leads to all that an opened date offers, but on to the next cell from one that is typed on the way.
+  const [isTypedAtOnce] = useState(() => !wasPressed.current);
+  useEffect(() => {
+    wasPressed.current = false;
+  }, [wasPressed]);
   const [edited, setEdited] = useState<{ date: DateValue | '' } | null>(null);
   const rowId = row.id;
   const propertyId = property.property_id;
@@ -55,6 +73,7 @@ function DateField({
         anchorRef={box}
         inputRef={editInputRef}
         focusOnMount
+        isTabLeaving={isTypedAtOnce}
         onChange={(next) => {
           setEdited({ date: next });
           onCellChange?.({ target: { value: next } });
@@ -67,10 +86,9 @@ function DateField({
             onCellEditComplete?.(rowId, propertyId);
             queueMicrotask(rest);
           } else if (event.key === 'Tab') {
-            // The text field stands beside the table, which moves on from keys that are pressed in its cells.
+            // The panel stands beside the table, which moves on from keys that are pressed in its cells.
             const opener = box.current?.querySelector('button');
             if (event.target === opener) return;
-            opener?.focus({ preventScroll: true });
             const passedOn = new KeyboardEvent('keydown', { ...keysOf(event), bubbles: true, cancelable: true });
             if (opener?.dispatchEvent(passedOn) === false) event.preventDefault();
           } else if (event.key === 'Escape' && event.target) {

@@ -12,6 +12,8 @@ interface RestingCellProps extends Pick<CellProps, 'row' | 'property' | 'label' 
   /** The value in the cell's name, which has to contain the visible words; `title` when left out. */
   valueText?: string;
   className?: string;
+  /** The edit begins with a press, not with a typed character. */
+  onPress?: () => void;
   /** "Empty" without it. */
   children?: ReactNode;
 }
@@ -26,6 +28,7 @@ export function RestingCell({
   title,
   valueText = title,
   className,
+  onPress,
   children,
 }: RestingCellProps) {
   const edit = () => onCellClick?.(row.id, property.property_id);
@@ -38,7 +41,10 @@ export function RestingCell({
       label={`Edit ${name ?? label}: ${valueText ?? EMPTY}`}
       title={title ?? (children ? undefined : EMPTY)}
       className={cx(styles.resting, className)}
-      onPress={edit}
+      onPress={() => {
+        onPress?.();
+        edit();
+      }}
       onKeyDown={onKeyDown}
     >
       {typeof children === 'string' && children ? <span className={styles.line}>{children}</span> : children}

@@ -198,6 +198,27 @@ describe('dates', () => {
     expect(screen.getByText('May 12, 2026')).toBeTruthy();
   });
 
+  it('leads by Tab through all that an opened date offers, and on from one that is typed at once', async () => {
+    show('date', '2026-05-01');
+    const focused = () => document.activeElement?.textContent;
+    const isOpen = () => screen.queryByRole('dialog') !== null;
+    await userEvent.tab();
+    await userEvent.keyboard('{Enter}{Tab}');
+    expect(focused()).toContain('Add reminder');
+    await userEvent.keyboard('{Shift>}{Tab}{Tab}{/Shift}{ArrowRight}{Enter}');
+    expect(focused()).toBe('2');
+    act(() => screen.getByRole('button', { name: 'Today' }).focus());
+    await userEvent.tab();
+    expect(focused()).toBe('Elsewhere');
+    await vi.waitFor(() => expect(isOpen()).toBe(false));
+    expect(save.mock.calls).toMatchObject([[{ start: '2026-05-02' }]]);
+
+    await userEvent.keyboard('{Shift>}{Tab}{/Shift}2026-05-03{Tab}');
+    expect(focused()).toBe('Elsewhere');
+    await vi.waitFor(() => expect(isOpen()).toBe(false));
+    expect(save.mock.lastCall).toMatchObject([{ start: '2026-05-03' }]);
+  });
+
   it('gives a due date a time', () => {
     show('date', '2026-05-01', {}, 'Due ');
     expect(screen.getByText('May 1, 2026 12:00:00 AM')).toBeTruthy();

@@ -9,7 +9,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { cx, Floating, isTouchFirst, tabStopsOf } from '../../../kit';
+import { cx, Floating, isTouchFirst, leavesByTab } from '../../../kit';
 import type { DateValue } from '../../../shared/databaseTypes';
 import { toDateInputValue } from '../../engine/values/format';
 import { DatePanel } from './DatePanel';
@@ -40,10 +40,12 @@ export interface DatabaseDateEditorProps {
   onFocus?: () => void;
   /** The focus has left every surface of the editor. */
   onBlur?: (event: LeaveEvent) => void;
-  /** Keys in the button and the text field, and Escape anywhere while the popover is open. */
+  /** Keys in the button and the text field, and in the open popover Escape anywhere and Tab past its ends. */
   onKeyDown?: (event: KeyboardEvent<HTMLElement> | globalThis.KeyboardEvent) => void;
   /** Opens at once. */
   focusOnMount?: boolean;
+  /** Tab leaves the popover from its text field already. */
+  isTabLeaving?: boolean;
 }
 
 const PLACE = { margin: 8, gap: 8 };
@@ -64,6 +66,7 @@ export function DatabaseDateEditor({
   onBlur,
   onKeyDown,
   focusOnMount = false,
+  isTabLeaving = false,
 }: DatabaseDateEditorProps) {
   const ownId = useId();
   const id = givenId ?? ownId;
@@ -141,6 +144,15 @@ export function DatabaseDateEditor({
       closeByEscape(event);
       return;
     }
+    if (event.key === 'Tab' && !isInline) {
+      // The popover stands at the end of the document: Tab goes on from where it was opened.
+      if (leavesByTab(event) || (isTabLeaving && event.target === field.current)) {
+        trigger.current?.focus({ preventScroll: true });
+        onKeyDown?.(event);
+      }
+      event.stopPropagation();
+      return;
+    }
     if (event.target === field.current) {
       if (event.key === 'ArrowDown') {
         event.preventDefault();
@@ -151,7 +163,6 @@ export function DatabaseDateEditor({
     }
     // Keys inside the panel must not reach the table's cell navigation.
     event.stopPropagation();
-    if (event.key === 'Tab' && !isInline) wrapFocus(event);
   };
 
   const content = (
@@ -230,14 +241,4 @@ export function DatabaseDateEditor({
 function keepFocus(event: MouseEvent): void {
   const isField = event.target instanceof Element && event.target.closest('input, select, textarea, option');
   if (!isField) event.preventDefault();
-}
-
-/** Tab wraps around in an open popover, which stands at the end of the document. */
-function wrapFocus(event: KeyboardEvent<HTMLElement>): void {
-  const stops = tabStopsOf(event.currentTarget);
-  const [first, last] = [stops[0], stops.at(-1)];
-  const isAtEnd = event.target === (event.shiftKey ? first : last);
-  if (!isAtEnd) return;
-  event.preventDefault();
-  (event.shiftKey ? last : first)?.focus();
 }
