@@ -242,6 +242,43 @@ test('letters typed on a text that only has the focus go into it', async ({ page
   expect((await blocksOf(page))[0]).toBe(`${first}and more!`);
 });
 
+test('the buttons beside a block are reached by keyboard, and lead back to it', async ({ page }) => {
+  await writeIntoEmptyPage(page);
+  await page.keyboard.type('/todo');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('task');
+  const block = page.locator('.block-container');
+  const actions = block.getByRole('button', { name: 'Open block actions' });
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Tab');
+  await expect(block.getByRole('button', { name: 'Add block' })).toBeFocused();
+  // A pointer that lies elsewhere takes no buttons away.
+  await page.mouse.move(600, 500);
+  await page.keyboard.press('Tab');
+  await expect(actions).toBeFocused();
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('menuitem', { name: 'Insert above' })).toBeFocused();
+  for (const leftTo of [actions, block]) {
+    await page.keyboard.press('Escape');
+    await expect(leftTo).toBeFocused();
+  }
+  for (const [key, item] of [
+    ['Shift+F10', 'Duplicate block'],
+    ['ContextMenu', 'Turn into Heading 3'],
+  ] as const) {
+    await page.keyboard.press(key);
+    await page.getByRole('menuitem', { name: item }).press('Enter');
+    await expect(page.locator('.rich-text-editor')).toBeFocused();
+    await page.keyboard.press('Escape');
+  }
+  expect(await blocksOf(page)).toEqual(['to_do: task', 'heading-3: task']);
+
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.press('Escape');
+  for (let step = 0; step < 3; step += 1) await page.keyboard.press('Tab');
+  await expect(page.getByRole('checkbox')).toBeFocused();
+});
+
 test('the caret crosses blocks and keeps its column', async ({ page }) => {
   await open(page);
   await page.locator('#block-block-1 [data-rich-text-display]').click({ position: { x: 200, y: 8 } });

@@ -1,11 +1,13 @@
 import { GripVertical, Plus } from 'lucide-react';
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { cx } from '../../kit/cx';
 import type { EditorBlock } from '../../shared/records';
 import type { BlockAppearance } from '../colors/colors';
 import { startBlockDrag } from '../page/blockDrag';
 import { moveBlockByKeyboard } from '../page/blockKeyboardMove';
 import { useEditor } from '../page/EditorContext';
+import { blockElementOf } from '../text/caretHints';
 import { BlockMenu } from './BlockMenu';
 
 interface BlockControlsProps {
@@ -47,11 +49,28 @@ export function BlockControls({ block, isNested, isVisible, appearance, backgrou
     }
   };
 
+  const onControlsKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const isLeaving = event.key === 'Tab' && !event.shiftKey && event.target === handle.current;
+    const element = blockElementOf(event.currentTarget);
+    if (!element || !(isLeaving || event.key === 'Escape')) return;
+    element.tabIndex = -1;
+    element.focus({ preventScroll: true });
+    if (isLeaving) {
+      // The browser goes on from the block, into its text: with an editor there, the focus would be kept.
+      flushSync(() => {
+        editor.store.setControls(null);
+        editor.store.setActive(null);
+      });
+    } else event.preventDefault();
+  };
+
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: only hears the keys of the buttons inside
     <div
       className={cx('block-controls', isVisible && 'block-controls-visible', isMenuOpen && 'block-controls-menu-open')}
       data-block-selection-handle="true"
       data-block-control-surface="true"
+      onKeyDown={onControlsKeyDown}
     >
       <button
         type="button"

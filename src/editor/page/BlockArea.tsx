@@ -43,9 +43,16 @@ function Blocks() {
   const onBlockKey = (event: KeyboardEvent<HTMLElement>) => {
     const block = event.target instanceof HTMLElement ? event.target : null;
     const blockId = block?.dataset.blockId;
-    // On the way out: the block's own editor would take the focus and keep it.
-    if (blockId && event.key === 'Tab') flushSync(() => store.setActive(null));
-    if (!block || !blockId || event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return;
+    if (!block || !blockId) return;
+    const handle = block.querySelector<HTMLElement>(':scope > .block-controls > .block-control-handle');
+    if (handle && (event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey))) {
+      event.preventDefault();
+      handle.click();
+      return;
+    }
+    // Forwards, the buttons beside the block come first. Past them, its own editor would take the focus and keep it.
+    if (event.key === 'Tab' && (event.shiftKey || !handle)) flushSync(() => store.setActive(null));
+    if (event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return;
     if (isTypedKey(event)) {
       // The browser writes the letter where the focus is after this.
       flushSync(() => {
