@@ -161,11 +161,19 @@ it('does not take comments that cannot be read for an empty thread', async () =>
 
 it('finds what an "@" can mean, and tells a page at once who mentions it', async () => {
   const { BacklinkService, MentionService, PageService } = services;
+  const { editOpenPage, holdOpenPage, receiveLoadedPage } = await import('./pages/openPages');
   const page = await PageService.createPage({ title: 'Garden, (north)' });
   const source = await PageService.createPage({ title: 'Diary', icon: '📓' });
   await ben.client.from('profiles').update({ full_name: 'Ben, the builder' }).eq('id', ben.id);
   expect(await MentionService.searchTargets('n, (n', 'page')).toMatchObject([{ id: page.id, subtitle: 'Page' }]);
   expect(await MentionService.searchTargets('type', 'page')).toEqual([]);
+  // A page that was renamed a moment ago has its new name, saved or not.
+  const close = holdOpenPage(source.id);
+  receiveLoadedPage(source, performance.now());
+  editOpenPage(source.id, (held) => ({ ...held, properties: { ...held.properties, title: 'Journal' } }));
+  expect(await MentionService.searchTargets('', 'page')).toMatchObject([{ title: 'Journal' }, { id: page.id }]);
+  expect(await MentionService.searchTargets('diary', 'page')).toEqual([]);
+  close();
   expect(await MentionService.searchTargets('ben,', 'person')).toMatchObject([{ id: ben.id, type: 'person' }]);
   expect(await MentionService.searchTargets('%', 'person')).toEqual([]);
   expect(await MentionService.searchTargets('tom', 'date')).toMatchObject([{ title: 'Tomorrow' }]);

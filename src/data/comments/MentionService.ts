@@ -6,6 +6,7 @@ import type { BlockRecord } from '../../shared/records';
 import { extractTitleFromProperties } from '../../shared/titles';
 import { requireUserId } from '../currentUser';
 import { logged as loggedAs } from '../logged';
+import { findShownPage } from '../pages/openPages';
 import { containsPattern, containsText, titleContains } from '../textSearch';
 import type { CommentAuthor } from './CommentService';
 
@@ -78,7 +79,7 @@ function searchPages(query: string, userId: string, limit: number): Promise<Ment
         ({ id, properties, type, icon }): MentionTarget => ({
           id,
           type: 'page',
-          title: extractTitleFromProperties(properties),
+          title: extractTitleFromProperties(findShownPage(id)?.properties ?? properties),
           icon: nonEmptyText(icon) ?? nonEmptyText(properties.icon),
           subtitle: KINDS[type] ?? 'Page',
         }),

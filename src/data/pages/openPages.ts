@@ -33,9 +33,12 @@ registerAccountCache(() => {
   recent.clear();
 });
 
+/** A page that is on screen, with what was edited in it and may not be saved yet. */
+export const findShownPage = (pageId: string): PageRecord | null => open.get(pageId)?.page ?? null;
+
 /** A page that is open, or was a moment ago. */
 export const findOpenPage = (pageId: string | null | undefined): PageRecord | null =>
-  (pageId && (open.get(pageId)?.page ?? recent.get(pageId))) || null;
+  (pageId && (findShownPage(pageId) ?? recent.get(pageId))) || null;
 
 function store(page: PageRecord): void {
   const entry = open.get(page.id);
