@@ -87,6 +87,12 @@ test('a new page has what was typed before it was there', async ({ page, person 
   await page.keyboard.type(' and bread');
   const pageId = page.url().split('/').at(-1) ?? '';
   await expect.poll(() => storedBlocks(person, pageId)).toEqual([{ type: 'paragraph', text: 'Milk and bread' }]);
+
+  // A command opens its menu.
+  await page.getByRole('link', { name: 'Dashboard' }).click();
+  await page.getByRole('button', { name: 'New page', exact: true }).click();
+  await page.keyboard.type('Host\n/database');
+  await expect(page.getByRole('option', { name: 'Database - Inline' })).toBeVisible();
 });
 
 test('structure and undo: rows and order follow every change', async ({ page, person }) => {

@@ -2,14 +2,13 @@ import type { ClipboardEvent, KeyboardEvent } from 'react';
 import { readBlockClipboard } from '../model/clipboard';
 import { getPastedPlainText, splitPastedTextIntoBlocks } from '../model/pastedText';
 import { detectSlashCommandTrigger } from '../model/slashCommands';
+import { placeBelowText } from '../page/blockGeometry';
 import { useEditor, useRowView } from '../page/EditorContext';
 import type { PopupPosition } from '../page/editorStore';
 import type { PasteTarget, TextChange } from '../text/RichTextEditor';
 import { copiedSpans } from '../text/richTextValue';
 import { TextSurface } from '../text/TextSurface';
 import { type BlockComponentProps, textPropsOf } from './blockProps';
-
-const MENU_GAP = 5;
 
 /** A paragraph: the block from which all others are made, by "/" and by pasting. */
 export function TextBlock(props: BlockComponentProps) {
@@ -35,10 +34,7 @@ export function TextBlock(props: BlockComponentProps) {
   };
 
   const onTextChange = (change: TextChange) => {
-    const place = () => {
-      const rect = change.editorElement?.getBoundingClientRect();
-      return rect ? { top: rect.bottom + MENU_GAP, left: rect.left } : { top: 12, left: 12 };
-    };
+    const place = () => placeBelowText(change.editorElement);
     const { isOpen, blockId } = store.get().slashMenu;
     const trigger = detectSlashCommandTrigger({
       nextText: change.text,

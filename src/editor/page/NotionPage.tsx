@@ -9,6 +9,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { flushSync } from 'react-dom';
 import { SettingsContext } from '../../core/settings/SettingsProvider';
 import { useTheme } from '../../core/theme/ThemeProvider';
 import { pageTextOf } from '../../data/autosave/autosaveQueues';
@@ -39,6 +40,7 @@ import { isBlankPage } from '../model/pageBlocks';
 import { BlockEditingContext, CaretNavigationContext } from '../text/editing';
 import { appendSharedBlocks } from './appendSharedBlocks';
 import { BlockArea } from './BlockArea';
+import { placeBelowText } from './blockGeometry';
 import {
   EditorContext,
   type EditorContextValue,
@@ -274,7 +276,11 @@ function OpenNotionPage(props: OpenNotionPageProps) {
           ...(at === 0 ? first : createBlockOfType('paragraph')),
           children: [{ text }],
         }));
-        operations.replaceByPasted(first.id, blocks, 0);
+        flushSync(() => operations.replaceByPasted(first.id, blocks, 0));
+        const [blockId, text] = [blocks.at(-1)?.id ?? null, lines.at(-1) ?? ''];
+        if (!text.startsWith('/')) return;
+        const position = placeBelowText(document.activeElement);
+        editor.store.setMenu('slashMenu', { isOpen: true, blockId, query: text.slice(1), position });
       },
     };
   }, [editor, operations, saving, services]);

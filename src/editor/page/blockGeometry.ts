@@ -1,4 +1,5 @@
 import type { Placement } from '../model/blockLists';
+import type { PopupPosition } from './editorStore';
 
 /** The element of the page's own block (not one nested in it) that holds an element. */
 export function topBlockElement(element: Element | null, list: Element): HTMLElement | null {
@@ -51,4 +52,10 @@ export function scrollParentOf(element: HTMLElement): HTMLElement {
     if ((overflowY === 'auto' || overflowY === 'scroll') && parent.scrollHeight > parent.clientHeight) return parent;
   }
   return document.documentElement;
+}
+
+/** Where a menu opens that belongs to the text being written. */
+export function placeBelowText(text: Element | null | undefined): PopupPosition {
+  const rect = text?.getBoundingClientRect();
+  return rect ? { top: rect.bottom + 5, left: rect.left } : { top: 12, left: 12 };
 }
