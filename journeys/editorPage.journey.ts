@@ -88,11 +88,17 @@ test('a new page has what was typed before it was there', async ({ page, person 
   const pageId = page.url().split('/').at(-1) ?? '';
   await expect.poll(() => storedBlocks(person, pageId)).toEqual([{ type: 'paragraph', text: 'Milk and bread' }]);
 
-  // A command opens its menu.
+  // A command opens its menu, and the database that it makes takes its name in the same way.
   await page.getByRole('link', { name: 'Dashboard' }).click();
   await page.getByRole('button', { name: 'New page', exact: true }).click();
   await page.keyboard.type('Host\n/database');
   await expect(page.getByRole('option', { name: 'Database - Inline' })).toBeVisible();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await expect(page.locator('.page-database')).toBeVisible();
+  await expect(page.getByLabel('Page title')).toBeFocused();
+  await page.keyboard.type('Guests');
+  await expect(page.getByLabel('Page title')).toHaveValue('Guests');
 });
 
 test('structure and undo: rows and order follow every change', async ({ page, person }) => {

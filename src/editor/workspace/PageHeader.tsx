@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
-import { takeTypedAhead } from '../../core/typedAhead';
+import { isCatchingTyping, takeTypedAhead } from '../../core/typedAhead';
 import { useUnsavedDraft } from '../../data/autosave/useUnsavedDraft';
 import { cx } from '../../kit/cx';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
@@ -54,15 +54,19 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: (title: str
     onChange(next);
   };
 
-  const isNew = useRef(title === '' && !chrome.hasContent && !chrome.isLocked);
+  const isDatabase = chrome.page.type === 'database';
+  // A new database has a name already, which typing replaces.
+  const isNew = useRef(isDatabase ? isCatchingTyping() : title === '' && !chrome.hasContent && !chrome.isLocked);
   const begin = useRef(() => {
-    const [line = '', ...below] = takeTypedAhead().split('\n');
+    const typed = takeTypedAhead();
+    const [line = '', ...below] = isDatabase ? [typed.replaceAll('\n', ' ').trim()] : typed.split('\n');
     if (below.length > 0) {
       onChange(line);
       chrome.beginWith(below);
     } else {
       field.current?.focus({ preventScroll: true });
       if (line !== '') write(line);
+      else field.current?.select();
     }
   });
   useEffect(() => {

@@ -1,5 +1,6 @@
 import { MentionPopup } from '../../comments/MentionPopup';
 import { navigateInApp } from '../../core/links/openLink';
+import { catchTyping, takeTypedAhead } from '../../core/typedAhead';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { AI_COMMANDS } from '../ai/aiReview';
 import { MEDIA_BLOCKS } from '../media/mediaBlocks';
@@ -26,8 +27,10 @@ async function createDatabasePage(blockId: string | null, { editor }: EditorCont
       siblings.flatMap((block) => (block.id === blockId ? [database, ...getNestedBlocks(block)] : block)),
     ),
   );
+  catchTyping();
   await isStored;
   if (editor.store.hasBlock(database.id)) navigateInApp(buildPagePath(database.id));
+  else takeTypedAhead();
 }
 
 /** Everything that other areas draw and do inside a page. */
