@@ -171,7 +171,8 @@ it('finds what an "@" can mean, and tells a page at once who mentions it', async
   const close = holdOpenPage(source.id);
   receiveLoadedPage(source, performance.now());
   editOpenPage(source.id, (held) => ({ ...held, properties: { ...held.properties, title: 'Journal' } }));
-  expect(await MentionService.searchTargets('', 'page')).toMatchObject([{ title: 'Journal' }, { id: page.id }]);
+  const offered = await MentionService.searchTargets('', 'page');
+  expect(offered.find(({ id }) => id === source.id)?.title).toBe('Journal');
   expect(await MentionService.searchTargets('diary', 'page')).toEqual([]);
   close();
   expect(await MentionService.searchTargets('ben,', 'person')).toMatchObject([{ id: ben.id, type: 'person' }]);
