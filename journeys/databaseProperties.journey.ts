@@ -54,7 +54,11 @@ test('every kind of value is filled in and still there after a reload', async ({
   const databaseId = await openNewDatabase(page, person);
   const types = ['Text', 'Number', 'Checkbox', 'Date', 'URL', 'Email', 'Phone', 'Select', 'Multi-select'];
   const more = ['Person', 'Files & media', 'Place', 'Button', 'Unique ID', 'Created time', 'Created by'];
-  for (const name of [...types, ...more]) await addProperty(page, name);
+  for (const name of [...types, ...more]) {
+    await addProperty(page, name);
+    await expect(header(page, name)).toBeInViewport({ ratio: 1 });
+    await expect(page.getByRole('button', { name: 'Add a property' })).toBeFocused();
+  }
 
   // One after another by the keyboard, as in a spreadsheet.
   await (await cell(page, 'Text')).click();

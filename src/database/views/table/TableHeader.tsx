@@ -1,5 +1,5 @@
 import { ChevronDown, Plus } from 'lucide-react';
-import { memo, useRef } from 'react';
+import { memo, useLayoutEffect, useRef } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import { handOverFocus } from '../../../kit/focusHandover';
@@ -106,10 +106,21 @@ const HeaderCell = memo(function HeaderCell({ propertyId, isTitle }: HeaderCellP
   );
 });
 
-function AddPropertyCell() {
+const NEAREST = { block: 'nearest', inline: 'nearest' } as const;
+
+function AddPropertyCell({ columnIds }: { columnIds: readonly string[] }) {
   const { panels, actions } = useDatabaseSession();
   const isOpen = useStore(panels, (state) => state.isAddPropertyMenuOpen);
   const button = useRef<HTMLButtonElement>(null);
+  const shownIds = useRef(columnIds);
+  useLayoutEffect(() => {
+    const newColumn = columnIds.findIndex((id) => !shownIds.current.includes(id));
+    shownIds.current = columnIds;
+    if (newColumn < 0 || button.current !== document.activeElement) return;
+    // The new column moves the focused button out of sight. Most stand beside it, but dates and authors of rows do not.
+    button.current?.scrollIntoView?.(NEAREST);
+    button.current?.closest('tr')?.children[newColumn]?.scrollIntoView?.(NEAREST);
+  }, [columnIds]);
   return (
     <th className="notion-db-add-column" colSpan={2}>
       <button
@@ -145,7 +156,7 @@ export const TableHeader = memo(function TableHeader({ columnIds }: { columnIds:
         {columnIds.map((id, index) => (
           <HeaderCell key={id} propertyId={id} isTitle={index === 0} />
         ))}
-        <AddPropertyCell />
+        <AddPropertyCell columnIds={columnIds} />
       </tr>
     </thead>
   );
