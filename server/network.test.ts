@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { readdir } from 'node:fs/promises';
 import { request } from 'node:http';
-import { createServer } from 'node:net';
+import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -78,6 +78,23 @@ test('a signed-in request does not wait for the password checks of a flood of gu
   expect(await server.context.tokens.verify(ada.accessToken)).not.toBeNull();
   expect(answered).toBeLessThan(8);
   await Promise.all(guesses);
+});
+
+test('requests that are sent ahead are answered in order, and thousands of them hold up nobody', async () => {
+  const { host, hostname, port } = new URL(server.address);
+  const ask = (path: string) => `GET ${path} HTTP/1.1\r\nHost: ${host}\r\n\r\n`;
+  const visitor = connect(Number(port), hostname).on('error', () => {});
+  let replies = '';
+  visitor.on('data', (data) => {
+    replies += data;
+  });
+  visitor.write(ask('/health') + ask('/auth/v1/settings') + ask('/health'));
+  await vi.waitFor(() => expect(replies).toMatch(/"ok".*"external".*"ok"/s));
+
+  visitor.write(ask('/health').repeat(20_000));
+  await new Promise((resolve) => visitor.once('close', resolve));
+  expect(replies.split('"ok"').length).toBeLessThan(1000);
+  expect((await fetch(`${server.address}/health`)).status).toBe(200);
 });
 
 test('a body beyond its limit is refused, announced or not, and nothing of it stays', async () => {

@@ -19,6 +19,7 @@ import { openExternalDatabase } from './database/externalDatabase';
 import { lockFolder } from './database/folderLock';
 import { createProblemLog, reasonOf } from './database/problemLog';
 import { createDisk, freeBytesAt } from './disk';
+import { oneByOne } from './http/sentAhead';
 import { JOBS } from './jobs';
 import { type JobRunner, startJobs } from './jobs/runner';
 import { consoleLog, type Log } from './log';
@@ -107,13 +108,15 @@ async function open(options: ServerOptions, opened: (close: () => unknown) => vo
   const secret = await readServerSecret(dataDir, settings);
 
   let listener: ReturnType<typeof getRequestListener> | undefined;
-  const server = createServer((request, response) => {
-    if (listener) return void listener(request, response);
-    // A browser that came early asks again by itself.
-    response
-      .writeHead(503, { 'Retry-After': '1', Refresh: '1', 'Content-Type': 'text/plain' })
-      .end('TalvoMindra is starting.');
-  });
+  const server = createServer(
+    oneByOne((request, response) => {
+      if (listener) return void listener(request, response);
+      // A browser that came early asks again by itself.
+      response
+        .writeHead(503, { 'Retry-After': '1', Refresh: '1', 'Content-Type': 'text/plain' })
+        .end('TalvoMindra is starting.');
+    }),
+  );
   // Uploads of long recordings need a generous timeout.
   server.requestTimeout = 0;
   server.keepAliveTimeout = 65_000;
