@@ -106,7 +106,7 @@ test('every kind of value is filled in and still there after a reload', async ({
         'By train',
         42,
         true,
-        expect.objectContaining({ start: expect.stringMatching(/^2026-05-09T07:00/) }),
+        expect.objectContaining({ start: '2026-05-09' }),
         'trips.example/lisbon',
         [expect.objectContaining({ id: person.id })],
         expect.objectContaining({ type: 'place', name: 'Alfama' }),

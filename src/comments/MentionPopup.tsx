@@ -1,5 +1,5 @@
 import { Calendar, FileText, UserRound } from 'lucide-react';
-import { useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { type MentionKind, MentionService, type MentionTarget } from '../data/comments/MentionService';
 import { cx, Floating } from '../kit';
 import popupStyles from '../kit/popup.module.css';
@@ -69,34 +69,12 @@ export function MentionPopup({ query, position, onSelect, onClose }: MentionPopu
     onSelect(target);
     onClose();
   };
-
-  // Enter can come before the results. When there are none, or the writing goes on, it is a new line after all.
-  const [isChoosing, setChoosing] = useState(false);
-  const breakLine = () => {
-    onClose();
-    const details = { inputType: 'insertParagraph', bubbles: true, cancelable: true };
-    document.activeElement?.dispatchEvent(new InputEvent('beforeinput', details));
-  };
-  const finish = useEffectEvent(() => (results[0] ? choose(results[0]) : breakLine()));
-  useEffect(() => {
-    if (isChoosing && result) finish();
-  }, [isChoosing, result]);
   const step = (distance: number, index: number, count: number) =>
     count === 0 ? 0 : (index + distance + count) % count;
 
   const onKey = (event: KeyboardEvent) => {
     if (event.isComposing) return;
     const target = results[selected];
-    if (isChoosing) {
-      breakLine();
-      return;
-    }
-    if (event.key === 'Enter' && !result && query) {
-      setChoosing(true);
-      event.preventDefault();
-      event.stopPropagation();
-      return;
-    }
     // With nothing to choose, these keys belong to the text: "@" may be part of what is written.
     if (!target && ['Enter', 'ArrowDown', 'ArrowUp'].includes(event.key)) {
       onClose();
