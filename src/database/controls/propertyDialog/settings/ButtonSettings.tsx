@@ -1,4 +1,5 @@
 import { BUTTON_COLORS, normalizeButtonConfig } from '../../../engine/rows/buttons';
+import { getWritableProperties } from '../../../engine/values/formValues';
 import { OPTION_COLORS } from '../../../engine/values/presentation';
 import { propertyOptions } from '../../../filters';
 import { choicesOf, FieldRow, SelectField, TextField } from '../../forms/fields';
@@ -16,7 +17,9 @@ export function ButtonSettings({ config: stored, others, onChange }: SectionProp
   const { action } = config;
   const change = (patch: object) => onChange(normalizeButtonConfig({ ...config, ...patch }));
   const find = (id: string) => others.find(({ property_id }) => property_id === id);
-  const targets = propertyOptions(others.filter(({ property_type }) => property_type !== 'button'));
+  const targets = propertyOptions(
+    getWritableProperties(others).filter(({ property_type }) => property_type !== 'button'),
+  );
   return (
     <>
       <FieldRow>
