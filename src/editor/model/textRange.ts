@@ -1,5 +1,6 @@
+import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
-import { getNestedBlocks, getTextRuns, isToggleOpen } from './blocks';
+import { getNestedBlocks, getTextRuns, isToggleOpen, toggleBody } from './blocks';
 import { editSiblings, findBlockPlace } from './blockTree';
 import { joinsText } from './pasteBlocks';
 import { holdsOnlyText, runsLength, type StructuralChange, sliceTextRuns } from './splitMerge';
@@ -22,8 +23,13 @@ function findRange(blocks: EditorBlock[], { first, last }: TextRange) {
 }
 
 /** What a closed toggle hides was not selected. */
-const hiddenIn = (block: EditorBlock) =>
-  block.type === 'toggle' && !isToggleOpen(block) ? getNestedBlocks(block) : [];
+const isClosed = (block: EditorBlock) => block.type === 'toggle' && !isToggleOpen(block);
+
+/** A toggle with its heading only. */
+function withoutBody({ content: _content, ...toggle }: EditorBlock): EditorBlock {
+  const { content: _stored, ...properties } = asRecord(toggle.properties);
+  return { ...toggle, properties };
+}
 
 /** What the range holds, as blocks to copy; of the first and the last one only the selected text. */
 export function copyTextRange(blocks: EditorBlock[], range: TextRange): EditorBlock[] {
@@ -33,11 +39,13 @@ export function copyTextRange(blocks: EditorBlock[], range: TextRange): EditorBl
   const runs = getTextRuns(start);
   const head = [
     ...sliceTextRuns(runs, range.first.offset, runsLength(runs)),
-    ...(hiddenIn(start).length > 0 ? [] : getNestedBlocks(start)),
+    ...(isClosed(start) ? [] : getNestedBlocks(start)),
   ];
+  const shown = isClosed(start) ? withoutBody(start) : start;
+  // The rest of a heading is no heading, unless it stands over a text that was selected too.
+  const isWhole = range.first.offset === 0 || (shown.type === 'toggle' && toggleBody(shown) !== '');
   return [
-    // The rest of a heading is no heading.
-    range.first.offset > 0 ? { id: start.id, type: 'paragraph', children: head } : { ...start, children: head },
+    isWhole ? { ...shown, children: head } : { id: start.id, type: 'paragraph', children: head },
     ...siblings.slice(from + 1, to),
     { ...end, children: sliceTextRuns(getTextRuns(end), 0, range.last.offset) },
   ];
@@ -53,7 +61,11 @@ export function removeTextRange(blocks: EditorBlock[], range: TextRange): Struct
   const after = sliceTextRuns(getTextRuns(end), range.last.offset, runsLength(getTextRuns(end)));
   const isJoined = holdsOnlyText(end);
   const joined = [...before, ...(isJoined ? after : [])].filter((run) => run.text !== '');
-  const kept = { ...start, children: [...(joined.length > 0 ? joined : [{ text: '' }]), ...hiddenIn(start)] };
+  const hidden = isClosed(start) ? getNestedBlocks(start) : [];
+  const kept = {
+    ...(start.type === 'toggle' && !isClosed(start) ? withoutBody(start) : start),
+    children: [...(joined.length > 0 ? joined : [{ text: '' }]), ...hidden],
+  };
   const rest = isJoined ? [] : [{ ...end, children: [...after, ...getNestedBlocks(end)] }];
   return {
     blocks: editSiblings(blocks, start.id, (siblings) => siblings.toSpliced(from, to - from + 1, kept, ...rest)),

@@ -28,7 +28,8 @@ export function SaveStatus({ queue }: { queue?: SaveStateSource }) {
       <div className={place}>
         <div className={styles.failed} role="alert" title={lastError}>
           {isSaving ? <Spinner size="sm" /> : <TriangleAlert aria-hidden />} Error saving
-          <button type="button" onClick={retryUnsavedPages}>
+          {/* The button goes when the save succeeds, and the text must not lose the focus to it. */}
+          <button type="button" onMouseDown={(event) => event.preventDefault()} onClick={retryUnsavedPages}>
             Retry
           </button>
         </div>
