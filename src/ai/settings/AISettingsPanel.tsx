@@ -70,7 +70,6 @@ function DefaultsForm({ diagnostics }: { diagnostics: ReactNode }) {
     try {
       await updateSettings(edits);
       setEdits((now) => (now === edits ? {} : now));
-      outcome.succeed('AI settings saved.');
     } catch (failure) {
       outcome.fail(`Failed to save settings: ${errorText(failure, 'Unknown error')}`);
     } finally {
