@@ -50,6 +50,7 @@ test('an operator grants access, reads health and growth, and publishes prompts'
   const grant = page.getByRole('button', { name: `Grant administrator access for ${colleague.email}` });
   await grant.click();
   await page.getByRole('button', { name: 'Cancel' }).click();
+  await expect(page.getByRole('alertdialog')).toHaveCount(0);
   await expect(page.getByRole('cell', { name: 'user', exact: true })).toBeVisible();
   await grant.click();
   await page.getByRole('button', { name: 'Grant access', exact: true }).click();

@@ -147,6 +147,7 @@ test('an API key is shown once and works until it is revoked; the password is ch
   await expect(page.getByText('Last used Never')).toHaveCount(0);
   await press(page, 'Revoke');
   await press(page, 'Cancel');
+  await expect(page.getByRole('alertdialog')).toHaveCount(0);
   expect((await createPage()).status).toBe(201);
   await press(page, 'Revoke');
   await page.getByRole('alertdialog').getByRole('button', { name: 'Revoke' }).click();

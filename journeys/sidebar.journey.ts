@@ -24,7 +24,7 @@ test('a teamspace takes a page with its subpage, and a long section shows ten pa
   await dialog.getByPlaceholder('Search destinations...').fill('seeds');
   await expect(dialog.getByText('No destinations found.')).toBeVisible();
   await dialog.getByPlaceholder('Search destinations...').fill('gard');
-  await dialog.getByRole('button', { name: /^Garden/ }).click();
+  await page.keyboard.press('Enter');
   await expect(dialog).toBeHidden();
   await rowsOf('ts-').hover();
   await rowsOf('ts-').getByRole('button', { name: 'Expand page children' }).click();

@@ -80,6 +80,11 @@ function Destinations({ page, opener, searchField, onMoved }: DestinationsProps)
         aria-label="Search move destinations"
         value={search}
         onChange={(event) => setSearch(event.target.value)}
+        onKeyDown={({ key, nativeEvent }) => {
+          const first = found.find(({ isCurrent }) => !isCurrent);
+          const isChosen = key === 'Enter' && !nativeEvent.isComposing && search.trim() !== '';
+          if (isChosen && first && !isMoving) void move(first);
+        }}
       />
       <div className={styles.list} data-scrolls>
         <div>
