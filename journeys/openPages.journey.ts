@@ -110,17 +110,23 @@ test('a page that opens late does not pull the user away from where they went si
 test('a page that cannot be loaded offers a retry, and one that is not there says so', async ({ page, person }) => {
   const { id } = await person.api<{ id: string }>('/v1/pages', { title: 'Far away', type: 'page' });
   const sidebar = page.getByRole('complementary').first();
+  // The connection is back with the press and no moment earlier: the list also loads again by itself.
+  await page.addInitScript(() => {
+    document.addEventListener('click', () => document.documentElement.setAttribute('data-pressed', ''), true);
+  });
+  const hasPressed = () =>
+    page.evaluate(() => document.documentElement.hasAttribute('data-pressed')).catch(() => false);
+  await page.route(/\/v1\/pages/, async (route) => ((await hasPressed()) ? route.continue() : route.abort()));
   for (const pressed of [page.getByRole('main'), sidebar]) {
-    await page.route(/\/v1\/pages/, (route) => route.abort());
     await page.goto(`/files/editor/${id}`);
     await expect(page.getByRole('button', { name: 'Retry loading pages' })).toHaveCount(2);
-    await page.unrouteAll();
     // Either button brings back both the page and the list.
     await pressed.getByRole('button', { name: 'Retry loading pages' }).click();
     await expect(page.getByLabel('Page title')).toHaveValue('Far away');
     await expect(page).toHaveTitle('Far away | TalvoMindra');
     await expect(sidebar.getByRole('link', { name: 'Far away' }).first()).toBeVisible();
   }
+  await page.unrouteAll({ behavior: 'ignoreErrors' });
 
   await page.goto(`/files/editor/${crypto.randomUUID()}`);
   await expect(page.getByText('This page is not available in your saved accounts')).toBeVisible();
