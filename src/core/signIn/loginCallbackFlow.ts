@@ -15,6 +15,7 @@ import { EMPTY_FIELDS } from './signInState';
 export function runLoginCallbackFlow(flow: SignInFlow): Promise<void> {
   return flow.run(async (step) => {
     const { services } = flow;
+    flow.formSent = false;
     services.stashPendingAndroidShare();
     void services.isSignUpClosed().then((isSignUpClosed) => flow.show({ isSignUpClosed }));
     const bridgeError = services.consumeLastAuthBridgeError();

@@ -8,6 +8,7 @@ export async function startOAuthSignIn(flow: SignInFlow): Promise<void> {
   flow.stop();
   services.clearLogoutInProgress();
   flow.oauthStarted = true;
+  flow.formSent = false;
   flow.awaitRedirect({ error: null });
   await pauseBeforeOAuth();
   try {
@@ -19,8 +20,12 @@ export async function startOAuthSignIn(flow: SignInFlow): Promise<void> {
   }
 }
 
-/** "Try again": goes on with the account that was being signed in, else starts over with the provider. */
+/**
+ * "Try again": after a refused form, it can be filled in again. Otherwise goes on with the account that was being signed
+ * in, else starts over with the provider.
+ */
 export async function retrySignIn(flow: SignInFlow): Promise<void> {
+  if (flow.formSent) return flow.settle({ phase: 'form', error: null });
   const { auth, accounts, clearLogoutInProgress, fetchLaunchUrlOnce } = flow.services;
   flow.stop();
   clearLogoutInProgress();

@@ -110,8 +110,10 @@ describe('signing in with email', () => {
     await fill('Password', 'wrong');
     await press('Sign in with Email');
     expect(alert()).toBe('Invalid login credentials');
+    await press('Try again');
+    expect(heading()).toBe('Sign In');
     expect(screen.getByLabelText<HTMLInputElement>('Email').value).toBe('ada@example.com');
-    expect(screen.getByRole('button', { name: 'Try again' })).toBeTruthy();
+    expect(services.auth.signInWithOAuth).not.toHaveBeenCalled();
   });
 });
 
@@ -180,9 +182,16 @@ describe('a password-reset link', () => {
     await fill('Confirm new password', 'correct horse');
     await press('Update password');
     expect(services.auth.updatePassword).not.toHaveBeenCalled();
+    vi.mocked(services.auth.updatePassword).mockResolvedValueOnce({ data: null, error: { message: 'Not correct' } });
+    await fill('Current password', 'old secrte');
+    await press('Update password');
+    await press('Try again');
+    expect([heading(), alert()]).toEqual(['Choose New Password', undefined]);
+    expect(services.auth.signInWithOAuth).not.toHaveBeenCalled();
+    await userEvent.clear(screen.getByLabelText('Current password'));
     await fill('Current password', 'old secret');
     await press('Update password');
-    expect(services.auth.updatePassword).toHaveBeenCalledWith({
+    expect(services.auth.updatePassword).toHaveBeenLastCalledWith({
       password: 'correct horse',
       currentPassword: 'old secret',
     });
