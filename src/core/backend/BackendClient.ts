@@ -15,10 +15,26 @@ import { config } from '../config';
 import { resolveFunctionInvocation, schemaName, tableName } from './names';
 import type { Backend, TableQuery } from './types';
 
+/**
+ * Answers a 401 once with a refreshed session and a repeat, like `apiFetch`. When the server refuses to refresh it, the
+ * session is over, and the sign-in screen opens.
+ */
+const fetchWithSession: typeof fetch = async (input, init) => {
+  const response = await backendFetch(input, init);
+  const sender = sessions.active()?.user.id;
+  if (response.status !== 401 || !sender) return response;
+  const { session } = (await sessions.resolveSession({ forceRefresh: true })).data;
+  // The account may have changed during the refresh: do not retry as another user.
+  if (session?.user.id !== sender) return response;
+  const headers = new Headers(init?.headers);
+  headers.set('Authorization', `Bearer ${session.access_token}`);
+  return backendFetch(input, { ...init, headers });
+};
+
 /** Tables, files, functions and channels, on behalf of whoever is signed in. */
 const data = createClient(config.backendUrl, config.backendPublicKey, {
   db: { schema: config.backendAppSchema },
-  global: { fetch: backendFetch },
+  global: { fetch: fetchWithSession },
   accessToken: async () => {
     const { data } = await sessions.resolveSession({ refreshIfNeeded: true });
     return data.session?.access_token ?? null;

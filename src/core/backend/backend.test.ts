@@ -51,14 +51,14 @@ it('asks the REST API with the session, and gives its sentence when it refuses',
 });
 
 describe('a 401', () => {
-  /** Refuses the first call of the REST API, after something else has happened. Tells what was sent. */
+  /** Refuses the first request for data, after something else has happened. Tells what was sent. */
   function refuseFirst(meanwhile = async () => {}) {
     const send = globalThis.fetch;
     const sent: string[] = [];
     vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, init) => {
       const address = String(input);
       if (address.includes('grant_type=refresh_token')) sent.push('refresh');
-      if (!address.includes('/api/')) return send(input, init);
+      if (!/\/(api|rest)\//.test(address)) return send(input, init);
       sent.push('request');
       if (sent.length > 1) return Response.json(['page']);
       await meanwhile();
@@ -68,9 +68,12 @@ describe('a 401', () => {
   }
   afterEach(() => vi.restoreAllMocks());
 
-  it('is answered once with a new token', async () => {
+  it.each([
+    ['of the REST API', () => api.apiRequest('/v1/pages', { retryAfterRefresh: true })],
+    ['of a table', async () => (await backend.from('pages').select('title')).data],
+  ])('%s is answered once with a new token', async (_, request) => {
     const sent = refuseFirst();
-    expect(await api.apiRequest('/v1/pages', { retryAfterRefresh: true })).toEqual(['page']);
+    expect(await request()).toEqual(['page']);
     expect(sent).toEqual(['request', 'refresh', 'request']);
   });
 
