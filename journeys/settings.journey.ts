@@ -29,6 +29,7 @@ test('a name and a picture are set, and a failed load cannot wipe them', async (
   await openTab(page, 'Account');
   await openTab(page, 'Profile Identity');
   await press(page, 'Restore changes');
+  await expect(page.getByRole('button', { name: 'Upload', exact: true })).toBeFocused();
   const picture = page.getByRole('img', { name: 'Profile', exact: true });
   await page.getByLabel('Picture file').setInputFiles({ ...PICTURE, name: 'scan #1' });
   await expect(page.getByText('Avatar updated successfully!')).toBeVisible();
@@ -75,6 +76,10 @@ test('a name and a picture are set, and a failed load cannot wipe them', async (
   await press(page, 'Save Changes');
   await expect(page.getByText('Use the address that you sign in with')).toBeVisible();
   await page.getByLabel('Email Address').fill(person.email);
+  await page.context().setOffline(true);
+  await press(page, 'Save Changes');
+  await expect(page.getByText('The server cannot be reached.')).toBeVisible();
+  await page.context().setOffline(false);
   await press(page, 'Save Changes');
   await expect(page.getByRole('button', { name: 'Edit Profile' })).toBeVisible();
   expect(await table(server, person, `profiles?id=eq.${person.id}`)).toMatchObject({

@@ -1,3 +1,5 @@
+import { useRef } from 'react';
+import { isTouchFirst, tabStopsOf } from './keys';
 import { SettingsActionButton, SettingsActions, SettingsInfoCard } from './SettingsPanel';
 import styles from './UnsavedOffer.module.css';
 
@@ -7,20 +9,36 @@ interface UnsavedOfferProps<Edits> {
   onRestore: (edits: Edits) => void;
 }
 
+/** The pressed button goes away with the offer, so the focus passes to the control that follows. */
+function leave(offer: HTMLElement | null): void {
+  const form = offer?.closest('form') ?? offer?.parentElement;
+  if (!offer || !form || isTouchFirst()) return;
+  tabStopsOf(form).some((stop) => {
+    if (!(offer.compareDocumentPosition(stop) & Node.DOCUMENT_POSITION_FOLLOWING) || offer.contains(stop)) return false;
+    stop.focus();
+    return document.activeElement === stop;
+  });
+}
+
 /** Stands at the top of a form that was left before it was saved. */
 export function UnsavedOffer<Edits>({ form, onRestore }: UnsavedOfferProps<Edits>) {
   const { earlier, discard } = form;
+  const card = useRef<HTMLDivElement>(null);
   if (earlier === null) return null;
-  const restore = () => {
-    onRestore(earlier);
+  const close = () => {
+    leave(card.current);
     discard();
   };
+  const restore = () => {
+    onRestore(earlier);
+    close();
+  };
   return (
-    <SettingsInfoCard className={styles.offer} role="status">
+    <SettingsInfoCard ref={card} className={styles.offer} role="status">
       <p>You left this form before saving your changes.</p>
       <SettingsActions>
         <SettingsActionButton onClick={restore}>Restore changes</SettingsActionButton>
-        <SettingsActionButton onClick={discard}>Discard</SettingsActionButton>
+        <SettingsActionButton onClick={close}>Discard</SettingsActionButton>
       </SettingsActions>
     </SettingsInfoCard>
   );
