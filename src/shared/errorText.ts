@@ -11,8 +11,9 @@ export function errorMessage(error: unknown): string {
 /** The sentence that an error carries for the user, else the fallback. */
 export function errorText(error: unknown, fallback: string): string {
   const message = errorMessage(error);
-  // The sign-in library words a 502, 503 or 504 as "{}".
-  if (message === '{}') return 'The server is not available right now. Try again in a moment.';
+  // The sign-in library words a 502, 503 or 504 as "{}"; elsewhere it is the page that a proxy answers with.
+  const isUnavailable = message === '{}' || message.startsWith('<');
+  if (isUnavailable) return 'The server is not available right now. Try again in a moment.';
   if (NETWORK_ERROR.test(message)) return 'The server cannot be reached. Check your connection and try again.';
   return message || fallback;
 }

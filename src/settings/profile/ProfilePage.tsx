@@ -13,6 +13,7 @@ import { ScreenHeader } from '../../kit/ScreenHeader';
 import { SettingsActionButton, SettingsField, SettingsSection } from '../../kit/SettingsPanel';
 import { StatePanel } from '../../kit/States';
 import { UnsavedOffer } from '../../kit/UnsavedOffer';
+import { errorText } from '../../shared/errorText';
 import type { JsonRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import shared from '../settings.module.css';
@@ -123,7 +124,7 @@ function ProfileDetails({ user, profile, onCancel, isReloaded }: ProfileDetailsP
         return setErrors({ email: `Use the address that you sign in with: ${user.email}` });
       }
       logger.error('Error saving profile:', error);
-      showNotification({ message: 'Failed to save profile' });
+      showNotification({ title: 'Failed to save profile', message: errorText(error, 'Please try again.') });
     }
   };
 
