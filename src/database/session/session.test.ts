@@ -412,6 +412,43 @@ describe('the rows of a view', () => {
     expect(order()).toBe('row-1 row-2 row-0 row-3 row-4');
     expect(server.notices).toContain('Failed to reorder rows');
   });
+
+  it('stay where they were dropped while a slow server still answers with older orders', async () => {
+    const { server, session, actions } = await openDatabase();
+    const held: Array<() => void> = [];
+    server.held = held;
+    const order = () => session.rows.getState().order.join(' ').replaceAll('row-', '');
+    const answerNext = async () => {
+      held.shift()?.();
+      await settled();
+    };
+    const moves = [actions.reorderRows('row-0', 'row-2')];
+    await settled();
+    moves.push(actions.reorderRows('row-3', 'row-1'), actions.reorderRows('row-4', 'row-3'));
+    expect(order()).toBe('4 3 1 2 0');
+    const refresh = actions.refreshLoadedRows();
+    await settled();
+    // The first move, then the refresh: the server does not know the later moves yet. They follow in one request.
+    for (let count = 0; count < 2; count++) {
+      await answerNext();
+      expect(order()).toBe('4 3 1 2 0');
+    }
+    await refresh;
+    const late = actions.refreshLoadedRows();
+    held.reverse();
+    server.rows = server.rows.toReversed();
+    await answerNext();
+    expect(order()).toBe('4 3 1 2 0');
+    await answerNext();
+    await Promise.all([...moves, late]);
+    expect(
+      server.rows
+        .map(({ id }) => id)
+        .join(' ')
+        .replaceAll('row-', ''),
+    ).toBe('4 3 1 2 0');
+    expect(held).toEqual([]);
+  });
 });
 
 describe('the settings of a view', () => {

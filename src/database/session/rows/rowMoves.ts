@@ -1,12 +1,15 @@
 import type { Notifications } from '../../../core/notices/NotificationProvider';
 import type { RowPosition } from '../../../data/databases/rowPositions';
 import { logger } from '../../../shared/logger';
+import { runSerially } from '../../../shared/runSerially';
 import type { RowActions } from '../actions';
 import { findUnsavedCell, setUnsavedCell } from '../cells/unsavedCells';
 import type { SessionStores } from '../session';
-import { computeRowReorder, mergeRowPositions, planRowMove, type RowPositionUpdate } from './rowOrder';
+import type { PlacedRows } from '../stores/rowStore';
+import { computeRowReorder, planRowMove, type RowPositionUpdate } from './rowOrder';
 
 interface RowMoveContext extends Pick<SessionStores, 'rows' | 'display'>, Pick<RowActions, 'saveCell'> {
+  databaseId: string;
   service: { updateRowPositions(positions: readonly RowPosition[], author: { userId: string | null }): Promise<void> };
   userId: () => string | null;
   notify: Notifications['showNotification'];
@@ -14,6 +17,7 @@ interface RowMoveContext extends Pick<SessionStores, 'rows' | 'display'>, Pick<R
 
 /** What dropping a row stores. */
 export function createRowMoves({
+  databaseId,
   rows,
   display,
   service,
@@ -23,26 +27,28 @@ export function createRowMoves({
 }: RowMoveContext): Pick<RowActions, 'reorderRows' | 'moveRow'> {
   const storedRows = (ids: readonly string[]) => ids.flatMap((id) => rows.getState().rows.get(id) ?? []);
 
-  /** Shows the rows at their new positions; the returned function puts them back. */
-  function showPositions(updates: readonly RowPositionUpdate[]): () => void {
-    if (updates.length === 0) return () => {};
-    const { order, rows: held } = rows.getState();
-    const positions = new Map(updates.map(({ id, position }) => [id, position]));
-    rows.reorder(mergeRowPositions(storedRows(order), updates).map((row) => row.id));
-    rows.change(positions.keys(), (row) => ({ ...row, position: positions.get(row.id) }));
-    return () => {
-      rows.change(positions.keys(), (row) => ({ ...row, position: held.get(row.id)?.position }));
-      rows.reorder([...new Set([...order, ...rows.getState().order])].filter((id) => rows.getRow(id)));
+  let waiting: { positions: Map<string, number>; result: Promise<void> } | null = null;
+
+  /** One save after the other, or an earlier one could arrive last. Moves made during one go out together. */
+  function storePositions(updates: readonly RowPositionUpdate[]): Promise<void> {
+    const positions = waiting?.positions ?? new Map<string, number>();
+    for (const { id, position } of updates) positions.set(id, position);
+    waiting ??= {
+      positions,
+      result: runSerially(`row positions ${databaseId}`, () => {
+        waiting = null;
+        const wanted = [...positions].map(([id, position]) => ({ id, position }));
+        return service.updateRowPositions(wanted, { userId: userId() });
+      }),
     };
+    return waiting.result;
   }
 
-  async function savePositions(updates: readonly RowPositionUpdate[], restore: () => void): Promise<void> {
-    if (updates.length === 0) return;
+  async function savePositions(placed: PlacedRows): Promise<void> {
     try {
-      await service.updateRowPositions(updates, { userId: userId() });
+      await placed.save(storePositions);
     } catch (error) {
       logger.error('Failed to reorder database rows:', error);
-      restore();
       notify({ message: 'Failed to reorder rows', type: 'error' });
     }
   }
@@ -52,23 +58,23 @@ export function createRowMoves({
       const held = rows.getState().rows;
       const renumbered = computeRowReorder(storedRows(display.getState().accessibleIds), draggedId, targetId);
       const updates = renumbered.filter(({ id, position }) => held.get(id)?.position !== position);
-      await savePositions(updates, showPositions(updates));
+      await savePositions(rows.place(updates));
     },
 
     async moveRow(rowId, { cell, between }) {
       const updates = between ? planRowMove(storedRows(rows.getState().order), rowId, between) : [];
-      const restore = showPositions(updates);
+      const placed = rows.place(updates);
       // The value goes first: when it is refused, nothing has been stored.
       if (cell && !(await saveCell(rowId, cell.propertyId, cell.value, { isQuiet: true }))) {
         // A failed cell would keep its value and be sent again; a refused drop must leave no trace.
         const cellId = { rowId, propertyId: cell.propertyId };
         if (findUnsavedCell(cellId)?.state === 'failed') setUnsavedCell(rows, cellId, null);
-        restore();
+        placed.undo();
         if (between) logger.error('Failed to move row between columns:', rowId);
         notify({ message: between ? 'Failed to reorder rows' : 'Failed to move the page', type: 'error' });
         return;
       }
-      await savePositions(updates, restore);
+      await savePositions(placed);
     },
   };
 }

@@ -1,11 +1,19 @@
 import { expect, it } from 'vitest';
-import { mergeRowPositions, planRowMove } from './rowOrder';
+import { planRowMove, type RowPositionUpdate } from './rowOrder';
 
 /** "a10 b c30": rows by their letter, each with its position, if it has one. */
 const rowsOf = (text: string) =>
   text
     .split(' ')
     .map((word) => ({ id: word.charAt(0), properties: {}, position: word[1] ? Number(word.slice(1)) : null }));
+
+/** The rows in their order after the updates; those without a position come last. */
+function mergeRowPositions(rows: ReturnType<typeof rowsOf>, updates: readonly RowPositionUpdate[]) {
+  const positions = new Map(updates.map(({ id, position }) => [id, position]));
+  return rows
+    .map((row) => ({ ...row, position: positions.get(row.id) ?? row.position }))
+    .sort((one, other) => (one.position ?? Number.MAX_VALUE) - (other.position ?? Number.MAX_VALUE));
+}
 
 it.each([
   // rows, moved, after, before, order afterwards, rows written

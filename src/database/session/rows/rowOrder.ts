@@ -53,20 +53,6 @@ export function computeRowReorder(
   );
 }
 
-/** The rows at their new places; those without a place come last, as they came. */
-export function mergeRowPositions<Row extends DatabaseRow>(
-  rows: readonly Row[],
-  updates: readonly RowPositionUpdate[],
-): Row[] {
-  const places = new Map(
-    updates.filter(({ id, position }) => id && Number.isFinite(position)).map(({ id, position }) => [id, position]),
-  );
-  const placeOf = ({ position }: Row) => (typeof position === 'number' ? position : Number.MAX_VALUE);
-  return rows
-    .map((row) => (places.has(row.id) ? { ...row, position: places.get(row.id) } : row))
-    .sort((one, other) => placeOf(one) - placeOf(other));
-}
-
 /** Below this gap, halving it again would soon lose precision. */
 const MIN_POSITION_GAP = 1e-6;
 

@@ -132,7 +132,8 @@ export function createRowQueries({
     const isRefresh = cursor === null && dequal(loadedQuery, wanted);
     loadedQuery = wanted;
     const pinnedIds = isRefresh ? pins.pinnedIds(gathered.map(({ id }) => id)) : [];
-    rows.receive(gathered, { askedAt, append: cursor !== null, keepId, pinnedIds });
+    const isSorted = [wanted.sorts, wanted.groups].some((list) => list?.length);
+    rows.receive(gathered, { askedAt, append: cursor !== null, keepId, pinnedIds, isSorted });
     if (isRefresh && keepId && !gathered.some(({ id }) => id === keepId)) onEditedRowMissing(keepId);
     const { order, rows: held } = rows.getState();
     if (cursor === null) keptCount = answer.pageInfo.hasMore ? Math.max(0, order.length - gathered.length) : 0;

@@ -2,6 +2,7 @@ import { dequal } from 'dequal';
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { DatabaseRow, PropertyValue, RowProperties } from '../../../shared/databaseTypes';
 import { markCellUpdateFailed, markCellUpdatePending } from '../../engine/rows/cellState';
+import type { RowPositionUpdate } from '../rows/rowOrder';
 
 /** A cell whose newest value the server does not have. */
 export type CellEdit =
@@ -21,6 +22,14 @@ interface RowState {
   columns: Readonly<Record<string, number>>;
 }
 
+/** Rows at positions that the server does not have yet. What a later move has placed anew is left to that move. */
+export interface PlacedRows {
+  /** Sends the positions. When that fails, the rows go back and the error is passed on. */
+  save(store: (positions: readonly RowPositionUpdate[]) => Promise<void>): Promise<void>;
+  /** Puts the rows back. */
+  undo(): void;
+}
+
 /**
  * The loaded rows of a database. Unsaved values are kept apart from the server's rows, so a refresh cannot
  * overwrite them. Unchanged rows and values keep their identity, so they are not rendered again.
@@ -34,10 +43,17 @@ export interface RowStore extends StoreApi<RowState> {
   /**
    * Merges a response of the server. Local saves, additions and removals made after `askedAt` win over it, and the row
    * `keepId`, which is being edited, stays even when the response lacks it. The rows `pinnedIds` also keep their places.
+   * A response that `isSorted` by the view does not follow the rows' positions.
    */
   receive(
     answer: readonly DatabaseRow[],
-    options: { askedAt: number; append?: boolean; keepId?: string; pinnedIds?: readonly string[] },
+    options: {
+      askedAt: number;
+      append?: boolean;
+      keepId?: string;
+      pinnedIds?: readonly string[];
+      isSorted?: boolean;
+    },
   ): void;
   /** Changes held rows here; each must keep its id. */
   change(rowIds: Iterable<string>, change: (row: DatabaseRow) => DatabaseRow): void;
@@ -46,7 +62,8 @@ export interface RowStore extends StoreApi<RowState> {
   /** Keeps a row that the server does not have yet, whatever it answers, until the returned function is called. */
   hold(rowId: string): () => void;
   remove(rowIds: Iterable<string>): void;
-  reorder(order: readonly string[]): void;
+  /** Shows rows at new positions, where they stay, whatever the server answers, until these are saved. */
+  place(positions: readonly RowPositionUpdate[]): PlacedRows;
   /** Marks a cell, or takes its mark away. */
   setEdit(rowId: string, propertyId: string, edit: CellEdit | null): void;
   /** Applies the stored values of a row and clears the marks of the saved cells; other unsaved cells stay as typed. */
@@ -109,6 +126,9 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
   const touchedAt = new Map<string, number>();
   let reorderedAt = 0;
   const heldIds = new Set<string>();
+  /** The rows whose newest position is not stored yet: the stored one, and the move that placed the row last. */
+  const unsavedPlaces = new Map<string, { stored: DatabaseRow['position']; move: object }>();
+  let isInOwnOrder = true;
   const touch = (rowIds: Iterable<string>) => {
     clock += 1;
     for (const id of rowIds) touchedAt.set(id, clock);
@@ -132,6 +152,19 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
     }
     if (isSame) return;
     setState({ rows: next, order: keptOrder, columns: changed.size > 0 ? bumpVersions(columns, changed) : columns });
+  }
+
+  function showPositions(updates: ReadonlyArray<Pick<DatabaseRow, 'id' | 'position'>>): void {
+    if (updates.length === 0) return;
+    const { rows: held, order } = getState();
+    const next = new Map(held);
+    for (const { id, position } of updates) {
+      const row = next.get(id);
+      if (row) next.set(id, { ...row, position });
+    }
+    touch(updates.map(({ id }) => id));
+    reorderedAt = clock;
+    replace(next, isInOwnOrder ? [...order].sort((one, other) => byPosition(next.get(one), next.get(other))) : order);
   }
 
   function getRow(rowId: string): DatabaseRow | undefined {
@@ -163,7 +196,7 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
 
     now: () => clock,
 
-    receive(answer, { askedAt, append = false, keepId, pinnedIds = [] }) {
+    receive(answer, { askedAt, append = false, keepId, pinnedIds = [], isSorted = false }) {
       const { rows: held, order } = getState();
       const isNewer = (id: string) => (touchedAt.get(id) ?? 0) > askedAt;
       const pinned = new Set(append ? [] : pinnedIds.filter((id) => held.has(id)));
@@ -172,7 +205,8 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
       for (const row of answer) {
         const before = held.get(row.id);
         if (!row.id || next.has(row.id) || (isNewer(row.id) && !before)) continue;
-        next.set(row.id, before && isNewer(row.id) ? before : keepValues(before, row));
+        const placed = before && unsavedPlaces.has(row.id) ? { ...row, position: before.position } : row;
+        next.set(row.id, before && isNewer(row.id) ? before : keepValues(before, placed));
         if (!pinned.has(row.id)) nextOrder.push(row.id);
       }
       for (const id of order) {
@@ -183,7 +217,9 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
         // The edited row must not jump away from under the cursor.
         nextOrder.splice(id === keepId || pinned.has(id) ? order.indexOf(id) : nextOrder.length, 0, id);
       }
-      if (reorderedAt > askedAt) nextOrder.sort((one, other) => byPosition(next.get(one), next.get(other)));
+      isInOwnOrder = !isSorted;
+      if (isInOwnOrder && (reorderedAt > askedAt || unsavedPlaces.size > 0))
+        nextOrder.sort((one, other) => byPosition(next.get(one), next.get(other)));
       replace(next, nextOrder);
     },
 
@@ -226,10 +262,41 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
       );
     },
 
-    reorder(order) {
-      clock += 1;
-      reorderedAt = clock;
-      replace(getState().rows, order);
+    place(updates) {
+      const move = {};
+      const { rows: held } = getState();
+      for (const { id } of updates) {
+        const { stored } = unsavedPlaces.get(id) ?? { stored: held.get(id)?.position };
+        unsavedPlaces.set(id, { stored, move });
+      }
+      showPositions(updates);
+      const ownUpdates = () => updates.filter(({ id }) => unsavedPlaces.get(id)?.move === move);
+      const undo = () => {
+        const stored = ownUpdates().map(({ id }) => ({ id, position: unsavedPlaces.get(id)?.stored }));
+        for (const { id } of stored) unsavedPlaces.delete(id);
+        showPositions(stored);
+      };
+      return {
+        undo,
+        async save(store) {
+          const sent = ownUpdates();
+          if (sent.length === 0) return;
+          try {
+            await store(sent);
+          } catch (error) {
+            undo();
+            throw error;
+          }
+          for (const { id, position } of sent) {
+            const place = unsavedPlaces.get(id);
+            if (place?.move === move) unsavedPlaces.delete(id);
+            else if (place) place.stored = position;
+          }
+          // Answers that were asked for before this moment may still lack the positions.
+          touch(sent.map(({ id }) => id));
+          reorderedAt = clock;
+        },
+      };
     },
 
     setEdit(rowId, propertyId, edit) {

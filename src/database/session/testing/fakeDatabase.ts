@@ -3,6 +3,7 @@ import type { ViewPatch, ViewRecord } from '../../../data/databases/DatabaseView
 import { createDatabaseOperations, type RowContext } from '../../../data/databases/databaseOperations';
 import type { DatabaseQuery, DatabaseQueryResult } from '../../../data/databases/databaseRows';
 import type { PropertyDraft } from '../../../data/databases/databaseSchemas';
+import type { RowPosition } from '../../../data/databases/rowPositions';
 import type { DatabaseRow, PropertyType, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
 import { filterRows } from '../../engine/query/filter';
 import { toRichText } from '../../engine/values/text';
@@ -137,7 +138,13 @@ export class FakeServer {
           this.answer(() => this.write(rowId, properties)),
         updateDatabaseProperty: (_id: string, property_id: string, draft: PropertyDraft) =>
           this.answer(() => ({ ...draft, property_id, config: draft.config ?? {} })),
-        updateRowPositions: () => this.answer(() => undefined),
+        updateRowPositions: (positions: readonly RowPosition[]) =>
+          this.answer(() => {
+            const places = new Map(positions.map(({ id, position }) => [id, position]));
+            this.rows = this.rows
+              .map((row) => ({ ...row, position: places.get(row.id) ?? row.position }))
+              .sort((one, other) => (one.position ?? 0) - (other.position ?? 0));
+          }),
       },
     };
     const notify = (notice: object) => {
