@@ -326,6 +326,26 @@ describe('the rows of a view', () => {
     expect(server.queries.at(-1)).toMatchObject({ search: 'Task 2', sorts: [], groups: [], cursor: null, limit: 100 });
   });
 
+  it('are known to be those of an earlier question until the newest one is answered', async () => {
+    const { server, session, actions } = await openDatabase();
+    const isOutdated = () => session.paging.getState().isOutdated;
+    expect(isOutdated()).toBe(false);
+    server.held = [];
+    actions.search('Task 1');
+    expect(isOutdated()).toBe(true);
+    await vi.waitFor(() => expect(server.held).toHaveLength(1));
+    actions.search('Task 2');
+    server.held[0]?.();
+    await settled();
+    expect(isOutdated()).toBe(true);
+    server.held = null;
+    server.failure = new Error('Offline');
+    await vi.waitFor(() => expect(session.paging.getState()).toMatchObject({ isOutdated: true, hasFailed: true }));
+    server.failure = null;
+    await actions.retryRows();
+    expect(session.paging.getState()).toMatchObject({ isOutdated: false, hasFailed: false });
+  });
+
   it('come in pages, and a refresh asks for as many as are loaded', async () => {
     const { server, session, actions } = await openDatabase(new FakeServer(makeRows(250)));
     expect(session.paging.getState()).toMatchObject({ hasMore: true, totalCount: 250 });

@@ -9,7 +9,7 @@ import { DatabaseBody } from './DatabaseBody';
 import { DatabaseHeader } from './DatabaseHeader';
 import { DatabaseToolbar } from './DatabaseToolbar';
 import { MergeProgress } from './MergeProgress';
-import { LoadingRest, PagingBars } from './PagingBars';
+import { LoadingRows, PagingBars } from './PagingBars';
 import { StatusMessages } from './StatusMessages';
 import styles from './screen.module.css';
 import { useDatabaseShortcuts } from './useDatabaseShortcuts';
@@ -23,7 +23,7 @@ export function DatabaseScreen() {
     <section ref={screen} className={styles.database} aria-label="Database">
       <DatabaseHeader />
       <DatabaseToolbar />
-      <LoadingRest />
+      <LoadingRows />
       <MergeProgress />
       <DatabaseBody />
       <PagingBars />

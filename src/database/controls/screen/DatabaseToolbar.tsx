@@ -18,7 +18,7 @@ function RowSearch() {
   const { views, panels, paging, display, actions } = useDatabaseSession();
   const isOpen = useStore(panels, (state) => state.isSearchOpen);
   const search = useStore(views, (state) => state.search);
-  const { totalCount, hasMore } = useStore(paging);
+  const { totalCount, hasMore, isOutdated } = useStore(paging);
   const loaded = useStore(display, (state) => state.accessibleIds.length);
   const opener = useRef<HTMLButtonElement>(null);
   if (!isOpen && search === '') {
@@ -58,7 +58,7 @@ function RowSearch() {
         }}
       />
       {search !== '' && (
-        <span className={styles.summary} role="status">
+        <span className={cx(styles.summary, isOutdated && styles.outdated)} role="status">
           {searchSummary({ totalCount, loaded, hasMore })}
         </span>
       )}

@@ -18,18 +18,30 @@ function ServerPaging() {
   );
 }
 
-/** Says that counts and totals are not final yet. It lies over the view, so that nothing moves when it goes. */
-export function LoadingRest() {
-  const { paging, rows } = useDatabaseSession();
-  const { isLoadingRest, totalCount } = useStore(paging);
+/**
+ * Says that the rows are not yet what the view asks for, or not all of them. It lies over the view, so that nothing moves
+ * when it goes.
+ */
+export function LoadingRows() {
+  const { paging, rows, actions } = useDatabaseSession();
+  const { isLoadingRest, isOutdated, hasFailed, totalCount } = useStore(paging);
   const loaded = useStore(rows, (state) => state.order.length);
+  const total = totalCount === undefined ? '' : ` of ${totalCount.toLocaleString('en-US')}`;
   return (
-    <div className={styles.loadingRest} role="status">
-      {isLoadingRest && (
+    <div className={styles.loadingRows} role="status">
+      {isOutdated && hasFailed ? (
         <span>
-          <Spinner /> Loading rows: {loaded.toLocaleString('en-US')}
-          {totalCount !== undefined && ` of ${totalCount.toLocaleString('en-US')}`}
+          These rows are not up to date.
+          <Button variant="link" size="sm" onClick={() => void actions.retryRows()}>
+            Try again
+          </Button>
         </span>
+      ) : (
+        (isOutdated || isLoadingRest) && (
+          <span>
+            <Spinner /> {isOutdated ? 'Loading...' : `Loading rows: ${loaded.toLocaleString('en-US')}${total}`}
+          </span>
+        )
       )}
     </div>
   );

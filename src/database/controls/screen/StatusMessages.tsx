@@ -18,7 +18,7 @@ export function StatusMessages() {
   const accessible = useStore(display, (state) => state.accessibleIds.length);
   const access = useStore(display, (state) => state.access);
   const hasMore = useStore(paging, (state) => state.hasMore);
-  const hasAnswer = useStore(paging, (state) => state.hasAnswer);
+  const hasAnswer = useStore(paging, (state) => state.hasAnswer && !state.isOutdated);
   const defaultFilter = useStore(host, (state) => databaseSetting(state, 'default_filter'));
 
   const filters = [view?.query?.filter, defaultFilter].map((filter) => pruneFilterTree(normalizeFilterTree(filter)));

@@ -116,12 +116,18 @@ export function createRowQueries({
     let next = cursor;
     let answer: DatabaseQueryResult;
     do {
-      answer = await queryRows({
-        ...wanted,
-        limit: Math.min(count - gathered.length, MAX_ROWS_PER_REQUEST),
-        timezoneOffsetMinutes: new Date().getTimezoneOffset(),
-        cursor: next,
-      });
+      try {
+        answer = await queryRows({
+          ...wanted,
+          limit: Math.min(count - gathered.length, MAX_ROWS_PER_REQUEST),
+          timezoneOffsetMinutes: new Date().getTimezoneOffset(),
+          cursor: next,
+        });
+      } catch (error) {
+        if (request !== requests) return false;
+        paging.setState({ hasFailed: true });
+        throw error;
+      }
       if (request !== requests) return false;
       for (const row of answer.rows) gathered.push(row);
       next = answer.pageInfo.endCursor;
@@ -138,7 +144,7 @@ export function createRowQueries({
     const { order, rows: held } = rows.getState();
     if (cursor === null) keptCount = answer.pageInfo.hasMore ? Math.max(0, order.length - gathered.length) : 0;
     const info = { ...answer.pageInfo, limit, totalLoaded: order.length };
-    paging.setState({ ...info, hasAnswer: true });
+    paging.setState({ ...info, hasAnswer: true, hasFailed: false, isOutdated: !dequal(wanted, currentQuery()) });
     keepSnapshot(databaseId, { rows: order.flatMap((id) => held.get(id) ?? []), rowPage: info });
     return true;
   }
@@ -180,7 +186,6 @@ export function createRowQueries({
       // A chart that is already complete must not fall back to its first page in between.
       if (await runRowQuery({ count: wantsAllRows() ? reloadCount() : limit })) loadRest();
     } catch (error) {
-      paging.setState({ hasFailed: true });
       logger.error('Error querying database rows:', error);
       notify({ message: errorText(error, 'Failed to query database rows.'), type: 'error' });
     }
@@ -196,6 +201,7 @@ export function createRowQueries({
       loadRest();
       return;
     }
+    if (lastQuery) paging.setState({ isOutdated: true, hasFailed: false });
     lastQuery = currentQuery();
     loadedQuery = null;
     pins.clear();

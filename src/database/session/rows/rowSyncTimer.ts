@@ -1,10 +1,10 @@
 import { logger } from '../../../shared/logger';
 
-type RefreshReason = 'window-focus' | 'visibility-visible' | 'periodic';
+type RefreshReason = 'online' | 'window-focus' | 'visibility-visible' | 'periodic';
 
 /**
- * Refreshes the rows of an open database now and then, and at once when someone comes back to the window: one refresh
- * at a time, none while the page is hidden. Gives the function that ends it.
+ * Refreshes the rows of an open database now and then, and at once when someone comes back to the window or the
+ * network to it: one refresh at a time, none while the page is hidden. Gives the function that ends it.
  */
 export function keepRowsCurrent({
   refreshRows,
@@ -41,11 +41,14 @@ export function keepRowsCurrent({
   };
 
   wait();
+  const onOnline = () => refresh('online');
+  window.addEventListener('online', onOnline);
   window.addEventListener('focus', onFocus);
   document.addEventListener('visibilitychange', onVisibility);
   return () => {
     isStopped = true;
     clearTimeout(timer);
+    window.removeEventListener('online', onOnline);
     window.removeEventListener('focus', onFocus);
     document.removeEventListener('visibilitychange', onVisibility);
   };

@@ -14,6 +14,8 @@ interface PagingState {
   hasAnswer: boolean;
   /** A query has failed, so an answer may never come. */
   hasFailed: boolean;
+  /** The view has asked for other rows than those that are shown. */
+  isOutdated: boolean;
 }
 
 export type PagingStore = StoreApi<PagingState>;
@@ -26,5 +28,6 @@ export const createPagingStore = (state: Partial<PagingState> & { limit: number 
     isLoadingRest: false,
     hasAnswer: false,
     hasFailed: false,
+    isOutdated: false,
     ...state,
   }));
