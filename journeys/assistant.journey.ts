@@ -97,30 +97,66 @@ test('a chat streams, is named and saved, and stays whole beside another that is
   await listed.getByRole('button', { name: 'Delete chat' }).last().click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await expect(answers(page)).toHaveCount(0);
+  await expect(page).toHaveURL(/\/ai-chat$/);
   expect(await storedChats(chatter)).toMatchObject([{ title: 'Slow Story' }]);
 });
 
-test('a window that was left open adds to a chat without erasing what another window added', async ({
+test('two windows follow each other, and a window that hears nothing erases nothing', async ({
   page,
   context,
   chatter,
   providers,
 }) => {
-  providers.mock.onMessage(/^(One|Two|Three)$/, { content: 'Yes.' });
+  const story = `Once. ${'And then. '.repeat(60)}The end.`;
+  providers.mock
+    .onMessage(/^(One|Two|Three|Four|Five)$/, { content: 'Yes.' })
+    .onMessage('Slow', { content: story }, { latency: 100 });
   const stored = async () =>
     (await storedChats(chatter))[0]?.messages.map(({ text, feedback }) => feedback ?? text).join(' ');
-  await send(page, 'One');
-  await expect.poll(stored).toBe('One Yes.');
   const other = await context.newPage();
   await other.goto('/ai-chat');
+  await expect(other.getByRole('heading', { name: 'Welcome to TalvoMindra AI' })).toBeVisible();
+  await send(page, 'One');
+  await expect.poll(stored).toBe('One Yes.');
+  // The first chat of all must not open over what is being typed here.
+  const listed = other.getByRole('list', { name: 'Chats' }).getByRole('button', { name: 'Trip to Rome in' });
+  await expect(listed).toBeVisible();
+  await expect(answers(other)).toHaveCount(0);
+  await listed.click();
   await other.getByRole('button', { name: 'Like message', exact: true }).click();
   await expect(other.getByRole('button', { name: 'Like message', pressed: true, disabled: false })).toBeVisible();
   await send(other, 'Two');
   await expect.poll(stored).toBe('One like Two Yes.');
+  await expect(answers(page)).toHaveCount(2);
+  await expect(page.getByRole('button', { name: 'Like message', pressed: true })).toBeVisible();
 
-  await send(page, 'Three');
-  await expect.poll(stored).toBe('One like Two Yes. Three Yes.');
-  await expect(answers(page)).toHaveCount(3);
+  // An answer that is arriving stays, and what the other window says meanwhile joins the chat above it.
+  await send(page, 'Slow');
+  await expect(answers(page)).toContainText(['Yes.', 'Yes.', 'Once.']);
+  await send(other, 'Three');
+  await expect(answers(page)).toContainText(['Yes.', 'Yes.', 'Yes.', 'Once.']);
+  await expect(answers(page).last()).not.toContainText('The end.');
+  await expect(answers(other)).toContainText(['Yes.', 'Yes.', 'Yes.', 'The end.']);
+
+  // The feed of this window is gone, as after a phone's sleep.
+  await page.routeWebSocket(/realtime/, () => {});
+  await page.route('**/platform/realtime*', (route) => route.abort());
+  await page.reload();
+  await expect(answers(page)).toHaveCount(4);
+  await send(other, 'Four');
+  await expect(answers(other)).toHaveCount(5);
+  await expect.poll(stored).toMatch(/Four Yes.$/);
+  await expect(answers(page)).toHaveCount(4);
+  await send(page, 'Five');
+  await expect.poll(stored).toMatch(/Four Yes. Five Yes.$/);
+  const asked = providers.requests.findLast(({ body }) => body.includes('Five') && !body.includes('concise title'));
+  expect(asked?.body).toContain('Four');
+  await expect(answers(page)).toHaveCount(6);
+
+  await page.getByRole('button', { name: 'Delete chat' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await expect(answers(other)).toHaveCount(0);
+  await expect(other).toHaveURL(/\/ai-chat$/);
 });
 
 test('a stopped answer keeps what arrived, and the provider is told', async ({ page, chatter, providers }) => {

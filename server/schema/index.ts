@@ -31,6 +31,7 @@ import updatesOfManyRows from './152-updates-of-many-rows.sql?raw';
 import slicedTasks from './153-sliced-tasks.sql?raw';
 import openedRows from './160-opened-rows.sql?raw';
 import manyBlocks from './161-many-blocks-at-once.sql?raw';
+import liveChats from './170-live-chats.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -72,4 +73,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '153-sliced-tasks', sql: slicedTasks },
   { name: '160-opened-rows', sql: openedRows },
   { name: '161-many-blocks-at-once', sql: manyBlocks },
+  { name: '170-live-chats', sql: liveChats },
 ];

@@ -1,5 +1,10 @@
 export { CHAT_PATH, chatSessionPath, newChatPath } from './chat/chatPaths';
-export { CHAT_SESSIONS_UPDATED_EVENT, deleteChatSession, listChatSessions } from './chat/chatSessionService';
+export {
+  CHAT_SESSIONS_UPDATED_EVENT,
+  deleteChatSession,
+  followChatSessions,
+  listChatSessions,
+} from './chat/chatSessionService';
 export { LazyModelSelector as UniversalModelSelector } from './models/LazyModelSelector';
 export { normalizeProvider } from './models/providers';
 export { useModelOptions } from './models/useModelOptions';

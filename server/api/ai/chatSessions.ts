@@ -43,7 +43,9 @@ export function chatSessions(context: ServerContext): Hono<ApiEnv> {
       if (!found) throw new ApiFailure(404, 'This answer is no longer in the saved chat.', 'not_found');
       const [updated] = await sql.query(
         `update talvo_mindra.chat_sessions
-         set messages = jsonb_set(messages, array[$2::text, 'feedback'], coalesce(to_jsonb($3::text), 'null'))
+         set messages = jsonb_set(messages, array[$2::text, 'feedback'], coalesce(to_jsonb($3::text), 'null')),
+           -- Clients tell by the time whether they have the newest messages. A rating must not reorder the list.
+           updated_at = updated_at + interval '1 millisecond'
          where id = $1 returning ${SUMMARY}, messages`,
         [found.id, found.index, feedback],
       );

@@ -3,7 +3,7 @@ import { usePageMetadata } from '../../core/app/pageMetadata';
 import { useAuth } from '../../core/auth/useAuth';
 import { StateLine, StatePanel } from '../../kit';
 import { textToSpeech } from '../speech/TextToSpeechService';
-import { leaveChatPage, loadConversations, useChat } from './chatStore';
+import { followOtherWindows, leaveChatPage, loadConversations, useChat } from './chatStore';
 import { MainChat } from './MainChat';
 import styles from './MainChat.module.css';
 import { useChatAddress } from './useChatAddress';
@@ -20,7 +20,9 @@ export function AIChat() {
 
   useEffect(() => {
     if (userId) void loadConversations(userId);
+    const stopFollowing = userId ? followOtherWindows(userId) : undefined;
     return () => {
+      stopFollowing?.();
       leaveChatPage();
       textToSpeech.stop();
     };

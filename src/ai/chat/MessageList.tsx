@@ -82,7 +82,7 @@ export function MessageList() {
   );
   const currentId = useChat((state) => state.currentId);
   const lacksMessages = useChat((state) => selectCurrent(state)?.lacksMessages);
-  const topic = `${currentId} ${messages.findLast(({ sender }) => sender === 'user')?.id}`;
+  const topic = useChat(({ questionId }) => `${currentId} ${questionId}`);
   const scroller = useStickToBottom(topic);
   const noticesHeight = useNoticesHeight(topic);
 

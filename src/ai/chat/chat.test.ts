@@ -108,7 +108,7 @@ describe('a conversation', () => {
         id,
         messages.map(({ text }) => text),
       );
-      return [...messages];
+      return { messages: [...messages] };
     });
     addConversation(
       'old',
@@ -117,7 +117,7 @@ describe('a conversation', () => {
         { id: 'q', sender: 'user', text: 'q' },
         { id: 'a', sender: 'ai', text: 'a' },
       ],
-      true,
+      '2026-01-01T00:00:00.000Z',
     );
   });
 
@@ -163,7 +163,7 @@ describe('a conversation', () => {
     vi.mocked(service.listChatSessions).mockResolvedValue([large]);
     vi.mocked(service.readChatMessages)
       .mockRejectedValueOnce(new Error('Offline'))
-      .mockResolvedValue([{ id: 'q', sender: 'user', text: 'q', selectedMindraIds: ['m'] }]);
+      .mockResolvedValue({ messages: [{ id: 'q', sender: 'user', text: 'q', selectedMindraIds: ['m'] }] });
     await loadConversations('me');
     openConversation('large');
     await send('one');

@@ -15,9 +15,10 @@ import {
   titleModels,
   titlePrompt,
 } from './chatRequests';
-import { rateChatMessage, renameChatSession, saveChatSession } from './chatSessionService';
+import { rateChatMessage, readChatMessages, renameChatSession, saveChatSession } from './chatSessionService';
 import {
   addConversation,
+  type Conversation,
   chatStore,
   findConversation,
   loadMessages,
@@ -83,9 +84,9 @@ async function writeNewestMessages(userId: string, id: string): Promise<void> {
   updateConversation(id, ({ messages }) => ({
     isStored: true,
     // Left alone unless another window has added some, so that a long chat is not drawn again.
-    messages: saved.length > conversation.messages.length ? joinMessages(saved, messages) : messages,
+    messages: saved.messages.length > conversation.messages.length ? joinMessages(saved.messages, messages) : messages,
     hasUnsavedMessages: messages !== conversation.messages,
-    updated_at: new Date().toISOString(),
+    updated_at: saved.updated_at,
   }));
 }
 
@@ -139,6 +140,17 @@ function answerText(result: AnswerResult): string {
   return `${result.text}\n\nError: ${errorText(result.error, 'Unknown error')}`.trim();
 }
 
+/** The model must know what was said in other windows, even if this one has not heard of it yet. */
+async function readHistory({ session_id, isStored, messages, updated_at }: Conversation) {
+  try {
+    const stored = isStored && (await readChatMessages(session_id, updated_at));
+    if (stored) return buildChatHistory(joinMessages(stored.messages, messages));
+  } catch (error) {
+    logger.warn('[AIChat] The messages of other windows could not be read:', error);
+  }
+  return buildChatHistory(messages);
+}
+
 /** Moves the composer's message into the conversation, and asks for its answer. */
 function startAnswer(target: ChatModel, images: readonly string[]) {
   const state = chatStore.getState();
@@ -156,16 +168,17 @@ function startAnswer(target: ChatModel, images: readonly string[]) {
     const loadingImage = isImageGeneration && !text.includes('](data:image');
     return { sessionId: id, message: { id: answerId, sender: 'ai', text, loadingImage } };
   };
-  const options = { isImageGeneration, selectedMindraIds, messages: buildChatHistory(current?.messages ?? []) };
+  const options = { isImageGeneration, selectedMindraIds, messages: current && readHistory(current) };
   const request = requestAnswer(target, buildPrompt(input, images), options, (text) =>
     chatStore.setState({ pendingAnswer: pending(text) }),
   );
 
   // Changed last, so that a failure above leaves the message in the composer.
-  if (!current) addConversation(id, 'New Chat', [], false);
+  if (!current) addConversation(id, 'New Chat', []);
   appendMessage(id, question);
   const activity = { kind: 'sending', stop: request.stop } as const;
-  chatStore.setState({ currentId: id, input: '', attachments: [], activity, pendingAnswer: pending('') });
+  const composer = { input: '', attachments: [] };
+  chatStore.setState({ ...composer, currentId: id, questionId: question.id, activity, pendingAnswer: pending('') });
   return { id, answerId, request };
 }
 
@@ -252,8 +265,8 @@ export async function regenerateAnswer(
     const id = generateUuid();
     const title = regeneratedTitle(original.title);
     const messages = [...earlier, asked, { id: generateUuid(), sender: 'ai', text: result.text }];
-    await saveChatSession(userId, id, title, messages);
-    addConversation(id, title, messages, true);
+    const { updated_at } = await saveChatSession(userId, id, title, messages);
+    addConversation(id, title, messages, updated_at);
     notify({ type: 'success', message: 'Regenerated answer saved in a separate conversation.' });
     return chatStore.getState().currentId === original.session_id ? id : null;
   } catch (error) {
@@ -277,6 +290,7 @@ export async function rateAnswer({ userId, notify }: ChatEnvironment, messageId:
       const feedback = stored.messages.find((message) => message.id === messageId)?.feedback ?? null;
       updateConversation(id, ({ messages }) => ({
         messages: messages.map((message) => (message.id === messageId ? { ...message, feedback } : message)),
+        updated_at: stored.updated_at,
       }));
     });
   } catch (error) {

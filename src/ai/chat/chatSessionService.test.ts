@@ -9,13 +9,15 @@ it('keeps the messages and ratings of every window that writes in one chat, and 
       './chatSessionService'
     );
     vi.stubGlobal('window', Object.assign(new EventTarget(), { location: new URL(server.address) }));
-    const save = (...texts: string[]) =>
-      saveChatSession(
+    const save = async (...texts: string[]) => {
+      const saved = await saveChatSession(
         user.id,
         'chat',
         'Ideas',
         texts.map((text) => ({ id: text, sender: 'ai', text })),
       );
+      return saved.messages;
+    };
     await save('first');
     await rateChatMessage('chat', 'first', 'like');
     await Promise.all([save('first', 'left'), save('first', 'right')]);
@@ -28,8 +30,12 @@ it('keeps the messages and ratings of every window that writes in one chat, and 
 
     const large = await save(randomBytes(100_000).toString('base64'));
     expect(await listSmall()).toMatchObject([{ messages: [], lacksMessages: true }]);
-    expect(await readChatMessages('chat')).toEqual(large);
+    const stored = await readChatMessages('chat');
+    expect(stored?.messages).toEqual(large);
+    expect(await readChatMessages('chat', stored?.updated_at)).toBeNull();
     expect(await listChatSessions(user.id)).toMatchObject([{ messages: large }]);
+    await rateChatMessage('chat', 'first', null);
+    expect(await readChatMessages('chat', stored?.updated_at)).not.toBeNull();
   } finally {
     vi.unstubAllGlobals();
     await server.close();

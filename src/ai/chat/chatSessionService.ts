@@ -1,5 +1,6 @@
 import { apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { subscribeToTable } from '../../data/live/tableChanges';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { storableJson, storableText } from '../../shared/storableJson';
@@ -47,17 +48,20 @@ export async function listChatSessions(
   return reply.map(readChatSession);
 }
 
-async function readStoredChat(sessionId: string) {
-  const { data, error } = await table()
-    .select('session_id,messages,updated_at')
-    .eq('session_id', sessionId)
-    .maybeSingle();
+async function readStoredChat(sessionId: string, knownVersion?: string) {
+  const query = table().select('session_id,messages,updated_at').eq('session_id', sessionId);
+  const { data, error } = await (knownVersion ? query.neq('updated_at', knownVersion) : query).maybeSingle();
   if (error) throw error;
   return data;
 }
 
-export const readChatMessages = async (sessionId: string): Promise<ChatMessage[]> =>
-  readChatSession(await readStoredChat(sessionId)).messages;
+export type StoredMessages = Pick<ChatSession, 'messages' | 'updated_at'>;
+
+/** Null when the chat is still as it was at `knownVersion`, its `updated_at`, or is gone. */
+export async function readChatMessages(sessionId: string, knownVersion?: string): Promise<StoredMessages | null> {
+  const stored = await readStoredChat(sessionId, knownVersion);
+  return stored && readChatSession(stored);
+}
 
 /** Null when another window has written between the read and the write. */
 async function addToStoredChat(
@@ -65,7 +69,7 @@ async function addToStoredChat(
   sessionId: string,
   title: string,
   ownMessages: readonly ChatMessage[],
-): Promise<ChatMessage[] | null> {
+): Promise<StoredMessages | null> {
   const stored = await readStoredChat(sessionId);
   const messages = joinMessages(readChatSession(stored).messages, ownMessages);
   const row = {
@@ -82,7 +86,7 @@ async function addToStoredChat(
       );
   const { data, error } = await write.select('updated_at');
   if (error) throw error;
-  return data?.length ? messages : null;
+  return data?.length ? { messages, updated_at: row.updated_at } : null;
 }
 
 /** Adds the messages that the stored chat lacks. Resolves to the whole chat, with what other windows wrote. */
@@ -91,7 +95,7 @@ export async function saveChatSession(
   sessionId: string,
   title: string,
   messages: readonly ChatMessage[],
-): Promise<ChatMessage[]> {
+): Promise<StoredMessages> {
   try {
     for (let attempt = 1; attempt <= SAVE_ATTEMPTS; attempt++) {
       const saved = await addToStoredChat(userId, sessionId, title, messages);
@@ -131,11 +135,39 @@ export async function rateChatMessage(
   return readChatSession(reply);
 }
 
+/**
+ * Tells of each chat that any window adds, changes or deletes, without its messages. After a lost connection `onMissed`
+ * asks to load again.
+ */
+export function followChatSessions(
+  userId: string,
+  onChange: (chat: ChatSession, isDeleted: boolean) => void,
+  onMissed: () => void,
+): () => void {
+  let hasJoined = false;
+  return subscribeToTable(
+    { channel: `chats:${userId}`, table: 'chat_sessions', filter: `user_id=eq.${userId}` },
+    ({ eventType, new: row, old }) => {
+      const isDeleted = eventType === 'DELETE';
+      onChange(readChatSession({ ...(isDeleted ? old : row), messages: null }), isDeleted);
+    },
+    () => {
+      if (hasJoined) onMissed();
+      hasJoined = true;
+    },
+  );
+}
+
 const deleteListeners = new Set<(sessionId: string) => void>();
 
-/** The chat page must drop a deleted chat, or its next save would bring it back. */
-export function onChatSessionDeleted(listener: (sessionId: string) => void): void {
+/** The chat page must drop a deleted chat, or its next save would bring it back. Gives the function that ends it. */
+export function onChatSessionDeleted(listener: (sessionId: string) => void): () => void {
   deleteListeners.add(listener);
+  return () => deleteListeners.delete(listener);
+}
+
+export function tellOfDeletedChat(sessionId: string): void {
+  for (const listener of deleteListeners) listener(sessionId);
 }
 
 export async function deleteChatSession(sessionId: string): Promise<void> {
@@ -144,5 +176,5 @@ export async function deleteChatSession(sessionId: string): Promise<void> {
     logger.error('Error deleting chat session:', error);
     throw error;
   }
-  for (const listener of deleteListeners) listener(sessionId);
+  tellOfDeletedChat(sessionId);
 }

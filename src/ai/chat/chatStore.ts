@@ -6,7 +6,14 @@ import { logger } from '../../shared/logger';
 import { runSerially } from '../../shared/runSerially';
 import type { ChatAttachment } from './attachments';
 import { type ChatMessage, type ChatSession, joinMessages } from './chatRecords';
-import { CHAT_PAGE_SIZE, listChatSessions, onChatSessionDeleted, readChatMessages } from './chatSessionService';
+import {
+  CHAT_PAGE_SIZE,
+  followChatSessions,
+  listChatSessions,
+  onChatSessionDeleted,
+  readChatMessages,
+  tellOfDeletedChat,
+} from './chatSessionService';
 
 export interface Conversation extends ChatSession {
   /** The server has a row for it. A new chat gets one with its first answer. */
@@ -35,6 +42,8 @@ interface ChatState {
   /** Sending, regenerating and rating exclude each other. */
   activity: Activity | null;
   pendingAnswer: PendingAnswer | null;
+  /** The last question asked in this window. The screen scrolls to it, but not to what another window adds. */
+  questionId: string | null;
 }
 
 const EMPTY: ChatState = {
@@ -47,6 +56,7 @@ const EMPTY: ChatState = {
   selectedMindraIds: [],
   activity: null,
   pendingAnswer: null,
+  questionId: null,
 };
 
 /** It outlives the chat page: an answer goes on and is saved while the user looks at something else. */
@@ -73,25 +83,40 @@ export function updateConversation(id: string, change: (conversation: Conversati
   }));
 }
 
-export function addConversation(id: string, title: string, messages: ChatMessage[], isStored: boolean): void {
-  const created_at = new Date().toISOString();
-  const added = { session_id: id, title, messages, created_at, isStored, hasUnsavedMessages: !isStored };
-  chatStore.setState(({ conversations }) => ({ conversations: [added, ...conversations] }));
+/** `storedAt` is the `updated_at` of a chat that the server has already. */
+export function addConversation(id: string, title: string, messages: ChatMessage[], storedAt?: string): void {
+  const isStored = storedAt !== undefined;
+  const times = { created_at: new Date().toISOString(), updated_at: storedAt };
+  const added = { session_id: id, title, messages, ...times, isStored, hasUnsavedMessages: !isStored };
+  chatStore.setState(({ conversations }) => ({
+    // The server may have told of it already.
+    conversations: [added, ...conversations.filter(({ session_id }) => session_id !== id)],
+  }));
 }
+
+const isSameVersion = (one: ChatSession, other: ChatSession) =>
+  Date.parse(one.updated_at ?? '') === Date.parse(other.updated_at ?? '');
 
 let latestLoad = 0;
 
 export async function loadConversations(userId: string): Promise<void> {
   const thisLoad = ++latestLoad;
-  const before = new Set(chatStore.getState().conversations);
+  const before = new Map(chatStore.getState().conversations.map((entry) => [entry.session_id, entry]));
   try {
     const sessions = await listChatSessions(userId, { messages: 'small' });
     if (thisLoad !== latestLoad) return;
     // The reply may be older than what changed here while it was on its way.
-    const newer = chatStore.getState().conversations.filter((entry) => entry.hasUnsavedMessages || !before.has(entry));
+    const newer = chatStore
+      .getState()
+      .conversations.filter((entry) => entry.hasUnsavedMessages || before.get(entry.session_id) !== entry);
     const loaded = sessions
       .filter(({ session_id }) => !newer.some((entry) => entry.session_id === session_id))
-      .map((session) => ({ ...session, isStored: true, hasUnsavedMessages: false }));
+      .map((session) => {
+        const held = before.get(session.session_id);
+        // A large chat that is open need not load its messages again.
+        const { messages, lacksMessages } = held && isSameVersion(held, session) ? held : session;
+        return { ...session, messages, lacksMessages, isStored: true, hasUnsavedMessages: false };
+      });
     const list = sessions.length < CHAT_PAGE_SIZE ? 'complete' : 'partial';
     chatStore.setState({ conversations: [...newer, ...loaded], list });
   } catch (error) {
@@ -107,15 +132,22 @@ export function openConversation(id: string): void {
   chatStore.setState({ currentId: id, isNewChat: false, selectedMindraIds });
 }
 
-/** Loads the messages of a large chat, which the list comes without. Resolves to whether the chat has them now. */
+/**
+ * Loads the messages of a stored chat when the list came without them or another window has changed them since. Resolves
+ * to whether the chat has them now.
+ */
 export function loadMessages(id: string): Promise<boolean> {
   return runSerially(`chat:${id}`, async () => {
-    if (!findConversation(id)?.lacksMessages) return true;
+    const held = findConversation(id);
+    if (!held?.isStored) return true;
     try {
-      const stored = await readChatMessages(id);
-      updateConversation(id, ({ messages }) => ({ messages: joinMessages(stored, messages), lacksMessages: false }));
+      const stored = await readChatMessages(id, held.lacksMessages ? undefined : held.updated_at);
+      updateConversation(id, ({ messages }) => ({
+        ...(stored && { messages: joinMessages(stored.messages, messages), updated_at: stored.updated_at }),
+        lacksMessages: false,
+      }));
       // Its Mindras are known only now.
-      if (chatStore.getState().currentId === id) openConversation(id);
+      if (held.lacksMessages && chatStore.getState().currentId === id) openConversation(id);
       return true;
     } catch (error) {
       logger.error('[AIChat] Error loading chat messages:', error);
@@ -123,6 +155,31 @@ export function loadMessages(id: string): Promise<boolean> {
     }
   });
 }
+
+function takeChange(chat: ChatSession, isDeleted: boolean): void {
+  const { session_id: id, title } = chat;
+  const held = findConversation(id);
+  if (isDeleted) {
+    // What only this window has is not what the other one meant to delete. Its save brings the chat back.
+    if (held?.isStored && !held.hasUnsavedMessages) tellOfDeletedChat(id);
+  } else if (!held) {
+    const added = { ...chat, isStored: true, hasUnsavedMessages: false };
+    chatStore.setState(({ conversations, isNewChat }) => ({
+      conversations: [added, ...conversations],
+      // The first chat of all must not open over a message that is being typed here.
+      isNewChat: isNewChat || conversations.length === 0,
+    }));
+  } else if (held.isStored) {
+    if (held.title !== title) updateConversation(id, () => ({ title }));
+    if (isSameVersion(held, chat)) return;
+    if (chatStore.getState().currentId === id) void loadMessages(id);
+    else if (!held.hasUnsavedMessages) updateConversation(id, () => ({ messages: [], lacksMessages: true }));
+  }
+}
+
+/** Follows what other windows do with the chats. Gives the function that ends it. */
+export const followOtherWindows = (userId: string): (() => void) =>
+  followChatSessions(userId, takeChange, () => void loadConversations(userId));
 
 export const startNewChat = (): void => chatStore.setState({ currentId: null, isNewChat: true, selectedMindraIds: [] });
 

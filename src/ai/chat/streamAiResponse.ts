@@ -9,10 +9,11 @@ export type Prompt = string | { text: string; images: { type: 'image'; data: str
 export interface StreamOptions {
   isImageGeneration?: boolean;
   selectedMindraIds?: string[];
-  messages?: ChatHistoryEntry[];
+  messages?: ChatHistoryEntry[] | Promise<ChatHistoryEntry[]>;
 }
 
 interface AiStreamRequest extends StreamOptions {
+  messages?: ChatHistoryEntry[];
   prompt: Prompt;
   model: string;
   provider: string;
@@ -107,8 +108,15 @@ export function streamAiResponse(
 
   const read = async () => {
     const provider = normalizeProvider(providerName) || providerName;
-    const history = messages?.length ? messages : undefined;
-    const body: AiStreamRequest = { prompt, model, provider, isImageGeneration, selectedMindraIds, messages: history };
+    const history = await messages;
+    const body: AiStreamRequest = {
+      prompt,
+      model,
+      provider,
+      isImageGeneration,
+      selectedMindraIds,
+      messages: history?.length ? history : undefined,
+    };
     const reply = await apiFetch(`/v1/ai/${provider}/stream`, {
       method: 'POST',
       body,

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { useLocation, useNavigate, useSearchParams } from 'react-router';
 import { chatPathFrom } from './chatPaths';
+import { onChatSessionDeleted } from './chatSessionService';
 import { chatStore, findConversation, openConversation, selectCurrent, startNewChat, useChat } from './chatStore';
 
 /** No address names a chat that is not saved, so its history entry remembers it: its id, or null while it is empty. */
@@ -42,6 +43,14 @@ export function useChatAddress(mainSessionId: string | null): void {
     if (isAskedKnown) openConversation(askedId);
     else startNewChat();
   }, [askedId, wantsNewChat, isListed, isAskedKnown]);
+
+  useEffect(
+    () =>
+      onChatSessionDeleted((id) => {
+        if (id === askedId) void navigate(chatPathFrom(window.location.search, null), { replace: true });
+      }),
+    [askedId, navigate],
+  );
 
   useEffect(() => (askedId || wantsNewChat ? undefined : enterEntry(key)), [key, askedId, wantsNewChat]);
 

@@ -7,6 +7,7 @@ import {
   CHAT_SESSIONS_UPDATED_EVENT,
   chatSessionPath,
   deleteChatSession,
+  followChatSessions,
   listChatSessions,
   newChatPath,
 } from '../../ai';
@@ -39,8 +40,12 @@ function Chats({ go }: { go: (path: string) => void }) {
   useEffect(() => {
     const reload = () => void refetch();
     window.addEventListener(CHAT_SESSIONS_UPDATED_EVENT, reload);
-    return () => window.removeEventListener(CHAT_SESSIONS_UPDATED_EVENT, reload);
-  }, [refetch]);
+    const stopFollowing = userId ? followChatSessions(userId, reload, reload) : undefined;
+    return () => {
+      window.removeEventListener(CHAT_SESSIONS_UPDATED_EVENT, reload);
+      stopFollowing?.();
+    };
+  }, [refetch, userId]);
 
   useEffect(() => {
     if (error) logger.error('Error fetching chat sessions:', error);
