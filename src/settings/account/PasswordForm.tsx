@@ -16,6 +16,7 @@ export function PasswordForm() {
   const id = useId();
   const { user, updatePassword } = useAuth();
   const [passwords, setPasswords] = useState(EMPTY);
+  const [typedEmail, setTypedEmail] = useState<string | null>(null);
   const [isSaving, setSaving] = useState(false);
   const outcome = useOutcome();
 
@@ -58,8 +59,18 @@ export function PasswordForm() {
   return (
     <form className={styles.form} noValidate onSubmit={savePassword}>
       <SettingsSection title="Email" description="This address is used to recover your account.">
-        <SettingsField label="Email Address" htmlFor={`${id}-email`}>
-          <Input key={user?.email} id={`${id}-email`} type="email" autoComplete="username" defaultValue={user?.email} />
+        <SettingsField
+          label="Email Address"
+          htmlFor={`${id}-email`}
+          hint={typedEmail !== null && typedEmail !== user?.email && 'Your address cannot be changed here.'}
+        >
+          <Input
+            id={`${id}-email`}
+            type="email"
+            autoComplete="username"
+            value={typedEmail ?? user?.email ?? ''}
+            onChange={({ target }) => setTypedEmail(target.value)}
+          />
         </SettingsField>
       </SettingsSection>
       <SettingsSection title="Password" description="Choose a password that is unique to this account.">
