@@ -126,6 +126,42 @@ test('two windows change one setting each at once, and all others stay', async (
   await expect(page.locator('.editor-width-wide')).toBeVisible();
 });
 
+test('a choice that was not saved is offered again, and one that could not be saved is sent again', async ({
+  page,
+  person,
+  server,
+}) => {
+  page.on('dialog', (question) => question.accept());
+  await page.goto('/settings?tab=quick-task');
+  const skipsPreview = page.getByRole('switch', { name: 'Create Quick Tasks immediately without preview' });
+  await skipsPreview.click();
+  await openTab(page, 'Editor Layout');
+  await page.getByRole('radio', { name: 'Wide' }).check();
+
+  const saves = '**/rest/v1/user_settings*';
+  await page.route(saves, (route) =>
+    route.request().method() === 'GET' ? route.continue() : route.fulfill({ status: 500, json: { message: 'Down' } }),
+  );
+  await press(page, 'Save Layout');
+  await expect(page.getByText('Save failed: Down')).toBeVisible();
+  await openTab(page, 'Quick Task');
+  await expect(page.getByText('Changes not saved yet')).toBeVisible();
+  await expect(page.getByText('Save failed')).toHaveCount(0);
+  await expect(skipsPreview).not.toBeChecked();
+  await press(page, 'Restore changes');
+  await expect(skipsPreview).toBeChecked();
+
+  await page.reload();
+  await openTab(page, 'Editor Layout');
+  await expect(page.getByRole('radio', { name: 'Wide' })).toBeChecked();
+  await expect(page.getByText('Save failed: Down')).toBeVisible();
+  await page.unroute(saves);
+  await expect(page.getByText('Your changes are saved now.')).toBeVisible({ timeout: 10_000 });
+  await expect(page.getByText('Synced workspace')).toBeVisible();
+  const { settings } = await table(server, person, 'user_settings');
+  expect(settings).toMatchObject({ editorPageWidth: 'wide', quickTaskSkipPreview: false });
+});
+
 test('an API key is shown once and works until it is revoked; the password is changed', async ({
   page,
   person,

@@ -15,6 +15,7 @@ function leave(offer: HTMLElement | null): void {
   if (!offer || !form || isTouchFirst()) return;
   tabStopsOf(form).some((stop) => {
     if (!(offer.compareDocumentPosition(stop) & Node.DOCUMENT_POSITION_FOLLOWING) || offer.contains(stop)) return false;
+    if (stop.matches('[type="radio"]:not(:checked)')) return false;
     stop.focus();
     return document.activeElement === stop;
   });

@@ -15,9 +15,10 @@ const EDITOR_LAYOUT_OPTIONS: readonly { id: EditorLayout; label: string; descrip
 
 export function EditorLayoutSettings() {
   const { settings, updateSettings } = useSettings();
-  const form = useSettingsForm(normalizeEditorLayout(settings.editorPageWidth));
+  const form = useSettingsForm('editor-layout', { editorPageWidth: normalizeEditorLayout(settings.editorPageWidth) });
+  const chosen = form.values.editorPageWidth;
   const save = async () => {
-    await updateSettings({ editorPageWidth: form.values });
+    await updateSettings(form.values);
     form.outcome.succeed('Editor layout saved.');
   };
 
@@ -34,15 +35,15 @@ export function EditorLayoutSettings() {
         >
           <div className={styles.widths} role="radiogroup" aria-label="Editor page width">
             {EDITOR_LAYOUT_OPTIONS.map(({ id, label, description }) => (
-              <label key={id} className={cx(styles.width, id === form.values && 'is-selected')}>
+              <label key={id} className={cx(styles.width, id === chosen && 'is-selected')}>
                 <span className={styles.sketch} data-width={id} aria-hidden />
                 <input
                   type="radio"
                   name="editor-page-width"
                   value={id}
                   aria-label={label}
-                  checked={id === form.values}
-                  onChange={() => form.edit(() => id)}
+                  checked={id === chosen}
+                  onChange={() => form.edit(() => ({ editorPageWidth: id }))}
                 />
                 <strong>{label}</strong>
                 <small>{description}</small>

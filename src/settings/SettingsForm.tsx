@@ -1,10 +1,12 @@
 import type { ReactNode } from 'react';
 import { SettingsActionButton, SettingsActions } from '../kit/SettingsPanel';
+import { UnsavedOffer } from '../kit/UnsavedOffer';
+import type { JsonRecord } from '../shared/json';
 import styles from './settings.module.css';
 import type { useSettingsForm } from './useSettingsForm';
 
 interface SettingsFormProps {
-  form: Pick<ReturnType<typeof useSettingsForm>, 'isSaving' | 'outcome' | 'submit'>;
+  form: Pick<ReturnType<typeof useSettingsForm>, 'isSaving' | 'outcome' | 'submit' | 'unsaved' | 'restore'>;
   saveLabel: string;
   isSaveDisabled?: boolean;
   onSave: () => Promise<void>;
@@ -21,6 +23,7 @@ export function SettingsForm({ form, saveLabel, isSaveDisabled, onSave, children
         void form.submit(onSave);
       }}
     >
+      <UnsavedOffer<JsonRecord> form={form.unsaved} onRestore={form.restore} />
       {children}
       {form.outcome.line}
       <SettingsActions>

@@ -1,6 +1,7 @@
 import { Suspense, useState } from 'react';
 import { useSearchParams } from 'react-router';
 import { useSettings } from '../core/settings/SettingsProvider';
+import { useBeforeUnloadGuard } from '../data/autosave/useAutosaveQueue';
 import { cx } from '../kit/cx';
 import { LoadingSpinner } from '../kit/LoadingSpinner';
 import { ScreenHeader } from '../kit/ScreenHeader';
@@ -29,7 +30,8 @@ function useActiveTab(): [SettingsTab, (tab: SettingsTab) => void] {
 
 export function SettingsPage() {
   const [active, choose] = useActiveTab();
-  const { wasRead } = useSettings();
+  const { wasRead, unsaved } = useSettings();
+  useBeforeUnloadGuard(unsaved !== null);
   const panel = <active.Panel />;
   return (
     <div className={styles.page}>
@@ -39,8 +41,12 @@ export function SettingsPage() {
         description="Manage your account, AI providers and recording defaults."
       >
         {wasRead && (
-          <span className={styles.synced} role="status" aria-label="Settings are synced">
-            Synced workspace
+          <span
+            className={cx(styles.synced, unsaved && styles.waiting)}
+            role="status"
+            aria-label={unsaved ? undefined : 'Settings are synced'}
+          >
+            {unsaved ? 'Changes not saved yet' : 'Synced workspace'}
           </span>
         )}
       </ScreenHeader>

@@ -3,6 +3,8 @@ import { type ReactNode, useState } from 'react';
 import { isOwnerOrAdminRole } from '../../core/auth/roles';
 import { useAuth } from '../../core/auth/useAuth';
 import { useSettings } from '../../core/settings/SettingsProvider';
+import { useUnsavedReport } from '../../core/settings/useUnsavedReport';
+import { useUnsavedForm } from '../../data/autosave/useUnsavedForm';
 import { Slider, Switch } from '../../kit';
 import {
   SettingsActionButton,
@@ -13,6 +15,7 @@ import {
   SettingsStatus,
 } from '../../kit/SettingsPanel';
 import { StateLine } from '../../kit/States';
+import { UnsavedOffer } from '../../kit/UnsavedOffer';
 import { useOutcome } from '../../kit/useOutcome';
 import { errorText } from '../../shared/errorText';
 import { choiceOf, forgetDeviceChoice, type ModelChoice } from '../models/savedModel';
@@ -24,6 +27,7 @@ import { ProviderDiagnosticsDialog } from './ProviderDiagnosticsDialog';
 
 const AI_SETTINGS_PROVIDERS = ['openai', 'openai-codex', 'gemini', 'claude', 'mistral', 'groq', 'openrouter', 'xai'];
 const DEFAULT_TEMPERATURE = 0.7;
+const EDITED_SETTINGS = ['defaultModel', 'selectedLLM', 'temperature', 'readAloud'];
 
 type Edits = Partial<ModelChoice> & { temperature?: number; readAloud?: boolean };
 
@@ -56,6 +60,8 @@ function DefaultsForm({ diagnostics }: { diagnostics: ReactNode }) {
   const [edits, setEdits] = useState<Edits>({});
   const [isSaving, setSaving] = useState(false);
   const outcome = useOutcome();
+  useUnsavedReport(EDITED_SETTINGS, outcome, 'Failed to save settings');
+  const unsaved = useUnsavedForm('ai-settings', { ...settings, ...edits }, settings);
   const edit = (changes: Edits) => {
     setEdits((before) => ({ ...before, ...changes }));
     outcome.clear();
@@ -69,10 +75,11 @@ function DefaultsForm({ diagnostics }: { diagnostics: ReactNode }) {
     if (edits.defaultModel) forgetDeviceChoice();
     try {
       await updateSettings(edits);
-      setEdits((now) => (now === edits ? {} : now));
     } catch (failure) {
       outcome.fail(`Failed to save settings: ${errorText(failure, 'Unknown error')}`);
     } finally {
+      // What could not be stored is in the settings all the same, and is sent again.
+      setEdits((now) => (now === edits ? {} : now));
       setSaving(false);
     }
   };
@@ -85,6 +92,7 @@ function DefaultsForm({ diagnostics }: { diagnostics: ReactNode }) {
         void save();
       }}
     >
+      <UnsavedOffer form={unsaved} onRestore={(earlier) => setEdits({ ...edits, ...earlier })} />
       <SettingsSection
         title="Default Model"
         description="Search across connected providers and pick the model TalvoMindra should prefer. Video generation is currently unavailable."

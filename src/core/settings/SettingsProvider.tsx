@@ -2,7 +2,7 @@ import { createContext, type ReactNode, use, useCallback, useEffect, useMemo, us
 import { useStore } from 'zustand';
 import { logger } from '../../shared/logger';
 import { useAuth } from '../auth/useAuth';
-import { createHeldSettings } from './heldSettings';
+import { createHeldSettings, type UnsavedSettings } from './heldSettings';
 import { userSettingsService } from './UserSettingsService';
 import type { ConversationSettings, SettingsPatch, UserSettings } from './userSettings';
 
@@ -18,9 +18,13 @@ export interface SettingsValue {
   setSettings: (settings: UserSettings | ((settings: UserSettings) => UserSettings)) => void;
   /** Shows the changes at once and saves them; rejects when that fails. */
   updateSettings: (changes: SettingsPatch) => Promise<UserSettings>;
+  /** What the last save could not store. It stays in `settings`, and is sent again until that works. */
+  unsaved: UnsavedSettings | null;
   updateConversationSettings: (changes: Partial<ConversationSettings>) => Promise<UserSettings>;
   updateApiKey: (provider: string, key: string) => Promise<true>;
 }
+
+const RETRY_MS = 5000;
 
 export const SettingsContext = createContext<SettingsValue | null>(null);
 
@@ -86,6 +90,14 @@ export function SettingsProvider({ children }: { children: ReactNode }) {
     [held, tellOtherWindows],
   );
 
+  const unsaved = useStore(held.unsaved, ({ current }) => current);
+  useEffect(() => {
+    if (!unsaved) return;
+    // No event tells when the server is back. Each failed attempt gives a new object, and so the next attempt.
+    const timer = setTimeout(() => void held.retry().then((isSaved) => isSaved && tellOtherWindows()), RETRY_MS);
+    return () => clearTimeout(timer);
+  }, [held, unsaved, tellOtherWindows]);
+
   const settings = useStore(held.store);
   const value = useMemo(
     (): SettingsValue => ({
@@ -95,10 +107,11 @@ export function SettingsProvider({ children }: { children: ReactNode }) {
       loadSettings,
       setSettings: (next) => held.store.setState(next, true),
       updateSettings,
+      unsaved,
       updateConversationSettings: (conversationSettings) => updateSettings({ conversationSettings }),
       updateApiKey,
     }),
-    [settings, held, loaded, read, loadSettings, updateSettings],
+    [settings, held, loaded, read, loadSettings, updateSettings, unsaved],
   );
   return <SettingsContext value={value}>{children}</SettingsContext>;
 }

@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { JsonRecord } from '../../shared/json';
 import { resolveRecordingPageDefaults } from '../../shared/recordingPageDefaults';
@@ -6,6 +7,7 @@ import { createHeldSettings } from './heldSettings';
 vi.mock('./UserSettingsService', () => ({}));
 
 beforeEach(() => {
+  sessionStorage.clear();
   vi.spyOn(console, 'error').mockImplementation(() => {});
 });
 
@@ -82,9 +84,31 @@ it('a change that failed is reported, stays on screen and is stored with the nex
   service.isBroken = true;
   await expect(held.update({ theme: 'dark' })).rejects.toThrow('The backend is down.');
   expect(held.store.getState().theme).toBe('dark');
+  expect(held.unsaved.getState().current).toEqual({ keys: new Set(['theme']), reason: 'The backend is down.' });
   service.isBroken = false;
   await held.update({ readAloud: true });
   expect(service.stored).toEqual({ theme: 'dark', readAloud: true });
+  expect(held.unsaved.getState().current).toBeNull();
+});
+
+it('a change that failed is stored after a reload, over what was stored meanwhile', async () => {
+  const service = fakeService({ theme: 'light', readAloud: false });
+  service.isBroken = true;
+  await expect(createHeldSettings('ada', service).update({ theme: 'dark' })).rejects.toThrow();
+  service.stored = { theme: 'light', readAloud: true };
+
+  const reloaded = createHeldSettings('ada', service);
+  await reloaded.load();
+  expect(reloaded.store.getState()).toMatchObject({ theme: 'dark', readAloud: true });
+  await vi.waitFor(() => expect(reloaded.unsaved.getState().current).not.toBeNull());
+  service.isBroken = false;
+  expect(await reloaded.retry()).toBe(true);
+  expect(service.stored).toEqual({ theme: 'dark', readAloud: true });
+
+  service.stored = { theme: 'light' };
+  const later = createHeldSettings('ada', service);
+  await later.load();
+  expect(later.store.getState().theme).toBe('light');
 });
 
 it("one user's late change never reaches the next user's record", async () => {

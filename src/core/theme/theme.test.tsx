@@ -38,6 +38,7 @@ function App({ accountTheme }: { accountTheme?: string }) {
       return save();
     },
     wasRead: true,
+    unsaved: null,
     loadSettings: vi.fn(),
     updateConversationSettings: save,
     updateApiKey: async () => true,

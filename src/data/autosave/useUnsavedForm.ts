@@ -11,7 +11,8 @@ export interface UnsavedForm {
   discard: () => void;
 }
 
-const differences = (values: JsonRecord, others: JsonRecord): JsonRecord =>
+/** The values that are not the same in `others`. */
+export const differences = (values: JsonRecord, others: JsonRecord): JsonRecord =>
   Object.fromEntries(Object.entries(values).filter(([field, value]) => !dequal(value, others[field])));
 
 /**

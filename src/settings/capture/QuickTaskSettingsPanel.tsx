@@ -56,7 +56,7 @@ function toChoices(options: QuickTaskDatabaseOptions | undefined, chosenId: stri
 
 export function QuickTaskSettingsPanel() {
   const { settings, updateSettings } = useSettings();
-  const form = useSettingsForm({
+  const form = useSettingsForm('quick-task', {
     quickTaskDatabaseId: settings.quickTaskDatabaseId || null,
     quickTaskSkipPreview: Boolean(settings.quickTaskSkipPreview),
     quickTaskProvider: normalizeProvider(settings.quickTaskProvider) || DEFAULT_QUICK_TASK_PROVIDER,

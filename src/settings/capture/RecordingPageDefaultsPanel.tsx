@@ -3,12 +3,10 @@ import { useId, useState } from 'react';
 import { useAuth } from '../../core/auth/useAuth';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { useSettings } from '../../core/settings/SettingsProvider';
-import { useUnsavedForm } from '../../data/autosave/useUnsavedForm';
 import { cx } from '../../kit/cx';
 import { FileButton } from '../../kit/FileButton';
 import { Input } from '../../kit/Input';
 import { SettingsActionButton, SettingsField, SettingsPanel, SettingsSection } from '../../kit/SettingsPanel';
-import { UnsavedOffer } from '../../kit/UnsavedOffer';
 import { errorText } from '../../shared/errorText';
 import {
   RECORDING_PAGE_DEFAULTS,
@@ -113,9 +111,8 @@ export function RecordingPageDefaultsPanel() {
   const { user } = useAuth();
   const { settings, updateSettings } = useSettings();
   const stored = resolveRecordingPageDefaults(settings);
-  const form = useSettingsForm(stored);
+  const form = useSettingsForm('recording-pages', stored, ['recordingPageDefaults']);
   const { values: defaults, outcome } = form;
-  const unsaved = useUnsavedForm('recording-pages', defaults, stored);
   const [uploading, setUploading] = useState<Partial<Record<RecordingKind, boolean>>>({});
 
   const edit = (kind: RecordingKind, change: Change) =>
@@ -156,12 +153,6 @@ export function RecordingPageDefaultsPanel() {
         isSaveDisabled={uploading.audio || uploading.screen}
         onSave={save}
       >
-        <UnsavedOffer
-          form={unsaved}
-          onRestore={(earlier) =>
-            form.edit((before) => resolveRecordingPageDefaults({ recordingPageDefaults: { ...before, ...earlier } }))
-          }
-        />
         <SettingsSection
           title="Default Page Appearance"
           description="Screen and audio recordings can each start with their own visual treatment."
