@@ -1,4 +1,4 @@
-import { buildExportTable } from '../../../src/database/engine/transfer/exportTable';
+import { buildExportTable, RANGE_ARROW } from '../../../src/database/engine/transfer/exportTable';
 import { compileDateFormat } from '../../../src/database/engine/values/format';
 import { compileAccessor } from '../../../src/database/engine/values/values';
 import type { DatabaseRow, SchemaProperty, Zone } from '../../../src/shared/databaseTypes';
@@ -20,7 +20,7 @@ export function buildPrintedTable(
     for (const [index, row] of rows.entries()) {
       const value = read(row);
       const end = nonEmptyText(asRecord(value).end);
-      const text = [format(value), end && format(end)].filter(Boolean).join(' → ');
+      const text = [format(value), end && format(end)].filter(Boolean).join(RANGE_ARROW);
       const cells = table[index + 1];
       // What is no date stays as it is written.
       if (cells && text) cells[column] = text;

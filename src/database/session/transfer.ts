@@ -7,7 +7,6 @@ import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import { getVisiblePropertyIds } from '../engine/layouts/visibility';
 import { applyGrouping } from '../engine/query/group';
-import { buildCsvImportMapping, findUnreadColumns, mapCsvRecords, withNameColumn } from '../engine/transfer/csvImport';
 import { buildDatabaseExport } from '../engine/transfer/exportTable';
 import { linkImportedOptions, takesImportedOptions, withImportedOptions } from '../engine/transfer/importedOptions';
 import { getWritableProperties } from '../engine/values/formValues';
@@ -82,7 +81,9 @@ export function createTransferActions(context: TransferContext): TransferActions
           format,
           databaseName: view?.name || 'database-export',
         });
-        const { status } = await saveFile(new Blob([file.content], { type: file.mimeType }), file.filename);
+        // The byte order mark tells spreadsheets that the text is UTF-8.
+        const parts = format === 'csv' ? ['\ufeff', file.content] : [file.content];
+        const { status } = await saveFile(new Blob(parts, { type: file.mimeType }), file.filename);
         if (status !== 'cancelled') notify({ message: `Exported ${file.filename}`, type: 'success' });
       } catch (error) {
         logger.error('Failed to export database view:', error);
@@ -95,8 +96,11 @@ export function createTransferActions(context: TransferContext): TransferActions
       let done = 0;
       try {
         const { properties } = schema.getState();
-        const { parseCsvText } = await import('../engine/transfer/csvText');
-        const { headers, records } = parseCsvText(await file.text());
+        const { decodeCsv, parseCsvText } = await import('../engine/transfer/csvText');
+        const { headers, records } = parseCsvText(decodeCsv(await file.arrayBuffer()));
+        const { buildCsvImportMapping, describeMerge, mapCsvRecords, withNameColumn } = await import(
+          '../engine/transfer/csvImport'
+        );
         const writable = getWritableProperties(properties);
         const mapping = withNameColumn(buildCsvImportMapping(headers, writable), writable);
         const read = mapCsvRecords(records, mapping, properties);
@@ -118,11 +122,7 @@ export function createTransferActions(context: TransferContext): TransferActions
           done += batch.length;
         }
         notify({ message: `Merged ${done} ${done === 1 ? 'row' : 'rows'} from CSV`, type: 'success' });
-        const skipped = mapping.filter(({ action, source }) => action === 'skip' && source).map(({ source }) => source);
-        if (skipped.length > 0) notify({ message: `Columns not imported: ${skipped.join(', ')}`, type: 'warning' });
-        const unread = findUnreadColumns(records, mapping, read).map(({ source, count }) => `${count} in ${source}`);
-        if (unread.length > 0)
-          notify({ message: `Unreadable values left empty: ${unread.join(', ')}`, type: 'warning' });
+        for (const message of describeMerge(records, mapping, read, properties)) notify({ message, type: 'warning' });
       } catch (error) {
         logger.error('Failed to import CSV into database:', error);
         const stored = done > 0 ? ` after ${done} rows` : '';

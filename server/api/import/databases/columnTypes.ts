@@ -1,9 +1,9 @@
 /** The type of a column: the one that the export names if all values fit it, else the first that they all fit. */
 import { isBareDay } from '../../../../src/database/engine/dates/calendar';
+import { findDayOrder, readDate } from '../../../../src/database/engine/dates/writtenDates';
 import { toRichText } from '../../../../src/database/engine/values/text';
 import { cellText, isSafeLink } from '../../../../src/shared/blockBuilders';
 import type { JsonRecord, KnownPropertyType, PropertyValue, Zone } from '../../../../src/shared/databaseTypes';
-import { findDayOrder, readDate } from './readDates';
 import type { Cell } from './table';
 
 export interface TypedColumn {

@@ -1,7 +1,8 @@
-import type { PropertyType, RowProperties, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
+import type { PropertyType, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
 import { memoizeByText } from '../../../shared/objects';
 import { compileValueReader, getWritableProperties } from '../values/formValues';
 import { getPropertyOptions } from '../values/values';
+import { type CsvContext, compileDateTextReader, describeAssumedOrder } from './csvDates';
 import type { CsvRecord } from './csvText';
 
 export interface CsvImportMapping {
@@ -56,19 +57,19 @@ export function mapCsvRecords(
   records: readonly CsvRecord[],
   mapping: readonly CsvImportMapping[],
   schema: readonly SchemaProperty[],
-  time?: TimeContext,
+  context?: CsvContext,
 ): RowProperties[] {
   const columns = getWritableProperties(schema).flatMap((property) => {
     const id = property.property_id;
     const source = mapping.findLast((entry) => entry.action === 'map' && entry.target_property_id === id)?.source;
-    return source === undefined ? [] : { id, source, read: compileFieldReader(property, time) };
+    if (source === undefined) return [];
+    const texts = () => textsOf(records, source);
+    return { id, source, read: compileFieldReader(property, texts, context) };
   });
   return records.map((record) => {
     let row: RowProperties = {};
     for (const { id, source, read } of columns) {
-      // A missing key can resolve to an inherited member such as "constructor".
-      const text: unknown = record[source];
-      const value = read(typeof text === 'string' ? text : '');
+      const value = read(textOf(record, source));
       if (value === undefined) continue;
       // Assigning to "__proto__" would make no key.
       if (id === '__proto__') row = { ...row, [id]: value };
@@ -78,25 +79,51 @@ export function mapCsvRecords(
   });
 }
 
-/** The columns with texts that gave no value, such as "12/05/2026" for a date. `rows` holds one entry per record. */
-export function findUnreadColumns(
+/** What the person should know about a merge besides its rows. `rows` holds one entry per record. */
+export function describeMerge(
   records: readonly CsvRecord[],
   mapping: readonly CsvImportMapping[],
   rows: readonly RowProperties[],
-): Array<{ source: string; count: number }> {
-  return mapping.flatMap(({ source, target_property_id: id }) => {
-    if (id === null) return [];
-    const count = records.filter((record, line) => {
-      const text: unknown = record[source];
-      return typeof text === 'string' && text.trim() !== '' && rows[line]?.[id] === undefined;
-    }).length;
-    return count > 0 ? { source, count } : [];
+  schema: readonly SchemaProperty[],
+  context?: CsvContext,
+): string[] {
+  const skipped = mapping.filter(({ action, source }) => action === 'skip' && source).map(({ source }) => source);
+  const assumed = mapping.flatMap(({ source, target_property_id: id }) => {
+    const property = schema.find(({ property_id }) => property_id === id);
+    const isDate = property?.property_type === 'date';
+    return (isDate && describeAssumedOrder(source, property, textsOf(records, source), context)) || [];
   });
+  const unread = mapping.flatMap(({ source, target_property_id: id }) => {
+    if (id === null) return [];
+    const isUnread = (record: CsvRecord, line: number) =>
+      textOf(record, source).trim() !== '' && rows[line]?.[id] === undefined;
+    const count = records.filter(isUnread).length;
+    return count > 0 ? `${count} in ${source}` : [];
+  });
+  return [
+    ...(skipped.length > 0 ? [`Columns not imported: ${skipped.join(', ')}`] : []),
+    ...assumed,
+    ...(unread.length > 0 ? [`Unreadable values left empty: ${unread.join(', ')}`] : []),
+  ];
 }
 
-function compileFieldReader(property: SchemaProperty, time?: TimeContext): (text: string) => unknown {
-  const read = compileValueReader(property, time);
+/** A missing key can resolve to an inherited member such as "constructor". */
+function textOf(record: CsvRecord, source: string): string {
+  const text: unknown = record[source];
+  return typeof text === 'string' ? text : '';
+}
+
+const textsOf = (records: readonly CsvRecord[], source: string) => records.map((record) => textOf(record, source));
+
+function compileFieldReader(
+  property: SchemaProperty,
+  texts: () => string[],
+  context?: CsvContext,
+): (text: string) => unknown {
+  const read = compileValueReader(property, context);
   switch (property.property_type) {
+    case 'date':
+      return compileDateTextReader(property, texts, context);
     case 'multi_select': {
       const split = compileSplitter(getPropertyOptions(property).map((option) => String(option.name)));
       return memoizeByText((text) => read(split(text)));

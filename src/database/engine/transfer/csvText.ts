@@ -17,9 +17,36 @@ const DELIMITERS = ['\t', ';', ',', '|'];
 const SAMPLE_LINES = 20;
 const SAMPLE_LENGTH = 200_000;
 
+/** The text of a file: spreadsheets save UTF-8, UTF-16 with a mark that tells so, or the letters of Western Windows. */
+export function decodeCsv(bytes: ArrayBuffer): string {
+  const [first = 0, second = 0] = new Uint8Array(bytes);
+  const mark = first * 256 + second;
+  if (mark === 0xfffe || mark === 0xfeff)
+    return new TextDecoder(mark === 0xfffe ? 'utf-16le' : 'utf-16be').decode(bytes);
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder('windows-1252').decode(bytes);
+  }
+}
+
+/** A file that was put together from others can mix its line ends. */
+const MIXED_LINE_ENDS = /\r(?!\n)|(?<!\r)\n/;
+
+function parseLines(text: string, delimiter: string, options: { preview?: number; fastMode?: boolean } = {}) {
+  if (!text.includes('\r') || !MIXED_LINE_ENDS.test(text)) return Papa.parse<string[]>(text, { delimiter, ...options });
+  // Those inside of quoted texts stay.
+  const quotedFieldOrEnd = new RegExp(`(^|\\r\\n?|[\\n${delimiter}])("[^"]*(?:""[^"]*)*")|\\r\\n?`, 'g');
+  const even = text.replace(quotedFieldOrEnd, (_, before = '\r', field = '') =>
+    before[0] === '\r' ? `\n${field}` : `${before}${field}`,
+  );
+  return Papa.parse<string[]>(even, { delimiter, newline: '\n', ...options });
+}
+
 /** Parses a CSV file whose first line holds the headers. Empty lines are skipped; of two equal headers the later wins. */
 export function parseCsvText(text: string): CsvContent {
-  const { data, errors } = Papa.parse<string[]>(text, { delimiter: detectDelimiter(text.slice(0, SAMPLE_LENGTH)) });
+  const content = text.replace(/^\ufeff/, '');
+  const { data, errors } = parseLines(content, detectDelimiter(content.slice(0, SAMPLE_LENGTH)));
   const [error] = errors;
   if (error) {
     const line = lineNumberOf(data, error.row ?? 0);
@@ -47,7 +74,8 @@ export function parseCsvText(text: string): CsvContent {
   return { headers, records };
 }
 
-const isEmptyLine = (fields: readonly string[]) => fields.length === 1 && fields[0] === '';
+/** Spreadsheets also write lines of delimiters alone, for rows that were cleared. */
+const isEmptyLine = (fields: readonly string[]) => fields.every((field) => field.trim() === '');
 
 /** The line of the file on which a record starts: quoted fields can span several lines. */
 function lineNumberOf(data: readonly string[][], index: number): number {
@@ -58,7 +86,7 @@ function lineNumberOf(data: readonly string[][], index: number): number {
 /** The delimiter that splits the most sample lines like the header, then the one that gives the most columns. */
 function detectDelimiter(text: string): string {
   const candidates = DELIMITERS.map((delimiter) => {
-    const lines = Papa.parse<string[]>(text, { delimiter, preview: SAMPLE_LINES, fastMode: false }).data;
+    const lines = parseLines(text, delimiter, { preview: SAMPLE_LINES, fastMode: false }).data;
     const widths = lines.filter((fields) => !isEmptyLine(fields)).map((fields) => fields.length);
     return { delimiter, columns: widths[0] ?? 0, matches: widths.filter((width) => width === widths[0]).length };
   }).filter(({ columns }) => columns > 1);

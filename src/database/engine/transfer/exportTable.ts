@@ -21,12 +21,17 @@ export function getExportCellText(value: PropertyValue): string {
   return isRecord(value) ? recordText(value) : extractTextFromRichText(value);
 }
 
+/** Stands between the two ends of a date range, in every export and for every import. */
+export const RANGE_ARROW = ' → ';
+
 const CELL_KEYS = ['plain_text', 'name', 'label', 'address', 'start', 'url'];
 
 function recordText(record: Record<string, unknown>): string {
   for (const key of CELL_KEYS) {
     const text = record[key];
-    if (text) return getExportCellText(text);
+    if (!text) continue;
+    const isRange = key === 'start' && record.end;
+    return isRange ? [text, record.end].map(getExportCellText).join(RANGE_ARROW) : getExportCellText(text);
   }
   if (record.type === 'unique_id') return formatUniqueIdValue(record);
   if (record.type === 'place') return formatPlaceValue(record);

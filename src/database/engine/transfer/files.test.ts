@@ -10,8 +10,8 @@ import {
   parseFormBoolean,
 } from '../values/formValues';
 import { getPropertyValue } from '../values/values';
-import { buildCsvImportMapping, mapCsvRecords, withNameColumn } from './csvImport';
-import { parseCsvText } from './csvText';
+import { buildCsvImportMapping, describeMerge, mapCsvRecords, withNameColumn } from './csvImport';
+import { decodeCsv, parseCsvText } from './csvText';
 import {
   buildCsvExport,
   buildDatabaseExport,
@@ -42,6 +42,7 @@ describe('a CSV round trip', () => {
     property('Start', 'date', { include_time: true, timezone: 'UTC' }),
     property('Tags', 'multi_select', tags),
     property('Who', 'people'),
+    property('Trip', 'date'),
   ];
   const texts = ['Desk, "large"\r\nwith drawers', '007', ' spaced ', '=1+1', 'a;b\tc|d', '"', 'Ünï 👍', '1e5'];
   const rows: DatabaseRow[] = texts.map((text, index) =>
@@ -55,6 +56,7 @@ describe('a CSV round trip', () => {
       Start: { start: `2024-05-0${index + 1}T22:30:00.000Z` },
       Tags: ['t2', 'Home'],
       Who: [{ id: 'u1', name: 'Ada' }, { name: 'Alan' }],
+      Trip: { start: '2024-05-01', end: `2024-05-1${index}` },
     }),
   );
 
@@ -65,7 +67,8 @@ describe('a CSV round trip', () => {
         schema.map((one) => {
           const value = getPropertyValue(row('', properties), one);
           if (Array.isArray(value)) return value.map(({ name }) => name);
-          return isRecord(value) ? value.start : value;
+          if (!isRecord(value)) return value;
+          return value.end ? [value.start, value.end] : value.start;
         });
       expect(imported.map(read)).toEqual(rows.map((one) => read(one.properties)));
     });
@@ -98,6 +101,7 @@ describe('a CSV round trip', () => {
 });
 
 describe('reading CSV files', () => {
+  const toRecord = (text: string) => ({ A: text.slice(0, 1), B: text.slice(2) });
   it.each([
     ['one column', 'Name\na\n\nb\n', [{ Name: 'a' }, { Name: 'b' }]],
     ['a byte order mark, semicolons and old line ends', '\ufeffA;B\r"x;y" ;2\r', [{ A: 'x;y', B: '2' }]],
@@ -106,9 +110,20 @@ describe('reading CSV files', () => {
     ['semicolons with a comma in a heading', 'Price, net;Qty\n3;2', [{ 'Price, net': '3', Qty: '2' }]],
     ['tabs with commas in every line', 'Last, First\tAge\nDoe, Jo\t3', [{ 'Last, First': 'Doe, Jo', Age: '3' }]],
     ['an empty first line', '\nA;B\n1;2', [{ A: '1', B: '2' }]],
+    ['mixed line ends', 'A,B\r\n1,"2"\n"3",4\r5,"6\r\n7"\r\n', ['1 2', '3 4', '5 6\r\n7'].map(toRecord)],
+    ['lines of delimiters alone', 'A,B\n1,2\n,\n , \n', [{ A: '1', B: '2' }]],
     ['the later of two equal headers', 'A,A\n1,2', [{ A: '2' }]],
   ])('takes %s', (_, text, records) => {
     expect(parseCsvText(text).records).toEqual(records);
+  });
+
+  it.each([
+    ['utf-8', Buffer.from('\ufeffGröße')],
+    ['UTF-16', Buffer.from('\ufeffGröße', 'utf16le')],
+    ['UTF-16 with the high bytes first', Buffer.from('\ufeffGröße', 'utf16le').swap16()],
+    ['the letters of Windows', Buffer.from('Größe', 'latin1')],
+  ])('decodes %s', (_encoding, bytes) => {
+    expect(parseCsvText(decodeCsv(new Uint8Array(bytes).buffer)).headers).toEqual(['Größe']);
   });
 
   it.each([
@@ -128,7 +143,7 @@ describe('reading CSV files', () => {
       property('F', 'formula'),
       property('Ok', 'checkbox'),
     ];
-    const csv = 'Name, name ,N,Due,F,Other,Ok\nfirst,second,,01/02/2024,5,x,yes\n,,3,2024-02-01,,,';
+    const csv = 'Name, name ,N,Due,F,Other,Ok\nfirst,second,,soon,5,x,yes\n,,3,2024-02-01,,,';
     expect(buildCsvImportMapping(['Other'], schema)[0]).toMatchObject({ action: 'skip', target_property_id: null });
     expect(importCsv(csv, schema)).toEqual([
       { Name: [{ type: 'text', text: { content: 'second' }, plain_text: 'second' }], Ok: true },
@@ -204,10 +219,50 @@ describe('form values', () => {
   });
 });
 
-it.each(['05-01-2024', '2024-02-30', '2024-02-30T00:00:00.000Z', '2024-13-01', 'soon'])(
-  'leaves the unreadable date %s empty',
-  (text) => {
-    const due = [property('Due', 'date')];
-    expect(mapCsvRecords([{ Due: text }], buildCsvImportMapping(['Due'], due), due)).toEqual([{}]);
-  },
-);
+describe('dates in a CSV file', () => {
+  const read = (texts: string[], config: object = {}, locale = 'en-US') => {
+    const schema = [property('Due', 'date', config)];
+    const records = texts.map((Due) => ({ Due }));
+    const mapping = buildCsvImportMapping(['Due'], schema);
+    const context = { zone: -60, locale };
+    const rows = mapCsvRecords(records, mapping, schema, context);
+    return { first: rows[0]?.Due, notes: describeMerge(records, mapping, rows, schema, context) };
+  };
+
+  it.each<[string, unknown, object?]>([
+    ['2026-12-25 14:30', '2026-12-25T13:30:00.000Z', { include_time: true }],
+    ['2026-12-25 14:30', '2026-12-25T14:30:00.000Z', { include_time: true, timezone: 'UTC' }],
+    ['2026-12-25 14:30:05+02:00', '2026-12-25T12:30:05.000Z', { include_time: true }],
+    ['December 25, 2026 2:30 PM', '2026-12-25T13:30:00.000Z'],
+    ['12/25/2026', '2026-12-24T23:00:00.000Z', { include_time: true }],
+    ['12/25/26 00:00:00', '2026-12-25'],
+    ['25.12.2026', '2026-12-25'],
+    ['25-Dec-26', '2026-12-25'],
+    ['Freitag, 25. Dezember 2026', '2026-12-25'],
+    ['mar. 3 mars 2026', '2026-03-03'],
+    ['2026-12-25 → 2026-12-28', { start: '2026-12-25', end: '2026-12-28' }],
+    ['12/25/2026 - 12/28/2026', { start: '2026-12-25', end: '2026-12-28' }],
+    [
+      '2026-12-25T13:30:00.123Z → 2026-12-25T15:00:00.000Z',
+      { start: '2026-12-25T13:30:00.123Z', end: '2026-12-25T15:00:00.000Z' },
+      { include_time: true },
+    ],
+  ])('are read from %s', (text, value, config) => {
+    expect(read([text], config)).toEqual({ first: value, notes: [] });
+  });
+
+  const note = (order: string) => [`Dates in Due, such as 03/04/2026, were read as ${order}`];
+  it.each<[string, string[], string, string[], object?, string?]>([
+    ['another value', ['03/04/2026', '13/04/2026'], '2026-04-03', []],
+    ['the property', ['03/04/2026'], '2026-04-03', note('day/month/year'), { date_format: 'day_month_year' }],
+    ['the language', ['03/04/2026'], '2026-04-03', note('day/month/year'), {}, 'en-GB'],
+    ['the language', ['05/05/2026', '03/04/2026'], '2026-05-05', note('month/day/year')],
+  ])('take the order of day and month from %s', (_source, texts, first, notes, config, locale) => {
+    expect(read(texts, config, locale)).toEqual({ first, notes });
+  });
+
+  it.each(['13/13/2026', '2024-02-30', '2024-02-30T00:00:00.000Z', '2024-13-01', '2026-12-25 → soon', 'soon'])(
+    'stay empty for %s',
+    (text) => expect(read([text])).toEqual({ first: undefined, notes: ['Unreadable values left empty: 1 in Due'] }),
+  );
+});

@@ -97,7 +97,7 @@ const INSTANT = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:Z|[+-]\d{
 
 /** "05-01-2024" is ambiguous and "2024-02-30" does not exist; neither may be stored as some other day. */
 function startsWithCalendarDay(text: string): boolean {
-  const [year, month, day] = /^(\d{4})-(\d{1,2})-(\d{1,2})(?!\d)/.exec(text)?.slice(1).map(Number) ?? [];
+  const [year, month, day] = /^(\d{4})-(\d{1,2})-(\d{1,2})(?:T\S*)?$/.exec(text)?.slice(1).map(Number) ?? [];
   return Boolean(year && month && day && new Date(wallDay(year, month, day)).getUTCMonth() + 1 === month);
 }
 
