@@ -213,7 +213,7 @@ test('undo with the focus on a table leaves the name of its database alone', asy
   const title = page.getByLabel('Page title');
   await title.press('End');
   await page.keyboard.type(' of nails');
-  await shownRows(page).first().hover();
+  await page.locator('th').first().hover();
   await page.getByLabel('Select all rows').check();
   await expect(shownRows(page).first().getByRole('checkbox')).toBeChecked();
   await page.keyboard.press('Control+z');

@@ -10,6 +10,8 @@ interface SelectionState {
   hoveredRowId: string | null;
   /** The same for the cell. */
   hoveredCell: CellId | null;
+  /** The pointer has come to the table's head, and has not left the table since. */
+  isHeadHovered: boolean;
   draggedRowId: string | null;
 }
 
@@ -20,6 +22,7 @@ export const createSelectionStore = (): SelectionStore =>
     selectedIds: new Set(),
     anchorRowId: null,
     hoveredRowId: null,
+    isHeadHovered: false,
     hoveredCell: null,
     draggedRowId: null,
   }));

@@ -12,11 +12,11 @@ import { startColumnResize } from './columnResize';
 import styles from './table.module.css';
 import { useColumnHandle } from './tableDrag';
 
-/** Selects all rows in view; there while a row is selected or under the pointer. */
+/** Selects all rows in view; there while a row is selected, or the pointer is over the table. */
 function SelectAll() {
   const { selection, display, actions } = useDatabaseSession();
   const selectedIds = useStore(selection, (state) => state.selectedIds);
-  const isHovering = useStore(selection, (state) => state.hoveredRowId !== null);
+  const isHovering = useStore(selection, (state) => state.isHeadHovered || state.hoveredRowId !== null);
   const entries = useStore(display, (state) => state.entries);
   if (selectedIds.size === 0 && !isHovering) return null;
   const rows = entries.flatMap((entry) => (entry.kind === 'row' ? [{ id: entry.id, properties: {} }] : []));

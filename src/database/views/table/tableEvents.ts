@@ -110,11 +110,13 @@ const isMouseHeld = ({ nativeEvent }: SyntheticEvent): boolean =>
 
 /** Notes which row and cell the pointer, or the focus, is in. */
 export function hoverRow(event: SyntheticEvent, { selection }: DatabaseSession): void {
-  const { hoveredRowId, hoveredCell, draggedRowId } = selection.getState();
+  const { hoveredRowId, hoveredCell, isHeadHovered, draggedRowId } = selection.getState();
   if (draggedRowId !== null || isMouseHeld(event)) return;
   const { target, type } = event;
-  // On its way from a row to the checkbox for all rows, which shows while a row is under the pointer.
-  if (type !== 'focus' && target instanceof Element && target.closest('thead')) return;
+  if (type !== 'focus' && target instanceof Element && target.closest('thead')) {
+    if (!isHeadHovered) selection.setState({ isHeadHovered: true });
+    return;
+  }
   const cell = cellOf(target);
   // During keyboard navigation the row's handle shows only while the focus is in its title.
   const isMoving = type === 'focus' && target instanceof Element && !target.closest('.notion-db-title-cell');
@@ -127,5 +129,5 @@ export function leaveRows(event: SyntheticEvent, { selection }: DatabaseSession)
   // A finger leaves as it lifts: the row that it touched last keeps its checkbox.
   const isFinger = event.nativeEvent instanceof PointerEvent && event.nativeEvent.pointerType === 'touch';
   if (selection.getState().draggedRowId !== null || isFinger || isMouseHeld(event)) return;
-  selection.setState({ hoveredRowId: null, hoveredCell: null });
+  selection.setState({ hoveredRowId: null, hoveredCell: null, isHeadHovered: false });
 }
