@@ -136,6 +136,7 @@ it('runs on schedule for the matching rows of its view, once for all the times t
   const daily = { type: 'recurring', config: { frequency: 'daily', interval: 1, timezone: 'UTC' } };
   const scope = { type: 'view', view_id: view?.id };
   const id = await automate(daily, set('status', 'Done'), { ...when('status', 'is_empty'), scope });
+  await automate(daily, { type: 'send_notification', config: { message: 'Look at {{page.title}}' } });
   for (const row of [{ points: 2 }, { points: 1 }, { points: 2, status: 'o-Open' }]) await addRow(row);
   await sweep();
   expect(await runsOf(id)).toEqual([]);
@@ -143,6 +144,9 @@ it('runs on schedule for the matching rows of its view, once for all the times t
   await Promise.all([sweep(), sweep()]);
   expect(await runsOf(id)).toMatchObject([{ status: 'succeeded' }]);
   expect(await values('status')).toEqual(['o-Done', undefined, 'o-Open']);
+  expect(await query('select message from talvo_mindra.reminders where target_block_id = $1', [databaseId])).toEqual([
+    { message: 'Look at Tasks' },
+  ]);
 });
 
 it('runs the others when one schedule cannot be read', async () => {

@@ -12,6 +12,7 @@ import type {
   TimeContext,
 } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
+import { extractTitle } from '../../../src/shared/titles';
 import { computeContext, readSchema } from '../../api/databases/computedRows';
 import { readAllRows, readRows } from '../../api/databases/rowSlices';
 import type { Caller, Database, Sql } from '../../database/database';
@@ -45,6 +46,8 @@ export interface RunPlan {
 }
 
 interface Settings {
+  /** The database as a row, whose title fills the tokens of a scheduled run. */
+  page: DatabaseRow;
   schema: SchemaProperty[];
   time: TimeContext;
   filter: unknown;
@@ -73,7 +76,7 @@ export async function planRun(scene: RunScene, slices: TimeSlices): Promise<RunP
   const { callbacks, plan } = collectEffects(automation, settings, slices);
   for (const action of automation.actions) {
     // A scheduled run has no row of its own: its property edits apply to each matching row.
-    for (const subject of !row && action.type === 'edit_property' ? rows : [row]) {
+    for (const subject of !row && action.type === 'edit_property' ? rows : [row ?? settings.page]) {
       const single = { id: automation.id, actions: [action] };
       await runAutomationActions({ ...callbacks, automation: single, row: subject, rows, properties: settings.schema });
       await slices.pause();
@@ -84,8 +87,8 @@ export async function planRun(scene: RunScene, slices: TimeSlices): Promise<RunP
 
 /** Null when the database is in the trash. */
 async function readSettings(sql: Sql, { automation, now }: RunScene): Promise<Settings | null> {
-  const [database] = await sql.query(
-    `select from talvo_mindra.blocks where id = $1 and not in_trash and not archived`,
+  const [database] = await sql.query<DatabaseRow>(
+    `select id, properties from talvo_mindra.blocks where id = $1 and not in_trash and not archived`,
     [automation.database_id],
   );
   if (!database) return null;
@@ -94,8 +97,12 @@ async function readSettings(sql: Sql, { automation, now }: RunScene): Promise<Se
     viewFilter: await scopeFilter(sql, automation),
     defaultFilter: conditionFilter(automation, schema),
   });
-  return { schema, filter, time: { now, zone: await zoneOf(sql, automation) } };
+  const page = { id: database.id, properties: { [titleIdOf(schema)]: extractTitle(database) } };
+  return { page, schema, filter, time: { now, zone: await zoneOf(sql, automation) } };
 }
+
+const titleIdOf = (schema: readonly SchemaProperty[]) =>
+  schema.find(({ property_type }) => property_type === 'title')?.property_id ?? 'title';
 
 /** The zone in which "today" is meant: the schedule's, else that of the owner's latest device. */
 async function zoneOf(sql: Sql, automation: DatabaseAutomation) {
@@ -139,7 +146,7 @@ async function matchingRows(
 
 function collectEffects(automation: DatabaseAutomation, { schema, time }: Settings, slices: TimeSlices) {
   const plan = emptyPlan();
-  const titleId = schema.find(({ property_type }) => property_type === 'title')?.property_id ?? 'title';
+  const titleId = titleIdOf(schema);
   const toStored = (propertyId: string, value: PropertyValue) =>
     slices.hold(toStoredValue(schema, propertyId, value, time));
 
