@@ -39,6 +39,9 @@ function recordText(record: JsonRecord): string {
   if (isRecord(record.text) && record.text.content !== undefined) return plainText(record.text.content);
   if (record.text !== undefined) return plainText(record.text);
   if (record.start) return plainText(record.start);
+  // Older rows keep the runs one level deeper: {type: 'title', title: [...]}.
+  const runs = record.title ?? record.rich_text;
+  if (Array.isArray(runs)) return elementText(runs);
   return Object.keys(record).length === 0 ? '' : JSON.stringify(record);
 }
 

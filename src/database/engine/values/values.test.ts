@@ -45,6 +45,14 @@ describe('getPropertyValue', () => {
     ['formula', { plain_text: 'x' }, 'x'],
     ['some_later_type', [{ plain_text: 'x' }], 'x'],
     ['text', null, ''],
+    // Older rows wrap their values.
+    ['title', { type: 'title', title: [{ plain_text: 'a' }] }, 'a'],
+    ['text', { rich_text: [{ plain_text: 'a' }] }, 'a'],
+    ['email', { email: 'a@b.c' }, 'a@b.c'],
+    ['checkbox', { checkbox: false }, false],
+    ['select', { select: { name: 'Later' } }, { name: 'Later' }],
+    ['status', { type: 'status', status: null }, null],
+    ['multi_select', { multi_select: ['Done'] }, [done]],
   ])('reads a stored %s of %j', (type, stored, typed) => {
     expect(getPropertyValue(row('1', { p: stored }), property('p', type, { options }))).toEqual(typed);
   });

@@ -152,12 +152,16 @@ function creationTime(row: DatabaseRow): string {
   return row.created_time || row.created_at || row.$createdAt || '';
 }
 
+/** Older rows keep some values one level deeper, under their type: {checkbox: false}. */
+const unwrap = (value: unknown, type: string): unknown => (isRecord(value) && type in value ? value[type] : value);
+
 function typedReader(property: SchemaProperty): (value: unknown) => PropertyValue {
-  switch (property.property_type) {
+  const type = property.property_type;
+  switch (type) {
     case 'number':
       return toNumberValue;
     case 'checkbox':
-      return Boolean;
+      return (value) => Boolean(unwrap(value, type));
     case 'select':
     case 'status':
       return optionReader(property);
@@ -175,7 +179,7 @@ function typedReader(property: SchemaProperty): (value: unknown) => PropertyValu
       return (value) => value;
     case 'email':
     case 'phone_number':
-      return (value) => (value ? extractTextFromRichText(value) : '');
+      return (value) => (value ? extractTextFromRichText(unwrap(value, type)) : '');
     case 'formula':
     case 'relation':
     case 'rollup':
@@ -254,10 +258,11 @@ function compileOptionResolver(property: SchemaProperty): (stored: unknown) => J
 function optionReader(property: SchemaProperty): (value: unknown) => JsonRecord | null {
   const resolve = compileOptionResolver(property);
   const read = (stored: unknown): JsonRecord | null => {
-    const value = typeof stored === 'string' ? parseJsonRecord(stored) : stored;
-    if (Array.isArray(value)) return read(value[0]);
+    const parsed = typeof stored === 'string' ? parseJsonRecord(stored) : stored;
+    if (Array.isArray(parsed)) return read(parsed[0]);
+    const value = unwrap(unwrap(parsed, 'select'), 'status');
     if (!value) return null;
-    const option = resolve((isRecord(value) && (value.select ?? value.status)) || value);
+    const option = resolve(value);
     if (option !== undefined) return option;
     return isRecord(value) ? value : { name: String(value) };
   };
@@ -276,7 +281,8 @@ function parseJsonRecord(text: string): unknown {
 
 function optionListReader(property: SchemaProperty): (value: unknown) => JsonRecord[] {
   const resolve = compileOptionResolver(property);
-  return (value) => {
+  return (stored) => {
+    const value = unwrap(stored, 'multi_select');
     if (!Array.isArray(value)) return [];
     return value
       .filter((element) => element !== null && element !== undefined)
