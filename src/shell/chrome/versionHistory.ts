@@ -10,7 +10,7 @@ export interface PageVersion {
 
 /** "last_edited-title" reads "Last edited title". */
 function nameOfField(field: unknown): string {
-  const words = String(field).replace(/[_-]+/g, ' ');
+  const words = String(field).replace(/[_-]+/g, ' ').trim();
   return words.slice(0, 1).toUpperCase() + words.slice(1);
 }
 
