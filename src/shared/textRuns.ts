@@ -4,7 +4,8 @@ import { asRecord, isPlainRecord } from './json';
 export function runText(run: unknown): string {
   if (typeof run === 'string') return run;
   if (!isPlainRecord(run)) return '';
-  const candidates = [run.plain_text, run.text, asRecord(run.text).content];
+  const inner = asRecord(run.text);
+  const candidates = [run.plain_text, run.text, inner.content, inner.text];
   const text = candidates.find((candidate) => typeof candidate === 'string' && candidate !== '');
   if (typeof text === 'string') return text;
   // A row's title cell keeps its runs one level deeper: {type: 'title', title: [...]}.

@@ -157,6 +157,15 @@ describe('the blocks of a page', () => {
     expect(turned).toEqual([[{ text: 'Buy milk' }], [{ text: 'Details' }]]);
   });
 
+  it('shows text that another writer stored like a title, and keeps its marks', () => {
+    const children = [
+      { type: 'text', text: { content: 'Buy ' }, plain_text: 'Buy ' },
+      { plain_text: 'milk', bold: true },
+    ];
+    const [block] = prepareBlocks(JSON.stringify([{ id: 'a', type: 'paragraph', children }]));
+    expect(block?.children).toEqual([{ text: 'Buy ' }, { text: 'milk', bold: true }]);
+  });
+
   it('takes no address from a link below an image that has none yet', () => {
     const stored = [createBlockOfType('image'), text('b', 'https://a.example')];
     expect(prepareBlocks(stored)[0]?.url).toBeUndefined();

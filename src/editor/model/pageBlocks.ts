@@ -1,9 +1,18 @@
 import { normalizeBlockContent, normalizeBlockType } from '../../shared/blockContent';
 import { asRecord, isPlainRecord } from '../../shared/json';
 import type { EditorBlock, PageRecord } from '../../shared/records';
-import { runsToText } from '../../shared/textRuns';
-import { createBlockOfType, generateBlockId, isBlockLike } from './blocks';
+import { runsToText, runText } from '../../shared/textRuns';
+import { type BlockChild, createBlockOfType, generateBlockId, isBlockLike, isTextSpan } from './blocks';
 import { normalizeColumns } from './columns';
+
+/** Some writers keep the text of a block like that of a title: {text: {content: "a"}, plain_text: "a"}. */
+function prepareChild(child: BlockChild, seen: Set<string>): BlockChild {
+  if (isBlockLike(child)) return prepareBlock(child, seen);
+  const text = isTextSpan(child) ? '' : runText(child);
+  if (text === '') return child;
+  const { type: _type, plain_text: _copy, ...marks } = asRecord(child);
+  return { ...marks, text };
+}
 
 /** A stored block as the editor works with it: one name for each type, no id twice, no stale copy of its text. */
 function prepareBlock(entry: EditorBlock, seen: Set<string>): EditorBlock {
@@ -11,10 +20,11 @@ function prepareBlock(entry: EditorBlock, seen: Set<string>): EditorBlock {
   seen.add(id);
   const type = normalizeBlockType(entry.type);
   const hasStaleText = isPlainRecord(entry.properties) && 'children' in entry.properties && !!entry.children;
-  const hasNested = Array.isArray(entry.children) && entry.children.some(isBlockLike);
+  const hasOthers =
+    Array.isArray(entry.children) && entry.children.some((child) => isBlockLike(child) || !isTextSpan(child));
   // Older and imported to-dos and toggles keep their text in the title or the summary alone.
   const isTitled = (type === 'to_do' || type === 'toggle') && !entry.children?.length;
-  if (id === entry.id && type === entry.type && !hasStaleText && !hasNested && !isTitled) {
+  if (id === entry.id && type === entry.type && !hasStaleText && !hasOthers && !isTitled) {
     return normalizeColumns(entry);
   }
   const { children: _stale, ...properties } = asRecord(entry.properties);
@@ -24,9 +34,7 @@ function prepareBlock(entry: EditorBlock, seen: Set<string>): EditorBlock {
     type,
     ...(hasStaleText && { properties }),
     ...(isTitled && { children: [{ text: entry.summary || runsToText(properties.title) }] }),
-    ...(hasNested && {
-      children: entry.children?.map((child) => (isBlockLike(child) ? prepareBlock(child, seen) : child)),
-    }),
+    ...(hasOthers && { children: entry.children?.map((child) => prepareChild(child, seen)) }),
   });
 }
 
