@@ -144,6 +144,18 @@ describe('a timeline', () => {
     expect(buildTicks(range, scale).map(({ label }) => label)).toEqual(labels.split('|'));
     expect(fittingScale(range)).toBe(fitting);
   });
+
+  it.each([
+    ['day', '2025-06-10', 14, 'Jun 12', '2025-06-12'],
+    ['month', '2025-06-10', 180, 'Aug 2025', '2025-08-01'],
+    ['month', '2025-06-29', 60, 'Jul 2025', '2025-07-01'],
+  ] as const)('marks dates by %s from %s on over %i days where they begin: %s', (scale, from, days, label, begin) => {
+    const range = { start: day(from), days };
+    const ticks = buildTicks(range, scale);
+    expect(ticks.find((tick) => tick.label === label)?.left).toBeCloseTo(((day(begin) - range.start) * 100) / days);
+    // No label runs into the next one.
+    expect(Math.min(...ticks.slice(1).map(({ left }, index) => left - (ticks[index]?.left ?? 0)))).toBeGreaterThan(9);
+  });
 });
 
 it('a map spreads places over its canvas, north at the top, and joins those on one spot', () => {

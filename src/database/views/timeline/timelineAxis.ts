@@ -1,4 +1,4 @@
-import { type Day, formatDay } from '../../engine/layouts/days';
+import { type Day, formatDay, partsOfDay } from '../../engine/layouts/days';
 import type { TIMELINE_SCALES } from '../../engine/layouts/viewFormats';
 import type { DaySpan } from './timelineModel';
 
@@ -45,11 +45,20 @@ export function placeSpan({ start, end }: DaySpan, range: TimelineRange, minWidt
   return { left: percentOf(start, range), width: Math.max(minWidth, ((end - start) / range.days) * 100) };
 }
 
-/** Dates spread evenly over the track; of equal labels the first stays. */
+/** In percent of the track: what the label of a mark needs before the next one. */
+const MIN_TICK_DISTANCE = 10;
+
+/** Dates spread over the track, each marked where its day or month begins. */
 export function buildTicks(range: TimelineRange, scale: TimelineScale) {
   const count = TICK_COUNTS[scale];
-  return Array.from({ length: count }, (_, index) => {
-    const left = (index * 100) / (count - 1);
-    return { left, label: formatDay(dayAtPercent(left, range), scale === 'month' ? 'shortMonth' : 'short') };
-  }).filter(({ label }, index, ticks) => label !== ticks[index - 1]?.label);
+  const ticks = Array.from({ length: count }, (_, index) => {
+    const day = dayAtPercent((index * 100) / (count - 1), range);
+    const begin = scale === 'month' ? day + 1 - partsOfDay(day).date : day;
+    return {
+      left: Math.max(0, percentOf(begin, range)),
+      label: formatDay(day, scale === 'month' ? 'shortMonth' : 'short'),
+    };
+  }).filter(({ label }, index, all) => label !== all[index - 1]?.label);
+  // The first day or month may have begun before the track, and the next one soon after.
+  return ticks[1] && ticks[1].left < MIN_TICK_DISTANCE ? ticks.slice(1) : ticks;
 }
