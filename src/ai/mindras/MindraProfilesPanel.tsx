@@ -8,7 +8,7 @@ import { SettingsActionButton, SettingsPanel } from '../../kit/SettingsPanel';
 import { StateLine } from '../../kit/States';
 import { MindraForm } from './MindraForm';
 import styles from './Mindras.module.css';
-import { createMindraEditor, hasUnsavedText, type MindraEditor } from './mindraEditor';
+import { createMindraEditor, hasUnsavedEdits, type MindraEditor } from './mindraEditor';
 
 /** The editor whose text is not saved yet. It outlives the panel: people look things up in other settings. */
 let unsaved: MindraEditor | null = null;
@@ -24,10 +24,11 @@ registerAccountCache(() => keepUnsaved(null));
 export function MindraProfilesPanel() {
   const [editor] = useState(() => unsaved ?? createMindraEditor());
   const items = useStore(editor.store, (state) => state.items);
+  const drafts = useStore(editor.store, (state) => state.drafts);
   const loading = useStore(editor.store, (state) => state.loading);
   const selectedId = useStore(editor.store, (state) => state.form.id);
   const hasLoadFailed = useStore(editor.store, (state) => !state.loading && !state.isLoaded);
-  const hasUnsaved = useStore(editor.store, hasUnsavedText);
+  const hasUnsaved = useStore(editor.store, hasUnsavedEdits);
   useEffect(() => void editor.load(), [editor]);
   useEffect(() => keepUnsaved(hasUnsaved ? editor : null), [editor, hasUnsaved]);
 
@@ -68,6 +69,7 @@ export function MindraProfilesPanel() {
               <strong>{item.name}</strong>
               <span>{item.description || 'No description'}</span>
               <span>{[item.scopes.app && 'App', item.scopes.outlook && 'Outlook'].filter(Boolean).join(' + ')}</span>
+              {drafts[item.id] && <span>Changes not saved yet</span>}
             </button>
           ))}
         </section>

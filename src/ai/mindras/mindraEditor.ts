@@ -1,3 +1,4 @@
+import { dequal } from 'dequal';
 import { createStore } from 'zustand/vanilla';
 import { errorText } from '../../shared/errorText';
 import { type MindraFields, type MindraItem, mindraService } from './mindraService';
@@ -18,17 +19,22 @@ export interface MindraEditorState extends Record<Work, boolean> {
   /** Without it, an empty list only means that the items could not be read. */
   isLoaded: boolean;
   form: MindraItem;
+  /** By id, what was edited and not saved before another Mindra was opened. */
+  drafts: Record<string, MindraItem>;
   chosenFiles: File[];
   draftPrompt: string;
   outcome: { type: 'error' | 'success'; text: string } | null;
 }
 
-const TYPED_FIELDS = ['name', 'description', 'instructions'] as const;
+const EDITED_FIELDS = ['name', 'description', 'instructions', 'scopes'] as const;
 
-export function hasUnsavedText({ items, form }: MindraEditorState): boolean {
+function isFormUnsaved({ items, form }: MindraEditorState): boolean {
   const saved = items.find(({ id }) => id === form.id) ?? EMPTY_MINDRA_FORM;
-  return TYPED_FIELDS.some((field) => form[field] !== saved[field]);
+  return EDITED_FIELDS.some((field) => !dequal(form[field], saved[field]));
 }
+
+export const hasUnsavedEdits = (state: MindraEditorState): boolean =>
+  isFormUnsaved(state) || Object.keys(state.drafts).length > 0;
 
 export type MindraEditor = ReturnType<typeof createMindraEditor>;
 
@@ -38,6 +44,7 @@ export function createMindraEditor() {
     items: [],
     isLoaded: false,
     form: EMPTY_MINDRA_FORM,
+    drafts: {},
     chosenFiles: [],
     draftPrompt: '',
     outcome: null,
@@ -53,9 +60,18 @@ export function createMindraEditor() {
   const fail = (text: string) => setState({ outcome: { type: 'error', text } });
   const changeForm = (changes: Partial<MindraItem>) => setState(({ form }) => ({ form: { ...form, ...changes } }));
 
+  /** Fills the form, with what was typed for this Mindra earlier. "New Mindra" pressed in a new one starts over. */
   function open(item = EMPTY_MINDRA_FORM): void {
     openedForms += 1;
-    setState({ form: item, chosenFiles: [], outcome: null });
+    const { form: left, drafts } = getState();
+    const { [item.id]: draft, ...others } = drafts;
+    const isKept = left.id !== item.id && isFormUnsaved(getState());
+    setState({
+      form: draft ? { ...draft, files: item.files } : item,
+      drafts: isKept ? { ...others, [left.id]: left } : others,
+      chosenFiles: [],
+      outcome: null,
+    });
   }
 
   function putInList(item: MindraItem): void {
@@ -134,8 +150,14 @@ export function createMindraEditor() {
       run('saving', 'Could not delete Mindra.', async () => {
         const { id } = getState().form;
         await mindraService.deleteMindra(id);
-        setState(({ items }) => ({ items: items.filter((item) => item.id !== id) }));
-        if (getState().form.id === id) open(getState().items[0]);
+        setState(({ items, drafts: { [id]: _draft, ...drafts } }) => ({
+          items: items.filter((item) => item.id !== id),
+          drafts,
+        }));
+        if (getState().form.id === id) {
+          setState({ form: EMPTY_MINDRA_FORM });
+          open(getState().items[0]);
+        }
         return 'Mindra deleted.';
       }),
   };

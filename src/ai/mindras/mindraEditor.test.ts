@@ -1,0 +1,43 @@
+import { expect, it, vi } from 'vitest';
+import { createMindraEditor, hasUnsavedEdits } from './mindraEditor';
+import { mindraService } from './mindraService';
+
+vi.mock('./mindraService', () => ({ mindraService: { listMindras: vi.fn(), deleteMindra: vi.fn() } }));
+
+const mindra = (id: string) => ({
+  id,
+  name: id,
+  description: '',
+  instructions: 'Be brief',
+  scopes: { app: true, outlook: true },
+  files: [],
+});
+const [letters, reports] = [mindra('letters'), mindra('reports')];
+
+it('keeps what was edited in a Mindra while others are opened', async () => {
+  vi.mocked(mindraService.listMindras).mockResolvedValue({
+    mindras: [letters, reports],
+    hasMore: false,
+    nextOffset: 2,
+  });
+  const editor = createMindraEditor();
+  const form = () => editor.store.getState().form;
+  await editor.load();
+  editor.edit({ scopes: { app: false, outlook: true } });
+  editor.open(reports);
+  expect(form()).toEqual(reports);
+  editor.open();
+  editor.edit({ name: 'Poems' });
+  editor.open(letters);
+  expect(form().scopes.app).toBe(false);
+  editor.open();
+  expect(form().name).toBe('Poems');
+  editor.open();
+  expect(form().name).toBe('');
+
+  expect(hasUnsavedEdits(editor.store.getState())).toBe(true);
+  editor.open(letters);
+  await editor.remove();
+  expect(form()).toEqual(reports);
+  expect(hasUnsavedEdits(editor.store.getState())).toBe(false);
+});
