@@ -48,4 +48,11 @@ it('offers nothing that was saved or discarded', () => {
   third.rerender({ values: typed, saved: typed });
   third.unmount();
   expect(open().result.current.earlier).toBeNull();
+  cleanup();
+
+  // The save of a form that was left ended before it was opened again.
+  open(typed).unmount();
+  const fourth = open(typed, typed);
+  fourth.rerender({ values: { name: 'Anne', bio: '' }, saved: typed });
+  expect(fourth.result.current.earlier).toBeNull();
 });

@@ -27,6 +27,8 @@ export function useUnsavedForm(name: string, values: JsonRecord, saved: JsonReco
 
   const edits = differences(values, saved);
   const earlier = differences(left, { ...saved, ...values });
+  // What has been saved after all must not be offered again once its field is edited.
+  if (Object.keys(earlier).length < Object.keys(left).length) setLeft(earlier);
   const kept = JSON.stringify({ ...earlier, ...edits });
   useEffect(() => {
     if (kept === '{}') tabStore.remove(key);

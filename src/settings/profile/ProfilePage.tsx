@@ -29,7 +29,15 @@ import {
   type UserProfile,
   validateProfileForm,
 } from './profileRules';
-import { isEmailRefused, isUsernameTaken, loadProfile, readProfile, saveProfile } from './profileStore';
+import {
+  isEmailRefused,
+  isUsernameTaken,
+  lastSaveEnded,
+  loadProfile,
+  readProfile,
+  saveForm,
+  saveProfile,
+} from './profileStore';
 
 const FIELDS = [
   {
@@ -105,12 +113,15 @@ function ProfileDetails({ user, profile, onCancel, isReloaded }: ProfileDetailsP
     setMode('saving');
     try {
       // Another window may have changed other fields since this one read them.
-      const merged = mergeEdits(form, stored.current, await readProfile(user.id));
-      await saveProfile(user.id, {
-        username: merged.username || null,
-        full_name: merged.full_name || null,
-        email: merged.email,
-        avatar_url: merged.avatar_url || null,
+      const merged = await saveForm(async () => {
+        const newest = mergeEdits(form, stored.current, await readProfile(user.id));
+        await saveProfile(user.id, {
+          username: newest.username || null,
+          full_name: newest.full_name || null,
+          email: newest.email,
+          avatar_url: newest.avatar_url || null,
+        });
+        return newest;
       });
       stored.current = merged;
       setSaved(merged);
@@ -206,7 +217,11 @@ function ProfileDetails({ user, profile, onCancel, isReloaded }: ProfileDetailsP
 
 export function ProfilePage() {
   const { user } = useAuth();
-  const profile = useQuery({ queryKey: ['profile', user?.id], queryFn: () => user && loadProfile(user), ...READ_ONCE });
+  const profile = useQuery({
+    queryKey: ['profile', user?.id],
+    queryFn: () => user && lastSaveEnded().then(() => loadProfile(user)),
+    ...READ_ONCE,
+  });
   const [isReloaded, setReloaded] = useState(false);
   const reload = () => {
     setReloaded(true);

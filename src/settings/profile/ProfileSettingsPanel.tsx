@@ -26,7 +26,15 @@ import { AvatarSection } from './AvatarSection';
 import { LoadFailure } from './LoadFailure';
 import styles from './profile.module.css';
 import { avatarRefusal, mergeEdits, USERNAME_TAKEN, type UserProfile } from './profileRules';
-import { isUsernameTaken, readProfile, removeAvatar, saveProfile, uploadAvatar } from './profileStore';
+import {
+  isUsernameTaken,
+  lastSaveEnded,
+  readProfile,
+  removeAvatar,
+  saveForm,
+  saveProfile,
+  uploadAvatar,
+} from './profileStore';
 
 const ACTIONS = {
   save: { done: 'Profile updated successfully', failed: 'Failed to save profile', log: 'Error saving profile:' },
@@ -62,7 +70,7 @@ function ProfileFields({ user, profile }: { user: AuthUser; profile: UserProfile
     const { done, failed, log } = ACTIONS[action];
     setRunning(action);
     try {
-      await work();
+      await saveForm(work);
       showNotification({ type: 'success', message: done });
     } catch (error) {
       logger.error(log, error);
@@ -140,7 +148,7 @@ export function ProfileSettingsPanel() {
   const { user } = useAuth();
   const profile = useQuery({
     queryKey: ['profile-settings', user?.id],
-    queryFn: () => user && readProfile(user.id),
+    queryFn: () => user && lastSaveEnded().then(() => readProfile(user.id)),
     ...READ_ONCE,
   });
   if (profile.isFetching) {

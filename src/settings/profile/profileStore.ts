@@ -1,3 +1,4 @@
+import { trackAccountSave } from '../../core/accountSaves';
 import { getAccountAvatarUrl } from '../../core/auth/accountLabels';
 import { BackendClient } from '../../core/backend/BackendClient';
 import type { AuthUser } from '../../core/backend/types';
@@ -12,6 +13,17 @@ const avatars = () => BackendClient.storage.from('avatars');
 export const isUsernameTaken = (error: unknown) => asRecord(error).code === '23505';
 /** The server keeps a profile's address equal to the account's, so that nobody can pass as somebody else. */
 export const isEmailRefused = (error: unknown) => asRecord(error).code === '42501';
+
+/** The newest save, also of a form that has been left. */
+let lastSave: Promise<unknown> = Promise.resolve();
+
+/** Runs a save of the whole form. A form that is opened before it ends waits for it, or it would show the old values. */
+export function saveForm<Result>(save: () => Promise<Result>): Promise<Result> {
+  const saved = trackAccountSave(save());
+  lastSave = saved.catch(() => {});
+  return saved;
+}
+export const lastSaveEnded = () => lastSave;
 
 export async function readProfile(userId: string): Promise<UserProfile | null> {
   const { data, error } = await profiles().select().eq('id', userId).maybeSingle();
