@@ -112,7 +112,9 @@ export function createTransferActions(context: TransferContext): TransferActions
         const { defaults, values: fromFilter } = newRowValues(properties, currentViewOf(views.getState()));
         const templateId = defaultTemplateIdOf(host.getState());
         panels.setState({ csvMerge: { done, total: mapped.length } });
-        for (const batch of chunksOf(await adoptOptions(mapped), MERGE_BATCH_SIZE)) {
+        const { linkImportedPeople } = await import('./importedPeople');
+        const linked = await linkImportedPeople(properties, await adoptOptions(mapped));
+        for (const batch of chunksOf(linked, MERGE_BATCH_SIZE)) {
           panels.setState({ csvMerge: { done, total: mapped.length } });
           await createRowBatch(databaseId, {
             rows: batch.map((row) => ({ ...fromFilter, ...row })),
