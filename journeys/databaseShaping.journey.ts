@@ -186,20 +186,25 @@ test('a CSV file is merged with fresh unique ids and exported whole; a broken on
 }) => {
   const { id } = await createTable(person, 'Stock', 0);
   await define(person, id, 'Key', 'unique_id', { prefix: 'S-' });
+  await define(person, id, 'Owner', 'people');
   await page.goto(`/files/editor/${id}`);
   await openMenu(page);
-  const merge = (lines: string[]) =>
-    page.getByLabel('Choose CSV file to merge').setInputFiles({
-      name: 'stock.csv',
-      mimeType: 'text/csv',
-      buffer: Buffer.from(['Name;Amount', ...lines].join('\n')),
-    });
-  await merge(['Nail;1', 'Screw;2;3']);
+  const merge = async (lines: string[]) => {
+    const chooser = page.waitForEvent('filechooser');
+    await button(page, 'Merge with CSV').click();
+    const buffer = Buffer.from(['Name;Amount;Owner', ...lines].join('\n'));
+    await (await chooser).setFiles({ name: 'stock.csv', mimeType: 'text/csv', buffer });
+  };
+  await merge(['Nail;1;', 'Screw;2;3;4']);
   await expect(page.getByText('Failed to merge CSV: Too many fields in line 3')).toBeVisible();
-  await merge(Array.from({ length: 150 }, (_, index) => `Item ${index + 1};${index}`));
+  await merge(Array.from({ length: 150 }, (_, index) => `Item ${index + 1};${index};${person.email}`));
   await expect(page.getByText('Merged 150 rows from CSV')).toBeVisible();
   await expect(shownRows(page).first()).toContainText('S-1');
+  expect((await storedRows(person, id))[0]?.properties?.Owner).toMatchObject([{ id: person.id }]);
+  await page.keyboard.press('Escape');
+  await expect(button(page, 'Merge with CSV')).toBeHidden();
 
+  await openMenu(page);
   const download = page.waitForEvent('download');
   await button(page, 'Export CSV').click();
   const lines = (await readFile(await (await download).path(), 'utf8')).split('\r\n').slice(1);

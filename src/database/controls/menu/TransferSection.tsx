@@ -29,7 +29,12 @@ export function TransferSection() {
           {label}
         </PopoverItem>
       ))}
-      <PopoverItem icon={<Upload />} disabled={merge !== null} onClick={() => fileField.current?.click()}>
+      <PopoverItem
+        icon={<Upload />}
+        // A disabled button would lose the focus, and Escape would no longer close the menu.
+        aria-disabled={merge !== null}
+        onClick={() => merge === null && fileField.current?.click()}
+      >
         Merge with CSV
       </PopoverItem>
       <input
