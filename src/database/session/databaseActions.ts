@@ -3,11 +3,12 @@ import type { DatabaseBlockUpdate } from '../../data/databases/DatabaseService';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { JsonRecord } from '../../shared/records';
+import { runSerially } from '../../shared/runSerially';
 import { normalizeDatabaseAccessConfig } from '../engine/rows/access';
 import { toRichText } from '../engine/values/text';
 import type { DatabaseInfoActions } from './actions';
 import { cleanDatabaseName, databaseAccessOf, databaseDescriptionOf, databaseIdOf } from './databaseBlock';
-import type { HostStore } from './stores/hostStore';
+import type { HostState, HostStore } from './stores/hostStore';
 import type { SchemaStore } from './stores/schemaStore';
 
 /** Changes of the database's own name and description. */
@@ -30,10 +31,14 @@ export function createDatabaseActions({
     failure: string,
     { blockId = host.getState().data.id, sent = changes }: { blockId?: string; sent?: JsonRecord } = {},
   ): Promise<boolean> {
-    const { saved: before } = host.getState();
-    host.setState({ saved: { ...before, ...changes } });
+    host.setState(({ unsaved }) => ({ unsaved: [...unsaved, changes] }));
+    const settle = (state: HostState) => ({ unsaved: state.unsaved.filter((one) => one !== changes) });
     try {
-      await updateDatabaseBlock(blockId, { properties: sent, userId: userId() });
+      // One after the other, or an earlier change could arrive last.
+      await runSerially(`database ${blockId}`, () =>
+        updateDatabaseBlock(blockId, { properties: sent, userId: userId() }),
+      );
+      host.setState((state) => ({ ...settle(state), saved: { ...state.saved, ...changes } }));
       const { onChange, data: block } = host.getState();
       const properties = asRecord(block.properties);
       const metadata = { ...asRecord(properties.metadata), ...asRecord(changes.metadata) };
@@ -44,7 +49,7 @@ export function createDatabaseActions({
       return true;
     } catch (error) {
       logger.error(failure, error);
-      host.setState({ saved: before });
+      host.setState(settle);
       notify({ message: failure, type: 'error' });
       return false;
     }

@@ -11,7 +11,8 @@ export function databaseIdOf({ id, properties }: HostState['data']): string {
   return typeof _databaseReferenced === 'string' && _databaseReferenced !== '' ? _databaseReferenced : id;
 }
 
-const propertiesOf = ({ data, saved }: HostState): JsonRecord => ({ ...asRecord(data.properties), ...saved });
+const propertiesOf = ({ data, saved, unsaved }: HostState): JsonRecord =>
+  Object.assign({}, asRecord(data.properties), saved, ...unsaved);
 
 const richTextToTrimmedText = (value: unknown): string => extractTextFromRichText(value).trim();
 
@@ -26,6 +27,7 @@ export const databaseDescriptionOf = (host: HostState): string => richTextToTrim
 function settingRecords(host: HostState): JsonRecord[] {
   const properties = propertiesOf(host);
   return [
+    ...host.unsaved.map(({ metadata }) => asRecord(metadata)).toReversed(),
     asRecord(host.saved.metadata),
     asRecord(host.database?.metadata),
     asRecord(asRecord(host.database?.properties).metadata),

@@ -217,16 +217,23 @@ export function initializeDatabase(databaseId: string, request: SetupRequest): P
   return attempt;
 }
 
-/** Takes over the access settings and default template of a known database, which may have been changed elsewhere. */
+/** Takes over the access settings and default template of a known database, which were changed here or elsewhere. */
+export function receiveDatabaseSettings(databaseId: string, metadata: unknown): void {
+  const setup = setupOf(databaseId);
+  const { database } = setup.state;
+  if (!database || !isPlainRecord(metadata) || dequal(metadata, database.metadata)) return;
+  setup.state = { ...setup.state, database: { ...database, metadata } };
+  for (const listener of setup.listeners) listener();
+}
+
+/** Asks for the settings, in case a change of them was not announced. */
 export async function refreshDatabaseSettings(databaseId: string): Promise<void> {
   const setup = setupOf(databaseId);
   const known = setup.state.database;
   if (!known) return;
   try {
     const { metadata } = asRecord((await readBlock(databaseId))?.properties);
-    if (setup.state.database !== known || !isPlainRecord(metadata) || dequal(metadata, known.metadata)) return;
-    setup.state = { ...setup.state, database: { ...known, metadata } };
-    for (const listener of setup.listeners) listener();
+    if (setup.state.database === known) receiveDatabaseSettings(databaseId, metadata);
   } catch (error) {
     logger.warn('The settings of a database could not be refreshed:', error);
   }

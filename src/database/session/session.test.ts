@@ -7,6 +7,7 @@ import { logger } from '../../shared/logger';
 import { databaseSnapshotCache } from '../engine/rows/rowSync';
 import { normalizeSelectOptions } from '../engine/values/options';
 import { extractTextFromRichText } from '../engine/values/text';
+import { databaseNameOf } from './databaseBlock';
 import { currentViewOf } from './stores/viewStore';
 import { FakeServer, makeRows, property } from './testing/fakeDatabase';
 
@@ -55,6 +56,27 @@ it('selects and clears a range of rows, from the row that was toggled last', asy
   expect(toggle(0, true)).toEqual([0, 3, 4]);
   actions.clearSelection();
   expect(toggle(3, true, true)).toEqual([3]);
+});
+
+it('shows the newest name while earlier ones are still being saved and announced, or when it fails the one before', async () => {
+  const { server, session, actions, stop } = await openDatabase();
+  const name = () => databaseNameOf(session.host.getState());
+  const announce = (title: string) =>
+    dispatchRowSyncEvent({ type: 'database-updated', databaseId: 'db', properties: { title } });
+  server.held = [];
+  const saves = [actions.saveDatabaseTitle('First'), actions.saveDatabaseTitle('Second')];
+  await settled();
+  server.held.shift()?.();
+  announce('First');
+  await settled();
+  expect(name()).toBe('Second');
+  server.failure = new Error('Refused');
+  server.held.shift()?.();
+  expect(await Promise.all(saves)).toEqual([true, false]);
+  expect(name()).toBe('First');
+  announce('Theirs');
+  expect(name()).toBe('Theirs');
+  stop();
 });
 
 describe('editing a cell', () => {

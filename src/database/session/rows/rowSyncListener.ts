@@ -5,6 +5,7 @@ import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
 import { getRowSelector } from '../../engine/layouts/selection';
 import { applyRowSyncEvent, applySchemaSyncEvent } from '../../engine/rows/rowSync';
+import { receiveDatabaseSettings } from '../databaseSetup';
 import type { EditStore } from '../stores/editStore';
 import type { HostStore } from '../stores/hostStore';
 import type { RowStore } from '../stores/rowStore';
@@ -117,8 +118,9 @@ export function listenToRowSync({
     else if (detail.type === 'row-trashed') onRowTrashed(detail.rowId);
     else applyToRows(detail);
     if (detail.type === 'database-updated') {
-      const { title, description } = detail.properties;
+      const { title, description, metadata } = detail.properties;
       host.setState(({ saved }) => ({ saved: { ...saved, title, description } }));
+      receiveDatabaseSettings(databaseId, metadata);
     }
     if (detail.type === 'settings-changed') reloadSettings();
     if (detail.type === 'row-properties-updated' && detail.updatedAt && isSortedBy(detail.properties)) {

@@ -34,9 +34,11 @@ export interface HostState extends SessionProps {
   database: DatabaseRecord | null;
   /** Keys of the block's properties that were saved since it was opened: the page's copy of the block may be older. */
   saved: JsonRecord;
+  /** The same for what is being saved, each change over those before it. */
+  unsaved: readonly JsonRecord[];
 }
 
 export type HostStore = StoreApi<HostState>;
 
 export const createHostStore = (props: SessionProps): HostStore =>
-  createStore<HostState>(() => ({ ...props, database: null, saved: {} }));
+  createStore<HostState>(() => ({ ...props, database: null, saved: {}, unsaved: [] }));

@@ -1,4 +1,4 @@
-import type { RowUpdate } from '../../../data/databases/DatabaseService';
+import type { DatabaseBlockUpdate, RowUpdate } from '../../../data/databases/DatabaseService';
 import type { ViewPatch, ViewRecord } from '../../../data/databases/DatabaseViewService';
 import { createDatabaseOperations, type RowContext } from '../../../data/databases/databaseOperations';
 import type { DatabaseQuery, DatabaseQueryResult } from '../../../data/databases/databaseRows';
@@ -136,6 +136,8 @@ export class FakeServer {
         },
         updateRowProperties: (rowId: string, { properties = {} }: RowUpdate) =>
           this.answer(() => this.write(rowId, properties)),
+        updateDatabaseBlock: (id: string, { properties = {} }: DatabaseBlockUpdate) =>
+          this.answer(() => ({ id, properties })),
         updateDatabaseProperty: (_id: string, property_id: string, draft: PropertyDraft) =>
           this.answer(() => ({ ...draft, property_id, config: draft.config ?? {} })),
         updateRowPositions: (positions: readonly RowPosition[]) =>
