@@ -16,6 +16,8 @@ const VERBATIM = new RegExp(
     /\b(?:[Vv]ersion |v)\d+(?:\.\d+)+/,
     /\b(?:Dr|Mr|Mrs|Ms|Prof)\.? (?:Sun|March|April|May|June|August)\b/,
     /(?<![:.])\b\d+ [A-Z]\w+ (?:Street|St|Road|Rd|Avenue|Ave|Lane)\b/,
+    // "Read this on Friday" is about a thing, "this Friday" is a date.
+    /\b[Tt]his(?= (?:today|tonight|tomorrow|every|each|next|on|by|at|in|before|until)\b)/,
     // "Chapter 10 tomorrow" is not ten o'clock.
     /(?<=[a-z] )(?<!\b(?:[Aa]t|[Bb]y|from|to|until|till|before|after|around|for|and|or) )\d\d?(?= (?:today|tonight|tomorrow)\b)/,
     new RegExp(VERBATIM_MARK),

@@ -34,6 +34,7 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     ['Dentist on the 2nd of April at 3pm', 'Dentist', '04-02T15:00', 0],
     ['Send invoices by the end of the month', 'Send invoices', '03-31T09:00', 1],
     ['Finish slides today', 'Finish slides', '03-11T17:00', 1],
+    ['Read this by Friday', 'Read this', '03-13T09:00', 1],
     ['Check the oven in 20 minutes', 'Check the oven', '03-11T10:50', 0],
     ['Follow up in 3 days', 'Follow up', '03-14T09:00', 1],
     ['Plan the trip next week', 'Plan the trip', '03-18T09:00', 2],
