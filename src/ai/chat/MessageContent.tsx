@@ -9,6 +9,8 @@ import { AdaptiveImage, ImagePlaceholder, MessageVideo, VideoProgress } from './
 import { toMessageParts } from './messageParts';
 
 const PLUGINS = [remarkGfm];
+/** In characters. */
+const LONG_CELL = 24;
 
 const COMPONENTS: Components = {
   a: ({ href = '', children }) =>
@@ -20,6 +22,11 @@ const COMPONENTS: Components = {
       children
     ),
   img: ({ src, alt }) => <AdaptiveImage source={typeof src === 'string' ? src : ''} alt={alt || 'Generated image'} />,
+  td: ({ children, style }) => (
+    <td style={style} className={[children].flat().join('').length > LONG_CELL ? styles.longCell : undefined}>
+      {children}
+    </td>
+  ),
   input: ({ checked }) => <input type="checkbox" aria-label="Done" checked={checked} disabled />,
   // biome-ignore-start lint/a11y/noNoninteractiveTabindex: the keys must be able to scroll them sideways
   pre: ({ children }) => <pre tabIndex={0}>{children}</pre>,
