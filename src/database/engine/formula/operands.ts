@@ -86,7 +86,7 @@ export function compileOperand(
         return toNumberValue(value) ?? (value === '' ? null : normalizePropertyValue(value, type));
       };
     case 'checkbox':
-      return (row) => Boolean(raw(row));
+      return (row) => Boolean(typed(row));
     case 'rich_text':
       return (row) => normalizePropertyValue(raw(row), 'text');
     case 'select':

@@ -64,6 +64,7 @@ describe('column totals', () => {
     ['text', [], 'percent_not_empty', '0%'],
     ['number', [1, '2', { number: 3 }, 'x', true], 'sum', '6'],
     ['number', [1, 2], 'average', '1.5'],
+    ['checkbox', [true, { checkbox: true }, { checkbox: false }, null], 'checked', '2'],
     ['number', [2.456], 'max', '2.46'],
     ['number', [], 'min', ''],
     ['checkbox', [true, false, null], 'percent_checked', '33%'],

@@ -78,7 +78,8 @@ function calculate(
   context: TimeContext | undefined,
 ): string {
   const type = property.property_type;
-  const read = isRowField(type) ? compileAccessor(property) : compileRawAccessor(property);
+  const isTyped = isRowField(type) || type === 'checkbox';
+  const read = isTyped ? compileAccessor(property) : compileRawAccessor(property);
   switch (id) {
     case 'count_all':
       return String(rows.length);
