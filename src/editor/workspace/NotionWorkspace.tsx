@@ -128,7 +128,7 @@ function RoutePage({
   const { page } = context;
 
   const title = extractTitle(listedPage) || knownTitle;
-  usePageMetadata({ title: page || title ? extractTitle(page) || title || 'Untitled' : undefined });
+  usePageMetadata({ title: page || title ? extractTitle(page) || title || 'TalvoDocs' : undefined });
 
   if (page && state !== 'refused') {
     return (
