@@ -26,7 +26,11 @@ import { QuickCapture } from './QuickCapture';
 import { relativeTime } from './relativeTime';
 import { useRecordings } from './useRecordings';
 
-async function duplicateDashboardPage(page: PageRecord, title: string): Promise<void> {
+/** What notices call a page. */
+const nameOf = (page: PageRecord) => page.title || 'Untitled Page';
+
+async function duplicateDashboardPage(page: PageRecord): Promise<void> {
+  const title = nameOf(page);
   const hasLeft = watchScreen();
   try {
     const copy = await duplicatePage(page.id, ' Copy');
@@ -38,8 +42,8 @@ async function duplicateDashboardPage(page: PageRecord, title: string): Promise<
   }
 }
 
-async function moveToTrash(page: PageRecord, title: string): Promise<void> {
-  if (await movePageToTrash(page.id)) notify(`Moved "${title}" to trash.`, 'success');
+async function moveToTrash(page: PageRecord): Promise<void> {
+  if (await movePageToTrash(page.id)) notify(`Moved "${nameOf(page)}" to trash.`, 'success');
 }
 
 function RecentPage({ pageId }: { pageId: string }) {
@@ -55,8 +59,8 @@ function RecentPage({ pageId }: { pageId: string }) {
       facts={`${kind} opened ${relativeTime(getLastOpenedAt(page))}`}
     >
       <DropdownMenuItem onClick={() => openPage(pageId)}>Open</DropdownMenuItem>
-      <DropdownMenuItem onClick={() => duplicateDashboardPage(page, title)}>Duplicate</DropdownMenuItem>
-      <DropdownMenuItem destructive onClick={() => moveToTrash(page, title)}>
+      <DropdownMenuItem onClick={() => duplicateDashboardPage(page)}>Duplicate</DropdownMenuItem>
+      <DropdownMenuItem destructive onClick={() => moveToTrash(page)}>
         Move to trash
       </DropdownMenuItem>
     </DashboardItem>
