@@ -1,6 +1,7 @@
 import { withComputedValues } from '../../../src/database/engine/computed/computeValues';
 import { isRowVisibleToUser, normalizeDatabaseAccessConfig } from '../../../src/database/engine/rows/access';
 import { SYSTEM_PROPERTY_TYPES } from '../../../src/database/engine/rows/rows';
+import { buildPrintedTable } from '../../../src/database/engine/transfer/exportTable';
 import { normalizeSchemaProperty } from '../../../src/database/engine/values/values';
 import { normalizeBlockContent } from '../../../src/shared/blockContent';
 import { chunksOf } from '../../../src/shared/chunks';
@@ -15,7 +16,6 @@ import { computeContext } from '../databases/computedRows';
 import { PROPERTY_COLUMNS, type StoredProperty } from '../databases/relationProperties';
 import { ApiFailure } from '../frame';
 import { PAGE_COLUMNS, toPage } from '../pages/blockRecords';
-import { buildPrintedTable } from './printedTable';
 
 /** A page with all that is needed to write it. */
 export interface ExportedPages {

@@ -3,7 +3,7 @@ import { posix } from 'node:path';
 import { setImmediate as yieldToOthers } from 'node:timers/promises';
 import { Hono } from 'hono';
 import { zoneNamed } from '../../../src/database/engine/dates/calendar';
-import { buildCsvExport } from '../../../src/database/engine/transfer/exportTable';
+import { buildCsvExport, buildPrintedTable } from '../../../src/database/engine/transfer/exportTable';
 import { chunksOf } from '../../../src/shared/chunks';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { BlockRecord } from '../../../src/shared/records';
@@ -18,7 +18,6 @@ import { type Links, type PageHead, type Part, toHead, toParts } from './documen
 import { accessOf, type ExportedPages, isPrinted, readExportedPages } from './exportedPages';
 import { toHtml } from './html';
 import { toMarkdown } from './markdown';
-import { buildPrintedTable } from './printedTable';
 import type writeArchive from './writeArchive.worker';
 import type writePdfs from './writePdf.worker';
 import type { PdfDocument } from './writePdf.worker';

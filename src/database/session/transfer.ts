@@ -7,7 +7,6 @@ import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import { getVisiblePropertyIds } from '../engine/layouts/visibility';
 import { applyGrouping } from '../engine/query/group';
-import { buildDatabaseExport } from '../engine/transfer/exportTable';
 import { linkImportedOptions, takesImportedOptions, withImportedOptions } from '../engine/transfer/importedOptions';
 import { getWritableProperties } from '../engine/values/formValues';
 import type { PropertyActions, TransferActions } from './actions';
@@ -75,6 +74,7 @@ export function createTransferActions(context: TransferContext): TransferActions
         const view = currentViewOf(views.getState());
         const accessible = display.getState().accessibleIds.flatMap((id) => rows.getRow(id) ?? []);
         const entries = applyGrouping(accessible, properties, view?.query.groups);
+        const { buildDatabaseExport } = await import('../engine/transfer/exportTable');
         const file = buildDatabaseExport({
           rows: await withAuthorNames(entries.flatMap((entry) => (entry.isGroupHeader ? [] : [entry]))),
           properties: getVisiblePropertyIds(properties, view).flatMap((id) => byId.get(id) ?? []),

@@ -14,14 +14,15 @@ export interface CsvImportMapping {
   action: 'map' | 'skip';
 }
 
-/** Which column goes to which property: the one of the same name. */
+/** Which column goes to which property: the one of the same name, else of the same name in other letter case. */
 export function buildCsvImportMapping(
   headers: readonly string[],
   schema: readonly SchemaProperty[],
 ): CsvImportMapping[] {
   const byName = new Map(schema.map((property) => [property.property_name.trim().toLowerCase(), property]));
   return headers.map((source) => {
-    const target = byName.get(source.trim().toLowerCase());
+    const isSame = ({ property_name }: SchemaProperty) => property_name === source;
+    const target = schema.findLast(isSame) ?? byName.get(source.trim().toLowerCase());
     return {
       source,
       target_property_id: target?.property_id ?? null,

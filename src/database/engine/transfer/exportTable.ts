@@ -1,5 +1,6 @@
-import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
+import type { DatabaseRow, PropertyValue, SchemaProperty, Zone } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
+import { compileDateFormat } from '../values/format';
 import { extractTextFromRichText } from '../values/text';
 import { compileAccessor, formatPlaceValue, formatUniqueIdValue } from '../values/values';
 import { escapeFormula } from './spreadsheetText';
@@ -22,7 +23,7 @@ export function getExportCellText(value: PropertyValue): string {
 }
 
 /** Stands between the two ends of a date range, in every export and for every import. */
-export const RANGE_ARROW = ' → ';
+const RANGE_ARROW = ' → ';
 
 const CELL_KEYS = ['plain_text', 'name', 'label', 'address', 'start', 'url'];
 
@@ -45,6 +46,31 @@ export function buildExportTable(rows: readonly DatabaseRow[], properties: reado
   return [header, ...rows.map((row) => readers.map((read) => getExportCellText(read(row))))];
 }
 
+const DATE_TYPES: ReadonlySet<string> = new Set(['date', 'created_time', 'last_edited_time']);
+
+/** The table of a document for people: as in a CSV file, but with dates as the app shows them. */
+export function buildPrintedTable(
+  rows: readonly DatabaseRow[],
+  properties: readonly SchemaProperty[],
+  zone: Zone = 'local',
+): string[][] {
+  const table = buildExportTable(rows, properties);
+  for (const [column, property] of properties.entries()) {
+    if (!DATE_TYPES.has(property.property_type)) continue;
+    const read = compileAccessor(property);
+    const format = compileDateFormat(property.property_config, { zone });
+    for (const [index, row] of rows.entries()) {
+      const value = read(row);
+      const end = isRecord(value) && value.end;
+      const text = [format(value), end && format(end)].filter(Boolean).join(RANGE_ARROW);
+      const cells = table[index + 1];
+      // What is no date stays as it is written.
+      if (cells && text) cells[column] = text;
+    }
+  }
+  return table;
+}
+
 /** Also quotes fields that a parser might split on another delimiter or trim. */
 const NEEDS_QUOTES = /[",;\t|\r\n]|^\s|\s$/;
 
@@ -61,7 +87,7 @@ export function buildCsvExport(rows: readonly DatabaseRow[], properties: readonl
 export function buildMarkdownExport(rows: readonly DatabaseRow[], properties: readonly SchemaProperty[]): string {
   const toLine = (cells: readonly string[]) => `| ${cells.join(' | ')} |`;
   const escapeCell = (text: string) => text.replaceAll('|', '\\|').replace(/\r?\n/g, '<br>');
-  const [header = [], ...lines] = buildExportTable(rows, properties).map((cells) => cells.map(escapeCell));
+  const [header = [], ...lines] = buildPrintedTable(rows, properties).map((cells) => cells.map(escapeCell));
   return [header, header.map(() => '---'), ...lines].map(toLine).join('\n');
 }
 
@@ -92,7 +118,7 @@ export function buildHtmlExport(
 ): string {
   const toRow = (cells: readonly string[], tag: string) =>
     `<tr>${cells.map((cell) => `<${tag}>${escapeHtml(cell)}</${tag}>`).join('')}</tr>`;
-  const [header = [], ...lines] = buildExportTable(rows, properties);
+  const [header = [], ...lines] = buildPrintedTable(rows, properties);
   return [
     '<!doctype html><html><head><meta charset="utf-8">',
     `<title>${escapeHtml(title)}</title><style>${STYLE}</style></head>`,

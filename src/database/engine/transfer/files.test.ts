@@ -144,6 +144,9 @@ describe('reading CSV files', () => {
       property('Ok', 'checkbox'),
     ];
     const csv = 'Name, name ,N,Due,F,Other,Ok\nfirst,second,,soon,5,x,yes\n,,3,2024-02-01,,,';
+    const namesakes = [property('Note', 'text'), property('note', 'text')];
+    const targets = buildCsvImportMapping(['Note', 'note'], namesakes).map((entry) => entry.target_property_id);
+    expect(targets).toEqual(['Note', 'note']);
     expect(buildCsvImportMapping(['Other'], schema)[0]).toMatchObject({ action: 'skip', target_property_id: null });
     expect(importCsv(csv, schema)).toEqual([
       { Name: [{ type: 'text', text: { content: 'second' }, plain_text: 'second' }], Ok: true },
@@ -171,6 +174,14 @@ describe('exports', () => {
     const html = buildHtmlExport(rows, schema, "<b>'x'</b>");
     expect(html).toContain('<h1>&lt;b&gt;&#039;x&#039;&lt;/b&gt;</h1>');
     expect(html).toContain('&lt;i&gt;&amp;&quot;</td>');
+  });
+
+  it('show dates to people as the app does, with both ends', () => {
+    const trip = property('Trip', 'date', { include_time: true, timezone: 'UTC' });
+    const trips = [row('1', { Trip: { start: '2026-12-25T14:30:00.000Z', end: '2026-12-26T09:00:00.000Z' } })];
+    const shown = 'December 25, 2026 2:30:00 PM → December 26, 2026 9:00:00 AM';
+    expect(buildMarkdownExport(trips, [trip])).toContain(`| ${shown} |`);
+    expect(buildHtmlExport(trips, [trip])).toContain(`<td>${shown}</td>`);
   });
 
   it.each([
