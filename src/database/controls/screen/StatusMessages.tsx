@@ -5,6 +5,7 @@ import { normalizeFilterTree, pruneFilterTree } from '../../engine/query/filter'
 import { databaseSetting } from '../../session/databaseBlock';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
+import { LAYOUTS } from '../../views/registry';
 
 /** Says why no rows are shown, or what is still on its way. */
 export function StatusMessages() {
@@ -29,6 +30,7 @@ export function StatusMessages() {
     (access.access_level === 'workspace' && access.person_property_access_enabled);
   const isLocked = accessible === 0 && (loaded > 0 || (isRestricted && !isNarrowed));
   const isShown = hasAnswer && view && hasProperties;
+  const isEmpty = isShown && loaded === 0 && !hasMore;
   return (
     <>
       {viewsError && (
@@ -49,7 +51,7 @@ export function StatusMessages() {
       {!isLoadingViews && !viewsError && !view && (
         <StatePanel state="loading" heading="h3" title="No views available" text="Loading database views..." />
       )}
-      {isShown && loaded === 0 && !isNarrowed && !isLocked && !hasMore && (
+      {isEmpty && !isNarrowed && !isLocked && !LAYOUTS[view.view_type]?.showsEmptiness && (
         <StatePanel
           state="empty"
           heading="h3"
@@ -71,7 +73,7 @@ export function StatusMessages() {
           text="This database is restricted by its sharing or People-property access rules."
         />
       )}
-      {isShown && loaded === 0 && isNarrowed && !hasMore && (
+      {isEmpty && isNarrowed && view.view_type !== 'form' && (
         <StatePanel
           state="empty"
           heading="h3"
