@@ -450,6 +450,8 @@ export type RowSyncEvent =
       properties: RowProperties;
       /** The row's revision on the server; missing while the change is not stored yet. */
       updatedAt?: string;
+      /** The row's stored place in the manual order, when it is known. */
+      position?: number;
     }
   | { type: 'row-trashed'; databaseId: string; rowId: string }
   | { type: 'schema-property-added'; databaseId: string; property: SchemaProperty }

@@ -17,6 +17,7 @@ export function dispatchRowPropertiesUpdated(
   rowId: string | null | undefined,
   properties: RowProperties | null | undefined,
   updatedAt?: string | null,
+  position?: unknown,
 ): void {
   if (databaseId && rowId && properties) {
     dispatchRowSyncEvent({
@@ -25,6 +26,7 @@ export function dispatchRowPropertiesUpdated(
       rowId,
       properties,
       ...(updatedAt && { updatedAt }),
+      ...(typeof position === 'number' && { position }),
     });
   }
 }

@@ -455,6 +455,25 @@ describe('the rows of a view', () => {
     expect(server.notices).toContain('Failed to reorder rows');
   });
 
+  it('follow a move in another window, and ask for nothing after one that is known', async () => {
+    const { server, session, stop } = await openDatabase();
+    const announce = (position: number) => {
+      const updatedAt = '2026-01-02T00:00:00.000Z';
+      const row = { databaseId: 'db', rowId: 'row-4', properties: {}, updatedAt, position };
+      dispatchRowSyncEvent({ type: 'row-properties-updated', ...row });
+    };
+    server.rows = [4, 0, 1, 2, 3].flatMap(
+      (index) => ({ ...server.rows[index], ...(index === 4 && { position: 5 }) }) as DatabaseRow,
+    );
+    announce(5);
+    await vi.waitFor(() => expect(session.rows.getState().order[0]).toBe('row-4'));
+    const asked = server.queries.length;
+    announce(5);
+    await new Promise((resolve) => setTimeout(resolve, 400));
+    expect(server.queries).toHaveLength(asked);
+    stop();
+  });
+
   it('stay where they were dropped while a slow server still answers with older orders', async () => {
     const { server, session, actions } = await openDatabase();
     const held: Array<() => void> = [];

@@ -96,7 +96,10 @@ function notifyDatabaseViews(eventType: WorkspaceChangeEvent['eventType'], row: 
   clearDatabaseSnapshot(databaseId);
   if (eventType === 'INSERT') dispatchRowInserted(databaseId, toPage(row));
   else if (row.in_trash === true) dispatchRowSyncEvent({ type: 'row-trashed', databaseId, rowId });
-  else dispatchRowPropertiesUpdated(databaseId, rowId, asRecord(row.properties), nonEmptyText(row.updated_at));
+  else {
+    const updatedAt = nonEmptyText(row.updated_at);
+    dispatchRowPropertiesUpdated(databaseId, rowId, asRecord(row.properties), updatedAt, row.position);
+  }
 }
 
 /** A row of the change feed as a listed page: neither text nor the history of versions, as in a list from the server. */

@@ -1,6 +1,6 @@
 import type { Notifications } from '../../../core/notices/NotificationProvider';
 import { DATABASE_ROW_SYNC_EVENT } from '../../../data/live/rowSyncEvents';
-import type { RowProperties, RowSyncEvent } from '../../../shared/databaseTypes';
+import type { RowSyncEvent } from '../../../shared/databaseTypes';
 import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
 import { getRowSelector } from '../../engine/layouts/selection';
@@ -54,12 +54,17 @@ export function listenToRowSync({
   let announcedRowId: string | undefined;
   const refresh = () => refreshRows().catch((error: unknown) => logger.error('Error refreshing database rows:', error));
 
-  /** Whether a change of these values can move their row. */
-  function isSortedBy(values: RowProperties): boolean {
+  /** Whether a change can have moved its row within the view. */
+  function isMoved({
+    rowId,
+    properties: values,
+    position,
+  }: Extract<RowSyncEvent, { rowId: string; properties: object }>) {
     const { byId } = schema.getState();
-    return (currentViewOf(views.getState())?.query.sorts ?? []).some(
-      ({ property_id: id = '' }) => id in values || DERIVED_TYPES.has(byId.get(id)?.property_type),
-    );
+    const sorts = currentViewOf(views.getState())?.query.sorts ?? [];
+    const held = rows.getState().rows.get(rowId);
+    if (sorts.length === 0) return held !== undefined && position !== undefined && position !== held.position;
+    return sorts.some(({ property_id: id = '' }) => id in values || DERIVED_TYPES.has(byId.get(id)?.property_type));
   }
 
   function applyToRows(detail: RowSyncEvent): void {
@@ -123,7 +128,7 @@ export function listenToRowSync({
       receiveDatabaseSettings(databaseId, metadata);
     }
     if (detail.type === 'settings-changed') reloadSettings();
-    if (detail.type === 'row-properties-updated' && detail.updatedAt && isSortedBy(detail.properties)) {
+    if (detail.type === 'row-properties-updated' && detail.updatedAt && isMoved(detail)) {
       clearTimeout(timer);
       timer = setTimeout(refresh, RESORT_DELAY_MS);
     }
