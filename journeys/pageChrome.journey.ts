@@ -77,7 +77,8 @@ test('a page gets a cover, an icon and a star, and keeps them', async ({ page, p
   });
 
   await page.reload();
-  await expect(band).toHaveCSS('background-size', '200% auto');
+  // Browsers differ in whether they name the automatic height.
+  await expect(band).toHaveCSS('background-size', /^200%( auto)?$/);
   await expect(band).toHaveCSS('background-position', '50% 0%');
   await expect(button(page, 'Change page icon')).toHaveText('🎯');
   await page.locator('.page-menu-bar').getByRole('button', { name: 'Remove from favorites' }).click();
