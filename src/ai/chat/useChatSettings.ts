@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
+import { useAuth } from '../../core/auth/useAuth';
 import { useSettings } from '../../core/settings/SettingsProvider';
 import { logger } from '../../shared/logger';
 import { choiceOf, pickFallbackModel, readDeviceChoice, saveDeviceChoice } from '../models/savedModel';
@@ -13,13 +14,14 @@ const CHAT_PROVIDERS = ['openai', 'openai-codex', 'claude', 'gemini', 'mistral',
  * Nothing is written before the stored settings have been read: until then the values in memory are only defaults.
  */
 export function useChatSettings() {
+  const userId = useAuth().user?.id ?? '';
   const { settings, loadSettings, setSettings, updateSettings } = useSettings();
   const [stored, setStored] = useState<'loading' | 'loaded' | 'failed'>('loading');
   const offer = useModelOptions(CHAT_PROVIDERS);
 
   const onLoaded = useEffectEvent((isLoaded: boolean) => {
     if (!isLoaded) logger.error('[AIChat] Error loading settings: the defaults are used.');
-    setSettings((held) => ({ ...held, ...readDeviceChoice() }));
+    setSettings((held) => ({ ...held, ...readDeviceChoice(userId) }));
     setStored(isLoaded ? 'loaded' : 'failed');
   });
   useEffect(() => {
@@ -34,9 +36,9 @@ export function useChatSettings() {
     logger.warn(
       `[AIChat] Selected model '${savedModel}' not found in available models. Switching to '${choice.defaultModel}'.`,
     );
-    saveDeviceChoice(choice);
+    saveDeviceChoice(choice, userId);
     updateSettings(choice).catch((error: unknown) => logger.error('[AIChat] Error saving the model:', error));
-  }, [fallback, savedModel, updateSettings]);
+  }, [fallback, savedModel, userId, updateSettings]);
 
   const savedMainId = settings.mainChatSessionId;
   const mainSessionId = useChat(({ conversations }) =>

@@ -14,21 +14,26 @@ export const choiceOf = (option: ModelOption): ModelChoice => ({
   selectedLLM: providerOfOption(option) || (getProviderForModel(option.value) ?? ''),
 });
 
+/** The account for which the device's choice was made. */
+const OWNER_KEY = 'defaultModel.owner';
+
 /** What this device put in place of a model that was not offered. It wins until the user picks a model. */
-export function readDeviceChoice(): Partial<ModelChoice> {
+export function readDeviceChoice(userId: string): Partial<ModelChoice> {
+  // Somebody else's would take the place of a model that this user can use.
+  if ((localStore.getText(OWNER_KEY) ?? userId) !== userId) return {};
   const defaultModel = localStore.getText('defaultModel');
   const selectedLLM = normalizeProvider(localStore.getText('selectedLLM'));
   return { ...(defaultModel && { defaultModel }), ...(selectedLLM && { selectedLLM }) };
 }
 
-export function saveDeviceChoice({ defaultModel, selectedLLM }: ModelChoice): void {
+export function saveDeviceChoice({ defaultModel, selectedLLM }: ModelChoice, userId: string): void {
+  localStore.setText(OWNER_KEY, userId);
   localStore.setText('defaultModel', defaultModel);
   localStore.setText('selectedLLM', selectedLLM);
 }
 
 export function forgetDeviceChoice(): void {
-  localStore.remove('defaultModel');
-  localStore.remove('selectedLLM');
+  for (const key of ['defaultModel', 'selectedLLM', OWNER_KEY]) localStore.remove(key);
 }
 
 /** The model to use in place of a saved one that is no longer offered; null when the saved one should stay. */
