@@ -2,6 +2,7 @@ import { DEFAULT_AI_MODEL, DEFAULT_AI_PROVIDER } from '../../core/config';
 import type { ModelOption } from '../../core/models';
 import { localStore } from '../../core/safeStorage';
 import type { UserSettings } from '../../core/settings/userSettings';
+import { asRecord, firstText } from '../../shared/json';
 import type { ModelOffer } from './modelCatalog';
 import { getProviderForModel } from './modelKinds';
 import { hasModelId, providerOfOption } from './pickerOptions';
@@ -21,7 +22,9 @@ const OWNER_KEY = 'defaultModel.owner';
 export function readDeviceChoice(userId: string): Partial<ModelChoice> {
   // Somebody else's would take the place of a model that this user can use.
   if ((localStore.getText(OWNER_KEY) ?? userId) !== userId) return {};
-  const defaultModel = localStore.getText('defaultModel');
+  // Older versions stored the model's whole record.
+  const { value, id } = asRecord(localStore.getJson('defaultModel'));
+  const defaultModel = firstText(value, id, localStore.getText('defaultModel'));
   const selectedLLM = normalizeProvider(localStore.getText('selectedLLM'));
   return { ...(defaultModel && { defaultModel }), ...(selectedLLM && { selectedLLM }) };
 }
