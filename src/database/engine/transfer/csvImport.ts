@@ -88,16 +88,22 @@ export function describeMerge(
   schema: readonly SchemaProperty[],
   context?: CsvContext,
 ): string[] {
-  const skipped = mapping.filter(({ action, source }) => action === 'skip' && source).map(({ source }) => source);
-  const assumed = mapping.flatMap(({ source, target_property_id: id }) => {
+  // Of two columns for one property the later wins.
+  const used = mapping.filter((entry, index) => {
+    const id = entry.target_property_id;
+    return id !== null && mapping.findLastIndex((other) => other.target_property_id === id) === index;
+  });
+  const skipped = mapping
+    .filter((entry) => entry.source && !used.includes(entry))
+    .map(({ source, action }) => (action === 'map' ? `${source} (named twice)` : source));
+  const assumed = used.flatMap(({ source, target_property_id: id }) => {
     const property = schema.find(({ property_id }) => property_id === id);
     const isDate = property?.property_type === 'date';
     return (isDate && describeAssumedOrder(source, property, textsOf(records, source), context)) || [];
   });
-  const unread = mapping.flatMap(({ source, target_property_id: id }) => {
-    if (id === null) return [];
+  const unread = used.flatMap(({ source, target_property_id: id }) => {
     const isUnread = (record: CsvRecord, line: number) =>
-      textOf(record, source).trim() !== '' && rows[line]?.[id] === undefined;
+      textOf(record, source).trim() !== '' && rows[line]?.[id ?? ''] === undefined;
     const count = records.filter(isUnread).length;
     return count > 0 ? `${count} in ${source}` : [];
   });

@@ -148,6 +148,12 @@ describe('reading CSV files', () => {
     const targets = buildCsvImportMapping(['Note', 'note'], namesakes).map((entry) => entry.target_property_id);
     expect(targets).toEqual(['Note', 'note']);
     expect(buildCsvImportMapping(['Other'], schema)[0]).toMatchObject({ action: 'skip', target_property_id: null });
+    const { headers, records } = parseCsvText(csv);
+    const mapping = buildCsvImportMapping(headers, schema);
+    expect(describeMerge(records, mapping, importCsv(csv, schema), schema)).toEqual([
+      'Columns not imported: Name (named twice), Other',
+      'Unreadable values left empty: 1 in Due, 1 in F',
+    ]);
     expect(importCsv(csv, schema)).toEqual([
       { Name: [{ type: 'text', text: { content: 'second' }, plain_text: 'second' }], Ok: true },
       { N: 3, Due: '2024-02-01', Ok: false },
