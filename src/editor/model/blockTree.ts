@@ -41,7 +41,7 @@ export function findTopBlock(blocks: readonly EditorBlock[], blockId: string): E
 const NEEDS_CONTENT = new Set(['column', 'synced_block']);
 
 /** The container with another nested list; its own text stays in front. */
-function withNestedBlocks(container: EditorBlock, nested: EditorBlock[]): EditorBlock {
+export function withNestedBlocks(container: EditorBlock, nested: EditorBlock[]): EditorBlock {
   const own = (container.children ?? []).filter((child) => !isBlockLike(child));
   const kept = nested.length === 0 && NEEDS_CONTENT.has(container.type) ? [createBlockOfType('paragraph')] : nested;
   return { ...container, children: [...own, ...kept] };

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { EditorBlock } from '../../shared/records';
-import { getTextRuns, toggleBody } from './blocks';
+import { getNestedBlocks, getTextRuns, toggleBody } from './blocks';
 import { copyTextRange, removeTextRange } from './textRange';
 
 const line = (id: string, text: string): EditorBlock => ({ id, type: 'paragraph', children: [{ text }] });
@@ -31,4 +31,43 @@ it.each([
   const range = { first: { blockId: 'toggle', offset }, last: { blockId: 'below', offset: 2 } };
   expect(show(copyTextRange(blocks, range))).toEqual(copied);
   expect(show(removeTextRange(blocks, range)?.blocks ?? [])).toEqual(left);
+});
+
+const item = (text: string, ...inside: EditorBlock[]): EditorBlock => ({
+  id: text,
+  type: 'bulleted-list',
+  children: [{ text }, ...inside],
+});
+const column = (id: string, ...children: EditorBlock[]): EditorBlock => ({ id, type: 'column', children });
+
+/** The texts in reading order, with what stands in a block in brackets behind its text. */
+const outline = (blocks: readonly EditorBlock[]): string =>
+  blocks
+    .map((block) => {
+      const inside = getNestedBlocks(block);
+      const text = getTextRuns(block).map((run) => run.text);
+      return text.join('') + (inside.length > 0 ? `(${outline(inside)})` : '');
+    })
+    .join(' ');
+
+it.each([
+  ['into a column', 'above', 2, 'one', 1, 'ove o', 'ab ((ne two) (three)) parent(child second) below'],
+  ['out of a column into a list', 'two', 1, 'child', 2, 'wo three parent(ch)', 'above ((one t) ()) ild second below'],
+  ["into an item's own list", 'parent', 3, 'child', 2, 'ent(ch)', 'above ((one two) (three)) parild(second) below'],
+  ['out of a list', 'second', 1, 'below', 2, 'econd be', 'above ((one two) (three)) parent(child slow)'],
+  ['over all of it', 'above', 1, 'below', 1, 'bove ((one two) (three)) parent(child second) b', 'aelow'],
+])('takes out text that was selected %s', (_, from, start, to, end, copied, left) => {
+  const blocks = [
+    line('above', 'above'),
+    {
+      id: 'columns',
+      type: 'column_list',
+      children: [column('left', line('one', 'one'), line('two', 'two')), column('right', line('three', 'three'))],
+    },
+    item('parent', item('child'), item('second')),
+    line('below', 'below'),
+  ];
+  const range = { first: { blockId: from, offset: start }, last: { blockId: to, offset: end } };
+  expect(outline(copyTextRange(blocks, range))).toBe(copied);
+  expect(outline(removeTextRange(blocks, range)?.blocks ?? [])).toBe(left);
 });

@@ -1,25 +1,15 @@
 import { asRecord } from '../../shared/json';
-import type { EditorBlock } from '../../shared/records';
+import type { EditorBlock, RichTextSpan } from '../../shared/records';
 import { getNestedBlocks, getTextRuns, isToggleOpen, toggleBody } from './blocks';
-import { editSiblings, findBlockPlace } from './blockTree';
+import { findBlock, replaceBlock, withNestedBlocks } from './blockTree';
 import { joinsText } from './pasteBlocks';
 import { holdsOnlyText, runsLength, type StructuralChange, sliceTextRuns } from './splitMerge';
 import { caretAt } from './textSelection';
 
-/** A selection that begins in the text of one block and ends in that of a later one. */
+/** A selection that begins in the text of one block and ends in that of a later one, at any depth of the page. */
 export interface TextRange {
   first: { blockId: string; offset: number };
   last: { blockId: string; offset: number };
-}
-
-/** The range's blocks in their list, or null where its ends have no list or no text in common. */
-function findRange(blocks: EditorBlock[], { first, last }: TextRange) {
-  const siblings = findBlockPlace(blocks, first.blockId)?.siblings ?? [];
-  const from = siblings.findIndex((block) => block.id === first.blockId);
-  const to = siblings.findIndex((block) => block.id === last.blockId);
-  const [start, end] = [siblings[from], siblings[to]];
-  if (!start || !end || to <= from || !joinsText(start) || !joinsText(end)) return null;
-  return { siblings, from, to, start, end };
 }
 
 /** What a closed toggle hides was not selected. */
@@ -31,44 +21,88 @@ function withoutBody({ content: _content, ...toggle }: EditorBlock): EditorBlock
   return { ...toggle, properties };
 }
 
+/** Text can be taken out between these two ends; code, for one, joins no other text. */
+function hasTextAtEnds(blocks: EditorBlock[], { first, last }: TextRange): boolean {
+  return [first, last].every(({ blockId }) => {
+    const block = findBlock(blocks, blockId);
+    return block !== null && joinsText(block);
+  });
+}
+
+interface RangeParts {
+  blocks: EditorBlock[];
+  /** Text behind the range that goes on where the range began. */
+  joined: RichTextSpan[];
+}
+
+/** The blocks with only the text in the range, or with all but that. */
+function partOfBlocks(blocks: EditorBlock[], { first, last }: TextRange, isInRange: boolean): RangeParts {
+  let place: 'before' | 'inside' | 'behind' = 'before';
+  /** A column or synced block holds one end and not the other: their texts stay apart. */
+  let isApart = false;
+  let joined: RichTextSpan[] = [];
+
+  const visit = (block: EditorBlock): EditorBlock[] => {
+    const entered = place;
+    const wasApart = isApart;
+    const isFirst = block.id === first.blockId;
+    const isLast = block.id === last.blockId;
+    const isFrame = !joinsText(block);
+    if (isFirst) place = 'inside';
+    if (isLast) place = 'behind';
+    if (isFrame && entered === 'inside') isApart = true;
+
+    const isHiding = isFirst && isClosed(block);
+    const inside = getNestedBlocks(block);
+    const nested = isHiding ? (isInRange ? [] : inside) : inside.flatMap(visit);
+    if (place === entered) {
+      isApart = wasApart;
+      // One column of several is copied as what it holds.
+      if ((place === 'inside') === isInRange) return isInRange && block.type === 'column' ? inside : [block];
+      // Columns keep their places, with a line to write in.
+      return place === 'inside' && block.type === 'column' ? [withNestedBlocks(block, [])] : [];
+    }
+    if (isFrame && place === 'inside') isApart = true;
+    // Its own text lies before the range.
+    if (isFrame || (entered === 'before' && !isFirst)) return isInRange ? nested : [withNestedBlocks(block, nested)];
+
+    const runs = getTextRuns(block);
+    const length = runsLength(runs);
+    const [from, to] = [isFirst ? first.offset : 0, isLast ? last.offset : length];
+    const losesBody = isInRange ? isHiding || isLast : isFirst && !isHiding;
+    const shown = block.type === 'toggle' && losesBody ? withoutBody(block) : block;
+    if (isInRange) {
+      // The rest of a heading is no heading, unless it stands over a text that was selected too.
+      const isWhole = from === 0 || (shown.type === 'toggle' && toggleBody(shown) !== '');
+      const children = [...sliceTextRuns(runs, from, to), ...nested];
+      return [isWhole ? { ...shown, children } : { id: block.id, type: 'paragraph', children }];
+    }
+    if (isFirst) return [{ ...shown, children: [...sliceTextRuns(runs, 0, from), ...nested] }];
+    if (!isLast) return nested;
+    const after = sliceTextRuns(runs, to, length);
+    if (!holdsOnlyText(block) || (isApart && to < length)) return [{ ...block, children: [...after, ...nested] }];
+    joined = after;
+    return [];
+  };
+  return { blocks: blocks.flatMap(visit), joined };
+}
+
 /** What the range holds, as blocks to copy; of the first and the last one only the selected text. */
 export function copyTextRange(blocks: EditorBlock[], range: TextRange): EditorBlock[] {
-  const found = findRange(blocks, range);
-  if (!found) return [];
-  const { siblings, from, to, start, end } = found;
-  const runs = getTextRuns(start);
-  const head = [
-    ...sliceTextRuns(runs, range.first.offset, runsLength(runs)),
-    ...(isClosed(start) ? [] : getNestedBlocks(start)),
-  ];
-  const shown = isClosed(start) ? withoutBody(start) : start;
-  // The rest of a heading is no heading, unless it stands over a text that was selected too.
-  const isWhole = range.first.offset === 0 || (shown.type === 'toggle' && toggleBody(shown) !== '');
-  return [
-    isWhole ? { ...shown, children: head } : { id: start.id, type: 'paragraph', children: head },
-    ...siblings.slice(from + 1, to),
-    { ...end, children: sliceTextRuns(getTextRuns(end), 0, range.last.offset) },
-  ];
+  return hasTextAtEnds(blocks, range) ? partOfBlocks(blocks, range, true).blocks : [];
 }
 
 /** The text before the range and the text after it become one; a last block that holds more than text stays. */
 export function removeTextRange(blocks: EditorBlock[], range: TextRange): StructuralChange | null {
-  const found = findRange(blocks, range);
-  if (!found) return null;
-  const { from, to, start, end } = found;
-  const { offset } = range.first;
-  const before = sliceTextRuns(getTextRuns(start), 0, offset);
-  const after = sliceTextRuns(getTextRuns(end), range.last.offset, runsLength(getTextRuns(end)));
-  const isJoined = holdsOnlyText(end);
-  const joined = [...before, ...(isJoined ? after : [])].filter((run) => run.text !== '');
-  const hidden = isClosed(start) ? getNestedBlocks(start) : [];
-  const kept = {
-    ...(start.type === 'toggle' && !isClosed(start) ? withoutBody(start) : start),
-    children: [...(joined.length > 0 ? joined : [{ text: '' }]), ...hidden],
-  };
-  const rest = isJoined ? [] : [{ ...end, children: [...after, ...getNestedBlocks(end)] }];
+  if (!hasTextAtEnds(blocks, range)) return null;
+  const { blocks: left, joined } = partOfBlocks(blocks, range, false);
+  const start = findBlock(left, range.first.blockId);
+  if (!start) return null;
+  const before = getTextRuns(start);
+  const text = [...before, ...joined].filter((run) => run.text !== '');
+  const children = [...(text.length > 0 ? text : [{ text: '' }]), ...getNestedBlocks(start)];
   return {
-    blocks: editSiblings(blocks, start.id, (siblings) => siblings.toSpliced(from, to - from + 1, kept, ...rest)),
-    selection: caretAt(start.id, Math.min(offset, runsLength(before))),
+    blocks: replaceBlock(left, start.id, { ...start, children }),
+    selection: caretAt(start.id, runsLength(before)),
   };
 }

@@ -52,6 +52,12 @@ function reachesOverBlocks(list: HTMLElement): boolean {
   return blockOf(anchorNode) !== blockOf(focusNode);
 }
 
+/** Code is a field of its own: a selection that begins or ends there cannot be changed as one. */
+function beginsOrEndsInField(): boolean {
+  const { anchorNode, focusNode } = document.getSelection() ?? {};
+  return [anchorNode, focusNode].some((node) => (node instanceof Element ? node : node?.parentElement)?.closest(FIELD));
+}
+
 /** The browser lets no selection into an editor or out of it: one that is dragged across goes on without the editor. */
 function selectAcrossEditor(list: HTMLElement, { store }: PageEditor, signal: AbortSignal): void {
   let press: { blockId: string; offset: number; isFollowed: boolean } | null = null;
@@ -88,7 +94,11 @@ function selectAcrossEditor(list: HTMLElement, { store }: PageEditor, signal: Ab
     document.getSelection()?.setBaseAndExtent(from.node, from.offset, place.node, place.offset);
   };
 
+  // The press lies within the text that it selects, and the browser would begin to drag that away.
+  const onDragStart = (event: Event) => press?.isFollowed && event.preventDefault();
+
   list.addEventListener('pointerdown', onPointerDown, { signal });
+  list.addEventListener('dragstart', onDragStart, { signal });
   document.addEventListener('pointermove', onPointerMove, { signal });
 }
 
@@ -99,8 +109,12 @@ function editSelectedText(
   operations: BlockOperations,
   signal: AbortSignal,
 ): void {
+  // A selection that was dragged over code may leave the focus there.
+  const rangeFor = (event: Event) =>
+    isInField(event) && (beginsOrEndsInField() || !reachesOverBlocks(list)) ? null : selectedTextRange(list);
+
   const onCopy = (event: ClipboardEvent) => {
-    const range = event.defaultPrevented || isInField(event) ? null : selectedTextRange(list);
+    const range = event.defaultPrevented ? null : rangeFor(event);
     const blocks = range ? copyTextRange(editor.blocks, range) : [];
     if (!event.clipboardData || blocks.length === 0) return;
     writeBlocks(event.clipboardData, blocks, String(document.getSelection()));
@@ -113,13 +127,14 @@ function editSelectedText(
     const isDeletion = key === 'Backspace' || key === 'Delete' || command === 'x';
     const isWriting = command ? command === 'v' : key.length === 1 || key === 'Enter';
     if (event.defaultPrevented || altKey || !(isDeletion || isWriting)) return;
-    // A selection that reaches into code cannot be changed as one, and the letter must not land elsewhere in it.
-    if (event.target instanceof HTMLElement && event.target.isContentEditable && reachesOverBlocks(list)) {
+    // The letter must not land elsewhere in the selection.
+    const isInText = event.target instanceof HTMLElement && event.target.isContentEditable;
+    if (isInText && beginsOrEndsInField() && reachesOverBlocks(list)) {
       event.preventDefault();
       event.stopPropagation();
       return;
     }
-    const range = isInField(event) ? null : selectedTextRange(list);
+    const range = rangeFor(event);
     if (!range) return;
     event.stopPropagation();
     if (command === 'x') document.execCommand('copy');
