@@ -41,7 +41,7 @@ export function moveBlockByKeyboard(blockId: string, handle: HTMLElement, contex
     const { besideId, placement } = place();
     operations.dropBlock(blockId, besideId, placement);
     announce(`Moved to position ${to + 1} of ${ids.length}`);
-    editor.focusBlock(blockId);
+    editor.returnToBlock(blockId);
   };
 
   const steps: Readonly<Record<string, number>> = { ArrowUp: -1, ArrowDown: 1, Home: -ids.length, End: ids.length };

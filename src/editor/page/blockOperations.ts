@@ -114,7 +114,7 @@ export function createBlockOperations(editor: PageEditor) {
       const moved = editor.change(
         editSiblings(editor.blocks, blockId, (siblings) => moveBlockByOne(siblings, blockId, direction)),
       );
-      if (moved) editor.focusBlock(blockId);
+      if (moved) editor.returnToBlock(blockId);
     },
 
     /** The end of a drag: the block now stands directly above or below another one. */

@@ -336,6 +336,19 @@ describe('operations', () => {
     expect(server.log).toEqual(['delete a']);
   });
 
+  it('keeps the caret in a block that moves', () => {
+    const { editor, operations } = open(PAGE);
+    for (const [blockId, moved] of [
+      ['b', 'b'],
+      ['e21', 'e'],
+    ] as const) {
+      const caret = caretAt(blockId, 1);
+      editor.selectionChanged(caret, false);
+      operations.moveBlock(moved, 'up');
+      expect(editor.takeFocusRequest(blockId)).toEqual(caret);
+    }
+  });
+
   it('refuses every edit of a locked page', () => {
     const { editor, operations, notices } = open(PAGE, { isLocked: true });
     const a = PAGE[0] as EditorBlock;

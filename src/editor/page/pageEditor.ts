@@ -165,6 +165,14 @@ export class PageEditor implements BlockEditingController {
     this.requestFocus(caretAt(id, offset === 'end' ? Number.MAX_SAFE_INTEGER : offset));
   }
 
+  /** Goes on where the block was last written in, for example after it has moved. */
+  returnToBlock(blockId: string): void {
+    const block = findBlock(this.blocks, blockId);
+    const selection = this.lastSelection;
+    if (block && selection && findBlock([block], selection.blockId)) this.requestFocus(selection);
+    else this.focusBlock(blockId);
+  }
+
   requestFocus(selection: BlockTextSelection): void {
     this.focusRequest = selection;
     this.focusRevision += 1;
