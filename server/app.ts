@@ -12,6 +12,7 @@ import { tableRoutes } from './backend/tables/routes';
 import { ConcurrencyLimit } from './concurrencyLimit';
 import type { ServerContext } from './context';
 import { bearerToken, limitBodies } from './http/body';
+import { keepUnread } from './http/unreadReplies';
 
 const HEALTH_TIMEOUT_MS = 5000;
 
@@ -30,6 +31,7 @@ export function createApp(context: ServerContext, catalog: Catalog, client: Hono
   // Of one session's requests, one starts in each turn of the event loop: hundreds at once would fill a whole turn.
   const starts = new ConcurrencyLimit(1);
   app.use((c, next) => starts.run(() => nextTurn(), bearerToken(c) ?? '').then(next));
+  app.use(keepUnread(context));
   app.use(async (c, next) => {
     if (!context.addresses.isHost(new URL(c.req.url).host)) {
       return c.text('This server does not answer under this address. If it should, name the address in SITE_URL.', 421);

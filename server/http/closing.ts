@@ -1,3 +1,5 @@
+import type { Readable } from 'node:stream';
+import { ReadableStream } from 'node:stream/web';
 import type { HttpBindings } from '@hono/node-server';
 import type { Context } from 'hono';
 
@@ -10,4 +12,17 @@ export function onceClosed(c: Context, stop: () => void): { isClosed(): boolean 
   if (outgoing.closed) stop();
   else outgoing.once('close', stop);
   return { isClosed: () => outgoing.closed };
+}
+
+/** The content of a file as a reply's body. The file is closed when the client leaves. */
+export function streamFile(c: Context, file: Readable): ReadableStream<Uint8Array> {
+  const connection = onceClosed(c, () => file.destroy());
+  async function* chunks() {
+    try {
+      yield* file;
+    } catch (error) {
+      if (!connection.isClosed()) throw error;
+    }
+  }
+  return ReadableStream.from<Uint8Array>(chunks());
 }

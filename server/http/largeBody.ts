@@ -39,7 +39,7 @@ export class ReceivedBody {
     this.#heldBytes += chunk.length;
     if (this.#heldBytes <= MAX_HELD_BYTES) return;
     if (!this.context.disk.hasRoom('user', this.#heldBytes)) throw new DiskFullError();
-    this.#file ??= await openTemporaryFile(join(this.context.dataDir, 'uploads'));
+    this.#file ??= await openTemporaryFile(this.context);
     await this.#file.writev(this.#held);
     this.#held = [];
     this.#heldBytes = 0;
@@ -85,7 +85,8 @@ export class ReceivedBody {
 }
 
 /** A file without a name: it is gone when it is closed, also when the process ends before that. */
-async function openTemporaryFile(folder: string): Promise<FileHandle> {
+export async function openTemporaryFile({ dataDir }: Pick<ServerContext, 'dataDir'>): Promise<FileHandle> {
+  const folder = join(dataDir, 'uploads');
   await mkdir(folder, { recursive: true, mode: 0o700 });
   const path = join(folder, `body-${randomUUID()}`);
   const file = await open(path, 'wx+', 0o600);

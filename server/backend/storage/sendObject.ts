@@ -1,8 +1,7 @@
 import { createReadStream } from 'node:fs';
-import { ReadableStream } from 'node:stream/web';
 import type { Context } from 'hono';
 import type { ServerContext } from '../../context';
-import { onceClosed } from '../../http/closing';
+import { streamFile } from '../../http/closing';
 import { fileOf, type StoredObject } from './objects';
 
 /**
@@ -18,19 +17,6 @@ function rangeOf(header: string | undefined, size: number): { start: number; end
   const start = first === '' ? Math.max(0, size - Number(last)) : Number(first);
   const end = first === '' || last === '' ? size - 1 : Math.min(Number(last), size - 1);
   return { start, end };
-}
-
-function contentOf(c: Context, path: string, range: { start?: number; end?: number }) {
-  const file = createReadStream(path, range);
-  const connection = onceClosed(c, () => file.destroy());
-  async function* chunks() {
-    try {
-      yield* file;
-    } catch (error) {
-      if (!connection.isClosed()) throw error;
-    }
-  }
-  return ReadableStream.from<Uint8Array>(chunks());
 }
 
 /** Sends a stored file, or the asked part of it; `?download=` makes the browser save it. */
@@ -66,5 +52,5 @@ export function sendObject(c: Context, context: ServerContext, object: StoredObj
   headers.set('Content-Length', String(range ? range.end - range.start + 1 : size));
   const status = range ? 206 : 200;
   if (c.req.method === 'HEAD' || size === 0) return new Response(null, { status, headers });
-  return new Response(contentOf(c, fileOf(context, object), range ?? {}), { status, headers });
+  return new Response(streamFile(c, createReadStream(fileOf(context, object), range ?? {})), { status, headers });
 }

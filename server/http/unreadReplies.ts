@@ -1,0 +1,61 @@
+import type { Context, MiddlewareHandler } from 'hono';
+import type { ServerContext } from '../context';
+import { MEGABYTE } from './body';
+import { onceClosed, streamFile } from './closing';
+import { openTemporaryFile } from './largeBody';
+import { senderOf } from './sender';
+
+const SMALL_REPLY = MEGABYTE / 16;
+/** What the other replies of one account may take until they are read: first in memory, then on the disk. */
+const MAX_UNREAD_BYTES = { memory: 32 * MEGABYTE, disk: 1024 * MEGABYTE };
+/** Even a slow connection takes some of its reply within this time. */
+const STALLED_MS = 2 * 60_000;
+
+function refuse(c: Context): Response {
+  const message = 'Too many large replies are still being sent to you. Try again when some have arrived.';
+  return c.json({ error: message, message, code: 'busy' }, 503);
+}
+
+/** Lets nobody fill the memory with replies that they ask for and do not read. */
+export function keepUnread(context: ServerContext): MiddlewareHandler {
+  const unread = { memory: new Map<string, number>(), disk: new Map<string, number>() };
+
+  /** Where there is room for a reply until it is read. */
+  function takePlace(c: Context, length: number): 'memory' | 'disk' | null {
+    const account: string = c.get('caller')?.userId ?? senderOf(c, context);
+    const used = (place: 'memory' | 'disk') => unread[place].get(account) ?? 0;
+    const fits = (place: 'memory' | 'disk') => used(place) === 0 || used(place) + length <= MAX_UNREAD_BYTES[place];
+    const place = fits('memory') ? 'memory' : fits('disk') && context.disk.hasRoom('user', length) ? 'disk' : null;
+    if (!place) return null;
+    unread[place].set(account, used(place) + length);
+    onceClosed(c, () => {
+      if (used(place) > length) unread[place].set(account, used(place) - length);
+      else unread[place].delete(account);
+    });
+    return place;
+  }
+
+  async function bodyFor(c: Context, bytes: Uint8Array<ArrayBuffer>) {
+    if (bytes.length <= SMALL_REPLY) return bytes;
+    const place = takePlace(c, bytes.length);
+    c.env.outgoing.setTimeout(STALLED_MS);
+    if (place !== 'disk') return place && bytes;
+    const file = await openTemporaryFile(context);
+    await file.writeFile(bytes);
+    return streamFile(c, file.createReadStream({ start: 0 }));
+  }
+
+  return async (c, next) => {
+    await next();
+    const { status, headers } = c.res;
+    // What has a length already is a file, which is read from the disk as well.
+    if (headers.has('Content-Length') || headers.get('Content-Type') === 'text/event-stream' || !c.res.body) return;
+    const bytes = new Uint8Array(await c.res.arrayBuffer());
+    const body = await bodyFor(c, bytes);
+    const reply = body ? new Response(body, { status, headers }) : refuse(c);
+    if (body) reply.headers.set('Content-Length', String(bytes.length));
+    // Without this, the new reply would be merged with the old one and copied.
+    c.res = undefined;
+    c.res = reply;
+  };
+}
