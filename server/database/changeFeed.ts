@@ -100,6 +100,17 @@ function remainsOf(table: string, row: RowChange['record']): RowChange['record']
   return { id, type, parent_id, database_id, teamspace_id, created_by };
 }
 
+/**
+ * The ownerless blocks among the changed ones that the caller can read now. Whatever hid a text from them, such as the
+ * row that it stood in, may have been deleted since, and the text along with it.
+ */
+async function readableShared(sql: Sql, table: string, changes: RowChange[]): Promise<Set<unknown>> {
+  const shared = changes.flatMap(({ record }) => (record && !hasOwner(record) ? [record.id] : []));
+  if (table !== 'talvo_mindra.blocks' || shared.length === 0) return new Set(shared);
+  const found = await sql.query('select id from talvo_mindra.blocks where id = any ($1::text[])', [shared]);
+  return new Set(found.map(({ id }) => id));
+}
+
 async function readableChanges(sql: Sql, rules: ReadRules, changes: RowChange[]): Promise<RowChange[]> {
   const readable = new Map<RowChange, RowChange>();
   for (const table of new Set(changes.map(tableKey))) {
@@ -108,8 +119,10 @@ async function readableChanges(sql: Sql, rules: ReadRules, changes: RowChange[])
     if (!group[0] || !rule) continue;
     const rows = group.flatMap(({ record, old }) => [columnsFor(rule, table, record), columnsFor(rule, table, old)]);
     const indexes = await readableRows(sql, rule, group[0], rows);
+    const shared = await readableShared(sql, table, group);
     group.forEach((change, index) => {
-      const record = indexes.has(2 * index) ? change.record : null;
+      const isReadable = indexes.has(2 * index) && (hasOwner(change.record) || shared.has(change.record?.id));
+      const record = isReadable ? change.record : null;
       const old = indexes.has(2 * index + 1) ? change.old : null;
       if (record) readable.set(change, { ...change, record, old });
       else if (old && change.type === 'DELETE') readable.set(change, { ...change, old: remainsOf(table, old) });

@@ -56,22 +56,23 @@ it('lets only the person who restricted a database lift that', async () => {
   expect((await ask()).rows).toHaveLength(2);
 });
 
-it('tells nobody what stood in a deleted row that was hidden from them', async () => {
+it('tells nobody what stood in a deleted row that was hidden from them, not even when it was written just before', async () => {
   await setAccess(anna, RESTRICTED);
   const seen: unknown[] = [];
   await new Promise((resolve) =>
     ben.client
       .channel('deletions')
-      .on('postgres_changes', { event: 'DELETE', schema: 'talvo_mindra', table: 'blocks' }, ({ old }) => seen.push(old))
+      .on('postgres_changes', { event: '*', schema: 'talvo_mindra', table: 'blocks' }, (change) => seen.push(change))
       .subscribe(resolve),
   );
-  await anna.client.from('blocks').insert({ id: 'annas-note', type: 'paragraph', parent_id: 'annas' });
   await server.context.database.asService((sql) =>
     sql.query(
-      `update talvo_mindra.blocks set created_by = null, properties = '{"text": "raise"}' where id = 'annas-note'`,
+      `insert into talvo_mindra.blocks (id, type, parent_id, properties, created_by)
+         values ('annas-note', 'paragraph', 'annas', '{"text": "raise"}', null);
+       update talvo_mindra.blocks set properties = '{"text": "raised"}' where id = 'annas-note';
+       delete from talvo_mindra.blocks where id = 'annas'`,
     ),
   );
-  await anna.client.from('blocks').delete().eq('id', 'annas');
   await ben.client.from('blocks').delete().eq('id', 'bens');
   await vi.waitFor(() => expect(JSON.stringify(seen)).toContain('bens'));
   expect(JSON.stringify(seen)).not.toMatch(/raise|Salary/);
