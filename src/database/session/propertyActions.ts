@@ -24,6 +24,7 @@ import { getRawPropertyValue } from '../engine/values/values';
 import type { PropertyActions } from './actions';
 import { findUnsavedCell } from './cells/unsavedCells';
 import { runConcurrently } from './runConcurrently';
+import type { SchemaLoader } from './schemaLoader';
 import type { PanelStore } from './stores/panelStore';
 import type { RowStore } from './stores/rowStore';
 import type { SchemaStore } from './stores/schemaStore';
@@ -58,7 +59,8 @@ interface PropertyActionContext {
   >;
   userId: () => string | null;
   notify: Notifications['showNotification'];
-  reloadProperties: () => Promise<readonly SchemaProperty[] | undefined>;
+  reloadProperties: SchemaLoader['reloadProperties'];
+  saveProperties: SchemaLoader['saveProperties'];
   refreshRows: () => Promise<void>;
 }
 
@@ -143,8 +145,10 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
     // A further change may be on its way when the answer comes.
     const isCurrent = () => schema.getState().byId.get(propertyId) === shown;
     try {
-      const saved = await runSerially(`property ${databaseId} ${propertyId}`, () =>
-        service.updateDatabaseProperty(databaseId, propertyId, draft),
+      const saved = await context.saveProperties(() =>
+        runSerially(`property ${databaseId} ${propertyId}`, () =>
+          service.updateDatabaseProperty(databaseId, propertyId, draft),
+        ),
       );
       if (isCurrent() && !dequal(withDraft(shown, saved), shown)) put(withDraft(shown, saved));
       return true;
@@ -203,7 +207,7 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
       schema.setProperties(before.filter(({ property_id }) => property_id !== id));
       rows.change(holders, (row) => removePropertyValues([row], id)[0] ?? row);
       try {
-        await service.deleteDatabaseProperty(databaseId, id);
+        await context.saveProperties(() => service.deleteDatabaseProperty(databaseId, id));
         const view = currentViewOf(views.getState());
         if (view?.visible_properties?.includes(id)) {
           await setVisibleProperties(getVisiblePropertyIds(properties(), view));
@@ -224,11 +228,17 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
       const moved = reorderProperties(before, movedId, targetId);
       if (moved === before) return;
       schema.setProperties(moved);
+      const shown = schema.getState().properties;
+      const positions = moved.map((property) => ({ ...property, database_id: databaseId }));
       try {
-        await operations().updatePropertyPositions(moved.map((property) => ({ ...property, database_id: databaseId })));
+        // One after the other, or an earlier order could arrive last.
+        await context.saveProperties(() =>
+          runSerially(`property order ${databaseId}`, () => operations().updatePropertyPositions(positions)),
+        );
       } catch {
         // The operation has shown the error.
-        schema.setProperties(before);
+        if (schema.getState().properties === shown) schema.setProperties(before);
+        else await context.reloadProperties();
       }
     },
 

@@ -10,6 +10,8 @@ export interface SchemaLoader {
   reloadProperties(): Promise<readonly SchemaProperty[] | undefined>;
   /** The properties, once the first load has ended. */
   loadedSchema(): Promise<readonly SchemaProperty[]>;
+  /** Saves a change that is shown already. No answer that may lack it is shown. */
+  saveProperties<Result>(save: () => Promise<Result>): Promise<Result>;
 }
 
 export function createSchemaLoader({
@@ -22,11 +24,16 @@ export function createSchemaLoader({
   operations: () => Pick<DatabaseOperations, 'loadProperties'>;
 }): SchemaLoader {
   let firstLoad: Promise<unknown> | undefined;
+  const saving = new Set<Promise<unknown>>();
+  let savedCount = 0;
 
   async function load(): Promise<readonly SchemaProperty[] | undefined> {
-    const before = schema.getState().properties;
     try {
+      while (saving.size > 0) await Promise.allSettled(saving);
+      const before = schema.getState().properties;
+      const asked = savedCount;
       const loaded = await operations().loadProperties(databaseId);
+      if (asked !== savedCount) return load();
       // A local edit made during the request is newer than the response.
       if (schema.getState().properties !== before) return schema.getState().properties;
       if (!dequal(before, loaded)) schema.setProperties(loaded);
@@ -39,6 +46,16 @@ export function createSchemaLoader({
   }
 
   return {
+    async saveProperties(save) {
+      const result = save();
+      saving.add(result);
+      try {
+        return await result;
+      } finally {
+        saving.delete(result);
+        savedCount += 1;
+      }
+    },
     reloadProperties() {
       const loading = load();
       firstLoad ??= loading;

@@ -512,6 +512,44 @@ describe('the rows of a view', () => {
   });
 });
 
+it('keeps columns and settings as they were changed last while answers without the changes still arrive', async () => {
+  const { server, session, actions, stop } = await openDatabase();
+  const shown = () => [
+    session.schema
+      .getState()
+      .properties.map(({ property_id }) => property_id)
+      .join(' '),
+    currentViewOf(session.views.getState())?.format.page_size,
+  ];
+  const held: Array<() => void> = [];
+  server.held = held;
+  // Another window's change makes this one ask for the columns and the views.
+  dispatchRowSyncEvent({ type: 'settings-changed', databaseId: 'db' });
+  const [columns, view] = [
+    actions.reorderSchemaProperties('note', 'amount'),
+    actions.queueViewFormatUpdate({ page_size: 25 }),
+  ];
+  await vi.waitFor(() => expect(held).toHaveLength(4));
+  const stale = held.splice(0, 2);
+  const [oldSchema, oldViews] = structuredClone([server.schema, server.views]) as [
+    typeof server.schema,
+    typeof server.views,
+  ];
+  for (const release of held.splice(0)) release();
+  await Promise.all([columns, view]);
+  const [schema, views] = [server.schema, server.views];
+  [server.schema, server.views] = [oldSchema, oldViews];
+  for (const release of stale) release();
+  await settled();
+  [server.schema, server.views] = [schema, views];
+  expect(shown()).toEqual(['title note amount', 25]);
+  server.held = null;
+  for (const release of held.splice(0)) release();
+  await settled();
+  expect(shown()).toEqual(['title note amount', 25]);
+  stop();
+});
+
 describe('the settings of a view', () => {
   const format = (session: Awaited<ReturnType<typeof openDatabase>>['session']) =>
     currentViewOf(session.views.getState())?.format;

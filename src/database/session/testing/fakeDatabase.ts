@@ -55,7 +55,7 @@ export class FakeServer {
 
   constructor(
     rows: DatabaseRow[],
-    readonly schema: SchemaProperty[] = [
+    public schema: SchemaProperty[] = [
       property('title', 'title'),
       property('amount', 'number', 1),
       property('note', 'text', 2),
@@ -161,6 +161,10 @@ export class FakeServer {
           return row;
         }),
       loadProperties: () => this.answer(() => this.schema),
+      updatePropertyPositions: (properties: SchemaProperty[]) =>
+        this.answer(() => {
+          this.schema = properties;
+        }),
       updateCell: (rowId: string, propertyId: string, value: unknown) =>
         this.answer((): RowProperties => {
           this.saves.push({ rowId, propertyId, value });

@@ -190,8 +190,13 @@ export function createViewList({
 
     async refresh() {
       const before = [loads, selections];
+      const savedCount = patches.savedCount();
       try {
         const loaded = await service.getDatabaseViews(databaseId);
+        if (savedCount !== patches.savedCount()) {
+          await list.refresh();
+          return;
+        }
         if (loaded.length === 0 || !dequal(before, [loads, selections])) return;
         const next = patches.applyPending(sortViewsByOrder(loaded));
         if (dequal(next, views())) return;

@@ -30,6 +30,8 @@ export interface ViewPatches {
   change(viewId: string, settings: ViewSettings): Promise<ViewRecord | undefined>;
   /** Applies the changes that are still being saved to views that the server just sent. */
   applyPending(views: readonly ViewRecord[]): ViewRecord[];
+  /** How many saves have ended. Views that were asked for before the last of them may lack its changes. */
+  savedCount(): number;
 }
 
 const join = (one: ViewSettings | null, other: ViewSettings): ViewSettings => ({
@@ -79,6 +81,7 @@ export function createViewPatches({
   notify: Notifications['showNotification'];
 }): ViewPatches {
   const queues = new Map<string, SettingsQueue>();
+  let savedCount = 0;
 
   const shown = ({ confirmed, running, waiting }: SettingsQueue): ViewRecord =>
     withSettings(withSettings(confirmed, running), waiting?.settings ?? null);
@@ -111,6 +114,7 @@ export function createViewPatches({
       return undefined;
     } finally {
       queue.running = null;
+      savedCount += 1;
       show(viewId, queue);
       if (!queue.waiting) queues.delete(viewId);
     }
@@ -137,6 +141,8 @@ export function createViewPatches({
       show(viewId, own);
       return result;
     },
+
+    savedCount: () => savedCount,
 
     applyPending: (views) =>
       views.map((view) => {
