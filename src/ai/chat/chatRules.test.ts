@@ -45,7 +45,7 @@ it.each([
     ...['g1', 'g2'].map((id) => modelOption('groq', id, id)),
   ];
   const failures = failed.map((provider) => ({ provider, message: 'Down' }));
-  expect(pickFallbackModel({ selectedLLM, defaultModel }, { models, failures })?.value).toBe(replacement);
+  expect(pickFallbackModel({ selectedLLM, defaultModel }, { models, failures, live: [] })?.value).toBe(replacement);
 });
 
 const LONG = 'word '.repeat(100).trim();

@@ -29,7 +29,8 @@ export function useChatSettings() {
   }, [loadSettings]);
 
   const savedModel = settings.defaultModel;
-  const fallback = stored === 'loaded' && !offer.loading ? pickFallbackModel(settings, offer) : null;
+  const isStopgap = readDeviceChoice(userId).defaultModel === savedModel;
+  const fallback = stored === 'loaded' && !offer.loading ? pickFallbackModel(settings, offer, isStopgap) : null;
   useEffect(() => {
     if (!fallback) return;
     const choice = choiceOf(fallback);

@@ -27,6 +27,8 @@ interface ModelList {
   models: readonly ModelOption[];
   /** Why the live list could not be loaded. A model that is missing then may well still exist. */
   failure: string | null;
+  /** They are the provider's own list. Built-in models stand in for a provider without a key, and cannot answer yet. */
+  isLive: boolean;
 }
 
 async function fetchModelList(provider: ListedProvider): Promise<ModelList> {
@@ -41,10 +43,11 @@ async function fetchModelList(provider: ListedProvider): Promise<ModelList> {
     const { warning } = asRecord(reply);
     if (warning) logger.warn('[Frontend Models]', warning);
     const models = readModelList(provider, reply);
-    return { models: models.length > 0 ? models : fallback, failure: null };
+    const isLive = models.length > 0;
+    return { models: isLive ? models : fallback, failure: null, isLive };
   } catch (error) {
     logger.error('[Frontend Models]', `Error fetching ${MODEL_PROVIDERS[provider].name} models:`, error);
-    return { models: fallback, failure: errorText(error, 'Model list unavailable') };
+    return { models: fallback, failure: errorText(error, 'Model list unavailable'), isLive: false };
   }
 }
 
@@ -55,14 +58,16 @@ export const clearModelOptionsCache = (): void => modelLists.clear();
 /** One provider's models, from the cache unless forced. */
 async function getModelOptions(provider: string, force: boolean): Promise<ModelList> {
   if (isListedProvider(provider)) return force ? modelLists.refresh(provider) : modelLists.get(provider);
-  if (provider === 'dalle') return { models: STATIC_MODEL_OPTIONS.dalle, failure: null };
+  if (provider === 'dalle') return { models: STATIC_MODEL_OPTIONS.dalle, failure: null, isLive: false };
   if (provider) logger.warn('[Frontend Models]', `Unknown model provider: ${provider}`);
-  return { models: [], failure: null };
+  return { models: [], failure: null, isLive: false };
 }
 
 export interface ModelOffer {
   models: ModelOption[];
   failures: { provider: string; message: string }[];
+  /** The providers whose models come from a live list. */
+  live: string[];
 }
 
 /** The models of some providers, in their order, as copies. Never rejects. */
@@ -73,6 +78,7 @@ export async function fetchAllModels(providers: readonly string[], { force = fal
   return {
     models: lists.flatMap(({ models }) => models.map((model) => ({ ...model }))),
     failures: lists.flatMap(({ provider, failure }) => (failure ? [{ provider, message: failure }] : [])),
+    live: lists.flatMap(({ provider, isLive }) => (isLive ? [provider] : [])),
   };
 }
 

@@ -39,16 +39,31 @@ export function forgetDeviceChoice(): void {
   for (const key of ['defaultModel', 'selectedLLM', OWNER_KEY]) localStore.remove(key);
 }
 
-/** The model to use in place of a saved one that is no longer offered; null when the saved one should stay. */
-export function pickFallbackModel(saved: ModelChoice, { models, failures }: ModelOffer): ModelOption | null {
-  if (!saved.defaultModel || models.some((option) => hasModelId(option, saved.defaultModel))) return null;
+/**
+ * The model to use in place of a saved one that is no longer offered; null when the saved one should stay. A stopgap was
+ * put there in this way, not picked: it goes once another provider has a key and its own still has none.
+ */
+export function pickFallbackModel(
+  saved: ModelChoice,
+  { models, failures, live }: ModelOffer,
+  isStopgap = false,
+): ModelOption | null {
   const provider = normalizeProvider(
     saved.selectedLLM || getProviderForModel(saved.defaultModel) || DEFAULT_AI_PROVIDER,
   );
+  const hasKey = (option: ModelOption) => live.includes(providerOfOption(option) ?? '');
+  const answering = models.find(hasKey);
+  const isOffered = models.some((option) => hasModelId(option, saved.defaultModel));
+  const isOutdated = isStopgap && answering !== undefined && !live.includes(provider ?? '');
   // A list that failed to load says nothing about the saved model.
-  if (failures.some((failure) => failure.provider === provider)) return null;
-  const own = models.filter((option) => providerOfOption(option) === provider);
+  const isUnknown = failures.some((failure) => failure.provider === provider);
+  if (!saved.defaultModel || isUnknown || (isOffered && !isOutdated)) return null;
+  const own = isOutdated ? [] : models.filter((option) => providerOfOption(option) === provider);
   return (
-    own.find(({ value }) => value === DEFAULT_AI_MODEL || value === 'openrouter/auto') ?? own[0] ?? models[0] ?? null
+    own.find(({ value }) => value === DEFAULT_AI_MODEL || value === 'openrouter/auto') ??
+    own[0] ??
+    answering ??
+    models[0] ??
+    null
   );
 }

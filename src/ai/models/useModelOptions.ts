@@ -7,9 +7,11 @@ export interface ModelOptionsState extends ModelOffer {
   reload: () => void;
 }
 
+const NOTHING_YET = { models: [], failures: [], live: [], loading: true };
+
 /** The models of these providers (pass a constant), loaded again whenever a credential changes. */
 export function useModelOptions(providers: readonly string[]): ModelOptionsState {
-  const [state, setState] = useState<ModelOffer & { loading: boolean }>({ models: [], failures: [], loading: true });
+  const [state, setState] = useState<ModelOffer & { loading: boolean }>(NOTHING_YET);
   const latestLoad = useRef(0);
 
   const load = useCallback(
