@@ -5,7 +5,9 @@ import { createServer } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import { runInNewContext } from 'node:vm';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { ensurePushKeys } from '../api/reminders/pushKeys';
 import { InnerAddressError, isPublicAddress, postToPublicUrl } from '../http/publicRequest';
+import { createSecrets } from '../secrets';
 import { startTestServer, type TestServer } from '../testing';
 import { fireReminders } from './reminders';
 
@@ -109,6 +111,14 @@ it('pushes a reminder when it falls due, with no window open, and drops subscrip
     .not('push_subscription', 'is', null);
   expect(data).toEqual([{ device_id: 'alive' }]);
   expect((await anna.client.from('push_keys').select()).data ?? []).toEqual([]);
+});
+
+it('keeps the keys that devices are subscribed to when a process starts with another secret', async () => {
+  const { context } = server;
+  const keys = await ensurePushKeys(context);
+  const others = await ensurePushKeys({ ...context, secrets: createSecrets('another secret') });
+  expect(others.publicKey).not.toBe(keys.publicKey);
+  expect(await ensurePushKeys(context)).toEqual(keys);
 });
 
 it.each(['localhost', '127.0.0.1', '2130706433', '[::1]', '[::ffff:127.0.0.1]'])('does not call %s', async (host) => {

@@ -7,8 +7,10 @@ import { type Job, wakeJob } from './job';
 
 const PUSH_TIMEOUT_MS = 15_000;
 const PUSH_LIFETIME_SECONDS = 24 * 60 * 60;
-/** What push services answer for a subscription that has ended, or that was made with another key. */
-const DEAD_STATUSES = [403, 404, 410];
+/** What push services answer for a subscription that has ended. */
+const DEAD_STATUSES = [404, 410];
+/** The subscription was made with another key. It works again when the server has its earlier secret back. */
+const WRONG_KEY_STATUS = 403;
 
 /** Fires reminders on time, also while no window is open. */
 export const fireReminders: Job = {
@@ -42,8 +44,9 @@ async function push(context: ServerContext, subscription: PushSubscription, mess
       trustedHosts: PUSH_TRUSTED_HOSTS.split(',').map((host) => host.trim()),
       signal: AbortSignal.any([signal, AbortSignal.timeout(PUSH_TIMEOUT_MS)]),
     });
-    if (status >= 300 && !DEAD_STATUSES.includes(status)) throw new Error(`The push service answered ${status}.`);
-    return status < 300;
+    if (DEAD_STATUSES.includes(status)) return false;
+    if (status >= 300 && status !== WRONG_KEY_STATUS) throw new Error(`The push service answered ${status}.`);
+    return true;
   } catch (error) {
     if (error instanceof InnerAddressError) return false;
     throw error;

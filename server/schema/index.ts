@@ -32,6 +32,7 @@ import slicedTasks from './153-sliced-tasks.sql?raw';
 import openedRows from './160-opened-rows.sql?raw';
 import manyBlocks from './161-many-blocks-at-once.sql?raw';
 import liveChats from './170-live-chats.sql?raw';
+import pushKeys from './171-push-keys.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -74,4 +75,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '160-opened-rows', sql: openedRows },
   { name: '161-many-blocks-at-once', sql: manyBlocks },
   { name: '170-live-chats', sql: liveChats },
+  { name: '171-push-keys', sql: pushKeys },
 ];
