@@ -599,6 +599,27 @@ describe('the settings of a view', () => {
 });
 
 describe('work on many rows', () => {
+  it('shows the dates of a moved bar while an answer without them arrives, and the stored ones when it is refused', async () => {
+    const { server, actions, shown, stop } = await openDatabase();
+    const held: Array<() => void> = [];
+    server.held = held;
+    const move = actions.updateScheduledRowDates('row-1', { amount: 50 });
+    await settled();
+    const refresh = actions.refreshLoadedRows();
+    await vi.waitFor(() => expect(held).toHaveLength(2));
+    held.pop()?.();
+    await refresh;
+    expect(shown('row-1')).toBe(50);
+    server.held = null;
+    held.pop()?.();
+    await move;
+    expect(shown('row-1')).toBe(50);
+    server.lockedRowId = 'row-1';
+    await expect(actions.updateScheduledRowDates('row-1', { amount: 60 })).rejects.toThrow('locked');
+    expect(shown('row-1')).toBe(50);
+    stop();
+  });
+
   it('undoes dates that were half stored, on the screen and on the server', async () => {
     const { server, session, actions } = await openDatabase();
     server.lockedRowId = 'row-2';

@@ -3,8 +3,9 @@ import type { RowUpdate } from '../../../data/databases/DatabaseService';
 import type { RowProperties } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
 import type { ScheduleActions } from '../actions';
-import type { RowStore } from '../stores/rowStore';
+import type { CellEdit, RowStore } from '../stores/rowStore';
 import type { SchemaStore } from '../stores/schemaStore';
+import { findUnsavedCell, setUnsavedCell } from './unsavedCells';
 
 /** Changes of several dates at once, as dragging a bar makes them. */
 export function createScheduleActions({
@@ -22,8 +23,6 @@ export function createScheduleActions({
   refreshRows: () => Promise<void>;
   notify: Notifications['showNotification'];
 }): ScheduleActions {
-  const put = (rowId: string, values: RowProperties) =>
-    rows.change([rowId], (row) => ({ ...row, properties: { ...row.properties, ...values } }));
   const store = (rowId: string, values: RowProperties) =>
     updateRowProperties(rowId, {
       properties: values,
@@ -31,6 +30,22 @@ export function createScheduleActions({
       schema: schema.getState().properties,
       updatedPropertyIds: Object.keys(values),
     });
+  /** Shows the values at once, over whatever the server answers meanwhile. When they cannot be stored, they go again. */
+  async function save(rowId: string, values: RowProperties): Promise<void> {
+    const edits = Object.entries(values).map(([propertyId, value]) => {
+      const edit: CellEdit = { state: 'pending', value };
+      setUnsavedCell(rows, { rowId, propertyId }, edit);
+      return { propertyId, edit };
+    });
+    const ownIds = () =>
+      edits.flatMap(({ propertyId, edit }) => (findUnsavedCell({ rowId, propertyId }) === edit ? propertyId : []));
+    try {
+      const stored = await store(rowId, values);
+      rows.confirmCellUpdate(rowId, ownIds(), stored);
+    } finally {
+      for (const propertyId of ownIds()) setUnsavedCell(rows, { rowId, propertyId }, null);
+    }
+  }
   const withoutEmptyKey = ({ '': _nothing, ...values }: RowProperties) => values;
   /** What a row holds now where it is about to change. */
   const heldValues = (rowId: string, values: RowProperties): RowProperties => {
@@ -42,13 +57,10 @@ export function createScheduleActions({
     async updateScheduledRowDates(rowId, updates) {
       const values = withoutEmptyKey(updates);
       if (Object.keys(values).length === 0 || !rows.getRow(rowId)) return;
-      const before = heldValues(rowId, values);
-      put(rowId, values);
       try {
-        await store(rowId, values);
+        await save(rowId, values);
       } catch (error) {
         logger.error('Failed to update scheduled row dates:', error);
-        put(rowId, before);
         notify({ message: 'Failed to update scheduled dates', type: 'error' });
         throw error;
       }
@@ -60,16 +72,14 @@ export function createScheduleActions({
         .filter(({ rowId, values }) => rowId && Object.keys(values).length > 0)
         .map((shift) => ({ ...shift, before: heldValues(shift.rowId, shift.values) }));
       if (wanted.length === 0) return;
-      for (const { rowId, values } of wanted) put(rowId, values);
-      const results = await Promise.allSettled(wanted.map(({ rowId, values }) => store(rowId, values)));
+      const results = await Promise.allSettled(wanted.map(({ rowId, values }) => save(rowId, values)));
       const failed = results.find((result) => result.status === 'rejected');
       if (!failed) return;
 
       logger.error('Failed to update dependent scheduled rows:', failed.reason);
-      for (const { rowId, before } of wanted) put(rowId, before);
       // Roll back the rows that were stored too, so that the schedule stays consistent.
       const stored = wanted.filter((_, index) => results[index]?.status === 'fulfilled');
-      await Promise.allSettled(stored.map(({ rowId, before }) => store(rowId, before)));
+      await Promise.allSettled(stored.map(({ rowId, before }) => save(rowId, before)));
       notify({ message: 'Failed to shift dependent tasks', type: 'error' });
       await refreshRows().catch(() => {});
       throw failed.reason;
