@@ -279,6 +279,27 @@ test('the buttons beside a block are reached by keyboard, and lead back to it', 
   await expect(page.getByRole('checkbox')).toBeFocused();
 });
 
+test('the caret stays where a key has put it, however late the text is drawn', async ({ page }) => {
+  // As on a busy machine: whatever is left for later comes much later.
+  await page.addInitScript(() => {
+    const { postMessage } = MessagePort.prototype;
+    MessagePort.prototype.postMessage = function (message: unknown) {
+      setTimeout(() => postMessage.call(this, message), 60);
+    };
+  });
+  await writeIntoEmptyPage(page);
+  await page.keyboard.type('text');
+  for (let pause = 0; pause < 80; pause += 8) {
+    await page.keyboard.press('Home');
+    await page.waitForTimeout(pause % 60);
+    await page.keyboard.press('End');
+    await page.waitForTimeout((pause * 2) % 90);
+    await page.keyboard.type('x');
+    await page.waitForTimeout(150);
+  }
+  expect(await blocksOf(page)).toEqual([`paragraph: text${'x'.repeat(10)}`]);
+});
+
 test('the caret crosses blocks and keeps its column', async ({ page }) => {
   await open(page);
   await page.locator('#block-block-1 [data-rich-text-display]').click({ position: { x: 200, y: 8 } });

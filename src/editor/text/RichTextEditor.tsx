@@ -3,6 +3,7 @@ import {
   type CSSProperties,
   type FocusEvent,
   type KeyboardEvent,
+  type RefObject,
   use,
   useCallback,
   useEffect,
@@ -19,6 +20,7 @@ import {
   type RenderElementProps,
   type RenderPlaceholderProps,
   Slate,
+  useSlate,
   withReact,
 } from 'slate-react';
 import { cx } from '../../kit/cx';
@@ -127,6 +129,24 @@ function placeCaret(editor: Editor, surface: HTMLElement, range: Range): void {
   Transforms.select(editor, range);
 }
 
+/** The text and the selection that were on the screen when the last key was pressed. */
+type SettledText = Pick<Editor, 'children' | 'selection'>;
+
+/**
+ * Keys like End are the browser's, and Slate hears of the new place a moment later. A render in between would put the
+ * caret back. Stands before the text, because its effect must run first.
+ */
+function KeepMovedCaret({ settled }: { settled: RefObject<SettledText | null> }) {
+  const editor = useSlate();
+  useLayoutEffect(() => {
+    const { selection, children } = settled.current ?? {};
+    if (!selection || selection !== editor.selection || children !== editor.children) return;
+    const drawn = ReactEditor.isFocused(editor) && selectionOnScreen(editor);
+    if (drawn && !Range.equals(drawn, selection)) Transforms.select(editor, drawn);
+  });
+  return null;
+}
+
 /** The text editor of the block that is being written in. Every other block shows plain markup. */
 export function RichTextEditor(props: RichTextEditorProps) {
   const {
@@ -150,6 +170,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
   const surface = useRef<HTMLDivElement>(null);
   const column = useRef<{ x: number | null }>({ x: null });
   const lastInputType = useRef('');
+  const settled = useRef<SettledText | null>(null);
 
   const blockIdOf = useCallback(
     () => (surface.current ? blockElementOf(surface.current)?.dataset.blockId : undefined),
@@ -298,6 +319,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
       Transforms.select(editor, drawn);
       reportSelection(false);
     }
+    settled.current = drawn && { children: editor.children, selection: editor.selection };
     const caret = { text: richTextOf(editor), cursorOffset: getCaretTextOffset(editor) };
     const isDone =
       latest.current.onKeyDown?.(event, caret) ||
@@ -361,6 +383,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
         reportSelection(commit());
       }}
     >
+      <KeepMovedCaret settled={settled} />
       <div onPasteCapture={onPasteCapture} onBlurCapture={onBlurCapture}>
         <Editable
           ref={surface}
