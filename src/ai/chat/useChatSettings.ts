@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { useAuth } from '../../core/auth/useAuth';
 import { useSettings } from '../../core/settings/SettingsProvider';
 import { logger } from '../../shared/logger';
-import { choiceOf, pickFallbackModel, readDeviceChoice, saveDeviceChoice } from '../models/savedModel';
+import { choiceOf, lacksOnlyItsKey, pickFallbackModel, readDeviceChoice, saveDeviceChoice } from '../models/savedModel';
 import { useModelOptions } from '../models/useModelOptions';
 import { pickMainSessionId } from './chatRecords';
 import { useChat } from './chatStore';
@@ -17,20 +17,30 @@ export function useChatSettings() {
   const userId = useAuth().user?.id ?? '';
   const { settings, loadSettings, setSettings, updateSettings } = useSettings();
   const [stored, setStored] = useState<'loading' | 'loaded' | 'failed'>('loading');
+  const [isReady, setReady] = useState(false);
   const offer = useModelOptions(CHAT_PROVIDERS);
 
-  const onLoaded = useEffectEvent((isLoaded: boolean) => {
-    if (!isLoaded) logger.error('[AIChat] Error loading settings: the defaults are used.');
-    setSettings((held) => ({ ...held, ...readDeviceChoice(userId) }));
-    setStored(isLoaded ? 'loaded' : 'failed');
-  });
   useEffect(() => {
-    void loadSettings().then((isLoaded) => onLoaded(isLoaded));
+    void loadSettings().then((isLoaded) => {
+      if (!isLoaded) logger.error('[AIChat] Error loading settings: the defaults are used.');
+      setStored(isLoaded ? 'loaded' : 'failed');
+    });
   }, [loadSettings]);
+
+  const onLoaded = useEffectEvent(() => {
+    const onDevice = readDeviceChoice(userId);
+    // It must not hide a model that was picked elsewhere, and that can answer.
+    if (!lacksOnlyItsKey(onDevice, offer)) setSettings((held) => ({ ...held, ...onDevice }));
+    setReady(true);
+  });
+  const isLoaded = stored !== 'loading' && !offer.loading;
+  useEffect(() => {
+    if (isLoaded) onLoaded();
+  }, [isLoaded]);
 
   const savedModel = settings.defaultModel;
   const isStopgap = readDeviceChoice(userId).defaultModel === savedModel;
-  const fallback = stored === 'loaded' && !offer.loading ? pickFallbackModel(settings, offer, isStopgap) : null;
+  const fallback = stored === 'loaded' && isLoaded && isReady ? pickFallbackModel(settings, offer, isStopgap) : null;
   useEffect(() => {
     if (!fallback) return;
     const choice = choiceOf(fallback);
@@ -58,7 +68,7 @@ export function useChatSettings() {
   }, [stored, mayReplaceMain, mainSessionId, savedMainId, updateSettings]);
 
   return {
-    isReady: stored !== 'loading' && !offer.loading,
+    isReady: isReady && isLoaded,
     modelOptions: offer.models,
     mainSessionId: stored === 'loading' ? null : mainSessionId,
   };

@@ -39,22 +39,22 @@ export function forgetDeviceChoice(): void {
   for (const key of ['defaultModel', 'selectedLLM', OWNER_KEY]) localStore.remove(key);
 }
 
+const providerOf = ({ selectedLLM, defaultModel }: Partial<ModelChoice>) =>
+  normalizeProvider(selectedLLM || getProviderForModel(defaultModel) || DEFAULT_AI_PROVIDER) ?? '';
+
+/** Its provider has no key, but another one has. */
+export const lacksOnlyItsKey = (choice: Partial<ModelChoice>, { live, failures }: ModelOffer): boolean =>
+  live.length > 0 && ![...live, ...failures.map(({ provider }) => provider)].includes(providerOf(choice));
+
 /**
  * The model to use in place of a saved one that is no longer offered; null when the saved one should stay. A stopgap was
- * put there in this way, not picked: it goes once another provider has a key and its own still has none.
+ * put there in this way, not picked: it goes as soon as another model can answer and it still cannot.
  */
-export function pickFallbackModel(
-  saved: ModelChoice,
-  { models, failures, live }: ModelOffer,
-  isStopgap = false,
-): ModelOption | null {
-  const provider = normalizeProvider(
-    saved.selectedLLM || getProviderForModel(saved.defaultModel) || DEFAULT_AI_PROVIDER,
-  );
-  const hasKey = (option: ModelOption) => live.includes(providerOfOption(option) ?? '');
-  const answering = models.find(hasKey);
+export function pickFallbackModel(saved: ModelChoice, offer: ModelOffer, isStopgap = false): ModelOption | null {
+  const { models, failures, live } = offer;
+  const provider = providerOf(saved);
+  const isOutdated = isStopgap && lacksOnlyItsKey(saved, offer);
   const isOffered = models.some((option) => hasModelId(option, saved.defaultModel));
-  const isOutdated = isStopgap && answering !== undefined && !live.includes(provider ?? '');
   // A list that failed to load says nothing about the saved model.
   const isUnknown = failures.some((failure) => failure.provider === provider);
   if (!saved.defaultModel || isUnknown || (isOffered && !isOutdated)) return null;
@@ -62,7 +62,7 @@ export function pickFallbackModel(
   return (
     own.find(({ value }) => value === DEFAULT_AI_MODEL || value === 'openrouter/auto') ??
     own[0] ??
-    answering ??
+    models.find((option) => live.includes(option.provider)) ??
     models[0] ??
     null
   );
