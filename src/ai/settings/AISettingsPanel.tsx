@@ -66,7 +66,9 @@ function DefaultsForm({ diagnostics }: { diagnostics: ReactNode }) {
     setEdits((before) => ({ ...before, ...changes }));
     outcome.clear();
   };
-  const { defaultModel, selectedLLM, temperature = DEFAULT_TEMPERATURE, readAloud } = { ...settings, ...edits };
+  const { defaultModel, selectedLLM, readAloud, ...shown } = { ...settings, ...edits };
+  // A record can also hold null.
+  const temperature = shown.temperature ?? DEFAULT_TEMPERATURE;
 
   // Only edited values are written: the others may still be defaults, if the stored settings have not arrived.
   const save = async () => {
