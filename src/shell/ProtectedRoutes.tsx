@@ -7,6 +7,7 @@ import { useAuth } from '../core/auth/useAuth';
 import { useNotification } from '../core/notices/NotificationProvider';
 import { LoadingSpinner } from '../kit/LoadingSpinner';
 import { lazyComponent } from '../kit/lazyComponent';
+import { StatePanel } from '../kit/States';
 import { loadProfilePage, loadSettingsPage } from '../settings';
 import { AppLayout } from './frame/AppLayout';
 import { ImportHost } from './frame/ImportHost';
@@ -84,7 +85,7 @@ function Workspace({ userId }: { userId: string }) {
   const [, area] = useLocation().pathname.split('/');
   return (
     <AppLayout openPageId={useOpenPageId()}>
-      <Suspense key={area} fallback={<LoadingSpinner />}>
+      <Suspense key={area} fallback={<StatePanel state="loading" text="Loading..." />}>
         <Routes>
           <Route path="/dashboard" element={<DashboardPage />} />
           <Route path="/files" element={<TalvoDocsHome />} />

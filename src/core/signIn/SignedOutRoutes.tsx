@@ -1,7 +1,7 @@
 import { Suspense } from 'react';
 import { Navigate, Route, Routes, useLocation } from 'react-router';
-import { LoadingSpinner } from '../../kit/LoadingSpinner';
 import { lazyComponent } from '../../kit/lazyComponent';
+import { WaitingScreen } from '../app/WaitingScreen';
 import { isLogoutOfThisVisit } from '../auth/logoutFlag';
 import { LoginForm } from './LoginForm';
 
@@ -10,7 +10,7 @@ const DesktopAuthCallbackPage = lazyComponent(() => import('./DesktopAuthCallbac
 /** Everything that can be opened while nobody is signed in; other addresses wait behind the sign-in screen. */
 export function SignedOutRoutes() {
   return (
-    <Suspense fallback={<LoadingSpinner />}>
+    <Suspense fallback={<WaitingScreen text="Loading..." />}>
       <Routes>
         <Route path="/auth/desktop-callback" element={<DesktopAuthCallbackPage />} />
         <Route path="/login" element={<LoginForm />} />
