@@ -41,16 +41,16 @@ export function openReminderDeepLink(path: string | null): void {
   navigateHistory(path);
 }
 
-export function reminderToastAction(path: string | null, label = 'Open task'): NoticeAction | undefined {
+export function reminderToastAction(path: string | null): NoticeAction | undefined {
   if (!path || !/^\/files\/editor\/[^/?#]+(?:[?#].*)?$/.test(path)) return undefined;
-  return { label, onClick: () => openReminderDeepLink(path) };
+  return { label: 'Open task', onClick: () => openReminderDeepLink(path) };
 }
 
-function toToast(title: unknown, body: unknown, deepLink: string | null, actionLabel?: string): TextNotice {
+function toToast(title: unknown, body: unknown, deepLink: string | null): TextNotice {
   return {
     type: 'info',
     message: `${firstText(title) ?? DEFAULT_REMINDER_TITLE}: ${firstText(body) ?? DEFAULT_REMINDER_BODY}`,
-    action: reminderToastAction(deepLink, actionLabel),
+    action: reminderToastAction(deepLink),
     duration: NOTICE_MS,
   };
 }
@@ -76,16 +76,14 @@ async function deliver(reminder: TaskReminder, platform: ReminderPlatform, notif
   const notice = toReminderNotice(reminder);
   const { reminderId, remindAt } = notice;
   const isInApp = reminder.channel === 'in_app';
-  const isFromAutomation = Boolean(reminder.metadata.automation_run_id);
   // On a phone, reminders of other channels arrive by push.
   if (!reminderId || (!isInApp && (platform === 'android' || platform === 'ios'))) return;
   if (!recent.hasRecentlyShown(reminderId, remindAt)) {
-    // An automation tells of any row, or of its database.
-    notify(toToast(notice.title, notice.body, notice.deepLink, isFromAutomation ? 'Open page' : undefined));
+    notify(toToast(notice.title, notice.body, notice.deepLink));
     recent.markShown(reminderId, remindAt);
     if (platform === 'desktop' && (!isInApp || document.hidden)) await showLocalReminder(notice);
   }
-  if (isInApp && isFromAutomation) await acknowledgeReminder(reminderId);
+  if (isInApp && reminder.metadata.automation_run_id) await acknowledgeReminder(reminderId);
 }
 
 /** A notice in a hidden window would be gone, and count as shown, before anybody has seen it. */
