@@ -244,6 +244,14 @@ it('opens a value on a card for editing with one press, and closes it when it is
   expect(save).toHaveBeenCalledWith({ target: { value: 'one!' } }, 'row', 'Note');
 });
 
+it('names the fault of a formula as a retry does', () => {
+  const property = propertyOf('Total', 'formula', { expression: 'Price *' });
+  render(<DatabaseTableCell row={{ id: 'row', properties: {} }} property={property} schema={() => [property]} />);
+  expect(
+    screen.getByRole('img', { name: /^Formula error: Expression evaluation failed: Unexpected end/ }),
+  ).toBeTruthy();
+});
+
 describe('values that are no text', () => {
   it.each<[PropertyType, PropertyValue]>([
     ['people', [{ id: 'ann', name: 'Ann' }]],

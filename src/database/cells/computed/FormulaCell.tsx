@@ -43,6 +43,11 @@ function evaluateLocally(row: DatabaseRow, property: SchemaProperty, schema: rea
   return hasInputs ? formula.evaluate({ ...row }) : undefined;
 }
 
+/** Words a failure as the formula engine does, so that the same fault reads the same after a retry. */
+function withEngineWording(known: ComputedValue | undefined): ComputedValue | undefined {
+  return known?.error ? { error: `Formula error: Expression evaluation failed: ${known.error}` } : known;
+}
+
 function kindOf(value: PropertyValue): string {
   if (typeof value === 'number' || typeof value === 'boolean') return typeof value;
   return Array.isArray(value) ? 'array' : isDateResult(value) ? 'date' : 'text';
@@ -65,7 +70,7 @@ function ComputedFormulaCell({ row, property, schema, expectsComputedValues }: C
   const expression = expressionOf(property);
   const { result, isLoading, computedAt, refresh } = useComputedValue({
     rowId: row.id,
-    known: schema ? evaluateLocally(row, property, schema()) : getComputedValue(row, property),
+    known: withEngineWording(schema ? evaluateLocally(row, property, schema()) : getComputedValue(row, property)),
     inputs: [expression, row.properties],
     isExpected: expectsComputedValues,
     load: async () => ({
