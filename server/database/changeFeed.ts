@@ -78,8 +78,11 @@ async function readableRows(
 }
 
 /** Tables whose rows, when they have an owner, nobody else may read. The access rules still decide for the owner. */
-const PRIVATE_TABLES = new Set(['blocks', 'teamspaces', 'synced_blocks'].map((table) => `talvo_mindra.${table}`));
-const hasOwner = (row: RowChange['record']) => typeof row?.created_by === 'string';
+const PRIVATE_TABLES = new Set(
+  ['blocks', 'teamspaces', 'synced_blocks', 'chat_sessions'].map((table) => `talvo_mindra.${table}`),
+);
+const ownerOf = (row: RowChange['record']) => row?.created_by ?? row?.user_id;
+const hasOwner = (row: RowChange['record']) => typeof ownerOf(row) === 'string';
 
 /** Large values that the rule does not look at need not travel to the database and back. */
 function columnsFor(rule: string, table: string, row: RowChange['record']) {
@@ -133,7 +136,7 @@ async function readableChanges(sql: Sql, rules: ReadRules, changes: RowChange[])
 
 /** The only user who may be told of a change; null when it could be anybody. */
 function onlyReader(change: RowChange): string | null {
-  const owner = (change.record ?? change.old)?.created_by;
+  const owner = ownerOf(change.record ?? change.old);
   return PRIVATE_TABLES.has(tableKey(change)) && typeof owner === 'string' ? owner : null;
 }
 
