@@ -121,6 +121,10 @@ test('a mention shows as a backlink for as long as its text is there', async ({ 
     await page.keyboard.press('Enter');
   }
   await expect(page.getByText('ask @nobody-of-this-name', { exact: true })).toBeVisible();
+  await page.keyboard.type('due @');
+  await page.getByRole('tab', { name: 'Date' }).click();
+  await page.getByRole('option', { name: /Tomorrow/ }).click();
+  await expect(page.getByText(/^due \w{3}, \w{3} \d+, \d{4} $/)).toBeVisible();
 
   await page.getByRole('link', { name: '@Garden' }).click();
   await expect(page.getByLabel('Page title')).toHaveValue('Garden');
@@ -130,7 +134,7 @@ test('a mention shows as a backlink for as long as its text is there', async ({ 
   await expect(page.locator('.rich-text-editor')).toBeFocused();
   for (let key = 0; key < 'See @Gar'.length; key += 1) await page.keyboard.press('Delete');
   await openGarden();
-  await expect.poll(() => person.api(`/v1/mentions/page/${id}`)).toHaveLength(0);
+  await expect.poll(() => person.api(`/v1/mentions/page/${id}`)).toMatchObject([{ mention_type: 'date' }]);
 });
 
 test("a comment on a cell is counted and answered on the row's page, until it is resolved", async ({

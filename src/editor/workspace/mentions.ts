@@ -1,9 +1,16 @@
 import { BacklinkService } from '../../data/comments/BacklinkService';
-import { MentionService } from '../../data/comments/MentionService';
+import { MentionService, type MentionTarget } from '../../data/comments/MentionService';
 import type { EditorBlock } from '../../shared/records';
 import { getBlockPlainText } from '../model/plainText';
 import type { MentionItem } from '../page/blockOperations';
 import type { EditorContextValue } from '../page/EditorContext';
+
+/** A day is written with its date: read later, "Tomorrow" would mean another one. */
+export const writtenMention = ({ type, title, subtitle, ...item }: MentionTarget): MentionItem => ({
+  ...item,
+  type,
+  title: (type === 'date' && subtitle) || title,
+});
 
 /** Records a chosen mention, so that the page it names shows a backlink. */
 export async function recordMention(blockId: string, item: MentionItem, { page, editor }: EditorContextValue) {

@@ -12,7 +12,7 @@ import { PageLinkBlock } from '../pageLinks/PageLinkBlock';
 import { EmptyPageHelper } from '../templates/EmptyPageHelper';
 import { openPageTemplates } from '../templates/PageTemplates';
 import { LinkedDatabaseBlock } from './LinkedDatabaseBlock';
-import { recordMention } from './mentions';
+import { recordMention, writtenMention } from './mentions';
 import { PageDatabase } from './PageDatabase';
 import { PageSyncedBlock } from './PageSyncedBlock';
 import { PageTop } from './PageTop';
@@ -42,7 +42,9 @@ export const pageSlots: PageSlots = {
     create_page: (blockId, context) => void createDatabasePage(blockId, context),
   },
   renderDatabase: (props) => <PageDatabase {...props} />,
-  renderMentionMenu: (props) => <MentionPopup {...props} />,
+  renderMentionMenu: ({ onSelect, ...props }) => (
+    <MentionPopup {...props} onSelect={(target) => onSelect(writtenMention(target))} />
+  ),
   onMention: recordMention,
   renderStarter: (chrome) => <EmptyPageHelper chrome={chrome} />,
   renderBlock: {
