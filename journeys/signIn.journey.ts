@@ -113,9 +113,11 @@ test('signing out leaves the other account in the list', async ({ page, person }
   await expect(page.getByRole('heading', { name: 'Signed Out' })).toBeVisible();
   // Whoever signs in next does not land where this person was.
   await expect(page).toHaveURL(/\/login$/);
-  await page.goto('/login?choose_account=1');
+  await page.getByRole('button', { name: 'Continue to Sign In' }).click();
   await expect(page.getByText(person.email)).toBeVisible();
   await expect(page.getByText(other)).toBeHidden();
+  await page.reload();
+  await expect(page.getByText(person.email)).toBeVisible();
 });
 
 test('a theme follows the account to another browser', async ({ page, person, browser, baseURL }) => {

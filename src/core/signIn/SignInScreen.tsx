@@ -6,7 +6,7 @@ import { FormView, type ViewProps } from './FormView';
 import styles from './forms.module.css';
 import { SignInFrame } from './SignInFrame';
 import { StructuredData } from './StructuredData';
-import { addAccount, chooseAccount, signInAgain } from './savedAccounts';
+import { addAccount, chooseAccount, continueToSignIn, signInAgain } from './savedAccounts';
 import type { SignInFlow } from './signInFlow';
 import { alertOf, headingOf, pageTitleOf, statusLineOf, viewOf } from './signInState';
 
@@ -48,14 +48,7 @@ function View({ flow, state }: ViewProps) {
         <>
           <p className={styles.intro}>{statusLineOf(state)}</p>
           <div className={styles.further}>
-            <Button
-              onClick={() => {
-                flow.services.clearLogoutInProgress();
-                flow.show({ phase: 'form' });
-              }}
-            >
-              Continue to Sign In
-            </Button>
+            <Button onClick={() => continueToSignIn(flow)}>Continue to Sign In</Button>
           </div>
         </>
       );

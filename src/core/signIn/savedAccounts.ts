@@ -50,3 +50,12 @@ export function returnToSavedAccounts(flow: SignInFlow): void {
   flow.show({ addsAccount: false, mode: 'signIn', fields: EMPTY_FIELDS, success: null });
   navigate('/login?choose_account=1');
 }
+
+/** After a sign-out. The other accounts of this device are still signed in, so they are offered before the form. */
+export async function continueToSignIn(flow: SignInFlow): Promise<void> {
+  const { accounts, clearLogoutInProgress, navigate } = flow.services;
+  const others = await accounts.getRememberedAccounts().catch(() => []);
+  clearLogoutInProgress();
+  if (others.length > 0) navigate('/login?choose_account=1');
+  else flow.show({ phase: 'form' });
+}
