@@ -10,7 +10,7 @@ import type { Sql } from '../../database/database';
 import { copyRelationLinks } from '../databases/relationProperties';
 import { withoutUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
-import { PAGE_COLUMNS, toPage } from './blockRecords';
+import { BLOCK_COLUMNS, PAGE_COLUMNS, toPage } from './blockRecords';
 import { BUILT_IN_TEMPLATES, builtInBlocks } from './builtInTemplates';
 import { toRuns } from './pageChanges';
 import { copiedProperties, copyDatabaseSetup, copyInlineDatabases, readBlocks } from './pageCopies';
@@ -26,7 +26,7 @@ export function templates(context: ServerContext): Hono<ApiEnv> {
     const databaseId = c.req.query('databaseId');
     const stored = await database.asUser(c.get('caller'), (sql) =>
       sql.query<BlockRecord>(
-        `select ${PAGE_COLUMNS} from talvo_mindra.blocks where ${IS_TEMPLATE}
+        `select ${BLOCK_COLUMNS} from talvo_mindra.blocks where ${IS_TEMPLATE}
            and case when $1::text is null then type <> 'database_row' else type = 'database_row' and database_id = $1 end
          order by created_at desc, id`,
         [databaseId ?? null],

@@ -25,7 +25,7 @@ const MAX_BODY_VALUES = 200_000;
 const ONE_ROW = 'application/vnd.pgrst.object+json';
 
 type Env = { Variables: { caller: Caller | null; schema: string } };
-type Outcome = { body: string | null; found: number; total?: number };
+type Outcome = { body: string | null; found: number; total?: number; isTooLarge?: boolean };
 /** Runs before a statement, in its transaction, and throws to refuse it. */
 type Check = (sql: Sql) => Promise<void>;
 
@@ -87,6 +87,13 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     run(c, check, async (sql) => {
       const [outcome] = await sql.query<Outcome>(text, params);
       if (!outcome) throw new Error('The statement gave no result.');
+      if (outcome.isTooLarge) {
+        throw new TableFailure(
+          413,
+          'too_large',
+          'These rows are too large for one reply. Ask for fewer rows or columns.',
+        );
+      }
       if (c.req.header('Accept') === ONE_ROW && outcome.found !== 1) {
         throw new TableFailure(
           406,

@@ -1,5 +1,6 @@
+import { MEGABYTE } from '../../http/body';
 import { checkJsonShape } from '../../http/jsonShape';
-import { type Catalog, type Link, nameOf, type Procedure, quote, type Table } from './catalog';
+import { type Catalog, type Column, type Link, nameOf, type Procedure, quote, type Table } from './catalog';
 import { TableFailure } from './failure';
 import type { Condition, Field, Operator, Order, Path, Request } from './syntax';
 
@@ -36,6 +37,22 @@ interface Connection {
   single: boolean;
   table: Table;
 }
+
+interface RowOptions {
+  /** A condition besides those of the request. */
+  and?: string;
+  from?: string;
+  /** Gives the length of each row's values instead of the values. */
+  onlySize?: boolean;
+}
+
+/** Whether a column's values may be long. Keys are not: they would not fit into their index. */
+const isLong = ({ primaryKey, links }: Table, { name, type }: Column) =>
+  /^(text|jsonb?)$|\[\]$/.test(type) && !primaryKey.includes(name) && !links.some(({ column }) => column === name);
+
+/** PostgreSQL knows the length of a text without reading it. JSON it must read: compressed, it may be a hundred times shorter. */
+const lengthOf = (sql: string, type: string) =>
+  `coalesce(${type === 'text' ? `octet_length(${sql})` : `pg_column_size(${sql}${type === 'jsonb' ? " #> '{}'" : ''})`}, 0)`;
 
 /** Turns a request into one SQL statement: identifiers from the catalog, everything else as a parameter. */
 export class StatementWriter {
@@ -175,7 +192,7 @@ export class StatementWriter {
     return { columns: columns.join(', '), joins: joins.join(' ') };
   }
 
-  linked(source: Source, field: Field & { kind: 'linked' }, filters: Request | undefined) {
+  linked(source: Source, field: Field & { kind: 'linked' }, filters: Request | undefined, onlySize = false) {
     const connection = this.connection(source.table, field.table, field.hint);
     // Embedding each row's parent with all its children would make the result quadratic.
     if (source.isShared && !connection.single) {
@@ -187,20 +204,47 @@ export class StatementWriter {
       fields: field.fields.length > 0 ? field.fields : [{ kind: 'all' }],
     };
     const on = this.join(source, connection, inner.alias);
-    const rows = this.rows(inner, request, on);
+    const rows = this.rows(inner, request, { and: on, onlySize });
     const [row, join] = [this.alias(), this.alias()];
-    const body = connection.single
+    const one = connection.single && !onlySize;
+    const value = onlySize ? `coalesce(sum(${row}.size), 0)` : `coalesce(json_agg(${row}.*), '[]')`;
+    const body = one
       ? `select to_json(${row}.*) as value from (${rows}) ${row} limit 1`
-      : `select coalesce(json_agg(${row}.*), '[]') as value, count(*) as found from (${rows}) ${row}`;
-    const condition = connection.single || !field.required ? 'true' : `${join}.found > 0`;
+      : `select ${value} as value, count(*) as found from (${rows}) ${row}`;
+    const condition = one || !field.required ? 'true' : `${join}.found > 0`;
     return {
       column: `${join}.value`,
       join: `${field.required ? 'join' : 'left join'} lateral (${body}) ${join} on ${condition}`,
     };
   }
 
-  rows(source: Source, request: Request, and = 'true', from = nameOf(source.table)): string {
-    const { columns, joins } = this.selection(source, request);
+  /** How much the selected values hold, as an expression, and the joins that it needs. Stored texts are not read for it. */
+  size(source: Source, request: Request): { columns: string; joins: string } {
+    const sizes: string[] = ['0'];
+    const joins: string[] = [];
+    for (const field of request.fields) {
+      if (field.kind === 'all') {
+        for (const column of source.table.columns.values()) {
+          if (isLong(source.table, column)) sizes.push(lengthOf(`${source.alias}.${quote(column.name)}`, column.type));
+        }
+      } else if (field.kind === 'column') {
+        const { sql, type } = this.value(source, field.path);
+        if (isLong(source.table, { name: field.path.column, type })) sizes.push(lengthOf(sql, type));
+      } else {
+        const { column, join } = this.linked(source, field, request.linked.get(field.name ?? field.table), true);
+        joins.push(join);
+        sizes.push(column);
+      }
+    }
+    return { columns: `${sizes.join(' + ')} as size`, joins: joins.join(' ') };
+  }
+
+  rows(
+    source: Source,
+    request: Request,
+    { and = 'true', from = nameOf(source.table), onlySize = false }: RowOptions = {},
+  ): string {
+    const { columns, joins } = onlySize ? this.size(source, request) : this.selection(source, request);
     const where = this.where(source, request);
     const orders = request.orders.map((order) => this.order(source, request, order));
     return [
@@ -222,18 +266,41 @@ function castType(name: string): string {
   return name;
 }
 
-// The asterisks keep a row apart from a column that the client gave the same name.
-const AS_LIST = "select coalesce(json_agg(page.*), '[]')::text as body, count(*)::int as found";
+/**
+ * The database makes one text of a reply, and does nothing else meanwhile. This is far more than the client asks for: the
+ * longest page has 16 MB, and lists hold pages of a few kilobytes.
+ */
+const MAX_READ_BYTES = 64 * MEGABYTE;
+
+/** Selects the rows as one JSON text. When they are too large for that, it only says so. */
+function selectList(writer: StatementWriter, table: Table, request: Request, { from, total = '' }: ListOptions = {}) {
+  const rows = writer.rows({ table, alias: writer.alias() }, request, { from });
+  // The asterisks keep a row apart from a column that the client gave the same name.
+  const list = `select coalesce(json_agg(page.*), '[]')::text as body, count(*)::int as found${total}`;
+  const isShort = request.fields.every((field) => {
+    const column = field.kind === 'column' && table.columns.get(field.path.column);
+    return column && !isLong(table, column);
+  });
+  if (isShort) return `${list} from (${rows}) page`;
+  const sizes = writer.rows({ table, alias: writer.alias() }, request, { from, onlySize: true });
+  return `with size as materialized (select coalesce(sum(size), 0) > ${MAX_READ_BYTES} as is_too_large from (${sizes}) sizes)
+    ${list}, (select is_too_large from size) as "isTooLarge" from (${rows}) page where not (select is_too_large from size)`;
+}
+
+interface ListOptions {
+  from?: string;
+  /** Another column of the result. */
+  total?: string;
+}
 
 export function readStatement(catalog: Catalog, table: Table, request: Request, counted: boolean): Statement {
   const writer = new StatementWriter(catalog);
-  const rows = writer.rows({ table, alias: writer.alias() }, request);
   let total = '';
   if (counted) {
     const all = writer.rows({ table, alias: writer.alias() }, { ...request, orders: [], limit: null, offset: 0 });
     total = `, (select count(*) from (${all}) everything)::int as total`;
   }
-  return { text: `${AS_LIST}${total} from (${rows}) page`, params: writer.params };
+  return { text: selectList(writer, table, request, { total }), params: writer.params };
 }
 
 function knownColumns(table: Table, names: Iterable<string>): string[] {
@@ -253,8 +320,8 @@ function knownColumns(table: Table, names: Iterable<string>): string[] {
 function returning(writer: StatementWriter, table: Table, request: Request, write: string, wanted: boolean): Statement {
   if (!wanted) return { text: write, params: writer.params };
   const shown = { ...request, conditions: [] };
-  const rows = writer.rows({ table, alias: writer.alias() }, shown, 'true', 'written');
-  return { text: `with written as (${write}) ${AS_LIST} from (${rows}) page`, params: writer.params };
+  const list = selectList(writer, table, shown, { from: 'written' });
+  return { text: `with written as (${write}) select * from (${list}) list`, params: writer.params };
 }
 
 export interface Insertion {

@@ -170,3 +170,20 @@ test('a business event refused by the table is taken by its function, as the cal
   );
   expect(stored).toEqual([{ event_type: 'page_created', user_id: ada.id, browser: 'x' }]);
 });
+
+test('a reply that would hold too much is refused before it is read, and what it would have confirmed is not written', async () => {
+  const children = [1, 2, 3, 4, 5].map((place) => ({ id: `part-${place}`, type: 'text', parent_id: 'long' }));
+  expect(
+    (await client.from('blocks').insert({ id: 'long', type: 'page', content: 'x'.repeat(14 * 2 ** 20) })).error,
+  ).toBe(null);
+  expect((await client.from('blocks').insert(children)).error).toBe(null);
+  const fiveTimes = 'a:content,b:content,c:content,d:content,e:content';
+  const replies = [
+    await client.from('blocks').select(fiveTimes).eq('id', 'long'),
+    await client.from('blocks').select('id,parent:parent_id(content)').eq('parent_id', 'long'),
+    await client.from('blocks').update({ position: 7 }).eq('id', 'long').select(fiveTimes),
+  ];
+  expect(replies.map(({ status, error }) => [status, error?.code])).toEqual(replies.map(() => [413, 'too_large']));
+  const { data } = await client.from('blocks').select('position, content').eq('id', 'long').single();
+  expect([data?.position, data?.content.length]).toEqual([null, 14 * 2 ** 20]);
+}, 30_000);
