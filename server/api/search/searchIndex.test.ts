@@ -26,3 +26,11 @@ test('a long page that is saved while it is being indexed is found by its latest
   await Promise.all(indexing);
   expect([await find('late'), await find('early')]).toEqual([[id], []]);
 });
+
+test('a search in very long pages gives no more text than a reply can hold, and still finds the short ones', async () => {
+  for (const [id, length] of Object.entries({ short: 1, first: 14, second: 14, third: 14 })) {
+    const content = `[{"text":"needle ${'x'.repeat(length * 2 ** 20)}"}]`;
+    expect((await ada.client.from('blocks').insert({ id, type: 'page', content })).error).toBeNull();
+  }
+  expect(await find('needle')).toEqual(['third', 'second', 'short']);
+}, 60_000);

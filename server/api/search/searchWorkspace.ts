@@ -1,34 +1,62 @@
-import { chunksOf } from '../../../src/shared/chunks';
 import { toListedPage } from '../../../src/shared/pageRecords';
 import type { BlockRecord, PageRecord } from '../../../src/shared/records';
 import { type Caller, type Database, DiskFullError, preferIndexScans, type Sql } from '../../database/database';
+import { MEGABYTE } from '../../http/body';
 import { BLOCK_COLUMNS, toPage } from '../pages/blockRecords';
 import { updateSearchIndex } from './searchIndex';
 import { normalizeSearchText, probesOf } from './searchText';
 
 const MAX_CANDIDATES = 20_000;
-/** How many pages one transaction looks into. */
-const SLICE = 250;
+/** How many pages, and how much text, one transaction looks into. */
+const SLICE = { pages: 250, bytes: 8 * MEGABYTE };
+/** What the bodies in one reply may hold together. Pages whose body would exceed that are left out. */
+const MAX_BODY_BYTES = 32 * MEGABYTE;
+
+interface Candidate {
+  id: string;
+  bytes: number;
+}
 
 /** The pages that may contain the text, in the order of the results. */
-async function findCandidates(sql: Sql, text: string): Promise<string[]> {
+async function findCandidates(sql: Sql, text: string): Promise<Candidate[]> {
   const probes = probesOf(text);
   const tests = probes.map((_, index) => `get_bit(signature, $${index + 2}::int % (8 * length(signature))) = 1`);
-  const [found] = await sql.query<{ ids: string[] | null }>(
-    `select json_agg(id) as ids from (
-       select id from search.pages where ${tests.join(' and ') || 'true'}
+  const [found] = await sql.query<{ candidates: Candidate[] | null }>(
+    `select json_agg(ranked) as candidates from (
+       select id, octet_length(body) as bytes from search.pages where ${tests.join(' and ') || 'true'}
        order by strpos(title, $1) > 0 desc, strpos(property_text, $1) > 0 desc, updated_at desc
        limit ${MAX_CANDIDATES}) ranked`,
     [text, ...probes],
   );
-  return found?.ids ?? [];
+  return found?.candidates ?? [];
 }
 
+function slicesOf(candidates: readonly Candidate[]): string[][] {
+  const slices: string[][] = [];
+  let bytes = 0;
+  for (const candidate of candidates) {
+    const slice = slices.at(-1);
+    if (slice && slice.length < SLICE.pages && bytes + candidate.bytes <= SLICE.bytes) {
+      slice.push(candidate.id);
+      bytes += candidate.bytes;
+    } else {
+      slices.push([candidate.id]);
+      bytes = candidate.bytes;
+    }
+  }
+  return slices;
+}
+
+/** A found page, and how much the bodies hold up to it. */
+type Match = BlockRecord & { bytes: number };
+
 /** Those of the candidates that do contain it and lie below nothing in the trash. */
-async function readMatches(sql: Sql, ids: string[], text: string, limit: number): Promise<PageRecord[]> {
+async function readMatches(sql: Sql, ids: string[], text: string, limit: number, room: number): Promise<Match[]> {
   await preferIndexScans(sql);
-  const rows = await sql.query<BlockRecord>(
-    `select block.* from unnest($1::text[]) candidate (id)
+  return sql.query<Match>(
+    `select * from (select block.*,
+       coalesce(sum(octet_length(content)) over (rows unbounded preceding), 0)::int as bytes
+     from unnest($1::text[]) candidate (id)
        cross join lateral (
          select strpos(title, $2) > 0 or strpos(property_text, $2) > 0 as is_listed, body
          from search.pages where id = candidate.id offset 0) entry
@@ -42,11 +70,9 @@ async function readMatches(sql: Sql, ids: string[], text: string, limit: number)
                select parent_id, in_trash or archived from talvo_mindra.blocks join above using (id))
              select from above where is_gone)
          offset 0) block
-     limit $3`,
-    [ids, text, limit],
+     limit $3) matching where bytes <= $4`,
+    [ids, text, limit, room],
   );
-  // A page's body is returned only when the match is in it.
-  return rows.map((row) => (row.content === null ? toListedPage(row) : toPage(row)));
 }
 
 /** Pages, databases and rows that contain the text: in their title first, then in a value, then in their body. */
@@ -57,8 +83,12 @@ export async function searchWorkspace(database: Database, caller: Caller, search
   });
   const text = normalizeSearchText(search);
   const found: PageRecord[] = [];
-  for (const ids of chunksOf(await database.asUser(caller, (sql) => findCandidates(sql, text)), SLICE)) {
-    found.push(...(await database.asUser(caller, (sql) => readMatches(sql, ids, text, limit - found.length))));
+  let room = MAX_BODY_BYTES;
+  for (const ids of slicesOf(await database.asUser(caller, (sql) => findCandidates(sql, text)))) {
+    const matches = await database.asUser(caller, (sql) => readMatches(sql, ids, text, limit - found.length, room));
+    room -= matches.at(-1)?.bytes ?? 0;
+    // A page's body is returned only when the match is in it.
+    for (const { bytes, ...row } of matches) found.push(row.content === null ? toListedPage(row) : toPage(row));
     if (found.length === limit) break;
   }
   return found;
