@@ -18,13 +18,14 @@ function refuse(c: Context): Response {
 
 /** Lets nobody fill the memory with replies that they ask for and do not read. */
 export function keepUnread(context: ServerContext): MiddlewareHandler {
+  /** Those to whom a reply is being sent as it is, however long. Only the others are measured, which takes time. */
+  const served = new Set<string>();
   const unread = { memory: new Map<string, number>(), disk: new Map<string, number>() };
 
   /** Where there is room for a reply until it is read. */
-  function takePlace(c: Context, length: number): 'memory' | 'disk' | null {
-    const account: string = c.get('caller')?.userId ?? senderOf(c, context);
+  function takePlace(c: Context, account: string, length: number): 'memory' | 'disk' | null {
     const used = (place: 'memory' | 'disk') => unread[place].get(account) ?? 0;
-    const fits = (place: 'memory' | 'disk') => used(place) === 0 || used(place) + length <= MAX_UNREAD_BYTES[place];
+    const fits = (place: 'memory' | 'disk') => used(place) + length <= MAX_UNREAD_BYTES[place];
     const place = fits('memory') ? 'memory' : fits('disk') && context.disk.hasRoom('user', length) ? 'disk' : null;
     if (!place) return null;
     unread[place].set(account, used(place) + length);
@@ -35,13 +36,17 @@ export function keepUnread(context: ServerContext): MiddlewareHandler {
     return place;
   }
 
-  async function bodyFor(c: Context, bytes: Uint8Array<ArrayBuffer>) {
+  async function bodyFor(c: Context, account: string, bytes: Uint8Array<ArrayBuffer>) {
     if (bytes.length <= SMALL_REPLY) return bytes;
-    const place = takePlace(c, bytes.length);
-    c.env.outgoing.setTimeout(STALLED_MS);
+    const place = takePlace(c, account, bytes.length);
     if (place !== 'disk') return place && bytes;
     const file = await openTemporaryFile(context);
-    await file.writeFile(bytes);
+    try {
+      await file.writeFile(bytes);
+    } catch (error) {
+      await file.close();
+      throw error;
+    }
     return streamFile(c, file.createReadStream({ start: 0 }));
   }
 
@@ -49,9 +54,17 @@ export function keepUnread(context: ServerContext): MiddlewareHandler {
     await next();
     const { status, headers } = c.res;
     // What has a length already is a file, which is read from the disk as well.
-    if (headers.has('Content-Length') || headers.get('Content-Type') === 'text/event-stream' || !c.res.body) return;
+    if (headers.has('Content-Length') || headers.get('Content-Type') === 'text/event-stream') return;
+    c.env.outgoing.setTimeout(STALLED_MS);
+    const account: string = c.get('caller')?.userId ?? senderOf(c, context);
+    if (!served.has(account)) {
+      served.add(account);
+      onceClosed(c, () => served.delete(account));
+      return;
+    }
+    if (!c.res.body) return;
     const bytes = new Uint8Array(await c.res.arrayBuffer());
-    const body = await bodyFor(c, bytes);
+    const body = await bodyFor(c, account, bytes);
     const reply = body ? new Response(body, { status, headers }) : refuse(c);
     if (body) reply.headers.set('Content-Length', String(bytes.length));
     // Without this, the new reply would be merged with the old one and copied.
