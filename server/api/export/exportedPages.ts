@@ -4,18 +4,19 @@ import { SYSTEM_PROPERTY_TYPES } from '../../../src/database/engine/rows/rows';
 import { buildPrintedTable } from '../../../src/database/engine/transfer/exportTable';
 import { normalizeSchemaProperty } from '../../../src/database/engine/values/values';
 import { normalizeBlockContent } from '../../../src/shared/blockContent';
-import { chunksOf } from '../../../src/shared/chunks';
 import type { DatabaseRow, SchemaProperty, Zone } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
 import { mergePageChildrenIntoContent } from '../../../src/shared/pageRecords';
 import type { BlockRecord, EditorBlock } from '../../../src/shared/records';
 import { type Caller, type Database, preferIndexScans } from '../../database/database';
+import { slicesOf } from '../../database/slicesOf';
+import { MEGABYTE } from '../../http/body';
 import { checkJsonShape } from '../../http/jsonShape';
 import { TimeSlices } from '../../workers/timeSlices';
 import { computeContext } from '../databases/computedRows';
 import { PROPERTY_COLUMNS, type StoredProperty } from '../databases/relationProperties';
 import { ApiFailure } from '../frame';
-import { PAGE_COLUMNS, toPage } from '../pages/blockRecords';
+import { BLOCK_COLUMNS, toPage } from '../pages/blockRecords';
 
 /** A page with all that is needed to write it. */
 export interface ExportedPages {
@@ -36,15 +37,17 @@ export interface ExportedPages {
 /** A document leaves out the times and author ids that every database gets by itself. A CSV file keeps them. */
 export const isPrinted = ({ property_id }: SchemaProperty) => !SYSTEM_PROPERTY_TYPES.has(property_id);
 
-/** Blocks per transaction, so that no save waits for a large export. */
-const SLICE = 500;
+/** What one transaction reads, so that no save waits for a large export. */
+const SLICE = { rows: 500, bytes: 8 * MEGABYTE };
+/** All texts of an export are in memory together, several times over while its files are written. */
+const MAX_TEXT_BYTES = 256 * MEGABYTE;
 
 type StoredBlock = BlockRecord & { created_at: string };
 
-/** The blocks of an export, in the order that they have below their parents. */
+/** The blocks of an export, in the order that they have below their parents. Only pages that are written have their text. */
 async function readTree(database: Database, caller: Caller, id: string, withSubpages: boolean): Promise<StoredBlock[]> {
   const tree = await database.asUser(caller, (sql) =>
-    sql.query<{ id: string }>(
+    sql.query<{ id: string; bytes: number | null }>(
       `with recursive tree as (
          select id, type, position, created_at from talvo_mindra.blocks where id = $1
          union
@@ -54,17 +57,25 @@ async function readTree(database: Database, caller: Caller, id: string, withSubp
            and coalesce(child.properties #>> '{metadata,is_template}', '') <> 'true'
            and ($2 or tree.id = $1 or tree.type not in ('page', 'database_row'))
        )
-       select id from tree order by position nulls last, created_at, id`,
+       select id, (
+         select octet_length(content) from talvo_mindra.blocks where id = tree.id and ($2 or id = $1)
+       ) as bytes
+       from tree order by position nulls last, created_at, id`,
       [id, withSubpages],
     ),
   );
+  if (tree.reduce((sum, { bytes }) => sum + (bytes ?? 0), 0) > MAX_TEXT_BYTES) {
+    throw new ApiFailure(413, 'These pages are too long for one export. Export the subpages one by one.', 'too_large');
+  }
   const blocks = new Map<string, StoredBlock>();
-  for (const slice of chunksOf(tree, SLICE)) {
+  for (const ids of slicesOf(tree, SLICE)) {
     const found = await database.asUser(caller, async (sql) => {
       await preferIndexScans(sql);
-      return sql.query<StoredBlock>(`select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = any($1::text[])`, [
-        slice.map((block) => block.id),
-      ]);
+      return sql.query<StoredBlock>(
+        `select ${BLOCK_COLUMNS}, case when $2 or id = $3 then content end as content
+         from talvo_mindra.blocks where id = any($1::text[])`,
+        [ids, withSubpages, id],
+      );
     });
     for (const block of found) blocks.set(block.id, block);
   }

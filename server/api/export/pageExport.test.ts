@@ -424,3 +424,15 @@ it('keeps what a toggle holds below it, and begins no list with an indent', asyn
     '- Dry',
   ]);
 });
+
+it('refuses an archive of more text than the memory can hold, and still exports its first page', async () => {
+  await anna.client.from('blocks').insert({ id: 'long', type: 'page', content: '[{"text":"Contents"}]' });
+  await server.context.database.asService((sql) =>
+    sql.query(`insert into talvo_mindra.blocks (type, parent_id, created_by, content)
+      select 'page', 'long', created_by, repeat('x', 15000000) from talvo_mindra.blocks, generate_series(1, 18)
+      where id = 'long'`),
+  );
+  const archive = await anna.api('/v1/pages/long/export?include_children=true');
+  expect([archive.status, await archive.json()]).toMatchObject([413, { code: 'too_large' }]);
+  expect(await (await anna.api('/v1/pages/long/export')).text()).toContain('Contents');
+}, 60_000);

@@ -1,6 +1,5 @@
 import { readFile } from 'node:fs/promises';
 import { posix } from 'node:path';
-import { setImmediate as yieldToOthers } from 'node:timers/promises';
 import { Hono } from 'hono';
 import { zoneNamed } from '../../../src/database/engine/dates/calendar';
 import { buildCsvExport, buildPrintedTable } from '../../../src/database/engine/transfer/exportTable';
@@ -11,6 +10,7 @@ import { fileOf, findObject } from '../../backend/storage/objects';
 import type { ServerContext } from '../../context';
 import type { Caller } from '../../database/database';
 import { runInWorker } from '../../workers/runInWorker';
+import { takeTurn } from '../../workers/timeSlices';
 import { storedFile } from '../files/mediaDownload';
 import type { ApiEnv } from '../frame';
 import { toPage } from '../pages/blockRecords';
@@ -129,7 +129,6 @@ class Exporter {
       const prepared = await this.#prepare(page, paths);
       if (prepared instanceof Uint8Array) texts.push(prepared);
       else documents.push(prepared);
-      await yieldToOthers();
     }
     if (this.format !== 'pdf') return texts;
     const options = { ...this.#workerOptions, timeoutMs: WORKER_TIMEOUT_MS * documents.length };
@@ -161,7 +160,14 @@ class Exporter {
       table: (id) => (pages.isDatabase(id) ? pages.tableOf(id) : null),
     };
     const head = toHead(toPage(page), links);
-    const parts = [...descriptionParts(page), ...this.#propertyParts(page), ...toParts(pages.blocksOf(page), links)];
+    // Reading or writing a page of many megabytes takes long enough for others to notice, so they get time in between.
+    const { userId } = this.caller;
+    const blocks = await takeTurn(userId, () => pages.blocksOf(page));
+    const parts = await takeTurn(userId, () => [
+      ...descriptionParts(page),
+      ...this.#propertyParts(page),
+      ...toParts(blocks, links),
+    ]);
     if (page.type === 'database') parts.push({ kind: 'table', rows: pages.tableOf(page.id) });
 
     const pictures = new Map<string, { name: string; content: Buffer }>();
@@ -178,7 +184,9 @@ class Exporter {
     }
     if (format === 'pdf') return { head, parts, pictures };
     const render = format === 'html' ? toHtml : toMarkdown;
-    return Buffer.from(render(headWithAddresses(head, replaced), withAddresses(parts, replaced)));
+    return takeTurn(userId, () =>
+      Buffer.from(render(headWithAddresses(head, replaced), withAddresses(parts, replaced))),
+    );
   }
 
   /** A row's property values are printed above its body. */

@@ -1,6 +1,7 @@
 import { toListedPage } from '../../../src/shared/pageRecords';
 import type { BlockRecord, PageRecord } from '../../../src/shared/records';
 import { type Caller, type Database, DiskFullError, preferIndexScans, type Sql } from '../../database/database';
+import { slicesOf } from '../../database/slicesOf';
 import { MEGABYTE } from '../../http/body';
 import { BLOCK_COLUMNS, toPage } from '../pages/blockRecords';
 import { updateSearchIndex } from './searchIndex';
@@ -8,7 +9,7 @@ import { normalizeSearchText, probesOf } from './searchText';
 
 const MAX_CANDIDATES = 20_000;
 /** How many pages, and how much text, one transaction looks into. */
-const SLICE = { pages: 250, bytes: 8 * MEGABYTE };
+const SLICE = { rows: 250, bytes: 8 * MEGABYTE };
 /** What the bodies in one reply may hold together. Pages whose body would exceed that are left out. */
 const MAX_BODY_BYTES = 32 * MEGABYTE;
 
@@ -29,22 +30,6 @@ async function findCandidates(sql: Sql, text: string): Promise<Candidate[]> {
     [text, ...probes],
   );
   return found?.candidates ?? [];
-}
-
-function slicesOf(candidates: readonly Candidate[]): string[][] {
-  const slices: string[][] = [];
-  let bytes = 0;
-  for (const candidate of candidates) {
-    const slice = slices.at(-1);
-    if (slice && slice.length < SLICE.pages && bytes + candidate.bytes <= SLICE.bytes) {
-      slice.push(candidate.id);
-      bytes += candidate.bytes;
-    } else {
-      slices.push([candidate.id]);
-      bytes = candidate.bytes;
-    }
-  }
-  return slices;
 }
 
 /** A found page, and how much the bodies hold up to it. */
@@ -84,7 +69,7 @@ export async function searchWorkspace(database: Database, caller: Caller, search
   const text = normalizeSearchText(search);
   const found: PageRecord[] = [];
   let room = MAX_BODY_BYTES;
-  for (const ids of slicesOf(await database.asUser(caller, (sql) => findCandidates(sql, text)))) {
+  for (const ids of slicesOf(await database.asUser(caller, (sql) => findCandidates(sql, text)), SLICE)) {
     const matches = await database.asUser(caller, (sql) => readMatches(sql, ids, text, limit - found.length, room));
     room -= matches.at(-1)?.bytes ?? 0;
     // A page's body is returned only when the match is in it.
