@@ -39,6 +39,18 @@ it('lists the chats of the caller, the newest first, and rates their answers', a
     }
     expect((await rate('one-New', 'New', 'like')).status).toBe(404);
     expect((await rate('one-Secret', 'one-Secret-1', 'like')).status).toBe(404);
+
+    await server.context.database.asService((sql) =>
+      sql.query(
+        `insert into talvo_mindra.chat_sessions (user_id, session_id, messages, updated_at)
+         select $1, 'long-' || place, jsonb_build_array(repeat('x', 15000000)), '2025-01-01' from generate_series(1, 5) place`,
+        [anna.id],
+      ),
+    );
+    const statuses = ['limit=50', 'limit=3', 'messages=small', 'messages=false'].map(
+      async (query) => (await anna.api(`/v1/chat-sessions?${query}`)).status,
+    );
+    expect(await Promise.all(statuses)).toEqual([413, 200, 200, 200]);
   } finally {
     await server.close();
   }
