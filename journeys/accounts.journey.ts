@@ -67,6 +67,25 @@ test('an account whose session has ended signs in again at its provider', async 
   await expect(greeting).toContainText(name);
 });
 
+test('a window whose session is ended elsewhere tells that another account has taken its place', async ({
+  page,
+  person,
+  server,
+}) => {
+  const second = await server.signUp('second');
+  await chooseAccount(page, 'Add account');
+  await signInWithForm(page, second);
+  const headers = { Authorization: `Bearer ${second.accessToken}` };
+  await page.request.post('/auth/v1/logout?scope=global', { headers });
+  await page.getByRole('link', { name: 'Trash' }).click();
+  const notice = page.getByRole('region', { name: 'Notifications' });
+  await expect(notice).toContainText(
+    `Your session as ${second.email} has ended. You are now signed in as ${person.email}.`,
+  );
+  await notice.getByRole('button', { name: 'Choose account' }).click();
+  await expect(page.getByRole('heading', { name: 'Choose Account' })).toBeVisible();
+});
+
 test('a page that is open in another window does not take the account back', async ({
   page,
   person,

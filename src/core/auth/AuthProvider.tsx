@@ -1,8 +1,10 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { withTimeout } from '../../shared/withTimeout';
+import { navigateHistory } from '../app/historyNavigation';
 import { BackendClient } from '../backend/BackendClient';
-import type { BackendResult } from '../backend/types';
+import type { AuthUser, BackendResult } from '../backend/types';
+import { type TextNotice, useNotification } from '../notices/NotificationProvider';
 import { clearWearQuickTaskContext } from '../wearCompanion';
 import { createAuthState } from './authState';
 import {
@@ -44,9 +46,24 @@ async function silenceReminders(): Promise<void> {
   }
 }
 
+/** It stays until it is closed or the account changes again: whoever works here may be looking elsewhere. */
+const replacedNotice = (ended: AuthUser, current: AuthUser): TextNotice => ({
+  type: 'warning',
+  message: `Your session as ${ended.email} has ended. You are now signed in as ${current.email}.`,
+  until: new Promise(() => {}),
+  action: { label: 'Choose account', onClick: () => navigateHistory('/login?choose_account=1') },
+});
+
 export function AuthProvider({ children }: { children: ReactNode }) {
+  const { showNotification } = useNotification();
   const [auth] = useState(() =>
-    createAuthState({ backend: BackendClient, getActiveSession, loadStoredSession, bootstrapNativeAuthStorage }),
+    createAuthState({
+      backend: BackendClient,
+      getActiveSession,
+      loadStoredSession,
+      bootstrapNativeAuthStorage,
+      onAccountReplaced: (ended, current) => showNotification(replacedNotice(ended, current)),
+    }),
   );
   useEffect(() => auth.start(), [auth]);
   const state = useStore(auth.store);
@@ -62,6 +79,7 @@ export function AuthProvider({ children }: { children: ReactNode }) {
     const backend = BackendClient.auth;
     return {
       async signIn(email, password) {
+        auth.expectUser();
         const data = await orThrow('Error signing in:', backend.signInWithPassword({ email, password }));
         notifyOpener().catch(() => {});
         return data;
@@ -80,6 +98,7 @@ export function AuthProvider({ children }: { children: ReactNode }) {
         return (await orThrow('Error listing accounts:', backend.getRememberedAccounts())).accounts;
       },
       async switchToAccount(...account) {
+        auth.expectUser();
         const { session, user } = await orThrow('Error switching accounts:', backend.switchToAccount(...account));
         auth.setUser(session?.user ?? user);
       },

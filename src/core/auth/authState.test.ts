@@ -18,6 +18,8 @@ let send: AuthEventListener;
 let roles: Map<string, (role: string | null, error?: Error) => void>;
 let recovered: AuthSession | null;
 let stop: () => void;
+let chooseAccount: () => void;
+const onAccountReplaced = vi.fn();
 
 function startWith(session: AuthSession | null) {
   const query = (userId = '') => ({
@@ -44,8 +46,10 @@ function startWith(session: AuthSession | null) {
     getActiveSession: () => null,
     loadStoredSession: () => null,
     bootstrapNativeAuthStorage: async () => {},
+    onAccountReplaced: (ended, current) => onAccountReplaced(ended.id, current.id),
   });
   stop = auth.start();
+  chooseAccount = auth.expectUser;
   return auth.store;
 }
 
@@ -53,6 +57,7 @@ beforeEach(() => {
   sessionStorage.clear();
   roles = new Map();
   recovered = null;
+  onAccountReplaced.mockClear();
 });
 afterEach(() => stop());
 
@@ -103,6 +108,43 @@ it.each([
   send('SIGNED_OUT', null);
   await settle();
   expect(store.getState().user?.id).toBe(user);
+});
+
+it.each([
+  ['after a session that ended by itself', () => send('SIGNED_OUT', null), [['ada', 'bob']]],
+  [
+    'also when the earlier account was still shown meanwhile',
+    () => {
+      recovered = sessionOf('ada');
+      send('SIGNED_OUT', null);
+    },
+    [['ada', 'bob']],
+  ],
+  ['but not after a switch', () => {}, []],
+  [
+    'but not after a sign-out',
+    () => {
+      markLogoutInProgress();
+      send('SIGNED_OUT', null);
+    },
+    [],
+  ],
+  [
+    'but not when the user chose it',
+    () => {
+      send('SIGNED_OUT', null);
+      chooseAccount();
+    },
+    [],
+  ],
+])('tells that another account has taken the place of the one at work, %s', async (_name, leave, told) => {
+  startWith(sessionOf('ada'));
+  await settle();
+  leave();
+  await settle();
+  send('SIGNED_IN', sessionOf('bob'));
+  send('TOKEN_REFRESHED', sessionOf('bob'));
+  expect(onAccountReplaced.mock.calls).toEqual(told);
 });
 
 it('an update without a session changes something only while signing out', async () => {

@@ -31,6 +31,8 @@ export interface AuthStateParts {
   getActiveSession: () => AuthSession | null;
   loadStoredSession: () => AuthSession | null;
   bootstrapNativeAuthStorage: () => Promise<void>;
+  /** Another account has taken the place of one whose session ended, and nobody chose it in this window. */
+  onAccountReplaced: (ended: AuthUser, current: AuthUser) => void;
 }
 
 /** A session without a user id counts as signed out. */
@@ -43,6 +45,7 @@ export function createAuthState({
   getActiveSession,
   loadStoredSession,
   bootstrapNativeAuthStorage,
+  onAccountReplaced,
 }: AuthStateParts) {
   const store = createStore<AuthState>(() => ({ user: null, role: 'user', loading: true, roleLoading: true }));
 
@@ -122,12 +125,21 @@ export function createAuthState({
     setUser(user);
   };
 
+  /** Who was at work here when the session ended by itself; until the client has a session again. */
+  let ended: AuthUser | null = null;
+
   const applyAuthEvent = async (event: string, session: AuthSession | null): Promise<void> => {
     const user = userOf(session);
-    if (user) setUser(user, 'authEvent');
-    else if (event === 'SIGNED_OUT') {
+    if (user) {
+      setUser(user, 'authEvent');
+      if (ended && accountIdOfUser(ended) !== accountIdOfUser(user)) onAccountReplaced(ended, user);
+      ended = null;
+    } else if (event === 'SIGNED_OUT') {
       if (isLogoutInProgress()) setUser(null);
-      else await recoverFromSignOut();
+      else {
+        ended = store.getState().user ?? ended;
+        await recoverFromSignOut();
+      }
     } else if (event !== 'INITIAL_SESSION') {
       store.setState({ loading: false });
     }
@@ -193,6 +205,10 @@ export function createAuthState({
   return {
     store,
     setUser,
+    /** The user is choosing an account, and need not be told which one it is. */
+    expectUser: () => {
+      ended = null;
+    },
     /** Looks for the session and follows it until the returned function is called. */
     start(): () => void {
       const { data } = backend.auth.onAuthStateChange(onAuthEvent);
