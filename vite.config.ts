@@ -45,15 +45,34 @@ const nativeResizeObserver: Plugin = {
   load: (id) => (id === '\0resize-observer' ? 'export const { ResizeObserver } = globalThis;' : null),
 };
 
+/**
+ * Browsers may remember until a reload that a script did not arrive, so what is imported later is fetched first. The
+ * bundler's own function would begin by linking the files.
+ */
+const fetchBeforeImports: Plugin = {
+  name: 'fetch-before-imports',
+  transform(code, id) {
+    if (id !== '\0vite/preload-helper.js') return null;
+    const renamed = code.replace('export const __vitePreload =', 'const linkAndImport =');
+    if (renamed === code) throw new Error('The bundler loads parts in a new way.');
+    return `import { fetchPart } from '/src/kit/appFiles.ts';
+      ${renamed};
+      export const __vitePreload = (load, files, importer) =>
+        fetchPart(files).then(() => linkAndImport(load, files, importer));`;
+  },
+};
+
 /** A screen that imports one piece of the kit does not load the others. */
 const hasSideEffects = (id: string) => (/\/src\/kit\/\w+\.tsx?$/.test(id) ? false : undefined);
 
 export default defineConfig({
-  plugins: [react(), nativeResizeObserver, compressScripts, nameSitemap()],
+  plugins: [react(), nativeResizeObserver, fetchBeforeImports, compressScripts, nameSitemap()],
   build: {
     outDir: 'dist/client',
     target: 'es2023',
     sourcemap: true,
+    // A file that needs no others is left out otherwise.
+    modulePreload: { resolveDependencies: (file, needed) => (needed.length > 0 ? needed : [file]) },
     chunkSizeWarningLimit: 800,
     rolldownOptions: { treeshake: { moduleSideEffects: hasSideEffects } },
   },

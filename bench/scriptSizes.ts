@@ -10,13 +10,15 @@ const SETTLE_MS = 3000;
 /** The scripts that a window has loaded, in kB as the server compressed them. */
 async function scriptKilobytes(page: Page): Promise<number> {
   await page.waitForTimeout(SETTLE_MS);
-  const sizes = await page.evaluate(() =>
+  const entries = await page.evaluate(() =>
     performance
       .getEntriesByType('resource')
       .filter((entry) => entry instanceof PerformanceResourceTiming)
       .filter(({ name }) => /\/assets\/.*\.js$/.test(name))
-      .map(({ encodedBodySize }) => encodedBodySize),
+      .map(({ name, encodedBodySize }) => [name, encodedBodySize] as const),
   );
+  // A script that was fetched before its import is named twice.
+  const sizes = [...new Map(entries).values()];
   if (sizes.length === 0 || sizes.includes(0)) throw new Error('The browser did not report the size of each script.');
   return sizes.reduce((sum, size) => sum + size, 0) / 1000;
 }

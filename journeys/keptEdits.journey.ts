@@ -77,19 +77,26 @@ test('saving resumes within five seconds of the server coming back', async ({ pa
   expect(await storedLines(person, id)).toContain('!');
 });
 
-test('a window opens its page although a proxy loses requests for its scripts', async ({ page, person }) => {
-  const id = await createPage(person, 'Letter', ['Dear Ada']);
-  let lost = 0;
-  const lose = (route: Route) => {
-    lost += 1;
-    return route.fulfill({ status: 502 });
-  };
-  await page.route('**/assets/index-*.js', lose, { times: 1 });
-  await page.route('**/assets/shell-*.js', lose, { times: 3 });
-  await open(page, id);
-  await expect(page.getByText('Dear Ada')).toBeVisible({ timeout: 30_000 });
-  expect(lost).toBe(4);
-});
+for (const [script, times] of [
+  ['index', 1],
+  ['shell', 3],
+] as const) {
+  test(`a window opens its page although a proxy loses requests for its script "${script}"`, async ({
+    page,
+    person,
+  }) => {
+    const id = await createPage(person, 'Letter', ['Dear Ada']);
+    let lost = 0;
+    const lose = (route: Route) => {
+      lost += 1;
+      return route.fulfill({ status: 502 });
+    };
+    await page.route(`**/assets/${script}-*.js`, lose, { times });
+    await open(page, id);
+    await expect(page.getByText('Dear Ada')).toBeVisible({ timeout: 30_000 });
+    expect(lost).toBe(times);
+  });
+}
 
 test('text typed in a page that the server no longer has gets a new page', async ({ page, person }) => {
   const id = await createPage(person, 'Letter', ['Dear Ada']);

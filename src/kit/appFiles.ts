@@ -20,6 +20,22 @@ async function fetchFile(address: string): Promise<FileState> {
   }
 }
 
+/** A page that opens asks for many parts at once. They would arrive later, and there is nothing yet that a reload costs. */
+const OPENING_MS = 10_000;
+
+/** Fetches the scripts of a part of the application, except those that the page has linked already. */
+export async function fetchPart(files: readonly string[] = []): Promise<void> {
+  if (navigator.onLine && performance.now() < OPENING_MS) return;
+  const linked = new Set([...document.querySelectorAll('link')].map(({ href }) => href));
+  const scripts = files.map((file) => new URL(file, `${location.origin}/`).href).filter((file) => file.endsWith('.js'));
+  await Promise.all(
+    scripts.map(async (file) => {
+      if (linked.has(file) || (await fetchFile(file)) === 'there') return;
+      throw new TypeError(`Failed to fetch dynamically imported module: ${file}`);
+    }),
+  );
+}
+
 /**
  * The worst state among the files that this window has asked for, and the one that a failure's text names. What arrives
  * stays in the browser's cache, so the next attempt needs only the rest.
