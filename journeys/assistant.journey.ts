@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import { type MockProviders, PIXEL_BASE64, startMockProviders } from '../server/api/ai/testing';
-import { test as base, expect, type Person } from './fixtures';
+import { test as base, expect, type Person, signInWithForm } from './fixtures';
 
 /* The assistant, with a mock on the loopback address in place of the providers. */
 
@@ -99,6 +99,22 @@ test('a chat streams, is named and saved, and stays whole beside another that is
   await expect(answers(page)).toHaveCount(0);
   await expect(page).toHaveURL(/\/ai-chat$/);
   expect(await storedChats(chatter)).toMatchObject([{ title: 'Slow Story' }]);
+});
+
+test('a question that is asked after the session has ended is there again after signing in', async ({
+  page,
+  chatter,
+}) => {
+  const headers = { Authorization: `Bearer ${chatter.accessToken}` };
+  await page.request.post('/auth/v1/logout?scope=global', { headers });
+  await send(page, 'When to visit Rome?');
+  await expect(answers(page)).toHaveText('Error: Please sign in again.');
+  await composer(page).fill('And Paris?');
+  await page.getByRole('link', { name: 'Trash' }).click();
+  await signInWithForm(page, chatter, /\/trash$/);
+  await page.getByRole('button', { name: 'Go to AI Chat' }).click();
+  await expect(page.getByText('When to visit Rome?')).toBeVisible();
+  await expect(composer(page)).toHaveValue('And Paris?');
 });
 
 test('two windows follow each other, and a window that hears nothing erases nothing', async ({

@@ -210,6 +210,33 @@ describe('a conversation', () => {
     expect([stored.size, chatStore.getState().conversations]).toEqual([0, []]);
   });
 
+  it('keeps a question and a begun message for their writer when the session ends, and shows them to nobody else', async () => {
+    vi.mocked(service.listChatSessions).mockResolvedValue([]);
+    const shown = () => {
+      const { input, currentId } = chatStore.getState();
+      return [input, texts(currentId)];
+    };
+    const interrupted = 'Error: The answer was interrupted. Please ask again.';
+    await loadConversations('ann');
+    answerTo = () => {
+      resetAccountCaches();
+      return { error: 'Please sign in again.' };
+    };
+    const sending = send('one');
+    chatStore.setState({ input: 'and then' });
+    await sending;
+    expect(shown()).toEqual(['', undefined]);
+    await loadConversations('bob');
+    expect(shown()).toEqual(['', undefined]);
+    resetAccountCaches();
+    await loadConversations('ann');
+    expect(shown()).toEqual(['and then', ['one', interrupted]]);
+
+    answerTo = () => ({ text: 'yes' });
+    await send('two');
+    expect([...stored.values()]).toEqual([['one', interrupted, 'two', 'yes']]);
+  });
+
   it('leaves everything as it was when a regenerated answer is blank', async () => {
     openConversation('old');
     answerTo = () => ({ text: ' ' });

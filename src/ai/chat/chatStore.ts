@@ -97,9 +97,41 @@ export function addConversation(id: string, title: string, messages: ChatMessage
 const isSameVersion = (one: ChatSession, other: ChatSession) =>
   Date.parse(one.updated_at ?? '') === Date.parse(other.updated_at ?? '');
 
+/** Whose chats the store holds. */
+let ownerId: string | null = null;
+/** What users had not sent or stored when their session ended. Each finds only their own again. */
+const unsentWork = new Map<string, Partial<ChatState>>();
+
+const INTERRUPTED = 'Error: The answer was interrupted. Please ask again.';
+
+function keepUnsentWork(): void {
+  const { pendingAnswer } = chatStore.getState();
+  if (pendingAnswer) {
+    const { id, sender, text } = pendingAnswer.message;
+    const answer = { id, sender, text: `${text}\n\n${INTERRUPTED}`.trim() };
+    updateConversation(pendingAnswer.sessionId, ({ messages }) => ({ messages: [...messages, answer] }));
+  }
+  const { input, attachments, selectedMindraIds, currentId, ...state } = chatStore.getState();
+  const conversations = state.conversations.filter(({ hasUnsavedMessages }) => hasUnsavedMessages);
+  if (ownerId && (input.trim() || attachments.length > 0 || conversations.length > 0)) {
+    const openId = conversations.some(({ session_id }) => session_id === currentId) ? currentId : null;
+    unsentWork.set(ownerId, { input, attachments, selectedMindraIds, conversations, currentId: openId });
+  }
+  ownerId = null;
+}
+
+function restoreUnsentWork(userId: string): void {
+  if (ownerId === userId) return;
+  ownerId = userId;
+  const unsent = unsentWork.get(userId);
+  unsentWork.delete(userId);
+  if (unsent) chatStore.setState(({ isNewChat }) => ({ ...unsent, ...(isNewChat && { currentId: null }) }));
+}
+
 let latestLoad = 0;
 
 export async function loadConversations(userId: string): Promise<void> {
+  restoreUnsentWork(userId);
   const thisLoad = ++latestLoad;
   const before = new Map(chatStore.getState().conversations.map((entry) => [entry.session_id, entry]));
   try {
@@ -205,6 +237,7 @@ onChatSessionDeleted((id) => {
 
 registerAccountCache(() => {
   latestLoad += 1;
+  keepUnsentWork();
   stopAnswer();
   chatStore.setState(EMPTY, true);
 });
