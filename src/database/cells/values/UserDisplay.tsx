@@ -8,6 +8,10 @@ interface UserDisplayProps {
 
 /** What is known of a user; null until it is, and without an id. */
 export function useUserInfo(userId?: string | null): UserInfo | null {
+  // Another component's lookup may end between the first render and the effect below.
+  const known = useSyncExternalStore(UserInfoService.subscribe, () =>
+    userId ? UserInfoService.peek(userId) : undefined,
+  );
   const [found, setFound] = useState<{ userId: string; info: UserInfo } | null>(null);
   useEffect(() => {
     if (!userId || UserInfoService.peek(userId)) return;
@@ -20,7 +24,7 @@ export function useUserInfo(userId?: string | null): UserInfo | null {
     };
   }, [userId]);
 
-  return userId ? (UserInfoService.peek(userId) ?? (found?.userId === userId ? found.info : null)) : null;
+  return known ?? (found && found.userId === userId ? found.info : null);
 }
 
 /** For components that write names into texts with `UserInfoService.nameOf`: draws them again once more names are known. */

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
+import { useLayoutEffect } from 'react';
 import { afterEach, beforeEach, describe, expect, it, type MockInstance, vi } from 'vitest';
 import { resetAccountCaches } from '../../../core/accountCaches';
 import { BackendClient } from '../../../core/backend/BackendClient';
@@ -11,6 +12,7 @@ import { UserInfoService } from '../../../data/users/UserInfoService';
 import type { PropertyType, PropertyValue } from '../../../shared/databaseTypes';
 import { property } from '../../engine/testing';
 import { NotionPropertyRenderer, type NotionPropertyRendererProps } from './NotionPropertyRenderer';
+import { UserDisplay } from './UserDisplay';
 
 const show = (type: PropertyType, value: PropertyValue, props: Partial<NotionPropertyRendererProps> = {}) =>
   render(
@@ -130,7 +132,13 @@ describe('files', () => {
   });
 });
 
+function AfterDrawing({ run }: { run: () => unknown }) {
+  useLayoutEffect(() => void run());
+  return null;
+}
+
 describe('names of users', () => {
+  const READER = { displayName: 'reader', email: 'reader@x.example' };
   let getUser: MockInstance<typeof BackendClient.auth.getUser>;
   beforeEach(() => {
     getUser = vi
@@ -142,7 +150,7 @@ describe('names of users', () => {
   it('names the signed-in user, shortens every other id, and asks once', async () => {
     const names = await UserInfoService.getBatchUserInfo(['ann', '0123456789']);
     expect([...names.values()].map((info) => info.displayName)).toEqual(['reader', '01234567...']);
-    expect(await UserInfoService.getUserInfo('ann')).toEqual({ displayName: 'reader', email: 'reader@x.example' });
+    expect(await UserInfoService.getUserInfo('ann')).toEqual(READER);
     expect(getUser).toHaveBeenCalledTimes(1);
   });
 
@@ -152,6 +160,18 @@ describe('names of users', () => {
     await Promise.all([UserInfoService.getUserInfo('ann'), UserInfoService.getUserInfo('ann')]);
     expect(getUser).toHaveBeenCalledTimes(1);
     expect((await UserInfoService.getUserInfo('ann')).displayName).toBe('reader');
+  });
+
+  it('shows a name that another lookup finds just after the first drawing', async () => {
+    const peek = vi.spyOn(UserInfoService, 'peek').mockReturnValue(undefined);
+    render(
+      <>
+        <UserDisplay userId="ann" />
+        <AfterDrawing run={() => peek.mockReturnValue(READER)} />
+      </>,
+    );
+    expect(await screen.findByText('reader')).toBeTruthy();
+    peek.mockRestore();
   });
 
   it('forgets the names when another user signs in', async () => {
