@@ -11,7 +11,7 @@ import { Alert, Hint, SelectField, TextField } from '../forms/fields';
 import {
   type DraftErrors,
   type EditedDraft,
-  getDefaultPropertyConfig,
+  getConfigForNewType,
   mergeStoredDraft,
   normalizePropertyConfig,
   normalizePropertyForSave,
@@ -36,7 +36,7 @@ async function updateProperty(databaseId: string, id: string, draft: EditedDraft
   const schema = await DatabaseService.getDatabaseSchema(databaseId);
   const stored = schema.find(({ property_id }) => property_id === id);
   const merged = stored ? mergeStoredDraft(draft, opened, toDraft(stored)) : draft;
-  return DatabaseService.updateDatabaseProperty(databaseId, id, normalizePropertyForSave(merged));
+  return DatabaseService.updateDatabaseProperty(databaseId, id, normalizePropertyForSave(merged, stored));
 }
 
 /** Creates or edits one property. It is open for as long as it is rendered. */
@@ -107,7 +107,7 @@ export default function PropertyEditor({
               value={draft.type}
               disabled={PROPERTY_TYPE_CONFIGS[property?.property_type ?? 'text']?.isComputed}
               onValueChange={(type) => {
-                setDraft({ ...draft, type, config: getDefaultPropertyConfig(type) });
+                setDraft({ ...draft, type, config: getConfigForNewType(type, existing) });
                 setErrors({});
               }}
             />

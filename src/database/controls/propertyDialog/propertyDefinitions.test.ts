@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { property } from '../../engine/testing';
 import {
+  getConfigForNewType,
   getDefaultPropertyConfig,
   getRollupFunctionOptions,
   mergeRelationConfig,
@@ -38,6 +39,20 @@ it('saves options only for the types that have them', () => {
   const saved = (type: string) => normalizePropertyForSave({ name: 'A', type, config: named(' Go ', '') }).config;
   expect(saved('text')).toEqual({});
   expect(saved('select')).toEqual({ options: [{ id: 'option_go', name: 'Go', color: 'default' }] });
+});
+
+it.each([
+  ['status', 'select'],
+  ['multi_select', 'text'],
+  ['select', 'number'],
+])('brings the options of a %s back after it was a %s', (type, between) => {
+  const options = [{ id: 'option_go_x1', name: 'Go', color: 'red' }];
+  const start = property('A', type, { options });
+  const change = (stored: typeof start, to: string) => {
+    const draft = { name: 'A', type: to, config: getConfigForNewType(to, stored) };
+    return property('A', to, normalizePropertyForSave(draft, stored).config);
+  };
+  expect(change(change(start, between), type)).toEqual(start);
 });
 
 it('forgets the reverse property and the preview when the related database changes', () => {

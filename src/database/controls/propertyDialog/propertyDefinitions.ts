@@ -44,10 +44,25 @@ export function normalizePropertyConfig(type: PropertyType, config: JsonRecord =
     : { ...config };
 }
 
-export function normalizePropertyForSave(draft: EditedDraft): EditedDraft {
-  const { options, ...config } = draft.config;
-  const hasOptions = SELECT_OPTION_TYPES.includes(draft.type);
-  return { ...draft, config: hasOptions ? { ...config, options: normalizeSelectOptions(options) } : config };
+/** The options that the values of a property may name, also while its type has none. */
+const knownOptionsOf = ({ property_config: { options, kept_options } }: SchemaProperty) =>
+  normalizeSelectOptions(options ?? kept_options);
+
+/** The settings with which a property goes on as another type. Its rows still hold the ids of its options. */
+export function getConfigForNewType(type: PropertyType, property: SchemaProperty | undefined): JsonRecord {
+  const config = getDefaultPropertyConfig(type);
+  const options = property && SELECT_OPTION_TYPES.includes(type) ? knownOptionsOf(property) : [];
+  return options.length > 0 ? { ...config, options } : config;
+}
+
+/** A type without options keeps those that are `stored`, so that the values are back when the type is changed back. */
+export function normalizePropertyForSave(draft: EditedDraft, stored?: SchemaProperty): EditedDraft {
+  const { options, kept_options: _kept, ...config } = draft.config;
+  if (SELECT_OPTION_TYPES.includes(draft.type)) {
+    return { ...draft, config: { ...config, options: normalizeSelectOptions(options) } };
+  }
+  const known = stored ? knownOptionsOf(stored) : [];
+  return { ...draft, config: known.length > 0 ? { ...config, kept_options: known } : config };
 }
 
 export const toDraft = ({ property_name, property_type, property_config }: SchemaProperty): EditedDraft => ({

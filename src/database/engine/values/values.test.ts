@@ -57,6 +57,14 @@ describe('getPropertyValue', () => {
     expect(getPropertyValue(row('1', { p: stored }), property('p', type, { options }))).toEqual(typed);
   });
 
+  it.each([
+    ['opt_done', 'Done'],
+    [[done, 'opt_open'], 'Done, Open'],
+    ['typed since', 'typed since'],
+  ])('reads %j in a text that was a choice before as %s', (stored, text) => {
+    expect(getPropertyValue(row('1', { p: stored }), property('p', 'text', { kept_options: options }))).toBe(text);
+  });
+
   it('finds a value by id, then by name in any letter case, and in properties before metadata', () => {
     const due = { ...property('p1', 'text'), property_name: 'Due' };
     const held = { ...row('1', { DUE: 'by name' }), metadata: { due: 'old' } };

@@ -185,8 +185,19 @@ function typedReader(property: SchemaProperty): (value: unknown) => PropertyValu
     case 'rollup':
       return (value) => (isRecord(value) && !value.start ? extractTextFromRichText(value) : value);
     default:
-      return extractTextFromRichText;
+      return textReader(property);
   }
+}
+
+/** A text that was a choice before its property changed its type shows the names of the options, not their ids. */
+function textReader({ property_config: { kept_options } }: SchemaProperty): (value: unknown) => string {
+  if (!Array.isArray(kept_options)) return extractTextFromRichText;
+  const names = new Map<unknown, string>(normalizeSelectOptions(kept_options).map(({ id, name }) => [id, name]));
+  return (value) => {
+    const entries: unknown[] = Array.isArray(value) ? value : [value];
+    const chosen = entries.flatMap((entry) => names.get(isRecord(entry) ? entry.id : entry) ?? []);
+    return chosen.length > 0 ? chosen.join(', ') : extractTextFromRichText(value);
+  };
 }
 
 function listOfRecords(value: unknown, fromText: (text: string) => JsonRecord): JsonRecord[] {
