@@ -180,6 +180,41 @@ test('columns are renamed, retyped, moved, copied, hidden and deleted', async ({
   await expect(header(page, 'Price copy')).toHaveCount(0);
 });
 
+test('a value outlives text typed over its number, and a change of its type and back', async ({ page, person }) => {
+  await openNewDatabase(page, person);
+  await addProperty(page, 'Number');
+  await (await cell(page, 'Number')).click();
+  await page.keyboard.type('17');
+  await page.keyboard.press('Enter');
+  await expect(await cell(page, 'Number')).toContainText('17');
+  await page.keyboard.type('abc');
+  const field = page.getByRole('spinbutton');
+  await expect(field).toHaveValue('17');
+  expect(await field.evaluate((input: HTMLInputElement) => input.validationMessage)).toMatch(/valid number/);
+  await page.keyboard.press('Enter');
+  await expect(await cell(page, 'Number')).toContainText('17');
+
+  await addProperty(page, 'Select');
+  await (await cell(page, 'Select')).click();
+  await page.getByRole('button', { name: 'Create option' }).click();
+  await page.keyboard.type('Urgent');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Escape');
+  const changeType = async (type: string) => {
+    await header(page, 'Select').hover();
+    await page.getByRole('button', { name: 'Open column actions for Select', exact: true }).click();
+    await page.getByRole('menuitem', { name: 'Edit property' }).click();
+    await page.getByLabel('Property Type').selectOption(type);
+    await page.getByRole('button', { name: 'Update' }).click();
+    await expect(page.getByRole('dialog')).toHaveCount(0);
+  };
+  await changeType('text');
+  await expect((await cell(page, 'Select')).getByRole('textbox')).toHaveValue('Urgent');
+  await changeType('number');
+  await changeType('status');
+  await expect(await cell(page, 'Select')).toContainText('Urgent');
+});
+
 test('a repeating task is planned in a date cell', async ({ page, person }) => {
   const databaseId = await openNewDatabase(page, person);
   await addProperty(page, 'Due Date');

@@ -13,12 +13,20 @@ export function NumberCell(props: CellProps) {
 
 const NOT_A_NUMBER = 'Enter a valid number, or clear the field.';
 
+/** Browsers drop such characters, but first delete the selected number that they were typed over. */
+const NO_PART_OF_A_NUMBER = /^[^\p{Nd}.,\u066B+\-\u2212e\n]+$/iu;
+
 const toNumber = (text: string) => toNumberValue(text) ?? '';
 
 function NumberField(props: CellProps) {
   const { inputProps } = useCellInput<HTMLInputElement>(props, String(props.value ?? ''), toNumber);
   const { isOnRowPage = false } = props;
   const [showsError, setShowsError] = useState(false);
+  const refuse = (field: HTMLInputElement) => {
+    if (isOnRowPage) return setShowsError(true);
+    field.setCustomValidity(NOT_A_NUMBER);
+    field.reportValidity();
+  };
   const input = (
     <input
       {...inputProps}
@@ -30,17 +38,21 @@ function NumberField(props: CellProps) {
       placeholder={isOnRowPage ? EMPTY : undefined}
       // From one text that is no number to another, or to none, the value stays "" and no change is reported.
       onInput={() => setShowsError(false)}
+      onBeforeInput={(event) => {
+        if (!NO_PART_OF_A_NUMBER.test(event.data)) return;
+        event.preventDefault();
+        refuse(event.currentTarget);
+      }}
       onBlur={(event) => {
-        if (isOnRowPage && event.target.validity.badInput) setShowsError(true);
-        else inputProps.onBlur(event);
+        const isRefused = isOnRowPage && event.target.validity.badInput;
+        setShowsError(isRefused);
+        if (!isRefused) inputProps.onBlur(event);
       }}
       onKeyDown={(event) => {
         const field = event.currentTarget;
-        const isRefused = event.key === 'Enter' && field.validity.badInput;
-        field.setCustomValidity(isRefused ? NOT_A_NUMBER : '');
-        if (!isRefused) inputProps.onKeyDown(event);
-        else if (isOnRowPage) setShowsError(true);
-        else field.reportValidity();
+        field.setCustomValidity('');
+        if (event.key === 'Enter' && field.validity.badInput) refuse(field);
+        else inputProps.onKeyDown(event);
       }}
       // The wheel scrolls the table and changes no number on the way.
       onWheel={(event) => event.currentTarget.blur()}
