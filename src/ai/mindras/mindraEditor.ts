@@ -33,8 +33,9 @@ function isFormUnsaved({ items, form }: MindraEditorState): boolean {
   return EDITED_FIELDS.some((field) => !dequal(form[field], saved[field]));
 }
 
+/** Chosen files are uploaded by a button of their own. */
 export const hasUnsavedEdits = (state: MindraEditorState): boolean =>
-  isFormUnsaved(state) || Object.keys(state.drafts).length > 0;
+  isFormUnsaved(state) || state.chosenFiles.length > 0 || Object.keys(state.drafts).length > 0;
 
 export type MindraEditor = ReturnType<typeof createMindraEditor>;
 
