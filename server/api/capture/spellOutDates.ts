@@ -15,6 +15,10 @@ const THREE_OR_MORE_WEEKDAYS = new RegExp(
 
 const WEEKDAY_BEFORE_DATE = new RegExp(`\\b(?:on )?${DAY},? (?=the \\d\\d?(?:st|nd|rd|th)(?:$|[,.]| at ))`, 'i');
 
+const MONTHS = 'January February March April May June July August September October November December'.split(' ');
+/** "31.1." as most of Europe writes it; with its last dot it is no number. */
+const DOTTED_DAY = /(?<![\d.])(0?[1-9]|[12]\d|3[01])\.(0?[1-9]|1[0-2])\.(?!\d(?!\d{3}\b))/;
+
 /** The next day, today included, that is the first, second ... or last such weekday of its month. */
 function nextWeekdayOfMonth(ordinal: string, weekday: string, today: number): number {
   for (let day = today; ; day += MS_PER_DAY) {
@@ -38,6 +42,7 @@ export function spellOutDates(text: string, today: number, guesses: string[]): s
       const [year, month] = [new Date(today).getUTCFullYear(), new Date(today).getUTCMonth() + 2];
       return dayKeyOf(Math.min(wallDay(year, month, Number(date)), wallDay(year, month + 1, 0)));
     })
+    .replace(DOTTED_DAY, (_, day: string, month: string) => `${MONTHS[Number(month) - 1]} ${Number(day)} `)
     .replace(WEEKDAY_BEFORE_DATE, 'on ')
     .replace(/\b(?:midnight (?:tonight|today)|(?:tonight|today) (?:at|by|before) midnight)\b/i, () =>
       guess('today at 11:59pm', 'Midnight was taken as 11:59 PM.'),
