@@ -1,5 +1,6 @@
 import type { PageRecord } from '../src/shared/records';
 import { expect, type Person, test } from './fixtures';
+import { createTable } from './testData';
 
 /* Going from page to page, also faster than they load, and also while they cannot be saved. */
 
@@ -43,6 +44,29 @@ test('hurrying through ten pages ends on the last one, with its own text', async
   const stored = await Promise.all(ids.map((id) => contentOf(person, id)));
   for (const [index, content] of stored.entries()) expect(content).toContain(`"Text of ${index + 1}.`);
   expect(stored[9]).toContain('Text of 10. More.');
+});
+
+test('full-page databases are created one after another, each from a new page', async ({ page, person }) => {
+  const { id } = await createTable(person, 'Clients', 3);
+  let hasCrashed = false;
+  page.on('crash', () => {
+    hasCrashed = true;
+  });
+  for (let round = 1; round <= 3; round += 1) {
+    await page.goto(`/files/editor/${id}`);
+    await expect(page.getByText('Row 3', { exact: true })).toBeVisible();
+    await page.getByRole('button', { name: 'Add a page' }).last().click();
+    await expect(page.getByLabel('Page title')).toHaveValue('');
+    await page.locator('.block-editor-container').click();
+    await page.keyboard.type('/full');
+    await expect(page.getByRole('option', { name: 'Database - Full Page' })).toBeVisible();
+    await page.keyboard.press('Enter');
+    await expect(page.getByLabel('Page title')).toHaveValue('New database');
+    await expect(page.getByRole('tab', { name: 'Table view' })).toBeVisible();
+    // The browser gave up on the tab up to a second later.
+    await page.waitForTimeout(1000);
+    expect(hasCrashed, `the tab lives on after database ${round}`).toBe(false);
+  }
 });
 
 test('a page that is left while it cannot be saved keeps its text until it can', async ({ page, person, context }) => {

@@ -46,6 +46,12 @@ function moveBetweenTabs(event: KeyboardEvent<HTMLElement>): void {
   focusNeighbor(tabs, event.key === 'ArrowRight' ? 1 : -1, { wrap: true });
 }
 
+function markHiddenTabs(strip: HTMLElement): void {
+  const { scrollLeft, scrollWidth, clientWidth } = strip;
+  strip.toggleAttribute('data-more-left', scrollLeft > 1);
+  strip.toggleAttribute('data-more-right', scrollWidth - clientWidth - scrollLeft > 1);
+}
+
 /** The views of a database as tabs or as a dropdown, with the menus that add and change them. */
 export function ViewTabs() {
   const { databaseId, views, actions } = useDatabaseSession();
@@ -87,6 +93,15 @@ export function ViewTabs() {
     return () => cancelAnimationFrame(frame);
   }, [shownId, all.length]);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: these change which tabs the strip holds
+  useEffect(() => {
+    const element = strip.current;
+    if (!element) return;
+    const observer = new ResizeObserver(() => markHiddenTabs(element));
+    for (const part of [element, ...element.children]) observer.observe(part);
+    return () => observer.disconnect();
+  }, [all, renamingViewId, mode]);
+
   const openMenu = (event: MouseEvent, viewId: string, anchor: HTMLElement | null) => {
     event.preventDefault();
     list.close();
@@ -96,7 +111,14 @@ export function ViewTabs() {
   return (
     <div ref={handOverFocus} className={cx('notion-db-view-controls', styles.controls)}>
       {tabs.length > 0 && (
-        <div ref={strip} className={styles.strip} role="tablist" aria-label="Views" onKeyDown={moveBetweenTabs}>
+        <div
+          ref={strip}
+          className={styles.strip}
+          role="tablist"
+          aria-label="Views"
+          onKeyDown={moveBetweenTabs}
+          onScroll={({ currentTarget }) => markHiddenTabs(currentTarget)}
+        >
           {tabs.map((view, index) =>
             view.id === renamingViewId ? (
               <RenameField key={view.id} view={view} onFinishKey={keepFocus} />
