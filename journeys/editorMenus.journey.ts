@@ -112,6 +112,13 @@ test('the bar of selected blocks follows the page, and only a click on free room
   await page.keyboard.press('Control+z');
   await expect(page.getByRole('toolbar', { name: 'Selected block actions' })).toBeHidden();
 
+  await blocks.nth(1).click();
+  for (const key of ['Escape', 'Control+a', 'Delete']) await page.keyboard.press(key);
+  await expect(blocks).toHaveCount(1);
+  await expect(blocks).not.toContainText(/one|two|three/);
+  await page.keyboard.press('Control+z');
+  await expect(blocks).toHaveCount(3);
+
   const words = await textAt(page, 2).boundingBox();
   await drag(page, [(words?.x ?? 0) + 30, last.y + 14], [last.x + 300, last.y + 80]);
   expect(await page.evaluate(() => String(getSelection()))).toContain('words here');

@@ -50,6 +50,12 @@ function Blocks() {
       handle.click();
       return;
     }
+    if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'a') {
+      // The browser would select the whole app.
+      event.preventDefault();
+      store.setSelection({ ...store.get().selection, selectedIds: editor.blocks.map(({ id }) => id) });
+      return;
+    }
     // Forwards, the buttons beside the block come first. Past them, its own editor would take the focus and keep it.
     if (event.key === 'Tab' && (event.shiftKey || !handle)) flushSync(() => store.setActive(null));
     if (event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return;
