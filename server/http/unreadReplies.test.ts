@@ -8,6 +8,7 @@ import { startTestServer, type TestServer, type TestUser } from '../testing';
 
 const MEGABYTE = 2 ** 20;
 const PAGE = 'é'.repeat(4 * MEGABYTE);
+const REPLIES = 20;
 
 let server: TestServer;
 let ada: TestUser;
@@ -39,7 +40,7 @@ function memoryInUse(): number {
 test('replies that nobody reads take little memory, and arrive whole when they are read after all', async () => {
   const before = memoryInUse();
   const replies: IncomingMessage[] = [];
-  for (let count = 0; count < 12; count++) {
+  for (let count = 0; count < REPLIES; count++) {
     replies.push(
       await ask(
         count % 2 ? '/api/v1/pages/long' : '/rest/v1/blocks?id=eq.long',
@@ -47,7 +48,7 @@ test('replies that nobody reads take little memory, and arrive whole when they a
       ),
     );
   }
-  expect(memoryInUse() - before).toBeLessThan(50 * MEGABYTE);
+  expect(memoryInUse() - before).toBeLessThan((REPLIES * Buffer.byteLength(PAGE)) / 2);
   // The last one first: no reply waits for another.
   for (const reply of replies.reverse()) {
     const [page] = [JSON.parse(await text(reply))].flat();
