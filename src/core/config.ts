@@ -53,6 +53,9 @@ export const config = {
   ratingCount: setting(env.VITE_RATING_COUNT),
 } as const;
 
+/** Offer the support chat only when this holds. */
+export const isSupportChatConfigured = () => Boolean(config.supportChatBaseUrl && config.supportChatWebsiteToken);
+
 /** The share of page loads that are traced: at most one in twenty. */
 export function traceSampleRate(value: unknown): number {
   const rate = value === undefined || value === null ? Number.NaN : Number(value);

@@ -1,8 +1,9 @@
 import { Copy, Flag, Pause, Play, RefreshCw, Share2, ThumbsDown, ThumbsUp } from 'lucide-react';
 import { currentPath } from '../../core/app/historyNavigation';
+import { isSupportChatConfigured } from '../../core/config';
 import { navigateInApp } from '../../core/links/openLink';
 import type { Notifications } from '../../core/notices/NotificationProvider';
-import { isSupportChatConfigured, openReportAiContent } from '../../core/support/supportChat';
+import { openReportAiContent } from '../../core/support/supportChat';
 import { copyTextToClipboard } from '../../platform/clipboard';
 import { logger } from '../../shared/logger';
 import { useIsSpeaking, useTextToSpeech } from '../speech/useTextToSpeech';

@@ -2,16 +2,16 @@ import { Activity, CircleHelp, Flag, type LucideIcon, Settings, Shield, Trending
 import { Link } from 'react-router';
 import { isOwnerOrAdminRole } from '../../core/auth/roles';
 import { useAuth } from '../../core/auth/useAuth';
-import { config } from '../../core/config';
+import { config, isSupportChatConfigured } from '../../core/config';
 import { openExternalUrl } from '../../core/links/openLink';
 import { useNotification } from '../../core/notices/NotificationProvider';
-import { isSupportChatConfigured, openReportAiContent } from '../../core/support/supportChat';
 import {
   DropdownMenuItem,
   type DropdownMenuItemProps,
   DropdownMenuLabel,
   DropdownMenuSeparator,
 } from '../../kit/DropdownMenu';
+import { loadWhenOnline } from '../../kit/lazyComponent';
 import twoLines from '../../kit/twoLines.module.css';
 import styles from './UserMenu.module.css';
 
@@ -59,6 +59,10 @@ export function PersonalItems({ isPhone }: { isPhone: boolean }) {
 export function SupportItems({ isPhone }: { isPhone: boolean }) {
   const { showNotification } = useNotification();
   const hasChat = isSupportChatConfigured();
+  const report = async () => {
+    const { openReportAiContent } = await loadWhenOnline(() => import('../../core/support/supportChat'));
+    void openReportAiContent(showNotification);
+  };
   return (
     <>
       {isPhone && (config.helpCenterUrl || hasChat) && <DropdownMenuSeparator />}
@@ -75,7 +79,7 @@ export function SupportItems({ isPhone }: { isPhone: boolean }) {
           Icon={Flag}
           label="Report AI content"
           description="Send a concern to support in the app"
-          onClick={() => void openReportAiContent(showNotification)}
+          onClick={() => void report()}
         />
       )}
     </>

@@ -4,6 +4,7 @@ import { openReportAiContent } from './supportChat';
 
 vi.mock('../config', () => ({
   config: { supportChatBaseUrl: 'https://support.test', supportChatWebsiteToken: 'site' },
+  isSupportChatConfigured: () => true,
 }));
 
 const notify = vi.fn();

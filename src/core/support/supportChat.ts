@@ -1,6 +1,6 @@
 import { errorMessage } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
-import { config } from '../config';
+import { config, isSupportChatConfigured } from '../config';
 import type { Notifications } from '../notices/NotificationProvider';
 
 declare global {
@@ -17,9 +17,6 @@ const READY_EVENT = 'chatwoot:ready';
 const SUPPORT_CHAT_BRAND_COLOR = '#BC2026';
 const SUPPORT_CHAT_READY_TIMEOUT_MS = 10_000;
 const SUPPORT_CHAT_POLL_MS = 100;
-
-/** Offer the chat only when this holds. */
-export const isSupportChatConfigured = () => Boolean(config.supportChatBaseUrl && config.supportChatWebsiteToken);
 
 const isSupportChatReady = () => typeof window.$chatwoot?.toggle === 'function';
 

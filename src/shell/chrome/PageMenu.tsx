@@ -37,7 +37,7 @@ import type { PageRecord } from '../../shared/records';
 import { togglePropertiesPanel, useFrame } from '../frame/frameStore';
 import { collectDescendantIds, movePageToTrash, notify, pageStore } from '../pages';
 import { useEditorCommands } from '../pages/PageContext';
-import { MovePageDialog } from '../sidebar/MovePageDialog';
+import { LazyMovePageDialog } from '../sidebar/LazyMovePageDialog';
 import { handleExport } from './exportAndShare';
 import { getExportFormatsForType } from './exportFormats';
 import styles from './PageMenu.module.css';
@@ -193,7 +193,7 @@ export function PageMenu({ page }: { page: PageRecord }) {
           />
         </DropdownMenuContent>
       </DropdownMenu>
-      <MovePageDialog pageId={opened === 'move' ? page.id : null} opener="pageMenu" onClose={close} />
+      <LazyMovePageDialog pageId={opened === 'move' ? page.id : null} opener="pageMenu" onClose={close} />
       {hasOpened && (
         <Suspense>
           <PageExportDialog

@@ -1,13 +1,13 @@
 import { useState } from 'react';
 import { ConfirmTrashDialog } from '../../kit/ConfirmTrashDialog';
 import { movePageToTrash, usePage } from '../pages';
-import { MovePageDialog } from './MovePageDialog';
+import { LazyMovePageDialog } from './LazyMovePageDialog';
 import { openDialog, useSidebar } from './sidebarStore';
 import { NewTeamspaceDialog } from './Teamspaces';
 
 function MoveDialog() {
   const pageId = useSidebar(({ dialog }) => (dialog?.kind === 'move' ? dialog.pageId : null));
-  return <MovePageDialog pageId={pageId} onClose={() => openDialog(null)} />;
+  return <LazyMovePageDialog pageId={pageId} onClose={() => openDialog(null)} />;
 }
 
 function TrashDialog() {

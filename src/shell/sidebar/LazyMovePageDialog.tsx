@@ -1,0 +1,17 @@
+import { type ComponentProps, Suspense, useState } from 'react';
+import { lazyComponent } from '../../kit/lazyComponent';
+
+const MovePageDialog = lazyComponent(async () => ({ default: (await import('./MovePageDialog')).MovePageDialog }));
+
+/** Its code loads with the first page that is moved. It stays then, so that a closed dialog can fade out. */
+export function LazyMovePageDialog(props: ComponentProps<typeof MovePageDialog>) {
+  const [hasOpened, setHasOpened] = useState(false);
+  if (props.pageId && !hasOpened) setHasOpened(true);
+  return (
+    hasOpened && (
+      <Suspense>
+        <MovePageDialog {...props} />
+      </Suspense>
+    )
+  );
+}
