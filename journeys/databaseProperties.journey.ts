@@ -184,12 +184,12 @@ test('a value outlives text typed over its number, and a change of its type and 
   await openNewDatabase(page, person);
   await addProperty(page, 'Number');
   await (await cell(page, 'Number')).click();
-  await page.keyboard.type('17');
+  await page.keyboard.type('16,9');
   await page.keyboard.press('Enter');
   await expect(await cell(page, 'Number')).toContainText('17');
   await page.keyboard.type('abc');
   const field = page.getByRole('spinbutton');
-  await expect(field).toHaveValue('17');
+  await expect(field).toHaveValue('16.9');
   expect(await field.evaluate((input: HTMLInputElement) => input.validationMessage)).toMatch(/valid number/);
   await page.keyboard.press('Enter');
   await expect(await cell(page, 'Number')).toContainText('17');

@@ -56,8 +56,15 @@ test('writing a page: Enter, marks, "/" and a heading, undone and done again', a
   await page.keyboard.press('Enter');
   await page.keyboard.type('Title');
   await page.keyboard.press('Enter');
+  await page.keyboard.type('/etc/hosts is no command');
+  await expect(page.getByText('No commands found')).toBeVisible();
+  await page.keyboard.press('Enter');
+  await expect(page.getByText('No commands found')).toBeHidden();
   await page.keyboard.type('see www.a.example and more');
-  const written = ['paragraph: First bold', 'heading-2: Title', 'paragraph: see www.a.example and more'];
+  const written = [
+    ...['paragraph: First bold', 'heading-2: Title', 'paragraph: /etc/hosts is no command'],
+    'paragraph: see www.a.example and more',
+  ];
   expect(await blocksOf(page)).toEqual(written);
   expect(await savedTexts(page)).toEqual(written);
   await expect(page.locator('strong')).toHaveText('bold');

@@ -5,6 +5,7 @@ import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { RestingCell } from './RestingCell';
 import { useCellInput } from './useCellInput';
+import { useDecimalComma } from './useDecimalComma';
 import { EMPTY, propertyConfigOf, propertyNameOf } from './values/valueTexts';
 
 export function NumberCell(props: CellProps) {
@@ -16,9 +17,9 @@ const NOT_A_NUMBER = 'Enter a valid number, or clear the field.';
 /** Browsers drop such characters, but first delete the selected number that they were typed over. */
 const NO_PART_OF_A_NUMBER = /^[^\p{Nd}.,\u066B+\-\u2212e\n]+$/iu;
 
-const toNumber = (text: string) => toNumberValue(text) ?? '';
-
 function NumberField(props: CellProps) {
+  const { watchComma, readComma } = useDecimalComma();
+  const toNumber = (text: string) => toNumberValue(readComma(text)) ?? '';
   const { inputProps } = useCellInput<HTMLInputElement>(props, String(props.value ?? ''), toNumber);
   const { isOnRowPage = false } = props;
   const [showsError, setShowsError] = useState(false);
@@ -39,6 +40,7 @@ function NumberField(props: CellProps) {
       // From one text that is no number to another, or to none, the value stays "" and no change is reported.
       onInput={() => setShowsError(false)}
       onBeforeInput={(event) => {
+        watchComma(event);
         if (!NO_PART_OF_A_NUMBER.test(event.data)) return;
         event.preventDefault();
         refuse(event.currentTarget);

@@ -61,7 +61,8 @@ export function TextBlock(props: BlockComponentProps) {
       }
       if (key === 'Backspace' && cursorOffset <= store.get().mentionMenu.start + 1) closeMention();
     }
-    return slash && ['Enter', 'ArrowUp', 'ArrowDown', 'Escape'].includes(key);
+    if (slash && key === 'Enter') return store.chooseInMenu();
+    return slash && ['ArrowUp', 'ArrowDown', 'Escape'].includes(key);
   };
 
   const onPaste = (event: ClipboardEvent, { text, selectionStart, selectionEnd }: PasteTarget) => {

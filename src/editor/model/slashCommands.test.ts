@@ -10,6 +10,7 @@ it.each([
   ['emb', ['Embed', 'Image', 'Page Link']],
   ['ai', ['Text', 'Ask AI', 'Summarize with AI', 'Continue writing']],
   ['heading2', []],
+  ['embed\n', ['Embed', 'Image', 'Page Link']],
 ])('offers for "/%s" the names that begin so, then the other matches in their order', (query, names) => {
   expect(filterSlashCommands(slashCommandItems, query).map(({ name }) => name)).toEqual(names);
 });

@@ -112,7 +112,7 @@ const TURN_INTO_IDS = [
 export const turnIntoItems = slashCommandItems.filter(({ id }) => TURN_INTO_IDS.includes(id));
 
 export function filterSlashCommands(items: readonly SlashCommandItem[], query: unknown): SlashCommandItem[] {
-  const wanted = typeof query === 'string' ? query.replace(/^\//, '').toLowerCase() : '';
+  const wanted = typeof query === 'string' ? query.replace(/^\/|\n$/g, '').toLowerCase() : '';
   const matches = items.filter(({ name, command, description }) =>
     [name, command[0] ?? '', description].some((text) => text.toLowerCase().includes(wanted)),
   );

@@ -32,7 +32,12 @@ export function SlashCommandMenu({ items, query, position, onSelect, onClose, re
   const line = { top: top - 28, bottom: top - 4, left, right: left };
 
   const choose = (item: SlashCommandItem | undefined): boolean => {
-    if (!item || isDone.current) return item !== undefined;
+    if (isDone.current) return true;
+    if (!item) {
+      // The text is no command, such as "/etc/hosts", and Enter ends its line.
+      onClose();
+      return false;
+    }
     isDone.current = true;
     onSelect(item);
     onClose();

@@ -1,0 +1,30 @@
+// @vitest-environment jsdom
+import { renderHook } from '@testing-library/react';
+import type { InputEvent } from 'react';
+import { expect, it } from 'vitest';
+import { useDecimalComma } from './useDecimalComma';
+
+const inputOf = (data: string, value: string) => {
+  const currentTarget = Object.assign(document.createElement('input'), { value });
+  return { data, currentTarget } as unknown as InputEvent<HTMLInputElement>;
+};
+
+it.each([
+  ['12,5', '12.5'],
+  ['1234,50', '1234.50'],
+  ['1,234', '1234'],
+  ['1,234,567', '1234567'],
+  ['1,234.5', '1234.5'],
+  ['1,234,5', '1234.5'],
+])('reads "%s", from which the browser drops the commas, as %s', (typed, meant) => {
+  const { result } = renderHook(useDecimalComma);
+  let value = '';
+  for (const key of typed) {
+    result.current.watchComma(inputOf(key, value));
+    if (key !== ',') value += key;
+  }
+  expect(result.current.readComma(value)).toBe(meant);
+
+  result.current.watchComma(inputOf(typed, '7'));
+  expect(result.current.readComma(typed.replaceAll(',', ''))).toBe(meant);
+});
