@@ -37,8 +37,8 @@ export function tableToMarkdown([header = [], ...rows]: string[][]): string {
 function partToMarkdown(part: Part): string {
   switch (part.kind) {
     case 'heading':
-      // The page's title is the first heading.
-      return `${'#'.repeat(part.level + 1)} ${runsToMarkdown(part.runs)}`;
+      // Not below the title's level: an import of the file gives the same headings again.
+      return `${'#'.repeat(part.level)} ${runsToMarkdown(part.runs)}`;
     case 'text':
       // A line that begins like a heading or an item must not become one.
       return runsToMarkdown(part.runs).replace(

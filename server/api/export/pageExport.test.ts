@@ -89,7 +89,7 @@ it('writes a page as Markdown and as HTML that stands alone', async () => {
   const markdown = String(await exportPage(page.id, 'format=md'));
   expect(markdown.replace(/iVBOR[^)]+/, '…')).toBe(`# Trip
 
-## Überblick Жизнь
+# Überblick Жизнь
 
 Read [**this**](https://example.com/a%28b%29) \\*now\\* \\<b\\>
 
