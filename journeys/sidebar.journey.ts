@@ -96,13 +96,13 @@ test('on a phone: from the dashboard through the sidebar to the trash and out', 
   await expect(page).toHaveURL(/\/login/);
 });
 
-test('while the server refuses, the dashboard, the sidebar and the search say so and recover', async ({
+test('while the server refuses, the dashboard, the sidebar and the search say so and recover by themselves', async ({
   page,
   person,
 }) => {
   await person.api('/v1/pages', { title: 'Plans', type: 'page' });
   const requests = /\/api\/|\/rest\/v1\/blocks/;
-  await page.route(requests, (route) => route.fulfill({ status: 400, json: { error: 'Unavailable' } }));
+  await page.route(requests, (route) => route.fulfill({ status: 503, json: { error: 'Unavailable' } }));
   await page.reload();
   await expect(page.getByText("We couldn't refresh your dashboard.")).toBeVisible();
   const search = page.getByRole('searchbox', { name: 'Universal search' });
@@ -114,7 +114,6 @@ test('while the server refuses, the dashboard, the sidebar and the search say so
   await expect(page.getByRole('button', { name: 'Retry loading pages' })).toBeVisible();
 
   await page.unroute(requests);
-  await page.getByRole('button', { name: 'Try again' }).click();
   await expect(page.getByRole('link', { name: 'Plans' })).toBeVisible();
   await expect(page.getByText("We couldn't refresh your dashboard.")).toBeHidden();
 });

@@ -2,6 +2,7 @@ import { CircleAlert } from 'lucide-react';
 import { type ReactNode, useEffect } from 'react';
 import { Button } from './Button';
 import { cx } from './cx';
+import { holdFailedLoad, repeatFailedLoads } from './failedLoads';
 import { Spinner } from './Spinner';
 import styles from './States.module.css';
 import { VisuallyHidden } from './VisuallyHidden';
@@ -19,23 +20,12 @@ interface SharedProps {
   isRetrying?: boolean;
 }
 
-/** The failures on the screen. They mostly have one cause, such as a lost connection, so one press retries them all. */
-const failures = new Set<{ retry: () => unknown }>();
-
-function retryAll(): void {
-  for (const retry of new Set([...failures].map((failure) => failure.retry))) void retry();
-}
-
+/** One press repeats all loads that failed. The return of the server does so as well. */
 function RetryButton({ onRetry, retryText = 'Try again', isRetrying }: Omit<SharedProps, 'state' | 'className'>) {
-  useEffect(() => {
-    if (!onRetry || isRetrying) return;
-    const failure = { retry: onRetry };
-    failures.add(failure);
-    return () => void failures.delete(failure);
-  }, [onRetry, isRetrying]);
+  useEffect(() => (onRetry && !isRetrying ? holdFailedLoad(onRetry) : undefined), [onRetry, isRetrying]);
   return (
     onRetry && (
-      <Button variant="outline" size="sm" busy={isRetrying} data-hands-over-focus onClick={retryAll}>
+      <Button variant="outline" size="sm" busy={isRetrying} data-hands-over-focus onClick={repeatFailedLoads}>
         {retryText}
       </Button>
     )

@@ -5,6 +5,7 @@ import { loadAIChat } from '../ai';
 import { loadImportHistoryPage, loadScreenRecordingPage } from '../capture';
 import { useAuth } from '../core/auth/useAuth';
 import { useNotification } from '../core/notices/NotificationProvider';
+import { repeatLoadsWhenServerReturns } from '../data/live/serverReturn';
 import { LoadingSpinner } from '../kit/LoadingSpinner';
 import { lazyComponent } from '../kit/lazyComponent';
 import { StatePanel } from '../kit/States';
@@ -53,7 +54,13 @@ function useWorkspace(userId: string | undefined): void {
   useEffect(() => connectNotices(showNotification), [showNotification]);
   useEffect(() => {
     if (!userId) return;
-    const stops = [connectOpenPages(), startWorkspaceSync(userId), followSelectedPage(), publishPages()];
+    const stops = [
+      connectOpenPages(),
+      startWorkspaceSync(userId),
+      repeatLoadsWhenServerReturns(),
+      followSelectedPage(),
+      publishPages(),
+    ];
     return () => {
       for (const stop of stops) stop();
     };

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { holdFailedLoad } from '../../kit/failedLoads';
 import { CREDENTIALS_CHANGED_EVENT, fetchAllModels, type ModelOffer } from './modelCatalog';
 
 export interface ModelOptionsState extends ModelOffer {
@@ -30,6 +31,9 @@ export function useModelOptions(providers: readonly string[]): ModelOptionsState
     window.addEventListener(CREDENTIALS_CHANGED_EVENT, reload);
     return () => window.removeEventListener(CREDENTIALS_CHANGED_EVENT, reload);
   }, [load, reload]);
+
+  const hasFailed = state.failures.length > 0 && !state.loading;
+  useEffect(() => (hasFailed ? holdFailedLoad(reload) : undefined), [hasFailed, reload]);
 
   return { ...state, reload };
 }

@@ -143,7 +143,7 @@ function SignInCard({ unavailable, ...props }: CardProps & { unavailable: string
 export function ProviderCredentials() {
   const { showNotification } = useNotification();
   const queries = useQueryClient();
-  const { data, error, isFetching } = useQuery({ ...READ_ONCE, queryKey, queryFn: loadProviderCredentials });
+  const { data, error, isFetching, refetch } = useQuery({ ...READ_ONCE, queryKey, queryFn: loadProviderCredentials });
 
   useEffect(() => {
     if (error) showNotification({ title: 'Could not load provider credentials', message: errorText(error, '') });
@@ -169,6 +169,11 @@ export function ProviderCredentials() {
   return (
     <div className={styles.cards}>
       {isFetching && <StateLine state="loading">Loading saved provider credentials...</StateLine>}
+      {error && !isFetching && (
+        <StateLine state="failed" onRetry={refetch}>
+          Your saved provider credentials could not be loaded.
+        </StateLine>
+      )}
       {PROVIDER_CREDENTIAL_OPTIONS.map((option) => {
         const credential = data?.credentials?.findLast(
           ({ provider, configured }) => provider === option.id && configured,

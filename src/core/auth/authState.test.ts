@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { repeatFailedLoads } from '../../kit/failedLoads';
 import { FakeMobileShell } from '../../platform/fakes/mobile';
 import type { AuthEventListener, AuthSession } from '../backend/types';
 import { createAuthState } from './authState';
@@ -91,8 +92,9 @@ it('asks for the role again when it could not be found out', async () => {
   await settle();
   roles.get('ada')?.(null, new Error('offline'));
   await settle();
-  expect(store.getState()).toMatchObject({ role: 'user', roleLoading: false });
-  send('TOKEN_REFRESHED', sessionOf('ada'));
+  // Whoever reloads an operators' screen must not be sent away from it while the server is down.
+  expect(store.getState()).toMatchObject({ role: 'user', roleLoading: true });
+  repeatFailedLoads();
   roles.get('ada')?.('owner');
   await settle();
   expect(store.getState()).toMatchObject({ role: 'owner', roleLoading: false });

@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { holdFailedLoad } from '../../kit/failedLoads';
 import { mobileShell } from '../../platform/mobile';
 import { isMobileNativeShell } from '../../platform/shells';
 import { errorText } from '../../shared/errorText';
@@ -64,10 +65,10 @@ export function createAuthState({
 
   /** Only the newest lookup may change the role. */
   let roleGeneration = 0;
-  /** The next event of the session then asks again. */
-  let isRoleOpen = false;
+  let forgetFailedLookup = () => {};
   const loadMembershipRole = async (userId: string, source: SessionSource): Promise<void> => {
     roleGeneration += 1;
+    forgetFailedLookup();
     const generation = roleGeneration;
     store.setState({ role: 'user', roleLoading: true });
     const role = await readRole(userId).catch((error: unknown) => {
@@ -75,12 +76,13 @@ export function createAuthState({
       return null;
     });
     if (generation !== roleGeneration) return;
-    isRoleOpen = role === null;
-    store.setState({ role: role ?? 'user', roleLoading: false });
+    if (role) store.setState({ role, roleLoading: false });
+    else forgetFailedLookup = holdFailedLoad(() => loadMembershipRole(userId, source));
   };
 
   const resetMembershipRole = (): void => {
     roleGeneration += 1;
+    forgetFailedLookup();
     store.setState({ role: 'user', roleLoading: false });
   };
 
@@ -91,7 +93,7 @@ export function createAuthState({
     store.setState({ user: isSame ? known : user, loading: false });
     const accountId = accountIdOfUser(user);
     if (!accountId) resetMembershipRole();
-    else if (accountId !== accountIdOfUser(known) || isRoleOpen) void loadMembershipRole(accountId, source);
+    else if (accountId !== accountIdOfUser(known)) void loadMembershipRole(accountId, source);
   };
 
   const findSession = async (): Promise<void> => {

@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, use, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
+import { holdFailedLoad } from '../../kit/failedLoads';
 import { logger } from '../../shared/logger';
 import { useAuth } from '../auth/useAuth';
 import { createHeldSettings, type UnsavedSettings } from './heldSettings';
@@ -79,6 +80,9 @@ export function SettingsProvider({ children }: { children: ReactNode }) {
       .catch((error: unknown) => logger.error('Failed to load user settings:', error))
       .finally(() => setLoaded(held));
   }, [held, loading, loadSettings]);
+
+  const isUnread = loaded === held && read !== held;
+  useEffect(() => (isUnread ? holdFailedLoad(loadSettings) : undefined), [isUnread, loadSettings]);
 
   const tellOtherWindows = useOtherWindows(loadSettings);
   const updateSettings = useCallback(

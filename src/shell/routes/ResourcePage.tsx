@@ -1,7 +1,9 @@
+import { useQuery } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import { useParams } from 'react-router';
 import { usePageMetadata } from '../../core/app/pageMetadata';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { READ_ONCE } from '../../core/backend/queryOptions';
 import { StatePanel } from '../../kit/States';
 import { Tabs, TabsList, TabsTab } from '../../kit/Tabs';
 import { logger } from '../../shared/logger';
@@ -39,21 +41,26 @@ function ResourceMediaPlayer({ resource }: { resource: ResourceRecord }) {
 /** Shows one resource with its video. */
 export function ResourcePage() {
   const { id = '' } = useParams();
-  const [resource, setResource] = useState<ResourceRecord | null>(null);
+  const {
+    data: resource,
+    error,
+    refetch,
+  } = useQuery({
+    ...READ_ONCE,
+    queryKey: ['resource', id],
+    queryFn: () => fetchResourceRecord(id),
+  });
   usePageMetadata({ title: resource?.name });
 
   useEffect(() => {
-    let isCurrent = true;
-    fetchResourceRecord(id).then(
-      (found) => isCurrent && setResource(found),
-      (error: unknown) => logger.error('Error loading resource:', error),
-    );
-    return () => {
-      isCurrent = false;
-    };
-  }, [id]);
+    if (error) logger.error('Error loading resource:', error);
+  }, [error]);
 
-  if (!resource) return <StatePanel state="loading" text="Loading..." />;
+  if (error) {
+    return <StatePanel state="failed" heading="h1" title="This resource could not be loaded" onRetry={refetch} />;
+  }
+  if (resource === undefined) return <StatePanel state="loading" text="Loading..." />;
+  if (resource === null) return <StatePanel state="empty" heading="h1" title="This resource does not exist" />;
   return (
     <div className={styles.page}>
       <h1>{resource.name}</h1>

@@ -1,0 +1,52 @@
+// @vitest-environment happy-dom
+import { cleanup, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { StatePanel } from '../../kit/States';
+import { repeatLoadsWhenServerReturns } from './serverReturn';
+
+/** The status that the server answers with; null while it cannot be reached. */
+let status: number | null;
+let stop: () => void;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal('fetch', async () => {
+    if (status === null) throw new TypeError('Failed to fetch');
+    return new Response(null, { status });
+  });
+  stop = repeatLoadsWhenServerReturns();
+});
+afterEach(() => {
+  stop();
+  cleanup();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+it.each([null, 503])('repeats failed loads within seconds of the end of an outage (%s)', async (outage) => {
+  status = outage;
+  const loads = [vi.fn(), vi.fn()];
+  render(
+    <>
+      <StatePanel state="failed" onRetry={loads[0]} />
+      <StatePanel state="failed" onRetry={loads[1]} />
+    </>,
+  );
+  await vi.advanceTimersByTimeAsync(130_000);
+  expect(loads[0]).not.toHaveBeenCalled();
+  status = 200;
+  await vi.advanceTimersByTimeAsync(4000);
+  for (const load of loads) expect(load).toHaveBeenCalledOnce();
+});
+
+it('repeats a load that fails although the server answers less and less often, and at once when asked to', async () => {
+  status = 200;
+  const load = vi.fn();
+  render(<StatePanel state="failed" onRetry={load} />);
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(load.mock.calls.length).toBeGreaterThan(5);
+  expect(load.mock.calls.length).toBeLessThan(16);
+  load.mockClear();
+  screen.getByRole('button', { name: 'Try again' }).click();
+  expect(load).toHaveBeenCalledOnce();
+});

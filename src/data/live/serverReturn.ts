@@ -1,0 +1,41 @@
+import { buildApiUrl } from '../../core/config';
+import { hasFailedLoads, repeatFailedLoads } from '../../kit/failedLoads';
+import { RECONNECT_INTERVAL_MS } from '../autosave/reconnect';
+
+const PATIENCE_MS = 5000;
+const LONGEST_WAIT_MS = 60_000;
+
+/** Asks for the smallest thing that needs the database and no session. */
+const doesServerAnswer = (): Promise<boolean> =>
+  fetch(buildApiUrl('/prompts/presets'), {
+    method: 'HEAD',
+    cache: 'no-store',
+    signal: AbortSignal.timeout(PATIENCE_MS),
+  }).then(
+    ({ status }) => status < 500,
+    () => false,
+  );
+
+/**
+ * Repeats everything that could not be loaded as soon as the server answers, until the returned function is called. No
+ * event tells reliably when that is. What fails although the server answers is repeated less and less often.
+ */
+export function repeatLoadsWhenServerReturns(): () => void {
+  let isAsking = false;
+  let wait = 0;
+  let repeatedAt = 0;
+  const check = async () => {
+    if (isAsking || document.hidden || !hasFailedLoads()) return;
+    isAsking = true;
+    const isBack = await doesServerAnswer();
+    isAsking = false;
+    const rest = Date.now() - repeatedAt;
+    if (!isBack || rest > 2 * LONGEST_WAIT_MS) wait = 0;
+    if (!isBack || rest < wait) return;
+    wait = Math.min(LONGEST_WAIT_MS, 2 * wait || RECONNECT_INTERVAL_MS);
+    repeatedAt = Date.now();
+    repeatFailedLoads();
+  };
+  const timer = setInterval(check, RECONNECT_INTERVAL_MS);
+  return () => clearInterval(timer);
+}
