@@ -1,12 +1,14 @@
-import { useEffect } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import { usePageMetadata } from '../../core/app/pageMetadata';
 import { useAuth } from '../../core/auth/useAuth';
 import { StateLine, StatePanel } from '../../kit';
 import { textToSpeech } from '../speech/TextToSpeechService';
+import { followDeletion, saveUnsavedConversations } from './chatSaving';
 import { followOtherWindows, leaveChatPage, loadConversations, useChat } from './chatStore';
 import { MainChat } from './MainChat';
 import styles from './MainChat.module.css';
 import { useChatAddress } from './useChatAddress';
+import { useChatEnvironment } from './useChatEnvironment';
 import { useChatSettings } from './useChatSettings';
 
 export function AIChat() {
@@ -18,9 +20,12 @@ export function AIChat() {
   const { isReady, modelOptions, mainSessionId } = useChatSettings();
   useChatAddress(mainSessionId);
 
+  const environment = useChatEnvironment();
+  const onLoaded = useEffectEvent(() => saveUnsavedConversations(environment));
+  const onDeleted = useEffectEvent((id: string) => followDeletion(environment, id));
   useEffect(() => {
-    if (userId) void loadConversations(userId);
-    const stopFollowing = userId ? followOtherWindows(userId) : undefined;
+    if (userId) void loadConversations(userId).then(() => onLoaded());
+    const stopFollowing = userId ? followOtherWindows(userId, (id) => onDeleted(id)) : undefined;
     return () => {
       stopFollowing?.();
       leaveChatPage();

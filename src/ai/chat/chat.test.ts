@@ -4,12 +4,13 @@ import { resetAccountCaches } from '../../core/accountCaches';
 import { apiFetch } from '../../core/backend/apiRequest';
 import { logger } from '../../shared/logger';
 import { type ChatEnvironment, rateAnswer, regenerateAnswer, sendChatMessage } from './chatActions';
+import { followDeletion } from './chatSaving';
 import * as service from './chatSessionService';
 import { addConversation, chatStore, findConversation, loadConversations, openConversation } from './chatStore';
 import { streamAiResponse } from './streamAiResponse';
 
 vi.mock('../../core/backend/apiRequest');
-vi.mock('./chatSessionService');
+vi.mock('./chatSessionService', { spy: true });
 vi.mock('../../shared/logger');
 
 const frame = (payload: unknown) => `data: ${JSON.stringify(payload)}\n\n`;
@@ -77,6 +78,8 @@ describe('a conversation', () => {
   let answerTo: (prompt: string) => object | Promise<object>;
   /** What the server holds: the texts of each chat. */
   let stored: Map<string, string[]>;
+  /** Deleted by another window. */
+  let deletedIds: Set<string>;
   let beforeSave: () => Promise<void>;
 
   const texts = (id: string | null) => findConversation(id)?.messages.map(({ text }) => text);
@@ -84,6 +87,7 @@ describe('a conversation', () => {
     chatStore.setState({ input });
     return sendChatMessage({ ...environment, settings });
   };
+  const notice = (message: string) => notify.mock.calls.flat().find((shown) => shown.message === message);
   function gate() {
     let open = () => {};
     const opened = new Promise<void>((resolve) => {
@@ -96,14 +100,18 @@ describe('a conversation', () => {
     resetAccountCaches();
     notify.mockClear();
     stored = new Map();
+    deletedIds = new Set();
     beforeSave = async () => {};
     answerTo = (prompt) => ({ text: `re ${prompt}` });
     vi.mocked(apiFetch).mockImplementation(async (_path, options) => {
       const prompt: string = Object(options?.body).prompt;
       return new Response(frame(prompt.includes('concise title') ? { error: 'No title' } : await answerTo(prompt)));
     });
-    vi.mocked(service.saveChatSession).mockImplementation(async (_user, id, _title, messages) => {
+    vi.mocked(service.readChatMessages).mockResolvedValue(null);
+    vi.mocked(service.renameChatSession).mockResolvedValue();
+    vi.mocked(service.saveChatSession).mockImplementation(async (_user, id, _title, messages, chat) => {
       await beforeSave();
+      if (chat?.isStored && deletedIds.has(id)) return null;
       stored.set(
         id,
         messages.map(({ text }) => text),
@@ -133,19 +141,21 @@ describe('a conversation', () => {
     expect([...stored.values()]).toEqual([['one', 're one', 'two', 're two']]);
   });
 
-  it('keeps a failed exchange through a rating and a reload of the list, and its title when naming fails', async () => {
+  it('stores a failed exchange, and keeps the title when naming fails', async () => {
     openConversation('old');
     answerTo = () => ({ error: 'Quota' });
     await send('one');
-    expect([stored.size, notify.mock.calls]).toEqual([0, [[{ message: 'Quota' }]]]);
+    expect(notify.mock.calls).toEqual([[{ message: 'Quota' }]]);
+    expect(stored.get('old')).toEqual(['q', 'a', 'one', 'Error: Quota']);
 
-    const stale = {
+    const rated = {
       session_id: 'old',
       title: 'Ideas',
       messages: [{ id: 'a', sender: 'ai', text: 'a', feedback: 'like' as const }],
     };
-    vi.mocked(service.listChatSessions).mockResolvedValue([stale]);
-    vi.mocked(service.rateChatMessage).mockResolvedValue(stale);
+    const listed = stored.get('old')?.map((text) => ({ id: text, sender: text === 'a' ? 'ai' : 'user', text })) ?? [];
+    vi.mocked(service.listChatSessions).mockResolvedValue([{ ...rated, messages: listed }]);
+    vi.mocked(service.rateChatMessage).mockResolvedValue(rated);
     await loadConversations('me');
     await rateAnswer(environment, 'a', 'like');
     await rateAnswer(environment, 'a', 'like');
@@ -185,13 +195,46 @@ describe('a conversation', () => {
   });
 
   it.each([
-    ['when asked to', () => notify.mock.lastCall?.[0].action.onClick()],
+    ['when asked to', () => notice('Failed to save chat session').action.onClick()],
     ['when the connection returns', () => window.dispatchEvent(new Event('online'))],
   ])('repeats a failed save %s', async (_name, trigger) => {
-    beforeSave = vi.fn(async () => {}).mockRejectedValueOnce(new Error('Offline'));
+    beforeSave = () => Promise.reject(new Error('Offline'));
     await send('one');
+    beforeSave = async () => {};
     trigger();
     await vi.waitFor(() => expect([...stored.values()]).toEqual([['one', 're one']]));
+  });
+
+  it('stores a question before its answer comes', async () => {
+    const answer = gate();
+    answerTo = () => answer.opened.then(() => ({ text: 'yes' }));
+    const sending = send('one');
+    await vi.waitFor(() => expect([...stored.values()]).toEqual([['one']]));
+    answer.open();
+    await sending;
+    expect([...stored.values()]).toEqual([['one', 'yes']]);
+  });
+
+  it.each([
+    ['at once', (id: string) => followDeletion(environment, id)],
+    ['only with the next save', () => {}],
+  ])('leaves a chat deleted that another window deletes during an answer, heard of %s', async (_name, hear) => {
+    const answer = gate();
+    answerTo = () => answer.opened.then(() => ({ text: 'yes' }));
+    const sending = send('one');
+    await vi.waitFor(() => expect(stored.size).toBe(1));
+    const [id = ''] = stored.keys();
+    chatStore.setState({ input: 'and then' });
+    stored.delete(id);
+    deletedIds.add(id);
+    hear(id);
+    answer.open();
+    await sending;
+    expect([stored.size, texts(id), chatStore.getState().input]).toEqual([0, undefined, 'and then']);
+
+    notice('This chat was deleted in another window.').action.onClick();
+    await vi.waitFor(() => expect([...stored.values()]).toMatchObject([{ 0: 'one' }]));
+    expect(stored.has(id)).toBe(false);
   });
 
   it.each([

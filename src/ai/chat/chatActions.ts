@@ -1,8 +1,6 @@
-import type { Notifications } from '../../core/notices/NotificationProvider';
 import { errorText } from '../../shared/errorText';
 import { generateUuid } from '../../shared/ids';
 import { logger } from '../../shared/logger';
-import { runSerially } from '../../shared/runSerially';
 import type { ModelChoice } from '../models/savedModel';
 import { buildChatHistory, type ChatMessage, type Feedback, joinMessages } from './chatRecords';
 import {
@@ -15,6 +13,7 @@ import {
   titleModels,
   titlePrompt,
 } from './chatRequests';
+import { inSaveQueue, type SavingEnvironment, saveConversation, writeNewestMessages } from './chatSaving';
 import { rateChatMessage, readChatMessages, renameChatSession, saveChatSession } from './chatSessionService';
 import {
   addConversation,
@@ -28,10 +27,8 @@ import {
 import { findInlineImages, imageMarkdown, replaceInlineImages } from './inlineImages';
 import { type Prompt, type StreamOptions, streamAiResponse } from './streamAiResponse';
 
-export interface ChatEnvironment {
-  userId: string;
+export interface ChatEnvironment extends SavingEnvironment {
   settings: ModelChoice;
-  notify: Notifications['showNotification'];
 }
 
 /** How often a growing answer is rendered. */
@@ -74,22 +71,6 @@ function requestAnswer(
   return { result: result.finally(() => clearTimeout(timer)), stop };
 }
 
-/** All writes to one conversation wait for each other, so an older one never lands after a newer one. */
-const inSaveQueue = <Result>(id: string, write: () => Promise<Result>) => runSerially(`chat:${id}`, write);
-
-async function writeNewestMessages(userId: string, id: string): Promise<void> {
-  const conversation = findConversation(id);
-  if (!conversation?.hasUnsavedMessages) return;
-  const saved = await saveChatSession(userId, id, conversation.title, conversation.messages);
-  updateConversation(id, ({ messages }) => ({
-    isStored: true,
-    // Left alone unless another window has added some, so that a long chat is not drawn again.
-    messages: saved.messages.length > conversation.messages.length ? joinMessages(saved.messages, messages) : messages,
-    hasUnsavedMessages: messages !== conversation.messages,
-    updated_at: saved.updated_at,
-  }));
-}
-
 function appendMessage(id: string, message: ChatMessage): void {
   updateConversation(id, ({ messages }) => ({ messages: [...messages, message], hasUnsavedMessages: true }));
 }
@@ -114,26 +95,6 @@ async function nameConversation(id: string, target: ChatModel): Promise<void> {
   );
 }
 
-/** Saves before it names: a slow title must not put the conversation at risk. Resolves to whether it saved. */
-async function saveAndName(environment: ChatEnvironment, id: string, target: ChatModel): Promise<boolean> {
-  try {
-    await inSaveQueue(id, () => writeNewestMessages(environment.userId, id));
-    void nameConversation(id, target);
-    return true;
-  } catch {
-    const retry = async () => {
-      window.removeEventListener('online', retry);
-      if (!findConversation(id)?.hasUnsavedMessages) return;
-      // The notice of the failure may still be on screen.
-      if (await saveAndName(environment, id, target)) environment.notify({ type: 'success', message: 'Chat saved' });
-    };
-    window.addEventListener('online', retry);
-    const action = { label: 'Try again', onClick: retry };
-    environment.notify({ message: 'Failed to save chat session', duration: 30_000, action });
-    return false;
-  }
-}
-
 function answerText(result: AnswerResult): string {
   if (result.end !== 'failed') return result.text || '[No response received from model]';
   // What arrived before the failure may be long and worth keeping.
@@ -141,10 +102,12 @@ function answerText(result: AnswerResult): string {
 }
 
 /** The model must know what was said in other windows, even if this one has not heard of it yet. */
-async function readHistory({ session_id, isStored, messages, updated_at }: Conversation) {
+async function readHistory({ session_id, isStored, messages, updated_at }: Conversation, questionId: string) {
   try {
-    const stored = isStored && (await readChatMessages(session_id, updated_at));
-    if (stored) return buildChatHistory(joinMessages(stored.messages, messages));
+    const stored = isStored ? await readChatMessages(session_id, updated_at) : null;
+    // The question may be stored by now, and it travels as the prompt.
+    const earlier = stored?.messages.filter(({ id }) => id !== questionId);
+    if (earlier) return buildChatHistory(joinMessages(earlier, messages));
   } catch (error) {
     logger.warn('[AIChat] The messages of other windows could not be read:', error);
   }
@@ -168,7 +131,7 @@ function startAnswer(target: ChatModel, images: readonly string[]) {
     const loadingImage = isImageGeneration && !text.includes('](data:image');
     return { sessionId: id, message: { id: answerId, sender: 'ai', text, loadingImage } };
   };
-  const options = { isImageGeneration, selectedMindraIds, messages: current && readHistory(current) };
+  const options = { isImageGeneration, selectedMindraIds, messages: current && readHistory(current, question.id) };
   const request = requestAnswer(target, buildPrompt(input, images), options, (text) =>
     chatStore.setState({ pendingAnswer: pending(text) }),
   );
@@ -219,15 +182,16 @@ export async function sendChatMessage(environment: ChatEnvironment): Promise<Cha
     return null;
   }
   const { id, answerId, request } = started;
+  // The answer may take minutes, or never come.
+  void saveConversation(environment, id);
   const result = await request.result;
   const answer = { id: answerId, sender: 'ai', text: answerText(result) };
   appendMessage(id, answer);
   chatStore.setState({ activity: null, pendingAnswer: null });
-  if (result.end === 'failed') {
-    notify({ message: errorText(result.error, 'Unknown error') });
-    return null;
-  }
-  await saveAndName(environment, id, target);
+  if (result.end === 'failed') notify({ message: errorText(result.error, 'Unknown error') });
+  // Saved before it is named: a slow title must not put the conversation at risk.
+  const isAnswered = result.end !== 'failed';
+  await saveConversation(environment, id, () => isAnswered && void nameConversation(id, target));
   return result.end === 'complete' ? answer : null;
 }
 
@@ -265,8 +229,8 @@ export async function regenerateAnswer(
     const id = generateUuid();
     const title = regeneratedTitle(original.title);
     const messages = [...earlier, asked, { id: generateUuid(), sender: 'ai', text: result.text }];
-    const { updated_at } = await saveChatSession(userId, id, title, messages);
-    addConversation(id, title, messages, updated_at);
+    const saved = await saveChatSession(userId, id, title, messages);
+    addConversation(id, title, messages, saved?.updated_at);
     notify({ type: 'success', message: 'Regenerated answer saved in a separate conversation.' });
     return chatStore.getState().currentId === original.session_id ? id : null;
   } catch (error) {
@@ -277,7 +241,7 @@ export async function regenerateAnswer(
 }
 
 /** Choosing the rating that an answer already has clears it. */
-export async function rateAnswer({ userId, notify }: ChatEnvironment, messageId: string, rating: Feedback) {
+export async function rateAnswer(environment: ChatEnvironment, messageId: string, rating: Feedback) {
   const conversation = selectCurrent(chatStore.getState());
   const rated = conversation?.messages.find(({ id }) => id === messageId);
   if (chatStore.getState().activity || !conversation?.isStored || rated?.sender !== 'ai') return;
@@ -285,7 +249,7 @@ export async function rateAnswer({ userId, notify }: ChatEnvironment, messageId:
   chatStore.setState({ activity: { kind: 'rating' } });
   try {
     await inSaveQueue(id, async () => {
-      await writeNewestMessages(userId, id);
+      await writeNewestMessages(environment, id);
       const stored = await rateChatMessage(id, messageId, rated.feedback === rating ? null : rating);
       const feedback = stored.messages.find((message) => message.id === messageId)?.feedback ?? null;
       updateConversation(id, ({ messages }) => ({
@@ -294,7 +258,7 @@ export async function rateAnswer({ userId, notify }: ChatEnvironment, messageId:
       }));
     });
   } catch (error) {
-    notify({ message: errorText(error, 'Could not save the rating. Try again.') });
+    environment.notify({ message: errorText(error, 'Could not save the rating. Try again.') });
   } finally {
     chatStore.setState({ activity: null });
   }

@@ -5,18 +5,13 @@ import { signInToTestServer } from '../../data/testing/signedIn';
 it('keeps the messages and ratings of every window that writes in one chat, and lists a large one without them', async () => {
   const { server, user } = await signInToTestServer();
   try {
-    const { listChatSessions, rateChatMessage, readChatMessages, saveChatSession } = await import(
+    const { deleteChatSession, listChatSessions, rateChatMessage, readChatMessages, saveChatSession } = await import(
       './chatSessionService'
     );
     vi.stubGlobal('window', Object.assign(new EventTarget(), { location: new URL(server.address) }));
     const save = async (...texts: string[]) => {
-      const saved = await saveChatSession(
-        user.id,
-        'chat',
-        'Ideas',
-        texts.map((text) => ({ id: text, sender: 'ai', text })),
-      );
-      return saved.messages;
+      const messages = texts.map((text) => ({ id: text, sender: 'ai', text }));
+      return (await saveChatSession(user.id, 'chat', 'Ideas', messages))?.messages ?? [];
     };
     await save('first');
     await rateChatMessage('chat', 'first', 'like');
@@ -36,6 +31,11 @@ it('keeps the messages and ratings of every window that writes in one chat, and 
     expect(await listChatSessions(user.id)).toMatchObject([{ messages: large }]);
     await rateChatMessage('chat', 'first', null);
     expect(await readChatMessages('chat', stored?.updated_at)).not.toBeNull();
+
+    await deleteChatSession('chat');
+    const answer = { id: 'late', sender: 'ai', text: 'late' };
+    expect(await saveChatSession(user.id, 'chat', 'Ideas', [answer], { isStored: true })).toBeNull();
+    expect(await listChatSessions(user.id)).toEqual([]);
   } finally {
     vi.unstubAllGlobals();
     await server.close();

@@ -69,8 +69,10 @@ async function addToStoredChat(
   sessionId: string,
   title: string,
   ownMessages: readonly ChatMessage[],
-): Promise<StoredMessages | null> {
+  mustExist: boolean,
+): Promise<StoredMessages | 'deleted' | null> {
   const stored = await readStoredChat(sessionId);
+  if (!stored && mustExist) return 'deleted';
   const messages = joinMessages(readChatSession(stored).messages, ownMessages);
   const row = {
     title: storableText(title),
@@ -89,16 +91,21 @@ async function addToStoredChat(
   return data?.length ? { messages, updated_at: row.updated_at } : null;
 }
 
-/** Adds the messages that the stored chat lacks. Resolves to the whole chat, with what other windows wrote. */
+/**
+ * Adds the messages that the stored chat lacks. Resolves to the whole chat, with what other windows wrote. A chat that
+ * `isStored` is not made anew: null tells that another window has deleted it.
+ */
 export async function saveChatSession(
   userId: string,
   sessionId: string,
   title: string,
   messages: readonly ChatMessage[],
-): Promise<StoredMessages> {
+  { isStored = false } = {},
+): Promise<StoredMessages | null> {
   try {
     for (let attempt = 1; attempt <= SAVE_ATTEMPTS; attempt++) {
-      const saved = await addToStoredChat(userId, sessionId, title, messages);
+      const saved = await addToStoredChat(userId, sessionId, title, messages, isStored);
+      if (saved === 'deleted') return null;
       if (!saved) continue;
       notifyChatSessionsUpdated();
       return saved;
@@ -170,9 +177,15 @@ export function tellOfDeletedChat(sessionId: string): void {
   for (const listener of deleteListeners) listener(sessionId);
 }
 
+/** The change feed may tell of a deletion before its own request is answered. */
+const deletedHere = new Set<string>();
+export const isDeletedHere = (sessionId: string): boolean => deletedHere.has(sessionId);
+
 export async function deleteChatSession(sessionId: string): Promise<void> {
+  deletedHere.add(sessionId);
   const { error } = await table().delete().eq('session_id', sessionId);
   if (error) {
+    deletedHere.delete(sessionId);
     logger.error('Error deleting chat session:', error);
     throw error;
   }

@@ -9,14 +9,14 @@ import { type ChatMessage, type ChatSession, joinMessages } from './chatRecords'
 import {
   CHAT_PAGE_SIZE,
   followChatSessions,
+  isDeletedHere,
   listChatSessions,
   onChatSessionDeleted,
   readChatMessages,
-  tellOfDeletedChat,
 } from './chatSessionService';
 
 export interface Conversation extends ChatSession {
-  /** The server has a row for it. A new chat gets one with its first answer. */
+  /** The server has a row for it. A new chat gets one with its first question. */
   isStored: boolean;
   /** It holds messages that the server lacks. */
   hasUnsavedMessages: boolean;
@@ -62,10 +62,10 @@ const EMPTY: ChatState = {
 /** It outlives the chat page: an answer goes on and is saved while the user looks at something else. */
 export const chatStore = createStore<ChatState>(() => EMPTY);
 
-// A question is stored with its answer: until then, and after a failed answer, only this window has it.
-chatStore.subscribe(({ conversations }) => {
+// An answer is stored when it is complete: until then only this window has it.
+chatStore.subscribe(({ conversations, pendingAnswer }) => {
   const hasUnsaved = conversations.some(({ hasUnsavedMessages }) => hasUnsavedMessages);
-  setLeaveGuard(chatStore, hasUnsaved);
+  setLeaveGuard(chatStore, hasUnsaved || pendingAnswer !== null);
 });
 
 export const useChat = <Value>(select: (state: ChatState) => Value): Value => useStore(chatStore, select);
@@ -109,7 +109,10 @@ function keepUnsentWork(): void {
   if (pendingAnswer) {
     const { id, sender, text } = pendingAnswer.message;
     const answer = { id, sender, text: `${text}\n\n${INTERRUPTED}`.trim() };
-    updateConversation(pendingAnswer.sessionId, ({ messages }) => ({ messages: [...messages, answer] }));
+    updateConversation(pendingAnswer.sessionId, ({ messages }) => ({
+      messages: [...messages, answer],
+      hasUnsavedMessages: true,
+    }));
   }
   const { input, attachments, selectedMindraIds, currentId, ...state } = chatStore.getState();
   const conversations = state.conversations.filter(({ hasUnsavedMessages }) => hasUnsavedMessages);
@@ -188,13 +191,10 @@ export function loadMessages(id: string): Promise<boolean> {
   });
 }
 
-function takeChange(chat: ChatSession, isDeleted: boolean): void {
+function takeChange(chat: ChatSession): void {
   const { session_id: id, title } = chat;
   const held = findConversation(id);
-  if (isDeleted) {
-    // What only this window has is not what the other one meant to delete. Its save brings the chat back.
-    if (held?.isStored && !held.hasUnsavedMessages) tellOfDeletedChat(id);
-  } else if (!held) {
+  if (!held) {
     const added = { ...chat, isStored: true, hasUnsavedMessages: false };
     chatStore.setState(({ conversations, isNewChat }) => ({
       conversations: [added, ...conversations],
@@ -209,17 +209,25 @@ function takeChange(chat: ChatSession, isDeleted: boolean): void {
   }
 }
 
-/** Follows what other windows do with the chats. Gives the function that ends it. */
-export const followOtherWindows = (userId: string): (() => void) =>
-  followChatSessions(userId, takeChange, () => void loadConversations(userId));
+/** Follows what other windows do with the chats, and tells of those that they delete. Gives the function that ends it. */
+export const followOtherWindows = (userId: string, onDeleted: (id: string) => void): (() => void) =>
+  followChatSessions(
+    userId,
+    (chat, isDeleted) => {
+      if (!isDeleted) takeChange(chat);
+      else if (!isDeletedHere(chat.session_id)) onDeleted(chat.session_id);
+    },
+    () => void loadConversations(userId),
+  );
 
 export const startNewChat = (): void => chatStore.setState({ currentId: null, isNewChat: true, selectedMindraIds: [] });
 
-/** The next visit waits for fresh copies. Only what exists nowhere else stays on screen: a chat that has no row yet. */
+/** The next visit waits for fresh copies. A chat stays on screen that has no row yet, or that is being answered. */
 export function leaveChatPage(): void {
   latestLoad += 1;
-  const current = selectCurrent(chatStore.getState());
-  const currentId = current && !current.isStored ? current.session_id : null;
+  const state = chatStore.getState();
+  const isAnswered = state.pendingAnswer?.sessionId === state.currentId;
+  const currentId = isAnswered || !selectCurrent(state)?.isStored ? state.currentId : null;
   chatStore.setState({ list: 'loading', isNewChat: false, currentId });
 }
 

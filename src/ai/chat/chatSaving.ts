@@ -1,0 +1,120 @@
+import { registerAccountCache } from '../../core/accountCaches';
+import { navigateInApp } from '../../core/links/openLink';
+import type { Notifications } from '../../core/notices/NotificationProvider';
+import { isUnreachable, RECONNECT_INTERVAL_MS } from '../../data/autosave/reconnect';
+import { generateUuid } from '../../shared/ids';
+import { runSerially } from '../../shared/runSerially';
+import { chatSessionPath } from './chatPaths';
+import { joinMessages } from './chatRecords';
+import { saveChatSession, tellOfDeletedChat } from './chatSessionService';
+import { addConversation, chatStore, findConversation, updateConversation } from './chatStore';
+
+export interface SavingEnvironment {
+  userId: string;
+  notify: Notifications['showNotification'];
+}
+
+const NOTICE_MS = 30_000;
+
+/** All writes to one conversation wait for each other, so an older one never lands after a newer one. */
+export const inSaveQueue = <Result>(id: string, write: () => Promise<Result>) => runSerially(`chat:${id}`, write);
+
+/** Stores what the server lacks of a conversation. Belongs into its save queue. */
+export async function writeNewestMessages(environment: SavingEnvironment, id: string): Promise<void> {
+  const conversation = findConversation(id);
+  if (!conversation?.hasUnsavedMessages) return;
+  const { title, isStored } = conversation;
+  const saved = await saveChatSession(environment.userId, id, title, conversation.messages, { isStored });
+  if (!saved) return followDeletion(environment, id);
+  updateConversation(id, ({ messages }) => ({
+    isStored: true,
+    // Left alone unless another window has added some, so that a long chat is not drawn again.
+    messages: saved.messages.length > conversation.messages.length ? joinMessages(saved.messages, messages) : messages,
+    hasUnsavedMessages: messages !== conversation.messages,
+    updated_at: saved.updated_at,
+  }));
+}
+
+interface FailedSave {
+  environment: SavingEnvironment;
+  onSaved?: () => void;
+}
+
+/** By conversation. */
+const failedSaves = new Map<string, FailedSave>();
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+function retryAll(): void {
+  clearTimeout(timer);
+  timer = undefined;
+  for (const [id, { environment, onSaved }] of [...failedSaves]) void saveConversation(environment, id, onSaved);
+}
+
+registerAccountCache(() => {
+  clearTimeout(timer);
+  timer = undefined;
+  failedSaves.clear();
+});
+
+function tellOfFailure(id: string, { environment, onSaved }: FailedSave): void {
+  const retry = async () => {
+    const isSaved = await saveConversation(environment, id, onSaved);
+    if (!isSaved && findConversation(id)) tellOfFailure(id, { environment, onSaved });
+  };
+  const action = { label: 'Try again', onClick: () => void retry() };
+  environment.notify({ message: 'Failed to save chat session', duration: NOTICE_MS, action });
+}
+
+/** Saves a conversation, again and again while the server is away. Resolves to whether the first attempt succeeded. */
+export async function saveConversation(
+  environment: SavingEnvironment,
+  id: string,
+  onSaved?: () => void,
+): Promise<boolean> {
+  try {
+    await inSaveQueue(id, () => writeNewestMessages(environment, id));
+    // The notice of the failure may still be on screen.
+    if (failedSaves.delete(id) && findConversation(id)) environment.notify({ type: 'success', message: 'Chat saved' });
+    onSaved?.();
+    return true;
+  } catch (error) {
+    // The session has ended, and the conversation waits for its writer.
+    if (!findConversation(id)) return false;
+    if (isUnreachable(error)) timer ??= setTimeout(retryAll, RECONNECT_INTERVAL_MS);
+    window.addEventListener('online', retryAll);
+    const save = { environment, onSaved };
+    if (!failedSaves.has(id)) tellOfFailure(id, save);
+    failedSaves.set(id, save);
+    return false;
+  }
+}
+
+/** Saves what was left unsaved when the last session ended. */
+export function saveUnsavedConversations(environment: SavingEnvironment): void {
+  for (const { session_id, hasUnsavedMessages } of chatStore.getState().conversations) {
+    if (hasUnsavedMessages) void saveConversation(environment, session_id);
+  }
+}
+
+/** Drops a chat that another window has deleted. What was being said in it here can go on in a new one. */
+export function followDeletion(environment: SavingEnvironment, id: string): void {
+  const { pendingAnswer, currentId } = chatStore.getState();
+  const deleted = findConversation(id);
+  if (!deleted) return;
+  const answer = pendingAnswer?.sessionId === id ? pendingAnswer.message : null;
+  tellOfDeletedChat(id);
+  const message = 'This chat was deleted in another window.';
+  if (!answer && !deleted.hasUnsavedMessages) {
+    if (currentId === id) environment.notify({ type: 'info', message });
+    return;
+  }
+  const keepCopy = async () => {
+    const copyId = generateUuid();
+    const partialAnswer = answer?.text ? [{ id: answer.id, sender: answer.sender, text: answer.text }] : [];
+    addConversation(copyId, deleted.title, [...deleted.messages, ...partialAnswer]);
+    await saveConversation(environment, copyId);
+    navigateInApp(chatSessionPath(copyId));
+  };
+  const action = { label: 'Keep as a new chat', onClick: () => void keepCopy() };
+  environment.notify({ type: 'info', message, duration: NOTICE_MS, action });
+}
