@@ -119,6 +119,35 @@ describe('quick tasks', () => {
       ambiguities: [expect.stringContaining('simple rules')],
     });
   });
+
+  it('keeps date, reminder and repeat of a task, whatever a model fails to answer', async () => {
+    const user = await server.signUp('repeats@example.com');
+    await saveKey(user);
+    await saveSettings(user, { quickTaskProvider: 'openai', quickTaskModel: 'gpt-4o-mini' });
+    const text = 'Water plants every Monday at 8am, remind me 1 hour before';
+    const answers = [
+      { error: { message: 'Overloaded' }, status: 500 },
+      { error: { message: 'Quota' }, status: 429 },
+      { content: '' },
+      { content: '{"title": "Water plants", "due": "2026-' },
+      { content: JSON.stringify({ title: text }) },
+      { content: '{"title": "Water plants", "due": "2026-03-16T08:00", "reminder": "1_hour_before", "repeat": null}' },
+    ];
+    for (const answer of answers) {
+      providers.mock.reset().onMessage('Water', answer);
+      expect((await create(user, { text })).task, JSON.stringify(answer)).toMatchObject({
+        title: 'Water plants',
+        properties: {
+          due: {
+            start: '2026-03-16T07:00:00.000Z',
+            reminder: '1_hour_before',
+            recurrence: 'weekly_on_days',
+            recurrence_days_of_week: [1],
+          },
+        },
+      });
+    }
+  });
 });
 
 describe('recordings', () => {

@@ -14,6 +14,7 @@ import { type ApiEnv, ApiFailure } from '../frame';
 import { createBlock } from '../pages/blocks';
 import { parseBody } from '../parseBody';
 import { saveReminder } from '../reminders/reminders';
+import { checkReading } from './checkReading';
 import { plainBlock } from './paragraphs';
 import { readTaskSentence } from './readTaskSentence';
 import { readUserSettings } from './storedSettings';
@@ -50,8 +51,9 @@ async function understand(context: ServerContext, caller: Caller, request: TaskR
   const wallNow = toWallTime(now, zone);
   const weekday = new Date(wallNow).toLocaleDateString('en-US', { timeZone: 'UTC', weekday: 'long' });
   const settings = await context.database.asUser(caller, readUserSettings);
+  const reading = readTaskSentence(request.text, now, zone);
   try {
-    return await generateStructured(context, caller, {
+    const answer = await generateStructured(context, caller, {
       provider: nonEmptyText(settings.quickTaskProvider) ?? 'openai-codex',
       model: nonEmptyText(settings.quickTaskModel) ?? 'gpt-5.5',
       instructions: `Turn the user's sentence into one task. It is now ${weekday}, ${toDueText(wallNow)} on the user's clock. Leave out what the sentence does not say. With a day and no time, take 09:00.`,
@@ -60,8 +62,10 @@ async function understand(context: ServerContext, caller: Caller, request: TaskR
       purpose: 'quick-task',
       signal: AbortSignal.timeout(MODEL_TIMEOUT_MS),
     });
+    const checked = checkReading(answer, reading, request.text);
+    if (checked) return checked;
+    throw new Error('It only repeated the sentence.');
   } catch (error) {
-    const reading = readTaskSentence(request.text, now, zone);
     if (error instanceof ApiFailure && error.code === 'missing_credential') return reading;
     context.log.error('The model could not read a task', errorMessage(error));
     return {
