@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { EditorBlock } from '../../shared/records';
-import { applyUndoRedo, createEditorHistory, pushUndoEntry } from './history';
+import { applyUndoRedo, createEditorHistory, type EditorHistory, pushUndoEntry } from './history';
 import { indentListBlock, mergeTextBlocks, splitTextBlock } from './splitMerge';
 
 const block = (id: string, text: string, type = 'paragraph', properties?: EditorBlock['properties']): EditorBlock => ({
@@ -9,8 +9,7 @@ const block = (id: string, text: string, type = 'paragraph', properties?: Editor
   children: [{ text }],
   ...(properties && { properties }),
 });
-const texts = (blocks: EditorBlock[] | null | undefined) =>
-  blocks?.map((entry) => entry.children?.map((run) => run.text).join(''));
+const texts = (blocks: EditorBlock[]) => blocks.map((entry) => entry.children?.map((run) => run.text).join(''));
 
 describe('undo and redo', () => {
   const type = (history = createEditorHistory(), letters: Array<[text: string, at: number, group?: string]> = []) => {
@@ -53,6 +52,9 @@ describe('undo and redo', () => {
     expect(type(undefined, letters).history.undo).toHaveLength(steps);
   });
 
+  const step = (history: EditorHistory, direction: 'undo' | 'redo', blocks: EditorBlock[]) =>
+    applyUndoRedo(history, direction, blocks)?.before ?? [];
+
   it('restores only what the step changed', () => {
     const history = createEditorHistory();
     const start = [block('a', 'A'), block('b', 'B')];
@@ -60,18 +62,45 @@ describe('undo and redo', () => {
     const third = second.with(1, block('b', 'B2'));
     pushUndoEntry(history, start, second, { mergeKey: 'a' });
     pushUndoEntry(history, second, third, { mergeKey: 'b' });
-    const back = applyUndoRedo(history, 'undo', third);
+    const back = step(history, 'undo', third);
     expect(texts(back)).toEqual(['A2', 'B']);
-    const first = applyUndoRedo(history, 'undo', back ?? []);
+    const first = step(history, 'undo', back);
     expect(texts(first)).toEqual(['A', 'B']);
-    expect(texts(applyUndoRedo(history, 'redo', first ?? []))).toEqual(['A2', 'B']);
+    expect(texts(step(history, 'redo', first))).toEqual(['A2', 'B']);
     expect(history.redo).toHaveLength(1);
   });
 
-  it('throws history away that no longer fits the page, and changes nothing', () => {
-    const { history, blocks } = type(undefined, [['x', 0]]);
-    expect(applyUndoRedo(history, 'undo', [...blocks, block('new', '')])).toBeNull();
-    expect([history.undo, history.redo]).toEqual([[], []]);
+  /** "a b:new" stands for two paragraphs, the second with another text than its id. */
+  const read = (page: string) => page.split(' ').map((entry) => block(entry.slice(0, 1), entry.slice(2) || entry));
+
+  it.each([
+    ['added to the same line', 'a b', 'a:a1 b', 'a:Xa1Y b', 'a:XaY b'],
+    ['added blocks', 'a b', 'a:a1 b', 'x a:a1 y b', 'x a y b'],
+    ['removed another block', 'a b', 'a:a1 b', 'a:a1', 'a'],
+    ['moved the blocks', 'a b', 'a:a1 b', 'b a:a1', 'b a'],
+    ['wrote in a block that was new', 'a:one-two', 'a:one- b:two', 'a:one- b:two!', 'a:one-two b:!'],
+    ['wrote beside a removed block', 'a b', 'a', 'a:a2 x', 'a:a2 x b'],
+  ])('takes back its step after others %s, and does it again', (_what, before, after, current, undone) => {
+    const history = createEditorHistory();
+    pushUndoEntry(history, read(before), read(after));
+    const back = step(history, 'undo', read(current));
+    expect(back).toEqual(read(undone));
+    expect(step(history, 'redo', back)).toEqual(read(current));
+  });
+
+  it('goes on to the step before when others left nothing of the last one', () => {
+    const history = createEditorHistory();
+    pushUndoEntry(history, read('a b'), read('a:a1 b'));
+    pushUndoEntry(history, read('a:a1 b'), read('a:a1 b:b1'));
+    expect(step(history, 'undo', read('a:a1 c'))).toEqual(read('a c'));
+    expect(applyUndoRedo(history, 'undo', read('a c'))).toBeNull();
+  });
+
+  it('leaves the words of others alone that came in the middle of a typing group', () => {
+    const history = createEditorHistory();
+    pushUndoEntry(history, read('a b'), read('a:a1 b'), { mergeKey: 'a', timestamp: 0 });
+    pushUndoEntry(history, read('a:a1 b:theirs'), read('a:a12 b:theirs'), { mergeKey: 'a', timestamp: 1 });
+    expect(step(history, 'undo', read('a:a12 b:theirs'))).toEqual(read('a b:theirs'));
   });
 
   it('takes back its own steps in a synced block, and leaves what another page wrote there', () => {
@@ -81,11 +110,11 @@ describe('undo and redo', () => {
     const history = createEditorHistory();
     pushUndoEntry(history, page('Milk', 'Tea'), page('Milk 1', 'Tea'));
     pushUndoEntry(history, page('Milk 1', 'Tea'), page('Milk 1', 'Tea 2'));
-    const once = applyUndoRedo(history, 'undo', page('Oat Milk 1', 'Tea 2', 'Eggs'));
+    const once = step(history, 'undo', page('Oat Milk 1', 'Tea 2', 'Eggs'));
     expect(once).toEqual(page('Oat Milk 1', 'Tea', 'Eggs'));
-    const twice = applyUndoRedo(history, 'undo', once ?? []);
+    const twice = step(history, 'undo', once);
     expect(twice).toEqual(page('Oat Milk', 'Tea', 'Eggs'));
-    expect(applyUndoRedo(history, 'redo', twice ?? [])).toEqual(once);
+    expect(step(history, 'redo', twice)).toEqual(once);
   });
 
   it('goes back 100 steps', () => {

@@ -66,6 +66,25 @@ describe('two versions of a page', () => {
     expect(merged?.children).toMatchObject([{ type: 'paragraph', children: [{ text: '' }] }]);
   });
 
+  const code = (text: string) => [{ id: 'c', type: 'code', children: [{ text }] }];
+  const toggle = (text: string, content: string) => [{ id: 't', type: 'toggle', content, children: [{ text }] }];
+  const columns = (...lines: string[]) => [
+    {
+      id: 'l',
+      type: 'column_list',
+      children: lines.map((line, at) => ({ id: `${at}`, type: 'column', children: read(line) })),
+    },
+  ];
+
+  it.each<[string, EditorBlock[], EditorBlock[], EditorBlock[], EditorBlock[]]>([
+    ['columns', columns('a', 'b'), columns('a x', 'b'), columns('a:2', 'b:2'), columns('a:2 x', 'b:2')],
+    ['code with escaped characters', code('&lt;&gt;'), code('&gt;'), code('&lt;x&gt;'), code('x&gt;')],
+    ['code at two ends', code('if (a) b'), code('if (a) b;'), code('else if (a) b'), code('else if (a) b;')],
+    ['a toggle', toggle('a', ''), toggle('a', 'body'), toggle('a line', ''), toggle('a line', 'body')],
+  ])('lose nothing that was written in %s', (_where, common, ours, theirs, merged) => {
+    expect(mergeBlocks(common, ours, theirs)).toEqual(merged);
+  });
+
   it('keep the tick of one side and the words of the other in a synced to-do', () => {
     const synced = (text: string, checked: boolean) => [
       {

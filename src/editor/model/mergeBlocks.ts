@@ -1,14 +1,9 @@
 import { dequal } from 'dequal';
 import { asRecord } from '../../shared/json';
-import type { EditorBlock } from '../../shared/records';
+import type { EditorBlock, JsonRecord, RichTextSpan } from '../../shared/records';
 import { blockToJson, sameIds } from './blockIdentity';
-import {
-  cloneBlockWithFreshIds,
-  createBlockOfType,
-  getNestedBlocks,
-  getTextRuns,
-  isSplittableTextBlock,
-} from './blocks';
+import { cloneBlockWithFreshIds, getNestedBlocks, getTextRuns } from './blocks';
+import { withNestedBlocks } from './blockTree';
 import { mergeText } from './mergeText';
 import { getBlockPlainText, getRichTextPlainText } from './plainText';
 
@@ -29,18 +24,29 @@ const isSynced = ({ type }: EditorBlock) => type === 'synced_block';
 
 const isSyncedCopy = (block: EditorBlock) => isSynced(block) && Boolean(asRecord(block.properties).synced_from);
 
-/** All of a line but its own text: its type, its tick, what is nested in it. */
-const frameOf = (line: EditorBlock): EditorBlock => ({ ...line, children: getNestedBlocks(line) });
+/** What only the other side changed is taken from there. */
+function mergeFields<Fields extends JsonRecord>(was: Fields, own: Fields, stored: Fields): Fields {
+  const merged = { ...own };
+  for (const field in { ...own, ...stored }) if (dequal(own[field], was[field])) merged[field] = stored[field];
+  return merged;
+}
 
-/** A line with the changes of both sides; null where they contradict each other. */
-function mergeLine(was: EditorBlock, own: EditorBlock, stored: EditorBlock): EditorBlock | null {
-  if (![was, own, stored].every(isSplittableTextBlock)) return null;
-  const [before, ours, theirs] = [frameOf(was), frameOf(own), frameOf(stored)];
-  const isOursChanged = !isSame(ours, before);
-  if (isOursChanged && !isSame(theirs, before) && !isSame(theirs, ours)) return null;
-  const frame = isOursChanged ? ours : theirs;
-  const text = mergeText(getTextRuns(was), getTextRuns(own), getTextRuns(stored));
-  return text && { ...frame, children: [...text, ...getNestedBlocks(frame)] };
+/** A block with the changes of both sides; where they rewrote the same words, with `disputed` as its text, or null. */
+export function mergeBlock(
+  was: EditorBlock,
+  own: EditorBlock,
+  stored: EditorBlock,
+  disputed: RichTextSpan[] | null = null,
+): EditorBlock | null {
+  const text = mergeText(getTextRuns(was), getTextRuns(own), getTextRuns(stored)) ?? disputed;
+  if (!text) return null;
+  const merged = mergeFields(was, own, stored);
+  if (own.properties && stored.properties) {
+    merged.properties = mergeFields(asRecord(was.properties), own.properties, stored.properties);
+  }
+  if (!own.children || !stored.children) return merged;
+  const nested = mergeBlocks(getNestedBlocks(was), getNestedBlocks(own), getNestedBlocks(stored));
+  return withNestedBlocks({ ...merged, children: text }, nested);
 }
 
 /**
@@ -53,12 +59,12 @@ export function mergeSyncedBlock(was: EditorBlock, own: EditorBlock, stored: Edi
   const children = mergeBlocks(common, getNestedBlocks(own), theirs).flatMap((line) => {
     const [before, rival] = [base.get(line.id), other.get(line.id)];
     if (!before || !rival || isSame(before, rival) || isSame(line, rival)) return [line];
-    const merged = mergeLine(before, line, rival);
+    const merged = mergeBlock(before, line, rival);
     if (merged) return [merged];
     const isKept = getRichTextPlainText(line.children).includes(getRichTextPlainText(rival.children));
     return isKept ? [line] : [line, cloneBlockWithFreshIds(rival)];
   });
-  return { ...own, children: children.length > 0 ? children : [createBlockOfType('paragraph')] };
+  return withNestedBlocks({ ...own, children: [] }, children);
 }
 
 /**
@@ -75,7 +81,7 @@ export function mergeBlocks(common: Blocks, ours: Blocks, theirs: Blocks): Edito
       if (isSame(own, was)) return stored;
       if (isSame(stored, was)) return own;
       if ([was, own, stored].every(isSynced)) return mergeSyncedBlock(was, own, stored);
-      return mergeLine(was, own, stored) ?? own;
+      return mergeBlock(was, own, stored, getTextRuns(own));
     }
     if (own) return was && isSame(own, was) ? null : own;
     // What was written into a removed copy came from its original, and stays there.

@@ -14,6 +14,7 @@ describe('two versions of the text "Milk and tea"', () => {
     ['by deleting, both', 'Milk tea', 'tea', 'tea'],
     ['with marks', 'Milk and tea, 2', '*Milk* and tea', '*Milk* and tea, 2'],
     ['on from our own earlier save', 'Milk and teapots', 'Milk and teap', 'Milk and teapots'],
+    ['around the other', 'Oat Milk and tea, 2', 'Milk and green tea', 'Oat Milk and green tea, 2'],
     ['over the same word', 'Milk or tea', 'Milk with tea', null],
   ])('written %s', (_how, ours, theirs, merged) => {
     expect(mergeText(read('Milk and tea'), read(ours), read(theirs))).toEqual(merged && read(merged));

@@ -24,8 +24,9 @@ export function shiftOffset(offset: number, before: string, after: string): numb
   return offset <= start ? offset : start + inserted.length + Math.max(0, offset - end);
 }
 
+/** Code is stored with escaped characters, which must stay whole. */
 const toCharacters = (runs: RichTextSpan[]) =>
-  runs.flatMap((run) => Array.from(run.text, (text) => ({ ...run, text })));
+  runs.flatMap((run) => (run.text.match(/&#?\w+;|./gsu) ?? []).map((text) => ({ ...run, text })));
 
 function toRuns(characters: RichTextSpan[]): RichTextSpan[] {
   const runs: RichTextSpan[] = [];
@@ -39,6 +40,42 @@ function toRuns(characters: RichTextSpan[]): RichTextSpan[] {
 
 type TextEdit = Edit<RichTextSpan>;
 
+const MOST_COMPARISONS = 1_000_000;
+const CERTAIN_LENGTH = 4;
+
+/** The longest stretch that stands in both texts, unless a few letters are the same by chance. */
+function findCommonStretch(before: RichTextSpan[], after: RichTextSpan[]) {
+  const best = { from: 0, to: 0, length: 0 };
+  if (before.length * after.length > MOST_COMPARISONS) return null;
+  let lengths: number[] = [];
+  for (const [from, character] of before.entries()) {
+    const next: number[] = [];
+    for (const [to, other] of after.entries()) {
+      if (character.text !== other.text || !dequal(character, other)) continue;
+      const length = (lengths[to - 1] ?? 0) + 1;
+      next[to] = length;
+      if (length > best.length) Object.assign(best, { from: from - length + 1, to: to - length + 1, length });
+    }
+    lengths = next;
+  }
+  const isWhole = best.length > 1 && best.length === Math.min(before.length, after.length);
+  return isWhole || best.length >= CERTAIN_LENGTH ? best : null;
+}
+
+/** What differs between two texts, as one replacement for each place. */
+function findEdits(before: RichTextSpan[], after: RichTextSpan[], offset = 0): TextEdit[] {
+  const { start, end, inserted } = findEdit(before, after);
+  if (start === end && inserted.length === 0) return [];
+  const removed = before.slice(start, end);
+  const common = findCommonStretch(removed, inserted);
+  if (!common) return [{ start: offset + start, end: offset + end, inserted }];
+  const { from, to, length } = common;
+  return [
+    ...findEdits(removed.slice(0, from), inserted.slice(0, to), offset + start),
+    ...findEdits(removed.slice(from + length), inserted.slice(to + length), offset + start + from + length),
+  ];
+}
+
 const insertedText = ({ inserted }: TextEdit) => inserted.map(({ text }) => text).join('');
 const isRewrite = ({ start, end, inserted }: TextEdit) => end > start && inserted.length > 0;
 
@@ -46,21 +83,23 @@ const isRewrite = ({ start, end, inserted }: TextEdit) => end > start && inserte
 const continues = (later: TextEdit, earlier: TextEdit) =>
   later.start === earlier.start && later.end >= earlier.end && insertedText(later).includes(insertedText(earlier));
 
+const contradicts = (one: TextEdit, other: TextEdit) =>
+  one.start < other.end && other.start < one.end && (isRewrite(one) || isRewrite(other));
+
 /** Two versions of a text that were made from a common one, with the edits of both. Null where both rewrote one place. */
 export function mergeText(common: RichTextSpan[], ours: RichTextSpan[], theirs: RichTextSpan[]): RichTextSpan[] | null {
   if (dequal(ours, common)) return theirs;
   if (dequal(theirs, common)) return ours;
   const base = toCharacters(common);
-  const [own, other] = [findEdit(base, toCharacters(ours)), findEdit(base, toCharacters(theirs))];
-  if (continues(own, other)) return ours;
-  if (continues(other, own)) return theirs;
-  const [first, second] = (other.start - own.start || other.end - own.end) < 0 ? [other, own] : [own, other];
-  if (second.start < first.end && (isRewrite(first) || isRewrite(second))) return null;
-  return toRuns([
-    ...base.slice(0, first.start),
-    ...first.inserted,
-    ...base.slice(first.end, second.start),
-    ...second.inserted,
-    ...base.slice(Math.max(first.end, second.end)),
-  ]);
+  const all = findEdits(base, toCharacters(ours));
+  const others = findEdits(base, toCharacters(theirs)).filter((edit) => !all.some((own) => continues(own, edit)));
+  const own = all.filter((edit) => !others.some((other) => continues(other, edit)));
+  if (own.some((edit) => others.some((other) => contradicts(edit, other)))) return null;
+  const merged: RichTextSpan[] = [];
+  let reached = 0;
+  for (const { start, end, inserted } of [...own, ...others].sort((a, b) => a.start - b.start || a.end - b.end)) {
+    merged.push(...base.slice(reached, start), ...inserted);
+    reached = Math.max(reached, end);
+  }
+  return toRuns([...merged, ...base.slice(reached)]);
 }

@@ -1,5 +1,5 @@
 import type { EditorBlock } from '../../shared/records';
-import { blockToJson } from '../model/blockIdentity';
+import { blockToJson, diffBlockLists } from '../model/blockIdentity';
 import { createBlockOfType, isListBlock } from '../model/blocks';
 import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../model/blockTree';
 import { blockForCaret } from '../model/columns';
@@ -217,16 +217,15 @@ export class PageEditor implements BlockEditingController {
   history = (direction: HistoryDirection): boolean => {
     if (this.isLocked) return false;
     const before = this.blocks;
-    const step = this.editHistory[direction].at(-1);
-    const selection = step?.selection;
-    const restored = applyUndoRedo(this.editHistory, direction, before);
-    if (!restored) return false;
+    const step = applyUndoRedo(this.editHistory, direction, before);
+    if (!step) return false;
+    const { before: restored, selectionBefore: selection } = step;
     const { activeId: writtenIn } = this.store.get();
     this.breakHistoryGroup();
     this.show(restored);
     this.saving.queueBlockChanges(before, restored);
     const { activeId } = this.store.get();
-    const changedId = step?.changedBlockIds.find((id) => this.store.hasBlock(id));
+    const changedId = diffBlockLists(before, restored).changed[0]?.id;
     if (selection && this.store.hasBlock(selection.blockId)) this.requestFocus(selection);
     // A toggle's body or a checkbox, which still has the focus.
     else if (changedId) this.host.focusBlockElement(changedId);
@@ -243,7 +242,7 @@ export class PageEditor implements BlockEditingController {
   selectionChanged = (selection: BlockTextSelection | null, contentChanged: boolean): void => {
     this.lastSelection = selection;
     const newest = this.editHistory.undo.at(-1);
-    if (contentChanged && newest) newest.expectedSelection = selection;
+    if (contentChanged && newest) newest.selectionAfter = selection;
   };
 
   breakHistoryGroup = (): void => {
