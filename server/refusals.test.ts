@@ -288,6 +288,8 @@ test.each<Refusal>([
   ['a method that no request can have', () => raw('TRACE', '/', ''), expect.stringContaining('405')],
   ["a visitor's filter of 14,000 brackets", () => readAsVisitor(`properties=cs.${'['.repeat(14_000)}`), 'too_deep'],
   ['groups nested 2,000 deep', () => readAsVisitor(`or=(${nested('or(', 2000, ')', 'id.eq.1')})`), 'PGRST100'],
+  ['hundreds of patterns', () => readAsVisitor(`or=(${Array(200).fill('content.ilike.*a*')})`), 'PGRST100'],
+  ['a filter for thousands of JSON values', () => readAsVisitor(`properties=cs.[${Array(3000).fill(1)}]`), 'PGRST100'],
   ['linked tables seven deep', () => readAsVisitor(`select=${nested('parent_id(', 7, ')', 'id')}`), 'PGRST100'],
   ['a thousand linked tables', () => readAsVisitor(`select=${Array(1000).fill('parent_id(id)')}`), 'PGRST100'],
   ['no token', () => statusOf(fetch(`${server.address}/api/v1/pages`)), 401],

@@ -1,6 +1,7 @@
 import { toListedPage } from '../../../src/shared/pageRecords';
 import type { BlockRecord, PageRecord } from '../../../src/shared/records';
 import { type Caller, type Database, DiskFullError, preferIndexScans, type Sql } from '../../database/database';
+import { quicklySearched, toRegularExpression } from '../../database/longTexts';
 import { slicesOf } from '../../database/slicesOf';
 import { MEGABYTE } from '../../http/body';
 import { BLOCK_COLUMNS, toPage } from '../pages/blockRecords';
@@ -13,21 +14,29 @@ const SLICE = { rows: 250, bytes: 8 * MEGABYTE };
 /** What the bodies in one reply may hold together. Pages whose body would exceed that are left out. */
 const MAX_BODY_BYTES = 32 * MEGABYTE;
 
+/** Of a whole document that was pasted into the search, the beginning is looked for. */
+const LONGEST_SEARCH = 20_000;
+
 interface Candidate {
   id: string;
   bytes: number;
 }
 
+/** What is looked for, as the first three parameters of a statement. */
+const searchParams = (text: string) => [text, quicklySearched(text.length), toRegularExpression(text)];
+const contains = (column: string) =>
+  `case when octet_length(${column}) > $2::int then ${column} ~ $3 else strpos(${column}, $1) > 0 end`;
+
 /** The pages that may contain the text, in the order of the results. */
 async function findCandidates(sql: Sql, text: string): Promise<Candidate[]> {
   const probes = probesOf(text);
-  const tests = probes.map((_, index) => `get_bit(signature, $${index + 2}::int % (8 * length(signature))) = 1`);
+  const tests = probes.map((_, index) => `get_bit(signature, $${index + 4}::int % (8 * length(signature))) = 1`);
   const [found] = await sql.query<{ candidates: Candidate[] | null }>(
     `select json_agg(ranked) as candidates from (
        select id, octet_length(body) as bytes from search.pages where ${tests.join(' and ') || 'true'}
-       order by strpos(title, $1) > 0 desc, strpos(property_text, $1) > 0 desc, updated_at desc
+       order by ${contains('title')} desc, ${contains('property_text')} desc, updated_at desc
        limit ${MAX_CANDIDATES}) ranked`,
-    [text, ...probes],
+    [...searchParams(text), ...probes],
   );
   return found?.candidates ?? [];
 }
@@ -41,13 +50,13 @@ async function readMatches(sql: Sql, ids: string[], text: string, limit: number,
   return sql.query<Match>(
     `select * from (select block.*,
        coalesce(sum(octet_length(content)) over (rows unbounded preceding), 0)::int as bytes
-     from unnest($1::text[]) candidate (id)
+     from unnest($4::text[]) candidate (id)
        cross join lateral (
-         select strpos(title, $2) > 0 or strpos(property_text, $2) > 0 as is_listed, body
+         select ${contains('title')} or ${contains('property_text')} as is_listed, body
          from search.pages where id = candidate.id offset 0) entry
        cross join lateral (
          select ${BLOCK_COLUMNS}, case when not is_listed then content end as content from talvo_mindra.blocks page
-         where (is_listed or strpos(body, $2) > 0) and id = candidate.id and type in ('page', 'database', 'database_row')
+         where (is_listed or ${contains('body')}) and id = candidate.id and type in ('page', 'database', 'database_row')
            and not exists (
              with recursive above (id, is_gone) as (
                select page.parent_id, page.in_trash or page.archived
@@ -55,8 +64,8 @@ async function readMatches(sql: Sql, ids: string[], text: string, limit: number,
                select parent_id, in_trash or archived from talvo_mindra.blocks join above using (id))
              select from above where is_gone)
          offset 0) block
-     limit $3) matching where bytes <= $4`,
-    [ids, text, limit, room],
+     limit $5) matching where bytes <= $6`,
+    [...searchParams(text), ids, limit, room],
   );
 }
 
@@ -66,7 +75,7 @@ export async function searchWorkspace(database: Database, caller: Caller, search
     // What was indexed before can still be found.
     if (!(error instanceof DiskFullError)) throw error;
   });
-  const text = normalizeSearchText(search);
+  const text = normalizeSearchText(search).slice(0, LONGEST_SEARCH);
   const found: PageRecord[] = [];
   let room = MAX_BODY_BYTES;
   for (const ids of slicesOf(await database.asUser(caller, (sql) => findCandidates(sql, text)), SLICE)) {

@@ -1,8 +1,9 @@
+import { quicklySearched, toRegularExpression } from '../../database/longTexts';
 import { MEGABYTE } from '../../http/body';
-import { checkJsonShape } from '../../http/jsonShape';
+import { checkJsonShape, MAX_PAGE_BYTES } from '../../http/jsonShape';
 import { type Catalog, type Column, type Link, nameOf, type Procedure, quote, type Table } from './catalog';
 import { TableFailure } from './failure';
-import type { Condition, Field, Operator, Order, Path, Request } from './syntax';
+import { type Condition, type Field, isPattern, type Operator, type Order, type Path, type Request } from './syntax';
 
 export interface Statement {
   text: string;
@@ -16,12 +17,25 @@ const COMPARISONS: Partial<Record<Operator, string>> = {
   gte: '>=',
   lt: '<',
   lte: '<=',
-  like: 'like',
-  ilike: 'ilike',
   cs: '@>',
   cd: '<@',
 };
 const STATES = new Set(['null', 'not_null', 'true', 'false', 'unknown']);
+
+/** The parts of a pattern: signs for one or more characters, escaped characters, and plain text. */
+const PATTERN_PARTS = /%|_|\\(.)|[^%_\\]+/gs;
+
+/** The same pattern as a regular expression, and the longest part that is compared with each place of a text. */
+function readPattern(pattern: string): { expression: string; longest: number } {
+  let expression = '^';
+  let [longest, length] = [0, 0];
+  for (const [part, escaped = part] of pattern.matchAll(PATTERN_PARTS)) {
+    length = part === '%' ? 0 : length + escaped.length;
+    longest = Math.max(longest, length);
+    expression += part === '%' ? '.*' : part === '_' ? '.' : toRegularExpression(escaped);
+  }
+  return { expression: `${expression}$`, longest };
+}
 
 /** The rows of a table, or of something that looks like one, under a short name. */
 interface Source {
@@ -47,7 +61,7 @@ interface RowOptions {
 }
 
 /** Whether a column's values may be long. Keys are not: they would not fit into their index. */
-const isLong = ({ primaryKey, links }: Table, { name, type }: Column) =>
+export const isLong = ({ primaryKey, links }: Table, { name, type }: Column) =>
   /^(text|jsonb?)$|\[\]$/.test(type) && !primaryKey.includes(name) && !links.some(({ column }) => column === name);
 
 /** PostgreSQL knows the length of a text without reading it. JSON it must read: compressed, it may be a hundred times shorter. */
@@ -104,9 +118,14 @@ export class StatementWriter {
       return `${not}(${sql} is ${state.replace('_', ' ')})`;
     }
     if (operator === 'in') return `${not}(${sql} = any (${this.bind(list)}::text[]::${type}[]))`;
-    const pattern = operator === 'like' || operator === 'ilike';
-    const given = this.bind(pattern ? value.replaceAll('*', '%') : value);
-    return `${not}(${sql} ${COMPARISONS[operator]} ${given}::text${pattern ? '' : `::${type}`})`;
+    if (!isPattern(operator)) return `${not}(${sql} ${COMPARISONS[operator]} ${this.bind(value)}::text::${type})`;
+    const pattern = value.replaceAll('*', '%');
+    const test = `${sql} ${operator} ${this.bind(pattern)}::text`;
+    const { expression, longest } = readPattern(pattern);
+    const quick = quicklySearched(longest);
+    if (quick >= MAX_PAGE_BYTES) return `${not}(${test})`;
+    const slower = `${sql} ${operator === 'like' ? '~' : '~*'} ${this.bind(expression)}::text`;
+    return `${not}(case when octet_length(${sql}) > ${quick} then ${slower} else ${test} end)`;
   }
 
   where(source: Source, request: Request): string {

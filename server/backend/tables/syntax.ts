@@ -1,4 +1,4 @@
-import { checkJsonShape } from '../../http/jsonShape';
+import { checkJsonShape, JsonShape } from '../../http/jsonShape';
 import { TableFailure } from './failure';
 
 /** A column, or a value inside a JSON column: `properties->metadata->>is_template`. */
@@ -36,6 +36,7 @@ export interface Request {
 
 const OPERATORS = ['eq', 'neq', 'gt', 'gte', 'lt', 'lte', 'like', 'ilike', 'is', 'in', 'cs', 'cd'] as const;
 export type Operator = (typeof OPERATORS)[number];
+export const isPattern = (operator: Operator) => operator === 'like' || operator === 'ilike';
 
 const malformed = (text: string, expected: string) =>
   new TableFailure(400, 'PGRST100', `failed to parse "${text}"`, `expected ${expected}`);
@@ -46,7 +47,10 @@ const LIMITS = {
   'nested tables': 2,
   'linked tables': 6,
   columns: 100,
-  conditions: 200,
+  conditions: 50,
+  // Looking for a pattern or for JSON in a value of megabytes cannot be interrupted.
+  patterns: 5,
+  'JSON values in conditions': 100,
   orders: 16,
   'JSON keys': 10,
 };
@@ -262,7 +266,7 @@ const emptyRequest = (): Request => ({
 
 const allFields = (fields: Field[]): Field[] =>
   fields.flatMap((field) => [field, ...(field.kind === 'linked' ? allFields(field.fields) : [])]);
-const allTests = (conditions: Condition[]): (Condition & { kind: 'test' })[] =>
+export const allTests = (conditions: Condition[]): (Condition & { kind: 'test' })[] =>
   conditions.flatMap((condition) => (condition.kind === 'group' ? allTests(condition.conditions) : condition));
 
 function checkSize(whole: Request): void {
@@ -273,7 +277,13 @@ function checkSize(whole: Request): void {
   checkLimit('linked tables', fields.filter(({ kind }) => kind === 'linked').length);
   checkLimit('conditions', tests.length);
   checkLimit('orders', requests.flatMap(({ orders }) => orders).length);
-  for (const { value, list } of tests) for (const text of [value, ...list]) checkJsonShape(text);
+  checkLimit('patterns', tests.filter(({ operator }) => isPattern(operator)).length);
+  const json = new JsonShape();
+  for (const { operator, value, list } of tests) {
+    if (operator === 'cs' || operator === 'cd') json.add(value);
+    else for (const text of [value, ...list]) checkJsonShape(text);
+  }
+  checkLimit('JSON values in conditions', json.values);
 }
 
 /** Keys that say what to do with the rows rather than which rows are meant. */

@@ -187,3 +187,36 @@ test('a reply that would hold too much is refused before it is read, and what it
   const { data } = await client.from('blocks').select('position, content').eq('id', 'long').single();
   expect([data?.position, data?.content.length]).toEqual([null, 14 * 2 ** 20]);
 }, 30_000);
+
+test('a long pattern finds the same in a text of megabytes as in a short one', async () => {
+  const sentence =
+    'A (rather) long sentence, which is 100% meant + quoted as it_stands: C:\\dir [sic]. What more is there to say?';
+  const padding = 'a'.repeat(3 * 2 ** 20);
+  const pages = { sentence, padded: `${padding}\n${sentence}\n${padding}` };
+  for (const [id, content] of Object.entries(pages)) {
+    expect((await client.from('blocks').insert({ id, type: 'page', parent_id: 'home', content })).error).toBeNull();
+  }
+  const find = async (operator: 'like' | 'ilike', pattern: string) => {
+    const { data, error } = await blocks().eq('parent_id', 'home').filter('content', operator, pattern).order('id');
+    return error ?? data?.map(({ id }) => id).join(' ');
+  };
+  const escaped = sentence.replace(/[%_\\]/g, '\\$&');
+  const patterns: Parameters<typeof find>[] = [
+    ['like', `%${escaped}%`],
+    ['like', `%${escaped.toLowerCase()}%`],
+    ['ilike', `%${escaped.toLowerCase()}%`],
+    ['like', `%${escaped.replace('rather', '______')}%`],
+    ['like', `%${escaped.replace('it', 'i')}%`],
+    ['like', escaped],
+    ['like', `%${'a'.repeat(5000)}b%`],
+  ];
+  expect(await Promise.all(patterns.map((pattern) => find(...pattern)))).toEqual([
+    'padded sentence',
+    '',
+    'padded sentence',
+    'padded sentence',
+    '',
+    'sentence',
+    '',
+  ]);
+});
