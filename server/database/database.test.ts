@@ -165,11 +165,26 @@ test("one account's long queue does not keep another's transaction waiting", asy
   expect(startedBefore).toBeLessThan(150);
 });
 
+const ENDLESS = 'select count(*) from generate_series(1, 100000) one, generate_series(1, 100000) other';
+
+test('reading that never ends gives way to everybody else, and is refused in the end', async () => {
+  let isRefused = false;
+  const endless = database.asUser(ada, (sql) => sql.query(ENDLESS), { givesWay: true });
+  const refusal = expect(endless.finally(() => (isRefused = true))).rejects.toThrow('took too long');
+  let answers = 0;
+  while (!isRefused) {
+    await database.asUser(bob, (sql) => sql.query('select 1'));
+    if (!isRefused) answers += 1;
+  }
+  await refusal;
+  expect(answers).toBeGreaterThan(1);
+}, 20_000);
+
 test('a statement that never ends is stopped, and what was committed before it is still there', async () => {
   await write(1);
   const endless = database.asUser(ada, async (sql) => {
     await sql.query('delete from talvo_mindra.notes');
-    await sql.query('select count(*) from generate_series(1, 100000) one, generate_series(1, 100000) other');
+    await sql.query(ENDLESS);
   });
   await expect(endless).rejects.toThrow('took too long');
   const read = () => database.asUser(ada, (sql) => sql.query('select id from talvo_mindra.notes'));

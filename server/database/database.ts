@@ -32,13 +32,21 @@ export interface RowChange {
   size: number;
 }
 
+export interface TransactionOptions {
+  /**
+   * The work only sends statements, so that it can start again. On the embedded engine it is interrupted when it keeps
+   * others waiting, and starts again after them. What still takes long after some attempts is refused.
+   */
+  givesWay?: boolean;
+}
+
 export interface Database {
   /** Whether the database runs inside this process, which is then its only user. */
   readonly isEmbedded: boolean;
   /** One transaction as the role `authenticated` with the caller's id: row-level security decides. */
-  asUser<T>(caller: Caller, work: (sql: Sql) => Promise<T>): Promise<T>;
+  asUser<T>(caller: Caller, work: (sql: Sql) => Promise<T>, options?: TransactionOptions): Promise<T>;
   /** One transaction as the role `anon`, which sees what anyone on the network may see. */
-  asVisitor<T>(work: (sql: Sql) => Promise<T>): Promise<T>;
+  asVisitor<T>(work: (sql: Sql) => Promise<T>, options?: TransactionOptions): Promise<T>;
   /** One transaction with full rights: sign-in, set-up, background work only. */
   asService<T>(work: (sql: Sql) => Promise<T>): Promise<T>;
   /** Every committed change of the followed tables, once, in order. */

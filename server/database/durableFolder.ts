@@ -27,6 +27,13 @@ function fileOperations(module: object): object {
 
 /** A database folder that writes through to the disk when the database asks for it, so that a power cut costs nothing. */
 export class DurableFolder extends NodeFS {
+  constructor(
+    folder: string,
+    private readonly memory: WebAssembly.Memory,
+  ) {
+    super(folder);
+  }
+
   override async init(...parameters: Parameters<NodeFS['init']>): ReturnType<NodeFS['init']> {
     const { emscriptenOpts } = await super.init(...parameters);
     const writeThrough = (module: object) => {
@@ -35,6 +42,7 @@ export class DurableFolder extends NodeFS {
         return 0;
       });
     };
-    return { emscriptenOpts: { ...emscriptenOpts, preRun: [...[emscriptenOpts.preRun ?? []].flat(), writeThrough] } };
+    const preRun = [...[emscriptenOpts.preRun ?? []].flat(), writeThrough];
+    return { emscriptenOpts: { ...emscriptenOpts, preRun, wasmMemory: this.memory } };
   }
 }

@@ -19,12 +19,18 @@ const MAINTENANCE = { checkMs: 5000, everyMs: 60_000, pauseMs: 3000, latestMs: 1
 /** Memory is slow the first time that it is used. The start takes that time, instead of somebody's first large query. */
 const WARM_UP = 'select count(type) from (select type from talvo_mindra.blocks order by id limit 3000) some_blocks';
 
+interface Engine {
+  socket?: EngineSocket;
+  ended: Promise<void>;
+}
+
 /** The database in a folder, run by this process alone. */
 export async function openEmbeddedDatabase(folder: string, options: EmbeddedOptions = {}): Promise<Database> {
   await restoreEmptyFolders(folder);
-  const engine = { ended: Promise.resolve() };
+  const engine: Engine = { ended: Promise.resolve() };
   const stream = () => {
     const socket = new EngineSocket(folder, engine.ended);
+    engine.socket = socket;
     engine.ended = socket.ended;
     return socket;
   };
@@ -57,7 +63,7 @@ class EmbeddedDatabase extends PooledDatabase {
 
   constructor(
     pool: pg.Pool,
-    private readonly engine: { ended: Promise<void> },
+    private readonly engine: Engine,
     options: EmbeddedOptions,
   ) {
     super(pool, options);
@@ -80,6 +86,11 @@ class EmbeddedDatabase extends PooledDatabase {
     if (!notices) return;
     this.#changedAt = Date.now();
     this.notifyCommit(notices, new Date().toISOString());
+  }
+
+  protected override interrupt(): boolean {
+    this.engine.socket?.interrupt();
+    return true;
   }
 
   protected async shutDown(): Promise<void> {

@@ -2,13 +2,27 @@
 import { parentPort, workerData } from 'node:worker_threads';
 import { PGlite } from '@electric-sql/pglite';
 import { DurableFolder, durableStart } from './durableFolder';
+import {
+  compileEngine,
+  forgetInterruption,
+  type SharedEngine,
+  shareAddresses,
+  shareWithLibraries,
+} from './engineInterrupt';
 
 const TERMINATE = 'X'.charCodeAt(0);
 
-const engine = await PGlite.create({ fs: new DurableFolder(workerData.folder), startParams: durableStart });
+const { folder, shared }: { folder: string; shared: SharedEngine } = workerData;
+const engine = await PGlite.create({
+  fs: new DurableFolder(folder, shared.memory),
+  startParams: durableStart,
+  pgliteWasmModule: await compileEngine(),
+});
 
 // The engine swallows a stack overflow or a trap in its own code, and runs on in a state that nobody can trust.
 const { Module: native } = engine;
+shareAddresses(shared, native);
+shareWithLibraries(native.FS);
 const runStatement = native._PostgresMainLoopOnce;
 native._PostgresMainLoopOnce = () => {
   try {
@@ -27,6 +41,7 @@ parentPort?.on('message', async (request: Uint8Array) => {
     await engine.close();
     process.exit(0);
   }
+  forgetInterruption(shared);
   let gathered = scratch;
   let size = 0;
   const onRawData = (data: Uint8Array) => {

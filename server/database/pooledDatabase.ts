@@ -11,6 +11,7 @@ import {
   InterruptedError,
   type RowChange,
   type Sql,
+  type TransactionOptions,
   TransactionTimeoutError,
 } from './database';
 import { Transaction } from './transaction';
@@ -25,10 +26,17 @@ const REQUEST_TIMEOUT_MS = 30_000;
 /** Who has kept others waiting this long lets them go first for a moment. */
 const LONG_TURN_MS = 40;
 const REST_MS = 20;
+/** How long work that gives way may keep others waiting, at each attempt. Our own requests take a few hundred at most. */
+const PATIENCE_MS = [150, 500, 2000];
+/** How often it is checked whether somebody waits. */
+const CHECK_MS = 50;
+/** A statement that does not end so soon after its interruption is stopped along with its connection. */
+const INTERRUPTION_MS = 2000;
 /** A kept plan that reads a whole table is good while that is small, and the statistics follow minutes later. */
 const REPLAN_AFTER_CHANGES = 1000;
 
 type Work<T> = (sql: Sql) => Promise<T>;
+type Claims = { sub?: string; [claim: string]: unknown };
 export type Role = 'authenticated' | 'anon' | 'service';
 
 /** What the embedded and the external database share: transactions over a pool of connections, and their listeners. */
@@ -61,16 +69,21 @@ export abstract class PooledDatabase implements Database {
   protected abstract begin(role: Role): string[];
   /** Commits, and passes the transaction's change notices on. */
   protected abstract commit(client: pg.ClientBase): Promise<void>;
+  /** Ends the running statement, if this database can do so; others wait for it only where there is one connection. */
+  protected interrupt(): boolean {
+    return false;
+  }
   /** Ends what runs in the background and the connections. */
   protected abstract shutDown(): Promise<void>;
   abstract catchUp(): Promise<void>;
 
-  asUser<T>(caller: Caller, work: Work<T>): Promise<T> {
-    return this.#run('authenticated', { sub: caller.userId, email: caller.email, api_key_id: caller.apiKeyId }, work);
+  asUser<T>(caller: Caller, work: Work<T>, options?: TransactionOptions): Promise<T> {
+    const claims = { sub: caller.userId, email: caller.email, api_key_id: caller.apiKeyId };
+    return this.#run('authenticated', claims, work, options);
   }
 
-  asVisitor<T>(work: Work<T>): Promise<T> {
-    return this.#run('anon', {}, work);
+  asVisitor<T>(work: Work<T>, options?: TransactionOptions): Promise<T> {
+    return this.#run('anon', {}, work, options);
   }
 
   asService<T>(work: Work<T>): Promise<T> {
@@ -119,7 +132,7 @@ export abstract class PooledDatabase implements Database {
     }
   }
 
-  async #run<T>(role: Role, claims: { sub?: string; [claim: string]: unknown }, work: Work<T>): Promise<T> {
+  async #run<T>(role: Role, claims: Claims, work: Work<T>, { givesWay }: TransactionOptions = {}): Promise<T> {
     if (this.#closing) throw new DatabaseBusyError('The workspace is shutting down.');
     if (this.#current.getStore()?.isOpen) {
       throw new Error('A transaction cannot wait for another one inside itself: pass `sql` on.');
@@ -127,7 +140,8 @@ export abstract class PooledDatabase implements Database {
     const literal = pg.escapeLiteral(JSON.stringify({ ...claims, role }));
     const identity = role === 'service' ? [] : [`set local role ${role}`, `set local request.jwt.claims = ${literal}`];
     const askedAt = Date.now();
-    const transact = () => this.#transaction(role, identity, work, askedAt);
+    const attempt = (patienceMs?: number) => this.#transaction(role, identity, work, askedAt, patienceMs);
+    const transact = givesWay ? () => repeatAfterOthers(attempt) : () => attempt();
     const result = role === 'service' ? transact() : this.#turns.run(transact, claims.sub);
     this.#unfinished.add(result);
     const { value, followUps } = await result.finally(() => this.#unfinished.delete(result));
@@ -151,7 +165,7 @@ export abstract class PooledDatabase implements Database {
     return ['discard plans'];
   }
 
-  async #transaction<T>(role: Role, identity: string[], work: Work<T>, askedAt: number) {
+  async #transaction<T>(role: Role, identity: string[], work: Work<T>, askedAt: number, patienceMs?: number) {
     const client = await this.#connect(askedAt);
     const startedAt = performance.now();
     const transaction = new Transaction(client, () => [...this.begin(role), ...this.#replan(client), ...identity]);
@@ -161,18 +175,26 @@ export abstract class PooledDatabase implements Database {
       timer = setTimeout(() => reject(tooLong), this.timeoutMs);
     });
     const inTime = <Value>(step: Promise<Value>) => Promise.race([step, deadline]);
+    const giveWay = () => {
+      const isPatient = performance.now() - startedAt < (patienceMs ?? Number.POSITIVE_INFINITY);
+      if (!isPatient && this.pool.waitingCount > 0 && transaction.isBusy) this.interrupt();
+    };
+    const watch = patienceMs === undefined ? undefined : setInterval(giveWay, CHECK_MS);
     let isUsable = true;
     try {
       const value = await inTime(this.#current.run(transaction, () => work(transaction.sql)));
       transaction.isOpen = false;
+      clearInterval(watch);
       await inTime(transaction.finish(() => this.commit(client)));
       return { value, followUps: transaction.followUps };
     } catch (error) {
       transaction.isOpen = false;
-      // A statement that is still running can only be stopped with its connection; the pool then opens a new one.
+      clearInterval(watch);
+      // A statement that cannot be interrupted is stopped with its connection; the pool then opens a new one.
       const isStuck = error === tooLong && transaction.isBusy;
       const rollback = () => transaction.send(() => client.query('rollback'));
-      isUsable = !isStuck && (await succeedsWithin(this.timeoutMs, rollback()));
+      const endsSoon = !isStuck || this.interrupt();
+      isUsable = endsSoon && (await succeedsWithin(isStuck ? INTERRUPTION_MS : this.timeoutMs, rollback()));
       if (isUsable) throw translate(error);
       this.onBackgroundError(new Error('A database connection was given up and is opened again.', { cause: error }));
       throw error === tooLong ? error : new InterruptedError('The database was interrupted. Please try again.');
@@ -184,6 +206,22 @@ export abstract class PooledDatabase implements Database {
       if (keptOthersWaiting) await sleep(REST_MS);
     }
   }
+}
+
+/** The work was interrupted because others waited for it. */
+class GaveWayError extends TransactionTimeoutError {}
+
+async function repeatAfterOthers<T>(attempt: (patienceMs: number) => Promise<T>): Promise<T> {
+  let refusal: unknown;
+  for (const patienceMs of PATIENCE_MS) {
+    try {
+      return await attempt(patienceMs);
+    } catch (error) {
+      if (!(error instanceof GaveWayError)) throw error;
+      refusal = error;
+    }
+  }
+  throw refusal;
 }
 
 function succeedsWithin(milliseconds: number, work: Promise<unknown>): Promise<boolean> {
@@ -201,10 +239,12 @@ function succeedsWithin(milliseconds: number, work: Promise<unknown>): Promise<b
 const READ_ONLY = '25006';
 const DISK_FULL = '53100';
 const DEADLOCK = '40P01';
+const INTERRUPTED = '57014';
 
 function translate(error: unknown): unknown {
   const code = databaseFault(error)?.code;
   if (code === DISK_FULL || code === READ_ONLY) return new DiskFullError();
+  if (code === INTERRUPTED) return new GaveWayError('The request took too long while others waited, and was stopped.');
   if (code === DEADLOCK) return new DatabaseBusyError('Somebody else changed the same things. Please try again.');
   return error;
 }

@@ -15,7 +15,7 @@ import {
   updateStatement,
 } from './statements';
 import { type Request, readRequest } from './syntax';
-import { checkCall, checkFilter, checkRowCount, tooManyRows } from './writeLimits';
+import { checkCall, checkFilter, checkRowCount, readsLongValues, tooManyRows } from './writeLimits';
 
 export const OPEN_SCHEMAS = ['talvo_mindra', 'shared'] as const;
 /** Room for the longest page, with its quotation marks escaped. */
@@ -68,6 +68,19 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     });
   };
 
+  /** The client decides what reading costs, so it must not keep others waiting. */
+  const read = <T>(c: Context<Env>, work: (sql: Sql) => Promise<T>) => {
+    const caller = c.get('caller');
+    return caller ? database.asUser(caller, work, { givesWay: true }) : database.asVisitor(work, { givesWay: true });
+  };
+
+  /** A write cannot give way. When its filter reads long values, that is tried first. */
+  const checkAhead = async (c: Context<Env>, table: Table, request: Request, check: Check) => {
+    if (!readsLongValues(table, request)) return check;
+    await read(c, check);
+    return undefined;
+  };
+
   const tableOf = (c: Context<Env, '/:table'>): Table => {
     const name = c.req.param('table');
     const table = catalog.table(c.get('schema'), name);
@@ -83,8 +96,9 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
   const prefers = (c: Context, wish: string) => (c.req.header('Prefer') ?? '').split(/\s*,\s*/).includes(wish);
 
   /** Runs a statement and returns its rows as JSON text. If exactly one row was requested, any other count rolls back. */
-  const ask = (c: Context<Env>, { text, params }: Statement, check?: Check): Promise<Outcome> =>
-    run(c, check, async (sql) => {
+  const ask =
+    (c: Context, { text, params }: Statement) =>
+    async (sql: Sql): Promise<Outcome> => {
       const [outcome] = await sql.query<Outcome>(text, params);
       if (!outcome) throw new Error('The statement gave no result.');
       if (outcome.isTooLarge) {
@@ -103,7 +117,7 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
         );
       }
       return outcome;
-    });
+    };
 
   const reply = (c: Context, { body, found, total }: Outcome, offset: number, status: 200 | 201) => {
     const one = c.req.header('Accept') === ONE_ROW;
@@ -116,7 +130,7 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
   };
 
   const write = async (c: Context<Env>, statement: Statement, returned: boolean, status: 200 | 201, check?: Check) => {
-    if (returned) return reply(c, await ask(c, statement, check), 0, status);
+    if (returned) return reply(c, await run(c, check, ask(c, statement)), 0, status);
     await run(c, check, (sql) => sql.query(statement.text, statement.params));
     return c.body(null, status === 201 ? 201 : 204);
   };
@@ -136,7 +150,8 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
   routes.get('/:table', async (c) => {
     const request = requestOf(c);
     const counted = prefers(c, 'count=exact');
-    return reply(c, await ask(c, readStatement(catalog, tableOf(c), request, counted)), request.offset, 200);
+    const statement = readStatement(catalog, tableOf(c), request, counted);
+    return reply(c, await read(c, ask(c, statement)), request.offset, 200);
   });
 
   routes.post('/:table', async (c) => {
@@ -165,8 +180,10 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     const returned = prefers(c, 'return=representation');
     if (request.conditions.length === 0) throw new TableFailure(400, '21000', 'UPDATE requires a WHERE clause');
     if (Object.keys(values).length === 0) return returned ? c.json([]) : c.body(null, 204);
-    const check: Check = (sql) => checkFilter(sql, catalog, tableOf(c), request);
-    return write(c, updateStatement(catalog, tableOf(c), request, values, returned), returned, 200, check);
+    const table = tableOf(c);
+    const statement = updateStatement(catalog, table, request, values, returned);
+    const check = await checkAhead(c, table, request, (sql) => checkFilter(sql, catalog, table, request));
+    return write(c, statement, returned, 200, check);
   });
 
   routes.delete('/:table', async (c) => {
@@ -177,8 +194,8 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     const statement = deleteStatement(catalog, table, request, returned);
     const caller = c.get('caller');
     if (!caller || table.name !== 'blocks') {
-      const check: Check = (sql) => checkFilter(sql, catalog, table, request, { withDependents: true });
-      return write(c, statement, returned, 200, check);
+      const checkAll: Check = (sql) => checkFilter(sql, catalog, table, request, { withDependents: true });
+      return write(c, statement, returned, 200, await checkAhead(c, table, request, checkAll));
     }
     const many = await findLargeDeletion(caller, table, request);
     if (!many) return write(c, statement, returned, 200);
@@ -192,11 +209,12 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
   function findLargeDeletion(caller: Caller, table: Table, { conditions }: Request): Promise<string[] | null> {
     const request = { ...readRequest(new URLSearchParams('select=id')), conditions };
     const { text, params } = readStatement(catalog, table, request, false);
-    return database.asUser(caller, async (sql) => {
+    const find = async (sql: Sql) => {
       const [found] = await sql.query<Outcome>(text, params);
       const ids: string[] = JSON.parse(found?.body ?? '[]').map((row: { id: string }) => row.id);
       return (await isLargeDeletion(sql, ids)) ? ids : null;
-    });
+    };
+    return database.asUser(caller, find, { givesWay: true });
   }
 
   return routes;

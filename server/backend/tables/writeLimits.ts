@@ -1,8 +1,8 @@
 import type { Sql } from '../../database/database';
 import { type Catalog, nameOf, quote, type Table } from './catalog';
 import { TableFailure } from './failure';
-import { StatementWriter } from './statements';
-import type { Request } from './syntax';
+import { isLong, StatementWriter } from './statements';
+import { allTests, type Request } from './syntax';
 
 /**
  * A request is one statement, which the embedded database cannot interrupt for somebody else's save. The client sends
@@ -35,6 +35,13 @@ const namesFewKeys = ({ primaryKey }: Table, { conditions }: Request) =>
       (condition.operator === 'eq' || (condition.operator === 'in' && condition.list.length <= MAX_WRITTEN_ROWS)),
   );
 
+/** Whether the filter looks into values that may hold megabytes, in rows of which there may be any number. */
+export const readsLongValues = (table: Table, { conditions }: Request) =>
+  allTests(conditions).some(({ path }) => {
+    const column = table.columns.get(path.column);
+    return column && isLong(table, column);
+  });
+
 /** Refuses a filter that finds too many rows. For a deletion, the rows of other tables that refer to them count too. */
 export async function checkFilter(
   sql: Sql,
@@ -46,7 +53,7 @@ export async function checkFilter(
   const dependents = [...catalog.tables()]
     .filter((other) => withDependents && other !== table)
     .flatMap((other) => other.links.filter((link) => link.table === table).map((link) => ({ other, link })));
-  if (dependents.length === 0 && namesFewKeys(table, request)) return;
+  if (dependents.length === 0 && namesFewKeys(table, request) && !readsLongValues(table, request)) return;
   const writer = new StatementWriter(catalog);
   const source = { table, alias: writer.alias() };
   const found = `from ${nameOf(table)} ${source.alias} where ${writer.where(source, request)}`;
