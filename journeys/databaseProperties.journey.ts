@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test';
 import type { DatabaseRow } from '../src/shared/databaseTypes';
 import { menuViolations } from './accessibility';
 import { expect, type Person, test } from './fixtures';
+import { cellOf, createTable } from './testData';
 
 /* A database with a property of every type, added and filled in by hand. */
 
@@ -213,6 +214,39 @@ test('a value outlives text typed over its number, and a change of its type and 
   await changeType('number');
   await changeType('status');
   await expect(await cell(page, 'Select')).toContainText('Urgent');
+});
+
+test('texts become choices, and one choice a list of one, also in a window that is open already', async ({
+  page,
+  person,
+  context,
+}) => {
+  const { id, rowIds } = await createTable(person, 'Trips', 2);
+  await person.api(`/v1/pages/${rowIds[0]}`, { properties: { title: 'Lisbon', note: 'Sea, sun' } }, 'PUT');
+  const rowPage = await context.newPage();
+  await rowPage.goto(`/files/editor/${rowIds[0]}`);
+  await rowPage.getByRole('button', { name: /^Properties/ }).click();
+  await expect(rowPage.getByText('Sea, sun')).toBeVisible();
+
+  await page.goto(`/files/editor/${id}`);
+  const changeType = async (type: string) => {
+    await header(page, 'Note').hover();
+    await page.getByRole('button', { name: 'Open column actions for Note', exact: true }).click();
+    await page.getByRole('menuitem', { name: 'Edit property' }).click();
+    await page.getByLabel('Property Type').selectOption(type);
+    await page.getByRole('button', { name: 'Update' }).click();
+    await expect(page.getByRole('dialog')).toHaveCount(0);
+  };
+  await changeType('select');
+  await expect(rowPage.getByRole('button', { name: 'Note property: Sea, sun' })).toBeVisible();
+  // The text is an option for the other rows as well.
+  await cellOf(page, rowIds[1], 'note').click();
+  await page.getByRole('option', { name: 'Sea, sun' }).click();
+  await changeType('multi_select');
+  for (const rowId of rowIds) await expect(cellOf(page, rowId, 'note')).toContainText('Sea, sun');
+  await expect(rowPage.getByRole('button', { name: 'Remove Sea, sun' })).toBeVisible();
+  await changeType('text');
+  await expect(cellOf(page, rowIds[1], 'note').getByRole('textbox')).toHaveValue('Sea, sun');
 });
 
 test('a repeating task is planned in a date cell', async ({ page, person }) => {

@@ -62,7 +62,9 @@ export function databaseSchemas(context: ServerContext): Hono<ApiEnv> {
   api.put('/database-schema/:databaseId/:propertyId', async (c) => {
     const { databaseId, propertyId } = c.req.param();
     const body = await readBody(c);
-    return c.json(await database.asUser(c.get('caller'), (sql) => updateProperty(sql, databaseId, propertyId, body)));
+    const result = await database.asUser(c.get('caller'), (sql) => updateProperty(sql, databaseId, propertyId, body));
+    if (body.property_type === 'unique_id') await numberExistingRows(database, c.get('caller'), result.schema);
+    return c.json(result);
   });
 
   api.delete('/database-schema/:databaseId/:propertyId', async (c) => {
@@ -139,12 +141,17 @@ async function createProperty(sql: Sql, body: JsonRecord) {
   return { schema, related_database_ids: [] };
 }
 
+/** Marks a property that gets another type, as its rows go on holding values of the earlier one. */
+const typeHistory = (newType: string) => `case
+  when database_schemas.property_type <> ${newType} or database_schemas.property_config ? 'had_other_type'
+  then '{"had_other_type": true}'::jsonb else '{}' end`;
+
 async function updateProperty(sql: Sql, databaseId: string, propertyId: string, body: JsonRecord) {
   const [schema] = await withFormulasFollowing(sql, databaseId, () =>
     sql.query<StoredProperty>(
       `update talvo_mindra.database_schemas set
        property_name = coalesce($3, property_name), property_type = coalesce($4, property_type),
-       property_config = coalesce($5::jsonb, property_config), updated_at = now()
+       property_config = coalesce($5::jsonb, property_config) || ${typeHistory('$4')}, updated_at = now()
      where database_id = $1 and property_id = $2 returning ${PROPERTY_COLUMNS}`,
       [
         databaseId,
@@ -172,7 +179,8 @@ async function storeProperties(sql: Sql, databaseId: string, properties: JsonRec
      where property_id <> ''
      on conflict (database_id, property_id) do update set
        property_name = excluded.property_name, property_type = excluded.property_type,
-       property_config = excluded.property_config, property_position = excluded.property_position, updated_at = now()
+       property_config = excluded.property_config || ${typeHistory('excluded.property_type')},
+       property_position = excluded.property_position, updated_at = now()
      returning ${PROPERTY_COLUMNS}`,
       [databaseId, storedJson(properties)],
     ),

@@ -119,6 +119,16 @@ describe('properties', () => {
     expect((await send('GET', `/database-schema/${tasks}`)).schemas).toHaveLength(1);
   });
 
+  it('remember that they had another type, whose values their rows still hold', async () => {
+    const note = { database_id: tasks, property_id: 'note', property_name: 'Note', property_type: 'text' };
+    await send('POST', '/database-schema', note);
+    const change = async (body: object) =>
+      (await send('PUT', `/database-schema/${tasks}/note`, body)).schema.property_config;
+    expect(await change({ property_name: 'Notes', property_config: { a: 1 } })).toEqual({ a: 1 });
+    expect(await change({ property_type: 'number' })).toEqual({ a: 1, had_other_type: true });
+    expect(await change({ property_config: { b: 1 } })).toEqual({ b: 1, had_other_type: true });
+  });
+
   it('of a one-way relation get their stored relation; linked rows count once', async () => {
     const { schema, related_database_ids } = await createRelation({});
     expect(related_database_ids).toEqual([]);
@@ -148,6 +158,16 @@ describe('properties', () => {
     await send('POST', '/database-schema/', { database_id: tasks, ...key });
     const rows = await Promise.all(ids.map((id) => send('GET', `/v1/pages/${id}`)));
     expect(rows).toMatchObject(['T-7', 'T-8', 'T-9'].map((display) => ({ properties: { key: { display } } })));
+
+    // A text that becomes a unique id keeps the numbers that were written by hand.
+    await send('POST', '/database-schema/', { database_id: tasks, property_id: 'code', property_type: 'text' });
+    await send('PUT', `/v1/pages/${ids[0]}`, { properties: { code: 'T-1' } });
+    await send('PUT', `/v1/pages/${ids[1]}`, { properties: { code: '' } });
+    await send('PUT', `/database-schema/${tasks}/code`, { ...key, property_id: undefined });
+    const later = await Promise.all(ids.map((id) => send('GET', `/v1/pages/${id}`)));
+    expect(later).toMatchObject(
+      ['T-1', { display: 'T-7' }, { display: 'T-8' }].map((code) => ({ properties: { code } })),
+    );
   });
 
   it('of a two-way relation bring the reverse property with the same links', async () => {

@@ -59,6 +59,9 @@ export async function highestUniqueIds(sql: Sql, databaseId: string): Promise<Js
 
 const ROWS_PER_TRANSACTION = 250;
 
+/** Matches rows without a value: a cell that was emptied before its property became a unique id has its key still. */
+const isEmpty = (propertyId: string) => `coalesce(properties -> ${propertyId}, 'null') in ('null', '""', '[]')`;
+
 /** Numbers the rows that were there before a unique id was added, oldest first. Nobody can fill that column by hand. */
 export async function numberExistingRows(
   database: Database,
@@ -69,7 +72,7 @@ export async function numberExistingRows(
   const rows = await database.asUser(caller, (sql) =>
     sql.query<{ id: string }>(
       `select id from talvo_mindra.blocks
-       where database_id = $1 and type = 'database_row' and not properties ? $2
+       where database_id = $1 and type = 'database_row' and ${isEmpty('$2')}
          and properties #>> '{metadata,is_template}' is distinct from 'true'
        order by created_at, position, id`,
       [databaseId, propertyId],
@@ -84,7 +87,7 @@ export async function numberExistingRows(
       const numbering = createUniqueIdNumbering([property], [highest]);
       await sql.query(
         `update talvo_mindra.blocks set properties = properties || ($1::jsonb -> id)
-         where id = any($2::text[]) and not properties ? $3`,
+         where id = any($2::text[]) and ${isEmpty('$3')}`,
         [storedJson(Object.fromEntries(slice.map((id) => [id, numbering({})]))), slice, propertyId],
       );
     });

@@ -1,9 +1,6 @@
-import {
-  compileValueReader,
-  getWritableProperties,
-  parseFormBoolean,
-} from '../../../src/database/engine/values/formValues';
+import { compileValueReader, getWritableProperties } from '../../../src/database/engine/values/formValues';
 import { isOptionId } from '../../../src/database/engine/values/options';
+import { parseFormBoolean } from '../../../src/database/engine/values/plainValues';
 import { findNamedOption } from '../../../src/database/engine/values/values';
 import type { DatabaseAutomation } from '../../../src/shared/automationRecords';
 import type { FilterTree, PropertyValue, SchemaProperty, TimeContext } from '../../../src/shared/databaseTypes';

@@ -2,8 +2,7 @@ import { dequal } from 'dequal';
 import type { Notifications } from '../../core/notices/NotificationProvider';
 import type { DatabaseService } from '../../data/databases/DatabaseService';
 import type { DatabaseOperations } from '../../data/databases/databaseOperations';
-import type { DatabaseQueryResult } from '../../data/databases/databaseRows';
-import type { PropertyType, PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
+import type { PropertyType, SchemaProperty } from '../../shared/databaseTypes';
 import type { JsonRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { runSerially } from '../../shared/runSerially';
@@ -20,9 +19,8 @@ import {
   toggleVisibleProperty,
 } from '../engine/layouts/visibility';
 import { isSystemProperty } from '../engine/rows/rows';
-import { getRawPropertyValue } from '../engine/values/values';
 import type { PropertyActions } from './actions';
-import { findUnsavedCell } from './cells/unsavedCells';
+import { readColumn } from './cells/readColumn';
 import { runConcurrently } from './runConcurrently';
 import type { SchemaLoader } from './schemaLoader';
 import type { PanelStore } from './stores/panelStore';
@@ -101,25 +99,9 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
     }
   }
 
-  /** The stored values of a property in every row, whatever the view filters or searches. */
-  async function readColumn(property: SchemaProperty): Promise<Map<string, PropertyValue>> {
-    const values = new Map<string, PropertyValue>();
-    let cursor: string | null = null;
-    do {
-      const page: DatabaseQueryResult = await service.queryRows({ scope: 'database', databaseId, limit: 500, cursor });
-      for (const { computed: _computed, ...row } of page.rows) {
-        const unsaved = findUnsavedCell({ rowId: row.id, propertyId: property.property_id });
-        const value = unsaved ? unsaved.value : getRawPropertyValue(row, property);
-        if (value !== undefined) values.set(row.id, value);
-      }
-      cursor = page.pageInfo.hasMore ? page.pageInfo.endCursor : null;
-    } while (cursor);
-    return values;
-  }
-
   /** Stores a property's values under another id too, also in the rows that are not loaded. */
   async function copyPropertyValues(property: SchemaProperty, id: string): Promise<void> {
-    const values = await readColumn(property);
+    const values = await readColumn(service.queryRows, databaseId, property);
     rows.change(values.keys(), (row) => ({
       ...row,
       properties: { ...row.properties, [id]: values.get(row.id) },

@@ -27,15 +27,17 @@ export async function loadRowSchema(
   }
 }
 
-/** The properties of a row's database, null until they are known. They follow every change made on this screen. */
+/** The properties of a row's database, null until they are known. They follow every change, also from other windows. */
 export function useRowSchema(databaseId: string | null, failureLog?: string): readonly SchemaProperty[] | null {
   const [schema, setSchema] = useState(() => seen.get(databaseId ?? '') ?? null);
   useEffect(() => {
     if (!databaseId) return;
     let isCurrent = true;
-    void loadRowSchema(databaseId, failureLog).then((loaded) => isCurrent && setSchema(loaded));
+    const load = () => void loadRowSchema(databaseId, failureLog).then((loaded) => isCurrent && setSchema(loaded));
+    load();
     const onSync = (event: Event) => {
       if (!(event instanceof CustomEvent)) return;
+      if (event.detail?.type === 'settings-changed' && event.detail.databaseId === databaseId) load();
       setSchema((now) => {
         const next = now && applySchemaSyncEvent(now, event.detail, databaseId);
         if (next) seen.set(databaseId, next);

@@ -1,6 +1,6 @@
 import type { SchemaProperty } from '../../../shared/databaseTypes';
-import { parseFormBoolean } from '../../engine/values/formValues';
 import { findOptionByName, isOptionId, normalizeSelectOptions } from '../../engine/values/options';
+import { parseFormBoolean } from '../../engine/values/plainValues';
 import { choicesOf } from './fields';
 
 interface Choice {

@@ -6,9 +6,11 @@ import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { errorText } from '../../../shared/errorText';
 import { logger } from '../../../shared/logger';
 import { PROPERTY_TYPE_CONFIGS } from '../../engine/values/propertyTypes';
+import { readColumn } from '../../session/cells/readColumn';
 import type { EditedProperty } from '../../session/stores/panelStore';
 import { Alert, Hint, SelectField, TextField } from '../forms/fields';
 import {
+  becomesChoice,
   type DraftErrors,
   type EditedDraft,
   getConfigForNewType,
@@ -17,6 +19,7 @@ import {
   normalizePropertyForSave,
   toDraft,
   validateDraft,
+  withOptionsOfRows,
 } from './propertyDefinitions';
 import styles from './propertyDialog.module.css';
 import { SETTINGS_SECTIONS } from './settings';
@@ -36,7 +39,14 @@ async function updateProperty(databaseId: string, id: string, draft: EditedDraft
   const schema = await DatabaseService.getDatabaseSchema(databaseId);
   const stored = schema.find(({ property_id }) => property_id === id);
   const merged = stored ? mergeStoredDraft(draft, opened, toDraft(stored)) : draft;
-  return DatabaseService.updateDatabaseProperty(databaseId, id, normalizePropertyForSave(merged, stored));
+  const saved = normalizePropertyForSave(merged, stored);
+  if (stored && becomesChoice(saved.type, stored.property_type)) {
+    const config = { ...saved.config, had_other_type: true };
+    const property = { ...stored, property_type: saved.type, property_config: config };
+    const values = await readColumn(DatabaseService.queryRows, databaseId, property);
+    saved.config = { ...saved.config, options: withOptionsOfRows(property, values.values()) };
+  }
+  return DatabaseService.updateDatabaseProperty(databaseId, id, saved);
 }
 
 /** Creates or edits one property. It is open for as long as it is rendered. */

@@ -1,14 +1,26 @@
 import { dequal } from 'dequal';
 import { validatePropertyConfig } from '../../../data/databases/propertyConfigs';
-import type { JsonRecord, PropertyType, SchemaProperty, SelectOption } from '../../../shared/databaseTypes';
+import type {
+  JsonRecord,
+  PropertyType,
+  PropertyValue,
+  SchemaProperty,
+  SelectOption,
+} from '../../../shared/databaseTypes';
 import { asRecord } from '../../../shared/json';
 import { lookupTable } from '../../../shared/objects';
 import { normalizeDateConfig } from '../../engine/dates/dates';
 import { quoteName } from '../../engine/formula/rename';
 import { normalizeButtonConfig } from '../../engine/rows/buttons';
 import { normalizeUniqueIdConfig } from '../../engine/rows/rows';
+import { withImportedOptions } from '../../engine/transfer/importedOptions';
 import { normalizeNumberConfig } from '../../engine/values/format';
-import { getDefaultOptions, normalizeSelectOptions, validateSelectOptions } from '../../engine/values/options';
+import {
+  getDefaultOptions,
+  isOptionId,
+  normalizeSelectOptions,
+  validateSelectOptions,
+} from '../../engine/values/options';
 import { PROPERTY_TYPE_CONFIGS, ROLLUP_FUNCTIONS } from '../../engine/values/propertyTypes';
 import { normalizeRelationConfig } from '../../engine/values/relations';
 import { normalizePlaceConfig } from '../../engine/values/values';
@@ -63,6 +75,20 @@ export function normalizePropertyForSave(draft: EditedDraft, stored?: SchemaProp
   }
   const known = stored ? knownOptionsOf(stored) : [];
   return { ...draft, config: known.length > 0 ? { ...config, kept_options: known } : config };
+}
+
+export const becomesChoice = (type: PropertyType, storedType: PropertyType): boolean =>
+  SELECT_OPTION_TYPES.includes(type) && !SELECT_OPTION_TYPES.includes(storedType);
+
+/**
+ * The options of a property that becomes a choice, with the texts that its rows hold: filters and boards offer only a
+ * property's options. The rows keep naming them by those texts, also after an option is renamed.
+ */
+export function withOptionsOfRows(property: SchemaProperty, values: Iterable<PropertyValue>): SelectOption[] {
+  const known = normalizeSelectOptions(property.property_config.options);
+  const texts = [...values].flat().filter((text) => typeof text === 'string' && !isOptionId(text));
+  const options = withImportedOptions(property, [{ [property.property_id]: texts }]) ?? known;
+  return options.map((option, index) => (index < known.length ? option : { ...option, value: option.name }));
 }
 
 export const toDraft = ({ property_name, property_type, property_config }: SchemaProperty): EditedDraft => ({

@@ -3,12 +3,8 @@ import { describe, expect, it } from 'vitest';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { onDeviceIn, property, row, ZONES } from '../testing';
-import {
-  buildRowPropertiesFromValues,
-  getFormAccessMode,
-  getFormSubmitState,
-  parseFormBoolean,
-} from '../values/formValues';
+import { buildRowPropertiesFromValues, getFormAccessMode, getFormSubmitState } from '../values/formValues';
+import { parseFormBoolean } from '../values/plainValues';
 import { getPropertyValue } from '../values/values';
 import { buildCsvImportMapping, describeMerge, mapCsvRecords, withNameColumn } from './csvImport';
 import { decodeCsv, parseCsvText } from './csvText';

@@ -10,8 +10,8 @@ import { isRecord, memoizeByText, ownValue } from '../../../shared/objects';
 import { readInstant, wallDay } from '../dates/calendar';
 import { normalizeDateConfig } from '../dates/dates';
 import { fromDateInputValue, toDateInputValue } from './format';
+import { normalizePlaceValue, parseFormBoolean } from './plainValues';
 import { extractTextFromRichText, toRichText } from './text';
-import { normalizePlaceValue } from './values';
 
 /** Neither a form nor an import writes values of these types. */
 export const NON_WRITABLE_PROPERTY_TYPES: readonly KnownPropertyType[] = [
@@ -31,15 +31,6 @@ export function getWritableProperties(schema: readonly SchemaProperty[]): Schema
     const type = property.property_type;
     return Boolean(property.property_id) && !NON_WRITABLE_PROPERTY_TYPES.some((name) => name === type);
   });
-}
-
-const YES = ['true', 'yes', 'y', '1', 'checked', 'on'];
-const NO = ['false', 'no', 'n', '0', 'unchecked', 'off'];
-
-export function parseFormBoolean(value: unknown): boolean {
-  if (typeof value !== 'string') return Boolean(value);
-  const word = value.trim().toLowerCase();
-  return YES.includes(word) || (!NO.includes(word) && value !== '');
 }
 
 /** Turns what was typed into or read for one property into the value to store; undefined when it means none. */

@@ -2,19 +2,30 @@ import type {
   DatabaseRow,
   JsonRecord,
   PersonRef,
-  PlaceConfig,
-  PlaceValue,
   PropertyType,
   PropertyValue,
   SchemaProperty,
   SchemaPropertyInput,
 } from '../../../shared/databaseTypes';
-import { trimmedText } from '../../../shared/json';
 import { isRecord } from '../../../shared/objects';
 import { RESERVED_ROW_KEYS } from '../../../shared/records';
+import { compileEarlierValueReader } from './earlierValues';
 import { findOptionByName, isOptionId, normalizeSelectOptions } from './options';
+import { toNumberValue } from './plainValues';
 import { normalizePropertyType } from './propertyTypes';
 import { extractTextFromRichText } from './text';
+
+export {
+  formatPlaceValue,
+  formatUniqueIdValue,
+  getDefaultPlaceConfig,
+  getUniqueIdNumber,
+  isChecked,
+  normalizePlaceConfig,
+  normalizePlaceValue,
+  toNumberValue,
+  toPositiveInteger,
+} from './plainValues';
 
 /**
  * Fills the five canonical keys from whatever names a stored property uses; every other key stays. Called where a schema
@@ -55,10 +66,13 @@ export function isComputedProperty({ property_type: type, property_config: confi
   return (type === 'relation' || type === 'rollup') && config.imported_static !== true;
 }
 
-/** The untyped value: the computed one where the row has it, else the stored one. */
+/** The untyped value: the computed one where the row has it, else the stored one in a form of the property's type. */
 export function compileRawAccessor(property: SchemaProperty): Accessor {
   const stored = compileStoredAccessor(property);
-  if (!isComputedProperty(property)) return stored;
+  if (!isComputedProperty(property)) {
+    const convert = compileEarlierValueReader(property);
+    return convert ? (row) => convert(stored(row)) : stored;
+  }
   return (row) => {
     const computed = getComputedValue(row, property);
     return computed ? computed.value : stored(row);
@@ -68,8 +82,11 @@ export function compileRawAccessor(property: SchemaProperty): Accessor {
 export const getComputedValue = ({ computed }: DatabaseRow, { property_id }: SchemaProperty) =>
   computed && Object.hasOwn(computed, property_id) ? computed[property_id] : undefined;
 
-/** The stored value: under the property's id, else under its name in any letter case; `properties` before `metadata`. */
-function compileStoredAccessor(property: SchemaProperty): Accessor {
+/**
+ * The stored value, whatever type the property had when it was written: under the property's id, else under its name in
+ * any letter case; `properties` before `metadata`.
+ */
+export function compileStoredAccessor(property: SchemaProperty): Accessor {
   const id = property.property_id;
   const names = [property.property_name, property.name ?? ''].filter(
     (name, index, all) => name !== '' && name !== id && all.indexOf(name) === index && !RESERVED_ROW_KEYS.has(name),
@@ -185,19 +202,8 @@ function typedReader(property: SchemaProperty): (value: unknown) => PropertyValu
     case 'rollup':
       return (value) => (isRecord(value) && !value.start ? extractTextFromRichText(value) : value);
     default:
-      return textReader(property);
+      return extractTextFromRichText;
   }
-}
-
-/** A text that was a choice before its property changed its type shows the names of the options, not their ids. */
-function textReader({ property_config: { kept_options } }: SchemaProperty): (value: unknown) => string {
-  if (!Array.isArray(kept_options)) return extractTextFromRichText;
-  const names = new Map<unknown, string>(normalizeSelectOptions(kept_options).map(({ id, name }) => [id, name]));
-  return (value) => {
-    const entries: unknown[] = Array.isArray(value) ? value : [value];
-    const chosen = entries.flatMap((entry) => names.get(isRecord(entry) ? entry.id : entry) ?? []);
-    return chosen.length > 0 ? chosen.join(', ') : extractTextFromRichText(value);
-  };
 }
 
 function listOfRecords(value: unknown, fromText: (text: string) => JsonRecord): JsonRecord[] {
@@ -304,73 +310,4 @@ function optionListReader(property: SchemaProperty): (value: unknown) => JsonRec
       })
       .filter((option) => option !== null);
   };
-}
-
-/** The number in a number, a numeric text or a record's `number`, `value` or `amount`; null when there is none. */
-export function toNumberValue(value: unknown): number | null {
-  if (typeof value === 'number') return Number.isFinite(value) ? value : null;
-  const content = isRecord(value) ? (value.number ?? value.value ?? value.amount) : value;
-  if (content === null || content === undefined || typeof content === 'object') return null;
-  if (typeof content === 'string' && content.trim() === '') return null;
-  const number = Number(content);
-  return Number.isFinite(number) ? number : null;
-}
-
-/** Rules, and values from older clients, hold a tick as the text "true". */
-export function isChecked(value: unknown): boolean {
-  return value === true || value === 'true';
-}
-
-/** A whole number of at least 1, also from its text. */
-export function toPositiveInteger(value: unknown): number | null {
-  const number = typeof value === 'string' && value.trim() === '' ? Number.NaN : Number(value);
-  return Number.isInteger(number) && number >= 1 ? number : null;
-}
-
-/** The number of a unique id, also of one stored as a text such as "TASK-12". */
-export function getUniqueIdNumber(value: unknown): number | null {
-  if (isRecord(value)) return toPositiveInteger(value.number);
-  if (typeof value === 'string') return toPositiveInteger(/\d+(?=\s*$)/.exec(value)?.[0]);
-  return toPositiveInteger(value);
-}
-
-export function formatUniqueIdValue(value: unknown): string {
-  if (typeof value === 'string') return value;
-  if (!isRecord(value)) return '';
-  if (typeof value.display === 'string' && value.display.trim() !== '') return value.display.trim();
-  return `${typeof value.prefix === 'string' ? value.prefix : ''}${getUniqueIdNumber(value) ?? ''}`;
-}
-
-export function getDefaultPlaceConfig(): PlaceConfig {
-  return { default_country: '', include_coordinates: true };
-}
-
-export function normalizePlaceConfig(config: unknown): PlaceConfig {
-  const stored = isRecord(config) ? config : {};
-  return {
-    default_country: trimmedText(stored.default_country),
-    include_coordinates: typeof stored.include_coordinates === 'boolean' ? stored.include_coordinates : true,
-  };
-}
-
-export function normalizePlaceValue(value: unknown): PlaceValue {
-  const stored = isRecord(value) ? value : { address: value };
-  return {
-    type: 'place',
-    name: trimmedText(stored.name),
-    address: trimmedText(stored.address || stored.value),
-    latitude: toCoordinate(stored.latitude),
-    longitude: toCoordinate(stored.longitude),
-    map_url: trimmedText(stored.map_url || stored.url),
-  };
-}
-
-function toCoordinate(value: unknown): number | null {
-  return isRecord(value) ? null : toNumberValue(value);
-}
-
-export function formatPlaceValue(value: unknown): string {
-  const { name, address, latitude, longitude } = normalizePlaceValue(value);
-  if (name || address) return name === address ? name : [name, address].filter(Boolean).join(', ');
-  return latitude === null || longitude === null ? '' : `${latitude}, ${longitude}`;
 }

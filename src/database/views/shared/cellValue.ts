@@ -1,7 +1,7 @@
 import type { DatabaseRow, PropertyType, SchemaProperty } from '../../../shared/databaseTypes';
 import { SYSTEM_PROPERTY_TYPES } from '../../engine/rows/rows';
 import type { Accessor } from '../../engine/values/values';
-import { compileAccessor, compileRawAccessor } from '../../engine/values/values';
+import { compileAccessor, compileStoredAccessor } from '../../engine/values/values';
 
 /** Types that show or change more of their row than their own value. */
 const WHOLE_ROW = new Set<PropertyType>(['formula', 'rollup', 'relation', 'button']);
@@ -10,7 +10,9 @@ const readers = new WeakMap<SchemaProperty, Accessor>();
 
 function compile(property: SchemaProperty): Accessor {
   if (WHOLE_ROW.has(property.property_type)) return (row) => row;
-  return SYSTEM_PROPERTY_TYPES.has(property.property_type) ? compileAccessor(property) : compileRawAccessor(property);
+  return SYSTEM_PROPERTY_TYPES.has(property.property_type)
+    ? compileAccessor(property)
+    : compileStoredAccessor(property);
 }
 
 /** What a cell shows of its row; as long as this stays the same, the cell need not re-render. */

@@ -1,0 +1,86 @@
+import { describe, expect, it } from 'vitest';
+import type { PropertyType, PropertyValue } from '../../../shared/databaseTypes';
+import { filterRows } from '../query/filter';
+import { property, row } from '../testing';
+import { getExportCellText } from '../transfer/exportTable';
+import { toRichText } from './text';
+import { getPropertyValue } from './values';
+
+const RED = { id: 'option_red', name: 'Red', color: 'red' };
+const BLUE = { id: 'option_blue', name: 'Salt, pepper', color: 'blue' };
+const options = [RED, BLUE, { id: 'option_5', name: '5', color: 'gray' }];
+const ADA = { id: 'u1', name: 'Ada', email: 'ada@example.com' };
+const FILE = { id: 'm1', name: 'a.png', url: 'https://example.com/a.png' };
+const ROME = { type: 'place', name: 'Rome', address: '', latitude: null, longitude: null, map_url: '' };
+
+/** What a property of the type shows of a value that it stored as another type. */
+function shown(type: PropertyType, stored: PropertyValue): PropertyValue {
+  const value = getPropertyValue(row('1', { p: stored }), property('p', type, { had_other_type: true, options }));
+  return typeof value === 'number' || typeof value === 'boolean' ? value : getExportCellText(value);
+}
+
+describe('a property that had another type shows its values', () => {
+  it.each<[string, PropertyValue, Partial<Record<PropertyType, PropertyValue>>]>([
+    [
+      'choice',
+      'option_red',
+      { multi_select: 'Red', status: 'Red', text: 'Red', url: 'Red', people: 'Red', checkbox: true },
+    ],
+    ['choice with a comma', 'option_blue', { multi_select: 'Salt, pepper', select: 'Salt, pepper' }],
+    ['choice of a number', 'option_5', { number: 5, text: '5', date: '' }],
+    ['list of choices', [RED, BLUE], { select: 'Red', status: 'Red', text: 'Red, Salt, pepper', number: '' }],
+    ['empty list', [], { select: '', text: '', checkbox: false, number: '', date: '' }],
+    ['older choice', { select: RED }, { multi_select: 'Red', text: 'Red' }],
+    ['deleted choice', 'option_gone', { multi_select: '', select: '' }],
+    ['text', 'red', { select: 'Red', multi_select: 'Red', number: '', checkbox: true, date: '', files: '' }],
+    ['list in a text', 'Red, Green', { select: 'Red, Green', multi_select: 'Red, Green' }],
+    [
+      'imported text',
+      toRichText('12'),
+      { number: 12, select: '12', multi_select: '12', email: '12', date: '', place: '12' },
+    ],
+    ['yes or no', 'no', { checkbox: false, select: 'no' }],
+    ['number', 0, { text: '0', select: '0', multi_select: '0', checkbox: false, date: '' }],
+    ['tick', true, { text: 'true', number: 1, select: 'true', date: '' }],
+    ['day', { start: '2026-05-01' }, { text: '2026-05-01', select: '2026-05-01', number: '', checkbox: true }],
+    ['range', { start: '2026-05-01', end: '2026-05-03' }, { text: '2026-05-01 → 2026-05-03' }],
+    ['written day', toRichText('May 1, 2026'), { date: 'May 1, 2026' }],
+    ['text that browsers take for a date', 'Room 12', { date: '' }],
+    ['person', [ADA], { text: 'Ada', select: 'Ada', multi_select: 'Ada', files: '' }],
+    ['file', [FILE], { text: 'a.png', url: FILE.url, select: 'a.png' }],
+    ['address', FILE.url, { files: FILE.url, text: FILE.url }],
+    ['place', ROME, { text: 'Rome', select: 'Rome', date: '' }],
+  ])('%s', (_, stored, expected) => {
+    const types = Object.keys(expected);
+    expect(Object.fromEntries(types.map((type) => [type, shown(type, stored)]))).toEqual(expected);
+  });
+
+  it('of its own type as before', () => {
+    const values: Array<[PropertyType, PropertyValue, PropertyValue]> = [
+      ['people', [ADA], 'Ada'],
+      ['files', [FILE], 'a.png'],
+      ['place', ROME, 'Rome'],
+      ['date', { start: '2026-05-01' }, '2026-05-01'],
+      ['checkbox', { checkbox: false }, false],
+      ['number', { number: 5 }, 5],
+      ['multi_select', [RED, 'option_5'], 'Red, 5'],
+    ];
+    for (const [type, stored, text] of values) expect(shown(type, stored), type).toBe(text);
+  });
+
+  it('under the new name of an option that was made from them', () => {
+    const beach = { id: 'option_sea', name: 'Beach', value: 'Sea, sun', color: 'blue' };
+    const tags = property('p', 'multi_select', { had_other_type: true, options: [beach] });
+    expect(getPropertyValue(row('1', { p: 'Sea, sun' }), tags)).toEqual([beach]);
+  });
+
+  it('one choice each, which filters find', () => {
+    const tags = property('p', 'multi_select', { had_other_type: true, options });
+    const rows = [row('1', { p: 'option_red' }), row('2', { p: 'option_5' }), row('3')];
+    const find = (condition: string, value?: unknown) =>
+      filterRows(rows, [{ property: 'p', condition, value }], [tags]).map(({ id }) => id);
+    expect(getPropertyValue(rows[0], tags)).toEqual([RED]);
+    expect(find('contains_any', ['Red'])).toEqual(['1']);
+    expect(find('is_empty')).toEqual(['3']);
+  });
+});

@@ -1,0 +1,102 @@
+import type { PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
+import { isRecord } from '../../../shared/objects';
+import { extractMediaUrl } from './media';
+import { normalizeSelectOptions } from './options';
+import { formatPlaceValue, formatUniqueIdValue, parseFormBoolean, toNumberValue } from './plainValues';
+import { extractTextFromRichText } from './text';
+
+/*
+ * A property that becomes another type leaves its rows as they are, so that every value is back when it is changed back.
+ * Until a value is edited, it is read as what the new type can show of it.
+ */
+
+type Reader = (value: unknown) => PropertyValue;
+
+const isRun = (entry: unknown): boolean => isRecord(entry) && ('plain_text' in entry || isRecord(entry.text));
+const isRichText = (value: unknown): boolean => Array.isArray(value) && value.some(isRun);
+const isOption = (entry: unknown): boolean => typeof entry === 'string' || (isRecord(entry) && 'color' in entry);
+
+/** The choices, people or files of a value; any other value is the only entry. */
+function entriesOf(value: unknown): unknown[] {
+  // Older rows keep a choice one level deeper.
+  const own = isRecord(value) ? (value.select ?? value.status ?? value.multi_select ?? value) : value;
+  return Array.isArray(own) && !isRichText(own) ? own : [own];
+}
+
+function recordText(record: Record<string, unknown>): string {
+  if (record.type === 'button') return '';
+  if (record.type === 'place') return formatPlaceValue(record);
+  if (record.type === 'unique_id') return formatUniqueIdValue(record);
+  if (record.start) return [record.start, record.end].filter(Boolean).join(' → ');
+  return extractTextFromRichText(record.name ?? record);
+}
+
+const MONTH = '(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*';
+/** "2026-05-01", "May 1, 2026" and "1 May 2026". Browsers find a date in "Room 12" too, so that they cannot be asked. */
+const DATE = new RegExp(String.raw`^(?:\d{4}-\d{2}-\d{2}(?:T.+)?|(?:${MONTH} \d{1,2},?|\d{1,2} ${MONTH}) \d{4})$`, 'i');
+
+/** Reads the values of a property that had another type before; undefined where all are of its own type. */
+export function compileEarlierValueReader({ property_type, property_config }: SchemaProperty): Reader | undefined {
+  const { had_other_type, options, kept_options } = property_config;
+  if (!had_other_type && !kept_options) return undefined;
+
+  const known = normalizeSelectOptions(options ?? kept_options);
+  const names = new Map<unknown, string>(known.map(({ id, name }) => [id, name]));
+  const textOf = (entry: unknown): string =>
+    names.get(isRecord(entry) ? entry.id : entry) ??
+    (isRecord(entry) ? recordText(entry) : extractTextFromRichText(entry));
+  const toText = (value: unknown) => entriesOf(value).map(textOf).filter(Boolean).join(', ');
+  /** The entries that the type can hold as they are, and the texts of the others. */
+  const toEntries = (value: unknown, fits: (entry: unknown) => boolean): unknown[] =>
+    entriesOf(value).flatMap((entry) => (fits(entry) ? entry : textOf(entry)) || []);
+
+  // An option that was made from the rows' texts has theirs as its value, which a new name leaves as it is.
+  const ids = new Map(
+    known.flatMap(({ id, name, value = name }) => [name, value].map((key) => [String(key).toLowerCase(), id])),
+  );
+  /** A text may name an option in any letter case, and several ones between commas. */
+  const toOptions = (entry: unknown): unknown => {
+    if (typeof entry !== 'string' || names.has(entry)) return entry;
+    const own = ids.get(entry.trim().toLowerCase());
+    if (own || property_type !== 'multi_select' || !entry.includes(',')) return own ?? entry;
+    return entry.split(',').flatMap((part) => toOptions(part.trim()) || []);
+  };
+
+  const read = ((): Reader => {
+    switch (property_type) {
+      case 'title':
+      case 'text':
+      case 'rich_text':
+      case 'email':
+      case 'phone_number':
+        return (value) => (isRichText(value) ? value : toText(value));
+      case 'url':
+        return (value) => extractMediaUrl(value) ?? toText(value);
+      case 'number':
+        return (value) => toNumberValue(value) ?? toNumberValue(toText(value));
+      case 'checkbox':
+        return (value) => parseFormBoolean(isRecord(value) && 'checkbox' in value ? value.checkbox : toText(value));
+      case 'select':
+      case 'status':
+        return (value) => toOptions(toEntries(value, isOption)[0] ?? null);
+      case 'multi_select':
+        return (value) => toEntries(value, isOption).flatMap(toOptions);
+      case 'people':
+        return (value) =>
+          toEntries(value, (entry) => isRecord(entry) && 'id' in entry && !isOption(entry) && !entry.url);
+      case 'files':
+        return (value) => toEntries(value, isRecord).filter(extractMediaUrl);
+      case 'place':
+        return (value) => (isRecord(value) && value.type === 'place' ? value : toText(value));
+      case 'date':
+        return (value) => {
+          if (isRecord(value)) return value;
+          const text = toText(value);
+          return DATE.test(text) ? text : '';
+        };
+      default:
+        return (value) => value;
+    }
+  })();
+  return (value) => (value === null || value === undefined ? value : read(value));
+}

@@ -1,0 +1,84 @@
+import type { PlaceConfig, PlaceValue } from '../../../shared/databaseTypes';
+import { trimmedText } from '../../../shared/json';
+import { isRecord } from '../../../shared/objects';
+
+/* Numbers, ticks, unique ids and places in the forms in which they are stored. */
+
+/** The number in a number, a numeric text or a record's `number`, `value` or `amount`; null when there is none. */
+export function toNumberValue(value: unknown): number | null {
+  if (typeof value === 'number') return Number.isFinite(value) ? value : null;
+  const content = isRecord(value) ? (value.number ?? value.value ?? value.amount) : value;
+  if (content === null || content === undefined || typeof content === 'object') return null;
+  if (typeof content === 'string' && content.trim() === '') return null;
+  const number = Number(content);
+  return Number.isFinite(number) ? number : null;
+}
+
+/** Rules, and values from older clients, hold a tick as the text "true". */
+export function isChecked(value: unknown): boolean {
+  return value === true || value === 'true';
+}
+
+const YES = ['true', 'yes', 'y', '1', 'checked', 'on'];
+const NO = ['false', 'no', 'n', '0', 'unchecked', 'off'];
+
+/** Whether a typed or imported word means a tick. */
+export function parseFormBoolean(value: unknown): boolean {
+  if (typeof value !== 'string') return Boolean(value);
+  const word = value.trim().toLowerCase();
+  return YES.includes(word) || (!NO.includes(word) && value !== '');
+}
+
+/** A whole number of at least 1, also from its text. */
+export function toPositiveInteger(value: unknown): number | null {
+  const number = typeof value === 'string' && value.trim() === '' ? Number.NaN : Number(value);
+  return Number.isInteger(number) && number >= 1 ? number : null;
+}
+
+/** The number of a unique id, also of one stored as a text such as "TASK-12". */
+export function getUniqueIdNumber(value: unknown): number | null {
+  if (isRecord(value)) return toPositiveInteger(value.number);
+  if (typeof value === 'string') return toPositiveInteger(/\d+(?=\s*$)/.exec(value)?.[0]);
+  return toPositiveInteger(value);
+}
+
+export function formatUniqueIdValue(value: unknown): string {
+  if (typeof value === 'string') return value;
+  if (!isRecord(value)) return '';
+  if (typeof value.display === 'string' && value.display.trim() !== '') return value.display.trim();
+  return `${typeof value.prefix === 'string' ? value.prefix : ''}${getUniqueIdNumber(value) ?? ''}`;
+}
+
+export function getDefaultPlaceConfig(): PlaceConfig {
+  return { default_country: '', include_coordinates: true };
+}
+
+export function normalizePlaceConfig(config: unknown): PlaceConfig {
+  const stored = isRecord(config) ? config : {};
+  return {
+    default_country: trimmedText(stored.default_country),
+    include_coordinates: typeof stored.include_coordinates === 'boolean' ? stored.include_coordinates : true,
+  };
+}
+
+export function normalizePlaceValue(value: unknown): PlaceValue {
+  const stored = isRecord(value) ? value : { address: value };
+  return {
+    type: 'place',
+    name: trimmedText(stored.name),
+    address: trimmedText(stored.address || stored.value),
+    latitude: toCoordinate(stored.latitude),
+    longitude: toCoordinate(stored.longitude),
+    map_url: trimmedText(stored.map_url || stored.url),
+  };
+}
+
+function toCoordinate(value: unknown): number | null {
+  return isRecord(value) ? null : toNumberValue(value);
+}
+
+export function formatPlaceValue(value: unknown): string {
+  const { name, address, latitude, longitude } = normalizePlaceValue(value);
+  if (name || address) return name === address ? name : [name, address].filter(Boolean).join(', ');
+  return latitude === null || longitude === null ? '' : `${latitude}, ${longitude}`;
+}
