@@ -7,9 +7,16 @@ type FileState = 'there' | 'away' | 'gone';
 
 const isTemporary = (status: number) => status >= 500 || status === 408 || status === 429;
 
+/** A request that got lost with the connection is never answered, and would keep its part of the app from opening. */
+const ANSWER_MS = 10_000;
+
 async function fetchFile(address: string): Promise<FileState> {
+  const lost = new AbortController();
+  const timer = setTimeout(() => lost.abort(), ANSWER_MS);
   try {
-    const reply = await fetch(address);
+    const reply = await fetch(address, { signal: lost.signal });
+    // A large file may take its time on a slow network.
+    clearTimeout(timer);
     if (isTemporary(reply.status)) return 'away';
     // Some hosts answer every unknown address with the application's page.
     if (!reply.ok || reply.headers.get('Content-Type')?.includes('text/html')) return 'gone';
@@ -50,7 +57,7 @@ export async function fetchRequestedFiles(failure: string): Promise<FileState> {
 
 /** Whether the place that the application's files come from answers. Without a network, a server on this machine does. */
 export const areFilesReachable = (): Promise<boolean> =>
-  fetch('/', { method: 'HEAD', cache: 'no-store' }).then(
+  fetch('/', { method: 'HEAD', cache: 'no-store', signal: AbortSignal.timeout(ANSWER_MS) }).then(
     ({ status }) => !isTemporary(status),
     () => false,
   );

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from 'vitest';
+import { fetchPart } from './appFiles';
 import { loadWhenOnline } from './lazyComponent';
 
 const LOST = 'Failed to fetch dynamically imported module: https://app.example/assets/part-1.js';
@@ -37,4 +38,15 @@ it.each([
   await vi.advanceTimersByTimeAsync(60_000);
   window.removeEventListener('error', guard);
   expect([seen, guard.mock.calls.length > 0]).toEqual([outcome, asks]);
+});
+
+it('gives up a request for a script that is never answered, so that another one can be sent', async () => {
+  vi.useFakeTimers();
+  vi.stubGlobal('fetch', (_: string, { signal }: RequestInit) => {
+    return new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)));
+  });
+  await vi.advanceTimersByTimeAsync(10_000);
+  const part = expect(fetchPart(['assets/part-1.js'])).rejects.toThrow('Failed to fetch dynamically imported module');
+  await vi.advanceTimersByTimeAsync(10_000);
+  await part;
 });

@@ -13,6 +13,7 @@ import {
 import { asBackendError } from '../auth/sessions';
 import { config } from '../config';
 import { resolveFunctionInvocation, schemaName, tableName } from './names';
+import { sendRead } from './sendRead';
 import type { Backend, TableQuery } from './types';
 
 /**
@@ -20,7 +21,10 @@ import type { Backend, TableQuery } from './types';
  * session is over, and the sign-in screen opens.
  */
 const fetchWithSession: typeof fetch = async (input, init) => {
-  const response = await backendFetch(input, init);
+  const isRead = (init?.method ?? 'GET') === 'GET';
+  const response = isRead
+    ? await sendRead((more) => backendFetch(input, { ...init, ...more }), init?.signal)
+    : await backendFetch(input, init);
   const sender = sessions.active()?.user.id;
   if (response.status !== 401 || !sender) return response;
   const { session } = (await sessions.resolveSession({ forceRefresh: true })).data;

@@ -1,6 +1,7 @@
 import { asRecord, isPlainRecord, type JsonRecord, nonEmptyText } from '../../shared/json';
 import { buildApiUrl } from '../config';
 import { BackendClient } from './BackendClient';
+import { sendRead } from './sendRead';
 import { sendWithProgress } from './sendWithProgress';
 import type { AuthSession, SessionOptions } from './types';
 
@@ -36,6 +37,8 @@ export interface ApiFetchOptions {
   cache?: RequestCache;
   credentials?: RequestCredentials;
   signal?: AbortSignal;
+  /** Whether it may be sent again when no answer comes. By default every GET. */
+  isRepeatable?: boolean;
   /** Called with the share of the body that has been sent, from 0 to 1. */
   onUploadProgress?: (fraction: number) => void;
 }
@@ -63,6 +66,8 @@ export async function apiFetch(path: string, options: ApiFetchOptions = {}): Pro
     isSessionOptional,
     retryAfterRefresh,
     onUploadProgress,
+    signal,
+    isRepeatable = (options.method ?? 'GET') === 'GET',
     ...rest
   } = options;
   const url = new URL(buildApiUrl(path));
@@ -80,8 +85,9 @@ export async function apiFetch(path: string, options: ApiFetchOptions = {}): Pro
       },
       body: isRaw ? body : body === undefined ? undefined : JSON.stringify(body),
     };
-    if (onUploadProgress) return sendWithProgress(url, request, onUploadProgress);
-    return fetch(url, { credentials: 'include', ...request });
+    if (onUploadProgress) return sendWithProgress(url, { ...request, signal }, onUploadProgress);
+    const sendOnce = (init: RequestInit) => fetch(url, { credentials: 'include', ...request, ...init });
+    return isRepeatable ? sendRead(sendOnce, signal) : sendOnce({ signal });
   };
 
   if (isSessionOptional) return send((await BackendClient.auth.getSession({ refreshIfNeeded: true })).data.session);

@@ -63,7 +63,7 @@ export interface DuplicateRowOptions {
 async function post<Reply>(
   path: string,
   fallbackMessage: string,
-  options: Pick<ApiRequestOptions, 'body' | 'cache' | 'noSessionMessage'>,
+  options: Pick<ApiRequestOptions, 'body' | 'cache' | 'noSessionMessage' | 'isRepeatable'>,
 ): Promise<Reply> {
   const reply = await apiFetch(path, { method: 'POST', ...options });
   if (!reply.ok) throw await readApiError(reply, { fallbackMessage: reply.statusText || fallbackMessage });
@@ -75,6 +75,7 @@ export async function queryRows(query: DatabaseQuery): Promise<DatabaseQueryResu
   const result = await post<DatabaseQueryResult>('/v1/database-query', 'Failed to query database rows', {
     body: { ...query, timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone },
     cache: 'no-store',
+    isRepeatable: true,
   });
   if (!Array.isArray(result?.rows) || !isPlainRecord(result.pageInfo)) {
     throw new Error('Database query returned an invalid response');

@@ -2,7 +2,7 @@ import { buildApiUrl } from '../../core/config';
 import { hasFailedLoads, repeatFailedLoads } from '../../kit/failedLoads';
 import { RECONNECT_INTERVAL_MS } from '../autosave/reconnect';
 
-const PATIENCE_MS = 5000;
+const PATIENCE_MS = 3000;
 const LONGEST_WAIT_MS = 60_000;
 
 /** Asks for the smallest thing that needs the database and no session. */

@@ -103,6 +103,7 @@ export async function exportPage(
   const reply = await apiFetch(`${pagePath(pageId)}/export`, {
     query: { format, timeZone: deviceTimeZone(), ...(includeChildren && { include_children: 'true' }) },
     noSessionMessage: 'Not authenticated',
+    isRepeatable: false,
   });
   if (!reply.ok) {
     const { error, message, suggestion } = await readRefusal(reply);
