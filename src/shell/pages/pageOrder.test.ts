@@ -70,6 +70,12 @@ describe('the tree of a section', () => {
     expect(Object.fromEntries(tree.childrenOf)).toEqual(childrenOf);
   });
 
+  it('keeps the order of pages at one position when one of them is edited', () => {
+    const older = samplePage('older', { created_at: '2026-01-01T00:00:00Z', updated_at: '2026-03-01T00:00:00Z' });
+    const newer = samplePage('newer', { created_at: '2026-02-01T00:00:00Z', updated_at: '2026-02-01T00:00:00Z' });
+    expect(buildPageTree([newer, older], 'private').roots).toEqual(['older', 'newer']);
+  });
+
   it('holds ten pages until all are asked for, and stays the same while nothing moves', () => {
     const many = Array.from({ length: 12 }, (_, index) => samplePage(`p${index}`, { position: index }));
     const tree = buildPageTree(many, 'private');

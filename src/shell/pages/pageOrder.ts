@@ -27,19 +27,19 @@ export interface PagePlace {
 export const normalizeParentId = (value: string | null | undefined): string | null =>
   !value || value === 'root' ? null : value;
 
-type Sibling = Pick<PageRecord, 'id' | 'position' | 'updated_at'>;
+type Sibling = Pick<PageRecord, 'id' | 'position' | 'created_at'>;
 
 const positionOf = ({ position }: { position: unknown }) => {
   const number = Number(position ?? 0);
   return Number.isFinite(number) ? number : 0;
 };
 
-/** Siblings by position; equal ones by age, so that their order never jumps. */
+/** Siblings by position; equal ones by age, which no edit changes. */
 export function compareSiblingOrder(a: Sibling, b: Sibling): number {
   const difference = positionOf(a) - positionOf(b);
   if (difference !== 0) return difference;
-  if (a.updated_at !== b.updated_at) {
-    const age = (Date.parse(a.updated_at) || 0) - (Date.parse(b.updated_at) || 0);
+  if (a.created_at !== b.created_at) {
+    const age = (Date.parse(a.created_at) || 0) - (Date.parse(b.created_at) || 0);
     if (age !== 0) return age;
   }
   return a.id.localeCompare(b.id);
