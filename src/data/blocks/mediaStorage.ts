@@ -5,6 +5,7 @@ import { createSharedRequest } from '../../core/sharedRequest';
 import { generateUuid } from '../../shared/ids';
 import { isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
+import { setLeaveGuard } from '../autosave/leaveGuard';
 
 /** Where a stored address points. */
 export interface StoredMediaLocation {
@@ -117,7 +118,9 @@ export async function uploadToUserFolder(bucket: string, path: string, file: Fil
   if (!userId) throw new Error(`Your session is not ready. Sign in again before uploading ${kind.toLowerCase()}s.`);
   const filePath = `${userId}/${path}`;
   const contentType = file.type || 'application/octet-stream';
-  const { error } = await BackendClient.storage.from(bucket).upload(filePath, file, { contentType, upsert: false });
+  const upload = BackendClient.storage.from(bucket).upload(filePath, file, { contentType, upsert: false });
+  setLeaveGuard(upload, true);
+  const { error } = await upload.finally(() => setLeaveGuard(upload, false));
   if (error) throw new Error(error.message || `${kind} upload failed`);
   return { filePath, url: storedMediaAddress(bucket, filePath) };
 }

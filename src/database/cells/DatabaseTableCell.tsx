@@ -1,10 +1,12 @@
 import { dequal } from 'dequal';
 import { memo, useMemo } from 'react';
+import { PageService } from '../../data/pages/PageService';
 import { Checkbox } from '../../kit';
 import type { PropertyType } from '../../shared/databaseTypes';
 import { isRecord } from '../../shared/objects';
 import { SYSTEM_PROPERTY_TYPES } from '../engine/rows/rows';
 import { extractTextFromRichText } from '../engine/values/text';
+import { getRawPropertyValue } from '../engine/values/values';
 import type { DatabaseTableCellProps } from '../session/cells/cellProps';
 import { ButtonCell } from './ButtonCell';
 import { CellComments } from './CellComments';
@@ -79,6 +81,7 @@ function CellOfType(props: CellProps) {
           value={value}
           databaseId={databaseId}
           onPropertyConfigUpdate={onPropertyConfigUpdate}
+          loadValue={async () => getRawPropertyValue(await PageService.getPage(row.id), property) ?? null}
           onUpdate={(next) => save(type === 'select' || type === 'status' ? storedOptionValue(next) : next)}
         />
       );

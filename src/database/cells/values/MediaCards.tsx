@@ -15,11 +15,13 @@ interface MediaCardsProps {
   value: PropertyValue;
   /** Without it, files are shown and not changed. */
   onUpdate?: (items: MediaItem[]) => unknown;
+  /** Reads the stored value anew, for an upload that ends when the cards are no longer on the screen. */
+  loadValue?: () => Promise<PropertyValue>;
   isSmall?: boolean;
 }
 
 /** The files of a row as cards, each with a full-screen preview. */
-export function MediaCards({ name, value, onUpdate, isSmall = false }: MediaCardsProps) {
+export function MediaCards({ name, value, onUpdate, loadValue, isSmall = false }: MediaCardsProps) {
   const { showNotification } = useNotification();
   const [held, setHeld] = useState(() => ({ value, items: normalizeMediaList(value) }));
   if (held.value !== value) setHeld({ value, items: normalizeMediaList(value) });
@@ -38,9 +40,20 @@ export function MediaCards({ name, value, onUpdate, isSmall = false }: MediaCard
     onUpdate?.(next);
   };
 
-  const { isUploading, upload, dropArea } = useMediaUpload(
-    onUpdate && ((added) => update([...latest.current, ...added])),
-  );
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+
+  const add = async (added: MediaItem[]) => {
+    // Files that were added elsewhere since the cards went must not be overwritten.
+    const stored = isShown.current ? undefined : await loadValue?.().catch(() => undefined);
+    update([...(stored === undefined ? latest.current : normalizeMediaList(stored)), ...added]);
+  };
+  const { isUploading, upload, dropArea } = useMediaUpload(onUpdate && add);
 
   const download = (item: MediaItem) => {
     downloadMedia(item).catch((error: unknown) => {

@@ -32,6 +32,8 @@ export interface NotionPropertyRendererProps extends OptionHost {
   /** What the host holds while editing; the value itself at first. */
   editValue?: PropertyValue;
   setEditValue?: (value: PropertyValue) => void;
+  /** Reads the stored value anew. */
+  loadValue?: () => Promise<PropertyValue>;
   /** Names for the authors of a row. */
   userInfoMap?: ReadonlyMap<string, UserInfo>;
   className?: string;
@@ -101,7 +103,15 @@ function ValueOfType(props: NotionPropertyRendererProps) {
     case 'multi_select':
       return <OptionPicker {...props} />;
     case 'files':
-      return <MediaCards name={name || 'Files'} value={value} onUpdate={onUpdate} isSmall={size === 'small'} />;
+      return (
+        <MediaCards
+          name={name || 'Files'}
+          value={value}
+          onUpdate={onUpdate}
+          loadValue={props.loadValue}
+          isSmall={size === 'small'}
+        />
+      );
     case 'date':
       if (isEditing) {
         return (

@@ -23,20 +23,26 @@ export function useMediaUpload(onAdded: ((items: MediaItem[]) => unknown) | unde
     if (files.length === 0) return;
     setRunning((count) => count + 1);
     const added: MediaItem[] = [];
-    try {
-      for (const file of files) {
+    const lost: string[] = [];
+    for (const file of files) {
+      try {
         const { url, name, size, mimeType } = await uploadEditorFile(file);
         const record = { id: `media_${generateUuid()}`, name, url, size, mime_type: mimeType };
         added.push(normalizeMediaItem({ ...record, source: 'file' }));
+      } catch (error) {
+        logger.error('A file could not be uploaded:', error);
+        // A file that is refused for what it is has a message of its own.
+        const refusal = getFileErrorMessage(error, '');
+        if (refusal) showNotification({ message: refusal, type: 'error' });
+        else lost.push(`"${file.name}"`);
       }
-    } catch (error) {
-      logger.error('A file could not be uploaded:', error);
-      const fallback = 'Could not upload this file. Check your connection and try again.';
-      showNotification({ message: getFileErrorMessage(error, fallback), type: 'error' });
-    } finally {
-      setRunning((count) => count - 1);
-      if (added.length > 0) onAdded?.(added);
     }
+    if (lost.length > 0) {
+      const message = `Could not upload ${lost.join(', ')}. Check your connection and try again.`;
+      showNotification({ message, type: 'error' });
+    }
+    setRunning((count) => count - 1);
+    if (added.length > 0) onAdded?.(added);
   };
 
   const dropArea = onAdded && {

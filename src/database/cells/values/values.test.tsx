@@ -61,6 +61,16 @@ describe('files', () => {
     { id: 'two', name: 'two.txt', url: 'https://files.example/two.txt' },
   ];
 
+  function storeWith(upload: () => Promise<{ data: null; error: null }>): void {
+    vi.spyOn(BackendClient.auth, 'getSession').mockResolvedValue({
+      data: { session: { access_token: 't', refresh_token: 'r', user: { id: 'ann' } } },
+      error: null,
+    });
+    vi.spyOn(BackendClient.storage, 'from').mockReturnValue({ upload } as unknown as ReturnType<
+      typeof BackendClient.storage.from
+    >);
+  }
+
   it('changes their order and closes the preview of a deleted one', async () => {
     const onUpdate = vi.fn();
     show('files', FILES, { onUpdate });
@@ -81,13 +91,7 @@ describe('files', () => {
     ],
   ])('stores a %s file in the folder of its owner', async (_how, add) => {
     const upload = vi.fn(async () => ({ data: null, error: null }));
-    vi.spyOn(BackendClient.auth, 'getSession').mockResolvedValue({
-      data: { session: { access_token: 't', refresh_token: 'r', user: { id: 'ann' } } },
-      error: null,
-    });
-    vi.spyOn(BackendClient.storage, 'from').mockReturnValue({ upload } as unknown as ReturnType<
-      typeof BackendClient.storage.from
-    >);
+    storeWith(upload);
     const onUpdate = vi.fn();
     show('files', FILES, { onUpdate });
     await add(new File(['x'], 'my plan.txt', { type: 'text/plain' }));
@@ -99,6 +103,46 @@ describe('files', () => {
     const added = onUpdate.mock.lastCall?.[0].at(-1);
     expect(added).toMatchObject({ name: 'my plan.txt', media_type: 'file' });
     expect(resolveStoredMediaLocation(added.url)?.filePath).toMatch(/^ann\//);
+  });
+
+  it('names the files that were not stored, and stores the others', async () => {
+    let uploads = 0;
+    storeWith(async () => {
+      uploads += 1;
+      if (uploads === 2) throw new Error('Failed to fetch');
+      return { data: null, error: null };
+    });
+    vi.spyOn(console, 'error').mockReturnValue(undefined);
+    const onUpdate = vi.fn();
+    show('files', [], { onUpdate });
+    const files = ['a.txt', 'b.txt', '', 'c.txt'].map((name) => new File(name ? ['x'] : [], name || 'empty.txt'));
+    await userEvent.upload(screen.getByLabelText('Files for Note'), files);
+    await waitFor(() => expect(onUpdate).toHaveBeenCalled());
+    expect(onUpdate.mock.lastCall?.[0].map(({ name }: { name: string }) => name)).toEqual(['a.txt', 'c.txt']);
+    expect(screen.getByText(/^Could not upload "b.txt"/)).toBeTruthy();
+    expect(screen.getByText(/^"empty.txt" is empty/)).toBeTruthy();
+  });
+
+  it('asks before the window closes during an upload, which adds to what was stored since its cell went', async () => {
+    let finish = (_reply: { data: null; error: null }) => {};
+    const upload = new Promise<Parameters<typeof finish>[0]>((resolve) => {
+      finish = resolve;
+    });
+    storeWith(() => upload);
+    const asksBeforeLeaving = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
+    const onUpdate = vi.fn();
+    show('files', FILES.slice(0, 1), { onUpdate, loadValue: async () => FILES });
+    await userEvent.upload(screen.getByLabelText('Files for Note'), new File(['x'], 'late.txt'));
+    await waitFor(() => expect(asksBeforeLeaving()).toBe(true));
+    cleanup();
+    finish({ data: null, error: null });
+    await waitFor(() => expect(onUpdate).toHaveBeenCalled());
+    expect(onUpdate.mock.lastCall?.[0].map(({ name }: { name: string }) => name)).toEqual([
+      'one.txt',
+      'two.txt',
+      'late.txt',
+    ]);
+    expect(asksBeforeLeaving()).toBe(false);
   });
 
   it.each([
