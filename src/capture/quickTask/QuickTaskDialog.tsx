@@ -43,7 +43,7 @@ function Preview({ understood: { preview, target_database, targetDatabase } }: {
   );
 }
 
-/** Open while it is mounted; each opening starts afresh. */
+/** Open while it is mounted. Each opening starts afresh, or with the sentence that was left in the one before. */
 export function QuickTaskDialog(props: QuickTaskDialogProps) {
   const { onClose, initialText = '', autoStartListening = false, autoPreview = false } = props;
   const { settings } = useSettings();
@@ -75,6 +75,10 @@ export function QuickTaskDialog(props: QuickTaskDialogProps) {
   const idleLabel = skipPreview || understood?.preview ? 'Create task' : 'Preview task';
   const busyLabel = activity === 'creating' ? 'Creating...' : 'Understanding...';
 
+  const cancel = () => {
+    form.discard();
+    onClose();
+  };
   const submitOnEnter = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
     event.preventDefault();
@@ -134,7 +138,7 @@ export function QuickTaskDialog(props: QuickTaskDialogProps) {
             </p>
           )}
           <DialogFooter className="quick-task-dialog__footer">
-            <Button variant="outline" disabled={isBusy} onClick={onClose}>
+            <Button variant="outline" disabled={isBusy} onClick={cancel}>
               Cancel
             </Button>
             <Button type="submit" busy={isBusy} disabled={!text.trim()}>

@@ -38,3 +38,17 @@ it('reports a task that is created after closing as late, so that it closes no l
   await vi.runAllTimersAsync();
   expect(onCreated).toHaveBeenCalledExactlyOnceWith({}, false);
 });
+
+it('offers a sentence that was left when the dialog closed, until it is sent or given up', async () => {
+  const textAtNextOpening = () => open({}).form.store.getState().text;
+  const { form, close } = open({});
+  form.edit('Call the landlord');
+  close();
+  expect(textAtNextOpening()).toBe('Call the landlord');
+  expect(open({ text: 'Pay rent' }).form.store.getState().text).toBe('Pay rent');
+  await form.submit();
+  expect(textAtNextOpening()).toBe('');
+  form.edit('Never mind');
+  form.discard();
+  expect(textAtNextOpening()).toBe('');
+});

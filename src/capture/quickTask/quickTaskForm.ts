@@ -1,5 +1,7 @@
 import { createStore } from 'zustand/vanilla';
+import { registerAccountCache } from '../../core/accountCaches';
 import type { QuickTaskLaunch } from '../../core/links/quickTask';
+import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { listenToSpeech } from '../../platform/speech';
 import { errorText } from '../../shared/errorText';
 import type { QuickTaskCreation, QuickTaskPreview } from '../../shared/quickTask';
@@ -22,10 +24,16 @@ export interface QuickTaskFormHost {
 /** A spoken task counts as finished after this much silence. */
 const SILENCE_MS = 2000;
 
+/** A sentence that was typed and not sent, for the next opening: Escape closes the dialog without a question. */
+let unsentText = '';
+registerAccountCache(() => {
+  unsentText = '';
+});
+
 /** The state of one opening of the dialog. The next opening gets its own, so a late reply cannot reach it. */
 export function createQuickTaskForm(launch: QuickTaskLaunch, host: QuickTaskFormHost) {
   const store = createStore<QuickTaskState>(() => ({
-    text: launch.text,
+    text: launch.text || (launch.listen ? '' : unsentText),
     activity: 'editing',
     understood: null,
     error: null,
@@ -35,6 +43,11 @@ export function createQuickTaskForm(launch: QuickTaskLaunch, host: QuickTaskForm
   let isOpen = true;
   let stopSpeech: (() => void) | null = null;
   let silence: ReturnType<typeof setTimeout> | undefined;
+
+  function keepUnsent(text: string): void {
+    unsentText = text;
+    setLeaveGuard(store, text.trim() !== '');
+  }
 
   function stopListening(): void {
     clearTimeout(silence);
@@ -80,7 +93,9 @@ export function createQuickTaskForm(launch: QuickTaskLaunch, host: QuickTaskForm
       if (creates) {
         const target = understood?.target_database ?? understood?.targetDatabase;
         const parsed = understood?.parsed ?? null;
-        host.onCreated(await createQuickTask({ text, parsed, databaseId: target?.id ?? databaseId }), isOpen);
+        const creation = await createQuickTask({ text, parsed, databaseId: target?.id ?? databaseId });
+        if (unsentText.trim() === text) keepUnsent('');
+        host.onCreated(creation, isOpen);
       } else {
         set({ understood: await previewQuickTask({ text, databaseId }) });
       }
@@ -99,7 +114,9 @@ export function createQuickTaskForm(launch: QuickTaskLaunch, host: QuickTaskForm
       // Only speech or the link's own text starts the preview; the first typed letter is no task.
       submitsByItself = false;
       set({ text, understood: null, error: null });
+      keepUnsent(text);
     },
+    discard: () => keepUnsent(''),
     /** Does what the launch asks for; the returned function ends the opening. */
     open(): () => void {
       isOpen = true;
@@ -107,6 +124,7 @@ export function createQuickTaskForm(launch: QuickTaskLaunch, host: QuickTaskForm
       else if (launch.listen) startListening();
       return () => {
         isOpen = false;
+        setLeaveGuard(store, false);
         stopListening();
       };
     },

@@ -33,6 +33,7 @@ export function restAfterKey(target: EventTarget, key: string, isUnchanged = fal
     if (!isText || place !== resting) return;
     // The click begins the edit, so that Tab leads on from cell to cell.
     resting.click();
-    resting.select();
+    // What is typed next, maybe meant as a second line, must not replace the text of this row.
+    resting.setSelectionRange(resting.value.length, resting.value.length);
   };
 }
