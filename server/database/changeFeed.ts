@@ -39,6 +39,12 @@ const SLICE_MS = 5;
 /** How many changes one transaction checks for a user; a large commit must not hold up the next save. */
 const BATCH_SIZE = 500;
 
+/** A very large row is passed on alone. */
+function nextBatch(queue: RowChange[]): number {
+  const large = queue.findIndex(({ leftOut }) => leftOut);
+  return large < 0 ? BATCH_SIZE : Math.min(BATCH_SIZE, Math.max(1, large));
+}
+
 /** Which rows a signed-in user may read, as a condition on a row, by table; absent for tables without access rules. */
 type ReadRules = Map<string, string>;
 
@@ -112,6 +118,26 @@ async function readableShared(sql: Sql, table: string, changes: RowChange[]): Pr
   if (table !== 'talvo_mindra.blocks' || shared.length === 0) return new Set(shared);
   const found = await sql.query('select id from talvo_mindra.blocks where id = any ($1::text[])', [shared]);
   return new Set(found.map(({ id }) => id));
+}
+
+/** The changes with the whole of very large rows, as they are now. A row that is gone has another change, which says so. */
+async function completeChanges(sql: Sql, changes: RowChange[]): Promise<RowChange[]> {
+  const whole: RowChange[] = [];
+  for (const change of changes) {
+    const { schema, table, record, leftOut } = change;
+    if (!record || !leftOut) {
+      whole.push(change);
+      continue;
+    }
+    const columns = Object.keys({ ...record, ...leftOut }).map(quote);
+    const found = await sql.query<{ record: RowChange['record'] }>(
+      `select to_jsonb(whole) as record
+       from (select ${columns.join(', ')} from ${nameOf({ schema, name: table })} where id = $1) whole`,
+      [record.id],
+    );
+    whole.push(...found.map((row) => ({ ...change, record: row.record })));
+  }
+  return whole;
 }
 
 async function readableChanges(sql: Sql, rules: ReadRules, changes: RowChange[]): Promise<RowChange[]> {
@@ -201,8 +227,11 @@ export async function createChangeFeed(database: FollowedDatabase, log: Log): Pr
     while (user.queue.length > 0 && user.followers.size > 0) {
       try {
         const readable = await checks.run(() => {
-          const changes = takeFromQueue(user, BATCH_SIZE);
-          return database.asUser(user.caller, (sql) => readableChanges(sql, rules, changes));
+          const changes = takeFromQueue(user, nextBatch(user.queue));
+          return database.asUser(user.caller, async (sql) => {
+            const whole = await completeChanges(sql, changes);
+            return readableChanges(sql, rules, whole);
+          });
         });
         if (readable.length > 0) await deliver(user, readable);
       } catch (error) {

@@ -28,8 +28,10 @@ export interface RowChange {
   record: Record<string, unknown> | null;
   old: Record<string, unknown> | null;
   commitTimestamp: string;
-  /** The length of both records as JSON. */
+  /** The length of both records as JSON, with what was left out. */
   size: number;
+  /** The columns that the record of a very large row lacks, and how much each holds. The old state lacks its own. */
+  leftOut?: Record<string, number>;
 }
 
 export interface TransactionOptions {

@@ -115,7 +115,11 @@ export abstract class PooledDatabase implements Database {
     const changes = notices
       .trimEnd()
       .split('\n')
-      .map((line): RowChange => ({ ...JSON.parse(line), commitTimestamp, size: line.length }));
+      .map((line): RowChange => {
+        const notice: Omit<RowChange, 'commitTimestamp' | 'size'> = JSON.parse(line);
+        const size = Object.values(notice.leftOut ?? {}).reduce((sum, bytes) => sum + bytes, line.length);
+        return { ...notice, commitTimestamp, size };
+      });
     this.#changeCount += changes.length;
     for (const listener of this.#commitListeners) this.#call(() => listener(changes));
   }

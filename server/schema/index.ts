@@ -33,6 +33,7 @@ import openedRows from './160-opened-rows.sql?raw';
 import manyBlocks from './161-many-blocks-at-once.sql?raw';
 import liveChats from './170-live-chats.sql?raw';
 import pushKeys from './171-push-keys.sql?raw';
+import largeRows from './180-large-rows.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -76,4 +77,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '161-many-blocks-at-once', sql: manyBlocks },
   { name: '170-live-chats', sql: liveChats },
   { name: '171-push-keys', sql: pushKeys },
+  { name: '180-large-rows', sql: largeRows },
 ];

@@ -85,6 +85,22 @@ test('both feeds show a user their own changes, whichever protocol made them, an
   for (const seen of others) await vi.waitFor(() => expect(summary(seen)).toEqual([['INSERT', 'blocks', 'secret']]));
 });
 
+test('a row of megabytes comes whole, in its order among the others', async () => {
+  const live = [await follow(ada, 'poems', { blocks: undefined }), (await stream(ada)).seen];
+  const properties = { title: 'Poem', verses: 'ä'.repeat(2 ** 20) };
+  await ada.client.from('blocks').insert({ id: 'before', type: 'page' });
+  await ada.client.from('blocks').insert({ id: 'poem', type: 'page', content: 'Unheard', properties });
+  await ada.client.from('blocks').update({ position: 7 }).eq('id', 'poem');
+  await ada.client.from('blocks').insert({ id: 'after', type: 'page' });
+  for (const seen of live) {
+    await vi.waitFor(() => expect(seen.map((one) => one.new.id)).toEqual(['before', 'poem', 'poem', 'after']));
+    expect(seen[2]?.new).toMatchObject({ position: 7, created_by: ada.id, properties });
+    expect(Object.keys(seen[2]?.new ?? {}).sort()).toEqual(Object.keys(seen[0]?.new ?? {}).sort());
+  }
+  await ada.client.from('blocks').delete().eq('id', 'poem');
+  for (const seen of live) await vi.waitFor(() => expect(seen[4]?.old).toMatchObject({ id: 'poem', type: 'page' }));
+});
+
 test('a column filter lets through only its rows, deleted ones too', async () => {
   await ada.client.from('blocks').insert(['one', 'two'].map((id) => ({ id, type: 'page', properties: {} })));
   const seen = await follow(ada, 'comments-one', { comments: 'page_id=eq.one' });
