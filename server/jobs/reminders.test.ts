@@ -171,3 +171,21 @@ it('fires the reminders of everybody else when one account has stored impossible
   await fireReminders.run(server.context, { payload: {}, attempt: 1, signal: new AbortController().signal });
   expect((await ben.client.from('reminders').select('status')).data).toEqual([{ status: 'sent' }]);
 });
+
+it('sends one reminder to the twenty devices used last, however many an account has registered', async () => {
+  const collector = await server.signUp('collector@example.com');
+  await server.context.database.asUser({ userId: collector.id, email: null }, (sql) =>
+    sql.query(
+      `insert into talvo_mindra.notification_devices (device_id, push_subscription, updated_at)
+       select n, jsonb_build_object('endpoint', $1 || n, 'keys', $2::jsonb), now() + n * interval '1 second'
+       from generate_series(1, 22) n`,
+      [`http://127.0.0.1:${port}/device-`, JSON.stringify(keys)],
+    ),
+  );
+  const now = new Date().toISOString();
+  await collector.send('POST', '/v1/reminders', { due_at: now, remind_at: now, title: 'Hello' });
+  const reached = () => received.flatMap(({ path = '' }) => /device-(\d+)/.exec(path)?.[1] ?? []).map(Number);
+  await expect.poll(() => reached().length, { timeout: 15_000 }).toBe(20);
+  await server.jobs.drain();
+  expect(reached().sort((one, other) => one - other)).toEqual(Array.from({ length: 20 }, (_, index) => index + 3));
+});

@@ -34,6 +34,7 @@ import manyBlocks from './161-many-blocks-at-once.sql?raw';
 import liveChats from './170-live-chats.sql?raw';
 import pushKeys from './171-push-keys.sql?raw';
 import largeRows from './180-large-rows.sql?raw';
+import sizes from './181-sizes.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -78,4 +79,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '170-live-chats', sql: liveChats },
   { name: '171-push-keys', sql: pushKeys },
   { name: '180-large-rows', sql: largeRows },
+  { name: '181-sizes', sql: sizes },
 ];

@@ -33,6 +33,8 @@ const REPEAT_MS = 45_000;
 /** For so long after the first device has fetched an occurrence, the user's other devices get it too. */
 const OTHER_DEVICES_MS = 24 * 60 * 60_000;
 const FIRED_AT_ONCE = 200;
+/** Everybody's reminders wait while one account's messages are queued. The devices used last come first. */
+const PUSHED_DEVICES = 20;
 
 /** Neither the target of `reminder` nor any page or database above it lies in the trash. */
 const IS_LIVE = `not exists (
@@ -154,13 +156,16 @@ async function fireReminder(sql: Sql, stored: StoredReminder, now: Date): Promis
 
 async function queuePushes(sql: Sql, reminder: StoredReminder): Promise<void> {
   const devices = await sql.query<{ id: string }>(
-    'select id from talvo_mindra.notification_devices where user_id = $1 and enabled and push_subscription is not null',
+    `select id from talvo_mindra.notification_devices where user_id = $1 and enabled and push_subscription is not null
+     order by updated_at desc limit ${PUSHED_DEVICES}`,
     [reminder.user_id],
   );
   const { title, body, reminderId, remindAt, deepLink } = toReminderNotice(reminder);
   // Push services take about 4,000 bytes.
   const notice = { title: title.slice(0, 200), body: body.slice(0, 600), reminderId, remindAt, deepLink };
-  for (const { id } of devices) await enqueueJob(sql, PUSH_REMINDER_JOB, { payload: { deviceId: id, notice } });
+  for (const { id } of devices) {
+    await enqueueJob(sql, PUSH_REMINDER_JOB, { payload: { userId: reminder.user_id, deviceId: id, notice } });
+  }
 }
 
 interface DueListing {
