@@ -19,6 +19,8 @@ import type { Job } from './job';
 
 const MEDIA = bucketName('media');
 const DEADLINE_MS = 6 * 3600_000;
+/** Even a slow disk takes the largest file within this time. Some made-up pages would take days to read. */
+const LONGEST_SLICE_MS = 30 * 60_000;
 const NAMED_PROBLEMS = 20;
 
 const callerOf = ({ userId }: ImportSettings) => ({ userId, email: null });
@@ -50,6 +52,7 @@ async function storeExport(context: ServerContext, settings: ImportSettings, fir
     userId: settings.userId,
     timeoutMs: DEADLINE_MS,
     signal,
+    silenceMs: LONGEST_SLICE_MS,
     onProgress,
   }).catch((error) => failed.abort(error));
   await storing;
@@ -137,6 +140,8 @@ async function failImport(context: ServerContext, settings: ImportSettings, erro
 /** Rebuilds an uploaded export in its owner's workspace: all of it, or after a failure nothing. */
 export const importJob: Job = {
   name: 'import',
+  // Somebody's export can take hours.
+  concurrency: 2,
   async run(context, { payload, signal }) {
     const settings = importSettings.parse(payload);
     const [started] = await context.database.asUser(callerOf(settings), (sql) =>

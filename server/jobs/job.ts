@@ -18,7 +18,7 @@ export interface Job {
   everyMs?: number;
   /** How often a run that throws or crashes is tried; 3 unless given. */
   maxAttempts?: number;
-  /** How many runs one process does at once; 1 unless given. */
+  /** How many runs one process does at once; 1 unless given. Only one of them is of the `userId` in their payloads. */
   concurrency?: number;
   /** Called when the last try has failed, to tell whoever waits for the result. */
   onFailure?(context: ServerContext, payload: JsonRecord, error: unknown): Promise<void>;

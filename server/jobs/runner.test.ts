@@ -37,6 +37,21 @@ test('of two runners one does each run, woken by the commit; a rollback queues n
   await vi.waitFor(() => expect(seen.toSorted()).toEqual([1, 2, 3, 4]), 3000);
 });
 
+test("one account's long queue does not keep the others waiting", async () => {
+  const seen: unknown[] = [];
+  const job: Job = {
+    name: 'queue',
+    concurrency: 2,
+    async run(_, { payload, signal }) {
+      seen.push(payload.userId);
+      if (payload.userId === 'eve') await once(signal, 'abort');
+    },
+  };
+  await start(job);
+  for (const userId of ['eve', 'eve', 'eve', 'ada', 'ben', undefined]) await enqueue('queue', { payload: { userId } });
+  await vi.waitFor(() => expect(seen).toEqual(['eve', 'ada', 'ben', undefined]), 3000);
+});
+
 test('a failing run is tried again later, and reported after its last try', async () => {
   const run = vi.fn(() => Promise.reject(new Error('no luck')));
   const onFailure = vi.fn(async () => {});

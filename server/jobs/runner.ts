@@ -44,6 +44,8 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
          where name = $1 and run_at <= $4 and (claimed_by is null or claimed_until < now())
            and not exists (select from jobs.queue other
              where other.name = run.name and other.key = run.key and other.claimed_until >= now())
+           and coalesce(payload ->> 'userId' <> all (array(select other.payload ->> 'userId' from jobs.queue other
+             where other.name = $1 and other.claimed_until >= now() and other.payload ? 'userId')), true)
          order by run_at, id limit 1 for update skip locked)
        returning id, payload, attempts`,
       [job.name, runnerId, CLAIM_SECONDS, now()],

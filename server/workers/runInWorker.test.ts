@@ -21,8 +21,18 @@ test('the endless work of one account leaves a thread for another', async () => 
   await Promise.all(endless);
 });
 
+test('imports that take hours leave a thread for what ends soon, whoever started them', async () => {
+  const stop = new AbortController();
+  const long = { timeoutMs: 3_600_000, signal: stop.signal };
+  const endless = [1, 2, 3, 4].map((user) => run('spin', { userId: `user ${user}`, ...long }).catch(() => {}));
+  expect(await run('answer')).toBe('done');
+  stop.abort();
+  await Promise.all(endless);
+});
+
 test('endless work is stopped by its deadline, its memory limit or its caller', async () => {
   await expect(run('spin', { timeoutMs: 200 })).rejects.toThrow('took too long');
+  await expect(run('spin', { silenceMs: 200 })).rejects.toThrow('took too long');
   await expect(run('grow', { memoryMb: 32 })).rejects.toThrow('too much memory');
   await expect(run('spin', { signal: AbortSignal.timeout(200) })).rejects.toMatchObject({ name: 'TimeoutError' });
 });

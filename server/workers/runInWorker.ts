@@ -21,6 +21,8 @@ export interface WorkerOptions {
   userId: string;
   /** Counted from the start of the thread, not from the call. */
   timeoutMs: number;
+  /** How long it may go on without progress. */
+  silenceMs?: number;
   /** The most heap that the thread may use; 1 GB unless given. */
   memoryMb?: number;
   /** The room for new objects. A small one is collected more often, and keeps the thread small. */
@@ -35,7 +37,10 @@ export type WorkerMessage<Result> =
   | { kind: 'result'; result: Result }
   | { kind: 'error'; error: { name: string; message: string; stack?: string; code?: unknown } };
 
-const threads = new ConcurrencyLimit(3);
+const threads = new ConcurrencyLimit(4);
+/** One thread is always left for work that ends soon, such as an export of a page. */
+const longThreads = new ConcurrencyLimit(3);
+const SOON_MS = 5 * 60_000;
 /** Work can take minutes, so no account gets every thread. */
 const threadsOfAccount = new ConcurrencyLimit(2);
 
@@ -55,33 +60,41 @@ export function runInWorker<Task extends (...args: never[]) => unknown>(
     options.signal?.throwIfAborted();
     return runThread<Awaited<ReturnType<Task>>>(name, args, options);
   };
-  return threadsOfAccount.run(() => threads.run(start), options.userId);
+  const startInTurn = () => threads.run(start);
+  const isLong = options.timeoutMs > SOON_MS;
+  return threadsOfAccount.run(() => (isLong ? longThreads.run(startInTurn) : startInTurn()), options.userId);
 }
 
 function runThread<Result>(name: string, args: unknown[], options: WorkerOptions): Promise<Result> {
-  const { timeoutMs, memoryMb = 1024, youngMemoryMb, signal, onProgress } = options;
+  const { timeoutMs, silenceMs = timeoutMs, memoryMb = 1024, youngMemoryMb, signal } = options;
   const stopFlags = createStopFlags();
   const worker = new Worker(workerFile('runTask'), {
     workerData: { file: workerFile(name).href, args, stopFlags },
     resourceLimits: { maxOldGenerationSizeMb: memoryMb, maxYoungGenerationSizeMb: youngMemoryMb },
   });
-  const { promise, abort } = watch<Result>(worker, onProgress);
-  const timer = setTimeout(() => abort(new WorkerLimitError('This took too long and was stopped.')), timeoutMs);
+  const { promise, abort } = watch<Result>(worker, (progress) => {
+    silence.refresh();
+    options.onProgress?.(progress);
+  });
+  const giveUp = () => abort(new WorkerLimitError('This took too long and was stopped.'));
+  const timer = setTimeout(giveUp, timeoutMs);
+  const silence = setTimeout(giveUp, silenceMs);
   const onAbort = () => abort(signal?.reason);
   signal?.addEventListener('abort', onAbort);
   return promise.finally(() => {
     clearTimeout(timer);
+    clearTimeout(silence);
     signal?.removeEventListener('abort', onAbort);
     return stopSafely(worker, stopFlags);
   });
 }
 
-function watch<Result>(worker: Worker, onProgress: WorkerOptions['onProgress']) {
+function watch<Result>(worker: Worker, onProgress: (progress: unknown) => void) {
   let abort: (reason: unknown) => void = () => {};
   const promise = new Promise<Result>((resolve, reject) => {
     abort = reject;
     worker.on('message', (message: WorkerMessage<Result>) => {
-      if (message.kind === 'progress') onProgress?.(message.progress);
+      if (message.kind === 'progress') onProgress(message.progress);
       else if (message.kind === 'result') resolve(message.result);
       else reject(Object.assign(new Error(), message.error));
     });

@@ -11,6 +11,8 @@ import { storeRun } from './storeRun';
 
 /** Accounts take turns, so that one with a long queue does not keep the others waiting. */
 const RUNS_PER_TURN = 10;
+/** After this long the queue is read again: whoever came meanwhile does not wait for ten long runs of somebody else. */
+const TURN_MS = 2000;
 const SCHEDULES_PER_TRANSACTION = 10;
 
 /** Queues the recurring automations that are due, then carries out every queued run. */
@@ -22,7 +24,7 @@ export const runAutomations: Job = {
       while ((await queueScheduledRuns(context)) === SCHEDULES_PER_TRANSACTION) signal.throwIfAborted();
       const queued = await context.database.asService((sql) =>
         sql.query<QueuedRun>(
-          `select id, owner from (
+          `select id, owner, place::int from (
              select run.id, automation.created_by as owner,
                row_number() over (partition by automation.created_by order by run.sequence) as place
              from talvo_mindra.database_automations automation cross join lateral (
@@ -34,7 +36,9 @@ export const runAutomations: Job = {
         ),
       );
       if (queued.length === 0) return;
+      const end = performance.now() + TURN_MS;
       for (const run of queued) {
+        if (run.place > 1 && performance.now() > end) break;
         signal.throwIfAborted();
         await finishRun(context, run);
       }
@@ -45,6 +49,8 @@ export const runAutomations: Job = {
 interface QueuedRun {
   id: string;
   owner: string;
+  /** Its place among the runs of its owner. */
+  place: number;
 }
 
 /** Times that passed while the server was down make one run, not one each. Says how many runs it queued. */

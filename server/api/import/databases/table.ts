@@ -35,10 +35,14 @@ export function comparableText(cell: Cell | undefined): string {
 /** Names as they are, but none empty and none twice. */
 export function distinctNames(names: readonly string[]): string[] {
   const taken = new Set<string>();
+  // A table can have thousands of columns of one name.
+  const counts = new Map<string, number>();
   return names.map((written) => {
     const base = written.trim() || 'Property';
     let name = base;
-    for (let count = 2; taken.has(name); count += 1) name = `${base} ${count}`;
+    let count = counts.get(base) ?? 1;
+    while (taken.has(name)) name = `${base} ${++count}`;
+    counts.set(base, count);
     taken.add(name);
     return name;
   });
