@@ -18,6 +18,7 @@ beforeAll(async () => {
   await ada.client.from('teamspaces').insert({ id: 'family', name: 'Family' });
   await eve.client.from('blocks').insert([
     { id: 'plot', type: 'page' },
+    { id: 'plans', type: 'database' },
     { id: 'step', type: 'page', parent_id: 'plot' },
   ]);
   await eve.client.from('comments').insert({ id: 'remark', block_id: 'plot', page_id: 'plot', content: 'Boo' });
@@ -88,6 +89,8 @@ const nested = (open: string, depth: number, close: string, core = '') =>
   open.repeat(depth) + core + close.repeat(depth);
 const readAsVisitor = async (query: string) =>
   (await (await fetch(`${server.address}/rest/v1/blocks?${query}`)).json()).code;
+
+const PROPERTY = { database_id: 'plans', property_id: 'slow', property_name: 'Old' };
 
 type Refusal = [attempt: string, () => Promise<unknown>, refusal: unknown];
 type Call = [method: string, path: string, body?: Record<string, unknown>];
@@ -284,6 +287,55 @@ test.each<Refusal>([
     'an automation of megabytes',
     () => call(ada.accessToken, ['POST', '/api/database-automations/diary', { name: 'x'.repeat(2 ** 21) }]),
     413,
+  ],
+  [
+    'a query of more than 20,000 values',
+    () => call(ada.accessToken, ['POST', '/api/v1/database-query', { filters: Array(20_001).fill(0) }]),
+    413,
+  ],
+  [
+    'a name that everybody would download',
+    () =>
+      rowsOf(
+        eve.client
+          .from('profiles')
+          .update({ full_name: 'x'.repeat(20_001) })
+          .eq('id', eve.id),
+      ),
+    'P0001',
+  ],
+  [
+    "a reminder that would hold up everybody's",
+    () => rowsOf(eve.client.from('reminders').insert({ due_at: 'now', remind_at: 'now', title: 'x'.repeat(100_001) })),
+    'P0001',
+  ],
+  ...['property_config', 'property_name'].map(
+    (column): Refusal => [
+      `properties that hold megabytes in ${column}`,
+      () =>
+        rowsOf(
+          eve.client.from('database_schemas').insert(
+            [1, 2, 3].map((place) => ({
+              database_id: 'plans',
+              property_id: `long ${place}`,
+              property_name: 'Long',
+              [column]: 'x'.repeat(2_800_000),
+            })),
+          ),
+        ),
+      'P0001',
+    ],
+  ),
+  [
+    'a new name beside a formula that takes seconds',
+    async () => {
+      const texts = Array(100).fill(`length(replace(upper("${'aß'.repeat(30_000)}"), "A", "b"))`);
+      const config = { expression: texts.join('+') };
+      await eve.send('POST', '/database-schema', { ...PROPERTY, property_type: 'formula', property_config: config });
+      await eve.send('POST', '/database-schema', { ...PROPERTY, property_id: 'old' });
+      return statusOf(eve.api('/database-schema/plans/old', { method: 'PUT', body: { property_name: 'New' } }));
+    },
+    422,
   ],
   ['a method that no request can have', () => raw('TRACE', '/', ''), expect.stringContaining('405')],
   ["a visitor's filter of 14,000 brackets", () => readAsVisitor(`properties=cs.${'['.repeat(14_000)}`), 'too_deep'],

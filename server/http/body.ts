@@ -33,9 +33,9 @@ export function setBodyLimit(c: Context, bytes: number, values = MAX_JSON_VALUES
 
 /** The same as middleware: `api.post('/v1/things', bodyLimit(50 * MEGABYTE), handler)`. */
 export const bodyLimit =
-  (bytes: number): MiddlewareHandler =>
+  (bytes: number, values?: number): MiddlewareHandler =>
   (c, next) => {
-    setBodyLimit(c, bytes);
+    setBodyLimit(c, bytes, values);
     return next();
   };
 

@@ -24,10 +24,10 @@ const sandbox = createContext({ work: null });
 const callWork = new Script('work()');
 
 /** Runs synchronous work and says whether it finished. Only a script's timeout can stop code that never yields. */
-function finishesInTime(work: () => void): boolean {
+function finishesInTime(work: () => void, timeout = STOP_AFTER_MS): boolean {
   sandbox.work = work;
   try {
-    callWork.runInContext(sandbox, { timeout: STOP_AFTER_MS });
+    callWork.runInContext(sandbox, { timeout });
     return true;
   } catch (error) {
     if (Object(error).code === 'ERR_SCRIPT_EXECUTION_TIMEOUT') return false;
@@ -35,6 +35,18 @@ function finishesInTime(work: () => void): boolean {
   } finally {
     sandbox.work = null;
   }
+}
+
+/** For brief work inside a transaction, where it cannot take turns: it is done at once or fails. */
+export function runAtOnce<Result extends object>(work: () => Result): Result {
+  // The first run is the slowest, as its code has not been optimized.
+  for (let tries = 0; tries < 2; tries += 1) {
+    const results: Result[] = [];
+    const finished = finishesInTime(() => results.push(work()), 3 * STOP_AFTER_MS);
+    const [result] = results;
+    if (finished && result) return result;
+  }
+  throw new WorkLimitError();
 }
 
 let restUntil = 0;

@@ -24,6 +24,8 @@ export const IS_LISTED_ROW = `type = 'database_row' and not in_trash and not arc
 
 /** Rows per transaction, so that a save never waits long behind a large query. */
 const SLICE = 500;
+/** A row can have thousands of links. */
+const LINK_SLICE = 5000;
 
 export const readSchema = async (sql: Sql, databaseId: string): Promise<SchemaProperty[]> =>
   withSystemProperties(databaseId, normalizeSchemaProperties(await listProperties(sql, databaseId)));
@@ -54,6 +56,12 @@ export function withLimitsAsErrors({ mapItems, ...context }: ComputeContext): Co
   };
 }
 
+interface Link {
+  from_page_id: string;
+  to_page_id: string;
+  created_time: string;
+}
+
 function relatedRowSource(database: Database, caller: Caller): RelatedRowSource {
   const run = <Result>(work: (sql: Sql) => Promise<Result>) => database.asUser(caller, work);
   return {
@@ -62,14 +70,15 @@ function relatedRowSource(database: Database, caller: Caller): RelatedRowSource 
     async linkedRows(relation, rows) {
       const byRow = new Map<string, DatabaseRow[]>();
       const targets = new Map<string, DatabaseRow>();
-      for (const slice of chunksOf(rows, SLICE)) {
-        await run(async (sql) => {
-          const links = await sql.query<{ from_page_id: string; to_page_id: string }>(
-            `select from_page_id, to_page_id from talvo_mindra.relation_links
+      const readLinks = (rowIds: string[], after: Link | undefined) =>
+        run(async (sql) => {
+          const links = await sql.query<Link>(
+            `select from_page_id, to_page_id, created_time from talvo_mindra.relation_links
              where from_page_id = any($2::text[])
                and relation_id in (select id from talvo_mindra.relations where from_property_id = $1)
-             order by created_time desc`,
-            [relation.property_id, slice.map(({ id }) => id)],
+               and (from_page_id, created_time) > ($3, $4::timestamptz)
+             order by from_page_id, created_time limit ${LINK_SLICE}`,
+            [relation.property_id, rowIds, after?.from_page_id ?? '', after?.created_time ?? '-infinity'],
           );
           const unread = new Set(links.map(({ to_page_id }) => to_page_id).filter((id) => !targets.has(id)));
           const found = await sql.query<DatabaseRow>(
@@ -77,14 +86,22 @@ function relatedRowSource(database: Database, caller: Caller): RelatedRowSource 
             [[...unread]],
           );
           for (const row of found) targets.set(row.id, row);
+          return links;
+        });
+      for (const slice of chunksOf(rows, SLICE)) {
+        const rowIds = slice.map(({ id }) => id);
+        let links: Link[] = [];
+        do {
+          links = await readLinks(rowIds, links.at(-1));
           for (const { from_page_id, to_page_id } of links) {
             const target = targets.get(to_page_id);
             const linked = byRow.get(from_page_id) ?? [];
             if (target) linked.push(target);
             byRow.set(from_page_id, linked);
           }
-        });
+        } while (links.length === LINK_SLICE);
       }
+      for (const linked of byRow.values()) linked.reverse();
       return byRow;
     },
   };

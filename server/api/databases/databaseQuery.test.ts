@@ -261,6 +261,29 @@ it('answers with computed values, and filters and sorts by them as the related r
   expect(titles(await ask({ filters }))).toEqual([]);
 });
 
+it('shows the links of rows that have thousands, the newest first', async () => {
+  const relation = { database_id: database, property_id: 'links', property_type: 'relation' };
+  await anna.send('POST', '/database-schema', { ...relation, property_config: { database_id: database } });
+  await anna.send('POST', '/v1/database-rows', {
+    databaseId: database,
+    rows: Array.from({ length: 80 }, (_, place) => ({ title: `Row ${place}` })),
+  });
+  await write(
+    `insert into talvo_mindra.relation_links (relation_id, from_page_id, to_page_id)
+     select relation.id, one.id, other.id from talvo_mindra.relations relation
+       join talvo_mindra.blocks one on one.database_id = from_database_id
+       join talvo_mindra.blocks other on other.database_id = from_database_id and other.id <> one.id
+     where from_database_id = $1 order by other.created_at`,
+    [database],
+  );
+  const { rows } = await ask({});
+  const names = rows.map((row) => row.properties.title);
+  for (const row of rows) {
+    const linked = names.filter((name) => name !== row.properties.title).reverse();
+    expect(row.computed?.links).toMatchObject({ value: linked.map((name) => ({ name })) });
+  }
+});
+
 it('adds a batch of rows in order, over the template, with unique ids that go on from the trash', async () => {
   await anna.send('POST', '/database-schema', {
     database_id: database,

@@ -8,6 +8,7 @@ import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { JsonRecord, PageRecord } from '../../../src/shared/records';
 import type { ServerContext } from '../../context';
 import type { Caller, Sql } from '../../database/database';
+import { bodyLimit, MEGABYTE } from '../../http/body';
 import { TimeSlices } from '../../workers/timeSlices';
 import { type ApiEnv, ApiFailure, readBody, wholeNumber } from '../frame';
 import { searchWorkspace } from '../search/searchWorkspace';
@@ -28,6 +29,8 @@ import { createRowStore } from './rowStore';
 
 /** Whoever asks for more rows at once goes on to read them all. */
 const MAX_FIRST_PAGE = 500;
+/** A query is kept in memory with its result, and prepared anew for each piece of work. */
+const MAX_QUERY_VALUES = 20_000;
 /** The other requests of a screen that is opening come first. */
 const CACHE_AFTER_MS = 500;
 
@@ -41,6 +44,7 @@ export function databaseQuery(context: ServerContext): Hono<ApiEnv> {
   const { database } = context;
   const store = createRowStore(context);
   const results = new ResultCache();
+  api.use('/v1/database-query', bodyLimit(MEGABYTE, MAX_QUERY_VALUES));
 
   api.post('/v1/database-query', async (c) => {
     const body = await readBody(c);

@@ -2,6 +2,7 @@ import { expressionOf } from '../../../src/database/engine/formula/evaluate';
 import { followRenames } from '../../../src/database/engine/formula/rename';
 import type { SchemaProperty } from '../../../src/shared/databaseTypes';
 import type { Sql } from '../../database/database';
+import { runAtOnce } from '../../workers/timeSlices';
 
 const readNames = (sql: Sql, databaseId: string) =>
   sql.query<SchemaProperty>(
@@ -23,17 +24,22 @@ export async function withFormulasFollowing<Result>(
   const after = await readNames(sql, databaseId);
   const names = new Map(after.map(({ property_id, property_name }) => [property_id, property_name]));
   if (before.every(({ property_id, property_name }) => names.get(property_id) === property_name)) return result;
-  const rewrite = followRenames(before, after);
-  for (const formula of formulas) {
-    const stored = expressionOf(formula);
-    const rewritten = rewrite(stored);
-    if (rewritten === stored) continue;
+  const rewritten = runAtOnce(() => {
+    const rewrite = followRenames(before, after);
+    return formulas.map((formula) => ({
+      formula,
+      stored: expressionOf(formula),
+      text: rewrite(expressionOf(formula)),
+    }));
+  });
+  for (const { formula, stored, text } of rewritten) {
+    if (text === stored) continue;
     // A formula that was edited meanwhile stays as its author wrote it.
     await sql.query(
       `update talvo_mindra.database_schemas
        set property_config = property_config || jsonb_build_object('expression', $4::text), updated_at = now()
        where database_id = $1 and property_id = $2 and property_config ->> 'expression' = $3`,
-      [databaseId, formula.property_id, stored, rewritten],
+      [databaseId, formula.property_id, stored, text],
     );
   }
   return result;

@@ -130,7 +130,9 @@ function serveClient(client: WebSocket, context: ServerContext): void {
     const owner = /^realtime:workspace:(.+)$/.exec(topic)?.[1];
     if (owner && owner !== caller.userId) return "Unauthorized: this is somebody else's channel.";
     const { postgres_changes: wanted } = recordOf(message.payload.config);
-    const subscriptions = (Array.isArray(wanted) ? wanted.map(recordOf) : []).map(
+    const listed: unknown[] = Array.isArray(wanted) ? wanted : [];
+    if (listed.length > MAX_SUBSCRIPTIONS) return 'Too many subscriptions.';
+    const subscriptions = listed.map(recordOf).map(
       (one, place): Subscription => ({
         id: place + 1,
         event: textOf(one.event) ?? '*',
@@ -143,7 +145,7 @@ function serveClient(client: WebSocket, context: ServerContext): void {
     if (unknown) return `Unknown filter: ${unknown.filter}`;
 
     leave(topic);
-    if (channels.size >= MAX_CHANNELS || subscriptions.length > MAX_SUBSCRIPTIONS) return 'Too many subscriptions.';
+    if (channels.size >= MAX_CHANNELS) return 'Too many subscriptions.';
     // The client joins again, with the token that it has by then.
     const interrupt = (reason: string) => {
       if (channels.get(topic) !== channel) return;

@@ -104,9 +104,17 @@ function referenceTo<Entry>(readers: ReadonlyMap<string, Entry>): (name: string)
 /** The operands of one row, by the names of its properties. */
 interface Operands {
   properties: Record<string, FormulaValue>;
+  reference?: Environment<Operands>['reference'];
 }
 
-function referenceIn({ properties }: Operands): Environment<Operands>['reference'] {
+/** Reads the names once for many formulas. A value may still change, but no name may come. */
+export const withReference = (properties: Operands['properties']): Operands => ({
+  properties,
+  reference: referenceIn({ properties }),
+});
+
+function referenceIn({ properties, reference }: Operands): Environment<Operands>['reference'] {
+  if (reference) return reference;
   const reader = (name: string): Run<Operands> => {
     return (scope) => scope.properties[name] ?? null;
   };

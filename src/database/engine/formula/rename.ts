@@ -8,6 +8,7 @@ import {
   isQuoted,
   propertyFinder,
   readFormula,
+  withReference,
 } from './evaluate';
 import { IMPLEMENTATIONS } from './functions';
 import { parse } from './parse';
@@ -57,11 +58,11 @@ export function followRenames(
 function findReferences(
   root: FormulaNode,
   find: (name: string) => SchemaProperty | undefined,
-  properties: Record<string, FormulaValue>,
+  samples: Parameters<typeof evaluate>[1],
 ): Array<number | undefined> {
   const isNonTextSide = (node: FormulaNode): boolean => {
     try {
-      return isNonText(evaluate(node, { properties }));
+      return isNonText(evaluate(node, samples));
     } catch {
       // What fails on the samples is arithmetic, such as a division by zero.
       return true;
@@ -104,19 +105,20 @@ function sampleOf({ property_type: type, property_config: config }: SchemaProper
 }
 
 /** A value of the right kind for each property: what a quoted text is compared with decides whether it is a name. */
-function sampleOperands(schema: readonly SchemaProperty[]): Record<string, FormulaValue> {
+function sampleOperands(schema: readonly SchemaProperty[]): Parameters<typeof evaluate>[1] {
   const properties: Record<string, FormulaValue> = Object.create(null);
   const put = ({ property_id, property_name }: SchemaProperty, value: FormulaValue) => {
     properties[property_name] = value;
     properties[property_id] = value;
   };
   for (const property of schema) put(property, sampleOf(property));
+  const samples = withReference(properties);
   for (const formula of schema.filter(({ property_type }) => property_type === 'formula')) {
     try {
-      put(formula, evaluateExpression(expressionOf(formula), { properties }));
+      put(formula, evaluateExpression(expressionOf(formula), samples));
     } catch {
       // It keeps counting as a number; its own cells show what is wrong with it.
     }
   }
-  return properties;
+  return samples;
 }

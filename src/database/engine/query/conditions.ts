@@ -59,6 +59,16 @@ export const TEXT_MATCH_TYPES: readonly KnownPropertyType[] = [
 /** A predicate on one typed value. */
 export type ValueTest = (value: PropertyValue) => boolean;
 
+const loggedConditions = new Set<string>();
+
+/** Once each and only a few: the server prepares its users' filters again and again, whatever stands in them. */
+function logUnknown(condition: string): void {
+  const name = condition.slice(0, 40);
+  if (loggedConditions.has(name) || loggedConditions.size === 20) return;
+  loggedConditions.add(name);
+  console.warn(`Unknown filter condition: ${name}`);
+}
+
 /** Prepares a rule for one property once, so that each row costs only the comparison. */
 export function compileCondition(
   property: SchemaProperty,
@@ -74,7 +84,7 @@ export function compileCondition(
     return (value) => matchesRelativeDate(read(value), days);
   }
   if (!isOneOf(VALUE_CONDITIONS, condition)) {
-    console.warn(`Unknown filter condition: ${condition}`);
+    logUnknown(condition);
     return () => true;
   }
   switch (property.property_type) {

@@ -40,9 +40,8 @@ describe('a condition', () => {
   it('of an unknown name hides nothing and says so once', () => {
     const log = vi.spyOn(console, 'warn').mockReturnValue(undefined);
     const rows = [row('1'), row('2')];
-    expect(filterRows(rows, [{ property: 'a', condition: 'rhymes', value: 'x' }], [property('a', 'text')])).toEqual(
-      rows,
-    );
+    const rules = Array(2).fill({ property: 'a', condition: 'rhymes', value: 'x' });
+    expect(filterRows(rows, rules, [property('a', 'text')])).toEqual(rows);
     expect(log).toHaveBeenCalledOnce();
   });
 });
