@@ -108,13 +108,12 @@ test('a question that is asked after the session has ended is there again after 
   const headers = { Authorization: `Bearer ${chatter.accessToken}` };
   await page.request.post('/auth/v1/logout?scope=global', { headers });
   await send(page, 'When to visit Rome?');
-  await expect(answers(page)).toHaveText('Error: Please sign in again.');
-  await composer(page).fill('And Paris?');
-  await page.getByRole('link', { name: 'Trash' }).click();
-  await signInWithForm(page, chatter, /\/trash$/);
-  await page.getByRole('button', { name: 'Go to AI Chat' }).click();
-  await expect(page.getByText('When to visit Rome?')).toBeVisible();
-  await expect(composer(page)).toHaveValue('And Paris?');
+  await signInWithForm(page, chatter, /\/ai-chat/);
+  const question = page.getByRole('article', { name: 'Your message' });
+  await expect(question).toContainText('When to visit Rome?');
+  await expect(page.getByRole('list', { name: 'Chats' }).getByRole('listitem')).toHaveCount(1);
+  await page.reload();
+  await expect(question).toContainText('When to visit Rome?');
 });
 
 test('two windows follow each other, and a window that hears nothing erases nothing', async ({
@@ -126,6 +125,7 @@ test('two windows follow each other, and a window that hears nothing erases noth
   const story = `Once. ${'And then. '.repeat(60)}The end.`;
   providers.mock
     .onMessage(/^(One|Two|Three|Four|Five)$/, { content: 'Yes.' })
+    .onMessage('Endless', { content: 'On and on. '.repeat(600) }, { latency: 100 })
     .onMessage('Slow', { content: story }, { latency: 100 });
   const stored = async () =>
     (await storedChats(chatter))[0]?.messages.map(({ text, feedback }) => feedback ?? text).join(' ');
@@ -169,10 +169,18 @@ test('two windows follow each other, and a window that hears nothing erases noth
   expect(asked?.body).toContain('Four');
   await expect(answers(page)).toHaveCount(6);
 
+  // A chat that is deleted while another window receives an answer in it stays deleted.
+  await send(other, 'Endless');
+  await expect(answers(other).last()).toContainText('On and on.');
+  await composer(other).fill('And then?');
   await page.getByRole('button', { name: 'Delete chat' }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await expect(other.getByText('This chat was deleted in another window.')).toBeVisible();
   await expect(answers(other)).toHaveCount(0);
   await expect(other).toHaveURL(/\/ai-chat$/);
+  await expect(composer(other)).toHaveValue('And then?');
+  await expect.poll(() => providers.requests.some(({ wasCanceled }) => wasCanceled)).toBe(true);
+  expect(await storedChats(chatter)).toEqual([]);
 });
 
 test('a stopped answer keeps what arrived, and the provider is told', async ({ page, chatter, providers }) => {
@@ -235,8 +243,7 @@ test('a key and a model chosen in the settings reach the chat, and an answer is 
   await expect(answers(page)).toContainText('Add your OpenAI API key under Settings');
   await page.getByRole('button', { name: 'New Chat', exact: true }).click();
   await expect(answers(page)).toHaveCount(0);
-  await header(page).click();
-  await page.getByRole('menuitem', { name: 'Not saved' }).click();
+  await page.getByRole('list', { name: 'Chats' }).getByRole('button', { name: 'New Chat' }).click();
   await expect(page.getByRole('article', { name: 'Your message' })).toContainText('Hello');
 
   await page.goto('/settings?tab=ai');
@@ -256,7 +263,7 @@ test('a key and a model chosen in the settings reach the chat, and an answer is 
   };
   await expect.poll(storedSettings).toMatchObject([{ settings: { readAloud: true } }]);
 
-  await page.goto('/ai-chat');
+  await page.goto('/ai-chat?newChat=true');
   await expect(page.getByPlaceholder('OpenAI • gpt-4o')).toBeVisible();
   await send(page, 'Hello');
   await expect(answers(page)).toHaveText(['Hi there.']);

@@ -51,3 +51,15 @@ export function listenToSpeech(listener: SpeechListener): () => void {
     recognizer.stop();
   };
 }
+
+const SPEECH_ERRORS = new Map([
+  ['not-allowed', 'Allow microphone access in your browser or device settings, then try again.'],
+  ['audio-capture', 'No microphone was found. Connect one, then try again.'],
+]);
+
+/** What to tell the user about a recognition error; null when nothing was wrong. */
+export function describeSpeechError(error: unknown): string | null {
+  if (error === 'no-speech' || error === 'aborted') return null;
+  const reason = typeof error === 'string' && SPEECH_ERRORS.get(error);
+  return reason || 'Speech recognition is not available in this browser right now. Type your text instead.';
+}

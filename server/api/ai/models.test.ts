@@ -176,11 +176,15 @@ it('opens the diagnostics to operators only', async () => {
 
 it('reads a text aloud with the key that the server holds', async () => {
   providers.mock.onElevenLabsTTS('Hello', { audio: btoa('sound') });
-  const body = { text: 'Hello', voiceId: 'voice1', similarity: 0.75 };
+  const text = '## Hello\n\n- **one** [link](https://example.com/long)\n\n|a|b|\n|-|-|\n|1|2|';
+  const body = { text, voiceId: 'voice1', similarity: 0.75 };
   expect(await (await anna.api('/v1/ai/speech', { method: 'POST', body })).text()).toBe('sound');
   expect(providers.requests[0]).toMatchObject({
     path: '/v1/text-to-speech/voice1',
     headers: { 'xi-api-key': keyOf('elevenlabs') },
-    body: JSON.stringify({ text: 'Hello', voice_settings: { stability: 0.5, similarity_boost: 0.75 } }),
+    body: JSON.stringify({
+      text: 'Hello\none link\na, b\n1, 2',
+      voice_settings: { stability: 0.5, similarity_boost: 0.75 },
+    }),
   });
 });

@@ -1,5 +1,6 @@
 import { Hono } from 'hono';
 import { z } from 'zod';
+import { markdownToBlocks } from '../../../src/shared/markdownBlocks';
 import type { ServerContext } from '../../context';
 import type { ApiEnv } from '../frame';
 import { parseBody } from '../parseBody';
@@ -16,6 +17,15 @@ const speechRequest = z.object({
   similarity: voiceSetting,
 });
 
+/** An answer's words, without the signs and addresses that Markdown has around them. */
+function spokenText(markdown: string): string {
+  const lines = markdownToBlocks(markdown).flatMap(
+    ({ rows, children = [] }) =>
+      rows?.map((cells) => cells.join(', ')) ?? children.map((span) => ('text' in span ? span.text : '')).join(''),
+  );
+  return lines.filter((line) => line.trim()).join('\n') || markdown;
+}
+
 /** Turns text into speech here, so that the user's ElevenLabs key never reaches a browser. */
 export function speech(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
@@ -27,7 +37,7 @@ export function speech(context: ServerContext): Hono<ApiEnv> {
       const reply = await fetch(`${connection.baseURL}/text-to-speech/${voiceId}`, {
         method: 'POST',
         headers: { 'xi-api-key': connection.apiKey, 'Content-Type': 'application/json' },
-        body: JSON.stringify({ text, voice_settings: { stability, similarity_boost: similarity } }),
+        body: JSON.stringify({ text: spokenText(text), voice_settings: { stability, similarity_boost: similarity } }),
         signal,
       });
       if (!reply.ok) throw await failureOfReply(provider, connection, reply);

@@ -52,6 +52,7 @@ interface MessageFieldProps {
 /** It stays enabled while an answer arrives, so that it keeps the focus and the next message can be written. */
 function MessageField({ field, placeholder, onSend }: MessageFieldProps) {
   const input = useChat((state) => state.input);
+  const heard = useChat((state) => state.heard);
   const currentId = useChat((state) => state.currentId);
   const browsing = useRef<{ position: HistoryPosition | null; text: string } | null>(null);
 
@@ -91,7 +92,7 @@ function MessageField({ field, placeholder, onSend }: MessageFieldProps) {
         ref={field}
         rows={1}
         aria-label="Message"
-        placeholder={placeholder}
+        placeholder={heard === null ? placeholder : heard || 'Listening...'}
         value={input}
         onChange={handleInputChange}
         onKeyDown={onKeyDown}

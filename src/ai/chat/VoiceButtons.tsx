@@ -1,7 +1,7 @@
 import { AudioLines, Mic } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useSettings } from '../../core/settings/SettingsProvider';
-import { getSpeechRecognition, listenToSpeech } from '../../platform/speech';
+import { describeSpeechError, getSpeechRecognition, listenToSpeech } from '../../platform/speech';
 import { textToSpeech } from '../speech/TextToSpeechService';
 import { useTextToSpeech } from '../speech/useTextToSpeech';
 import { sendChatMessage } from './chatActions';
@@ -19,7 +19,8 @@ export function VoiceButtons() {
   const playTTSAudio = useTextToSpeech();
   const [mode, setMode] = useState<Mode | null>(null);
 
-  const onWords = useEffectEvent(async (words: string) => {
+  const onWords = useEffectEvent(async (words: string, unsettled: string) => {
+    chatStore.setState({ heard: unsettled.trim() });
     if (!words.trim()) return;
     chatStore.setState(({ input }) => ({ input: `${input.trimEnd()} ${words.trim()}`.trimStart() }));
     if (mode !== 'voiceChat') return;
@@ -31,19 +32,24 @@ export function VoiceButtons() {
 
   const onError = useEffectEvent((error: unknown) => {
     setMode(null);
-    if (error === 'no-speech' || error === 'aborted') return;
-    environment.notify({ message: 'Speech could not be recognized. Check the microphone permission and try again.' });
+    const message = describeSpeechError(error);
+    if (message) environment.notify({ message });
   });
 
   useEffect(() => {
     if (!mode) return;
     textToSpeech.stop();
     try {
-      return listenToSpeech({
-        onWords: (settled) => void onWords(settled),
+      const stopListening = listenToSpeech({
+        onWords: (settled, unsettled) => void onWords(settled, unsettled),
         onError: (error) => onError(error),
         onEnd: () => setMode(null),
       });
+      chatStore.setState({ heard: '' });
+      return () => {
+        stopListening();
+        chatStore.setState({ heard: null });
+      };
     } catch (error) {
       onError(error);
     }

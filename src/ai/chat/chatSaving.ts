@@ -37,7 +37,9 @@ export async function writeNewestMessages(environment: SavingEnvironment, id: st
 
 interface FailedSave {
   environment: SavingEnvironment;
-  onSaved?: () => void;
+  onSaved: (() => void) | undefined;
+  /** Null once "Try again" has closed the notice. */
+  endNotice: (() => void) | null;
 }
 
 /** By conversation. */
@@ -56,37 +58,44 @@ registerAccountCache(() => {
   failedSaves.clear();
 });
 
-function tellOfFailure(id: string, { environment, onSaved }: FailedSave): void {
-  const retry = async () => {
-    const isSaved = await saveConversation(environment, id, onSaved);
-    if (!isSaved && findConversation(id)) tellOfFailure(id, { environment, onSaved });
+/** Says that a conversation is not saved, until the returned function is called. */
+function tellOfFailure({ notify }: SavingEnvironment, id: string): () => void {
+  let end = () => {};
+  const until = new Promise<void>((resolve) => {
+    end = resolve;
+  });
+  const retry = () => {
+    const failure = failedSaves.get(id);
+    if (!failure) return;
+    failure.endNotice = null;
+    void saveConversation(failure.environment, id, failure.onSaved);
   };
-  const action = { label: 'Try again', onClick: () => void retry() };
-  environment.notify({ message: 'Failed to save chat session', duration: NOTICE_MS, action });
+  notify({ message: 'Failed to save chat session', until, action: { label: 'Try again', onClick: retry } });
+  return end;
 }
 
-/** Saves a conversation, again and again while the server is away. Resolves to whether the first attempt succeeded. */
+/** Saves a conversation, again and again while the server is away. `onSaved` follows the first success. */
 export async function saveConversation(
   environment: SavingEnvironment,
   id: string,
   onSaved?: () => void,
-): Promise<boolean> {
+): Promise<void> {
   try {
     await inSaveQueue(id, () => writeNewestMessages(environment, id));
-    // The notice of the failure may still be on screen.
-    if (failedSaves.delete(id) && findConversation(id)) environment.notify({ type: 'success', message: 'Chat saved' });
-    onSaved?.();
-    return true;
   } catch (error) {
     // The session has ended, and the conversation waits for its writer.
-    if (!findConversation(id)) return false;
+    if (!findConversation(id)) return;
     if (isUnreachable(error)) timer ??= setTimeout(retryAll, RECONNECT_INTERVAL_MS);
     window.addEventListener('online', retryAll);
-    const save = { environment, onSaved };
-    if (!failedSaves.has(id)) tellOfFailure(id, save);
-    failedSaves.set(id, save);
-    return false;
+    const endNotice = failedSaves.get(id)?.endNotice ?? tellOfFailure(environment, id);
+    failedSaves.set(id, { environment, onSaved, endNotice });
+    return;
   }
+  const failure = failedSaves.get(id);
+  failedSaves.delete(id);
+  failure?.endNotice?.();
+  if (failure && findConversation(id)) environment.notify({ type: 'success', message: 'Chat saved' });
+  (onSaved ?? failure?.onSaved)?.();
 }
 
 /** Saves what was left unsaved when the last session ended. */

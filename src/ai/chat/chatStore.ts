@@ -37,6 +37,8 @@ interface ChatState {
   /** The user asked for a new chat, so the main session does not open by itself. */
   isNewChat: boolean;
   input: string;
+  /** While the microphone is on: the words that are being recognized. */
+  heard: string | null;
   attachments: readonly ChatAttachment[];
   selectedMindraIds: string[];
   /** Sending, regenerating and rating exclude each other. */
@@ -52,6 +54,7 @@ const EMPTY: ChatState = {
   currentId: null,
   isNewChat: false,
   input: '',
+  heard: null,
   attachments: [],
   selectedMindraIds: [],
   activity: null,

@@ -58,15 +58,21 @@ async function errorOfReply(reply: Response): Promise<StreamError> {
   return new StreamError(message, reply.status, body ?? (text || null));
 }
 
+const LOST = 'The connection was lost before the answer was complete. Please ask again.';
+
 /** The payloads of the data lines of every complete frame. */
 async function* readPayloads(body: ReadableStream<Uint8Array>): AsyncGenerator<string> {
   const reader = body.getReader();
+  const read = () =>
+    reader.read().catch((cause: unknown) => {
+      throw new Error(LOST, { cause });
+    });
   const decoder = new TextDecoder();
   // An image is one frame of megabytes: only new text is searched for its end, and the parts are joined once.
   let unfinished: string[] = [];
   try {
-    for (let read = await reader.read(); !read.done; read = await reader.read()) {
-      const text = decoder.decode(read.value, { stream: true });
+    for (let piece = await read(); !piece.done; piece = await read()) {
+      const text = decoder.decode(piece.value, { stream: true });
       if (!text) continue;
       const endsFrame = text.includes('\n\n') || (text.startsWith('\n') && unfinished.at(-1)?.endsWith('\n'));
       unfinished.push(text);

@@ -4,7 +4,10 @@ import { createQuickTask } from './quickTaskApi';
 import { createQuickTaskForm } from './quickTaskForm';
 
 vi.mock('./quickTaskApi', () => ({ createQuickTask: vi.fn(async () => ({})) }));
-vi.mock('../../platform/speech', () => ({ listenToSpeech: vi.fn(() => () => {}) }));
+vi.mock('../../platform/speech', async (original) => ({
+  ...(await original<object>()),
+  listenToSpeech: vi.fn(() => () => {}),
+}));
 
 beforeEach(() => void vi.useFakeTimers().clearAllMocks());
 afterEach(() => vi.useRealTimers());
@@ -30,6 +33,17 @@ it('makes one task of a whole spoken sentence, after a silence', async () => {
   }
   await vi.runAllTimersAsync();
   expect(vi.mocked(createQuickTask).mock.calls).toMatchObject([[{ text: 'Pay rent on Friday' }]]);
+});
+
+it('says why it does not listen, but not that nothing was said', () => {
+  const { form } = open({ listen: true });
+  for (const [error, told] of [
+    ['no-speech', null],
+    ['audio-capture', expect.stringContaining('No microphone')],
+  ]) {
+    vi.mocked(listenToSpeech).mock.lastCall?.[0].onError?.(error);
+    expect(form.store.getState()).toMatchObject({ activity: 'editing', error: told });
+  }
 });
 
 it('reports a task that is created after closing as late, so that it closes no later dialog', async () => {

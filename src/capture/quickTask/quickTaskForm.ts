@@ -2,7 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import { registerAccountCache } from '../../core/accountCaches';
 import type { QuickTaskLaunch } from '../../core/links/quickTask';
 import { setLeaveGuard } from '../../data/autosave/leaveGuard';
-import { listenToSpeech } from '../../platform/speech';
+import { describeSpeechError, listenToSpeech } from '../../platform/speech';
 import { errorText } from '../../shared/errorText';
 import type { QuickTaskCreation, QuickTaskPreview } from '../../shared/quickTask';
 import { createQuickTask, previewQuickTask } from './quickTaskApi';
@@ -69,7 +69,10 @@ export function createQuickTaskForm(launch: QuickTaskLaunch, host: QuickTaskForm
           clearTimeout(silence);
           if (submitsByItself && get().text.trim()) silence = setTimeout(endOfInput, SILENCE_MS);
         },
-        onError: stopListening,
+        onError(error) {
+          stopListening();
+          set({ error: describeSpeechError(error) });
+        },
         onEnd: endOfInput,
       });
       set({ activity: 'listening', error: null });
