@@ -60,6 +60,21 @@ test('what was undone after a save whose answer got lost does not come back', as
   await expect(page.getByText('first', { exact: true })).toBeVisible();
 });
 
+test('words from another window stay in a line where one is being composed', async ({ page, person, context }) => {
+  const id = await createPage(person, 'Letter', ['Dear Ada', 'Yours']);
+  await open(page, id);
+  await typeAfter(page, 'Dear Ada', '');
+  const client = await context.newCDPSession(page);
+  await client.send('Input.imeSetComposition', { text: 'に', selectionStart: 1, selectionEnd: 1 });
+  const texts = ['My dear Ada', 'Yours, Ben'];
+  const blocks = (await storedBlocks(person, id)).map((block, at) => ({ ...block, children: [{ text: texts[at] }] }));
+  await person.api(`/v1/pages/${id}`, { content: JSON.stringify(blocks) }, 'PUT');
+  await expect(page.getByText('Yours, Ben')).toBeVisible();
+  await client.send('Input.insertText', { text: '日本' });
+  await page.keyboard.type('!');
+  await expect.poll(() => storedLines(person, id)).toBe('My dear Ada日本! / Yours, Ben');
+});
+
 test('saving resumes within five seconds of the server coming back', async ({ page, person, server }) => {
   const id = await createPage(person, 'Letter', ['Dear Ada']);
   await page.clock.install();

@@ -25,7 +25,7 @@ import {
 } from 'slate-react';
 import { cx } from '../../kit/cx';
 import type { RichTextSpan } from '../../shared/records';
-import { shiftOffset } from '../model/mergeText';
+import { mergeText, shiftOffset } from '../model/mergeText';
 import { pointAtPlace, rectOfPoint } from './caretGeometry';
 import { blockElementOf, takeCaretHint } from './caretHints';
 import { BlockEditingContext, CaretNavigationContext } from './editing';
@@ -214,15 +214,19 @@ export function RichTextEditor(props: RichTextEditorProps) {
     committed.current = { children: initialValue, json: jsonOf(own), text: own.map((run) => run.text).join('') };
   }
 
+  /** Others changed the text while a word was composed, which nothing may disturb. */
+  const isBehind = useRef(false);
+
   function commit(): boolean {
     if (editor.children === committed.current.children) return false;
     const next = spansFromRichTextValue(editor.children);
     const json = jsonOf(next);
-    const { json: before, text: previousText } = committed.current;
+    const { json: before, text: previousText, children: known } = committed.current;
     const text = next.map((run) => run.text).join('');
     committed.current = { children: editor.children, json, text };
     if (json === before) return false;
-    latest.current.onChange(next);
+    const theirs = isBehind.current && [...latest.current.spans];
+    latest.current.onChange((theirs && mergeText(spansFromRichTextValue(known), next, theirs)) || next);
     latest.current.onTextChange?.({
       text,
       previousText,
@@ -238,13 +242,16 @@ export function RichTextEditor(props: RichTextEditorProps) {
     if (controller && blockId && selection) controller.selectionChanged({ blockId, ...selection }, contentChanged);
   }
 
-  // Text from outside: undo, a mention, another device. What this editor sent itself comes back the same.
-  useLayoutEffect(() => {
-    if (jsonOf(spans) === committed.current.json || ReactEditor.isComposing(editor)) return;
-    const value = richTextValueFromSpans(spans);
+  /** Text from outside: undo, a mention, another device. What this editor sent itself comes back the same. */
+  const receiveText = useCallback(() => {
+    isBehind.current = false;
+    if (jsonOf(latest.current.spans) === committed.current.json) return;
+    const value = richTextValueFromSpans(latest.current.spans);
     const own = spansFromRichTextValue(value);
     const json = jsonOf(own);
     if (json === committed.current.json) return;
+    isBehind.current = ReactEditor.isComposing(editor);
+    if (isBehind.current) return;
     const [before, text] = [committed.current.text, own.map((run) => run.text).join('')];
     committed.current = { children: value, json, text };
     const caret = ReactEditor.isFocused(editor) ? selectedTextOffsets(editor) : null;
@@ -258,7 +265,9 @@ export function RichTextEditor(props: RichTextEditorProps) {
       };
     }
     editor.onChange();
-  }, [spans, editor]);
+  }, [editor]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other spans are received
+  useLayoutEffect(receiveText, [spans, receiveText]);
 
   // Taking the caret, from a focus request or a hint of the block it came from.
   const restoreRichTextFocus = useCallback(() => {
@@ -403,6 +412,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
             column.current.x = null;
             controller?.breakHistoryGroup();
           }}
+          onCompositionEnd={() => void setTimeout(receiveText)}
           onFocus={() => latest.current.onFocus?.()}
           onBlur={() => latest.current.onBlur?.()}
         />
