@@ -80,6 +80,13 @@ describe('two versions of a page', () => {
     ['columns', columns('a', 'b'), columns('a x', 'b'), columns('a:2', 'b:2'), columns('a:2 x', 'b:2')],
     ['code with escaped characters', code('&lt;&gt;'), code('&gt;'), code('&lt;x&gt;'), code('x&gt;')],
     ['code at two ends', code('if (a) b'), code('if (a) b;'), code('else if (a) b'), code('else if (a) b;')],
+    [
+      'the body of a toggle',
+      toggle('a', '<ul><li>Tea</li></ul>'),
+      toggle('a', '<ul><li>Tea</li><li>Milk</li></ul>'),
+      toggle('a', '<ul><li>Green tea</li></ul>'),
+      toggle('a', '<ul><li>Green tea</li><li>Milk</li></ul>'),
+    ],
     ['a toggle', toggle('a', ''), toggle('a', 'body'), toggle('a line', ''), toggle('a line', 'body')],
   ])('lose nothing that was written in %s', (_where, common, ours, theirs, merged) => {
     expect(mergeBlocks(common, ours, theirs)).toEqual(merged);

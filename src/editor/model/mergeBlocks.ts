@@ -1,8 +1,9 @@
 import { dequal } from 'dequal';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock, JsonRecord, RichTextSpan } from '../../shared/records';
+import { runsToText } from '../../shared/textRuns';
 import { blockToJson, sameIds } from './blockIdentity';
-import { cloneBlockWithFreshIds, getNestedBlocks, getTextRuns } from './blocks';
+import { cloneBlockWithFreshIds, getNestedBlocks, getTextRuns, toggleBody } from './blocks';
 import { withNestedBlocks } from './blockTree';
 import { mergeText } from './mergeText';
 import { getBlockPlainText, getRichTextPlainText } from './plainText';
@@ -43,6 +44,10 @@ export function mergeBlock(
   const merged = mergeFields(was, own, stored);
   if (own.properties && stored.properties) {
     merged.properties = mergeFields(asRecord(was.properties), own.properties, stored.properties);
+  }
+  if (own.type === 'toggle' && stored.type === 'toggle') {
+    const [before, ours, theirs] = [was, own, stored].map((block) => [{ text: toggleBody(block) }]);
+    merged.content = runsToText(mergeText(before ?? [], ours ?? [], theirs ?? []) ?? ours);
   }
   if (!own.children || !stored.children) return merged;
   const nested = mergeBlocks(getNestedBlocks(was), getNestedBlocks(own), getNestedBlocks(stored));

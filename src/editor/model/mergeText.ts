@@ -24,9 +24,9 @@ export function shiftOffset(offset: number, before: string, after: string): numb
   return offset <= start ? offset : start + inserted.length + Math.max(0, offset - end);
 }
 
-/** Code is stored with escaped characters, which must stay whole. */
+/** Code and the bodies of toggles are stored as markup, whose tags and escaped characters must stay whole. */
 const toCharacters = (runs: RichTextSpan[]) =>
-  runs.flatMap((run) => (run.text.match(/&#?\w+;|./gsu) ?? []).map((text) => ({ ...run, text })));
+  runs.flatMap((run) => (run.text.match(/<\/?\w[^<>]*>|&#?\w+;|./gsu) ?? []).map((text) => ({ ...run, text })));
 
 function toRuns(characters: RichTextSpan[]): RichTextSpan[] {
   const runs: RichTextSpan[] = [];

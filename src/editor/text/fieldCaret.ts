@@ -1,5 +1,7 @@
 /* The caret of a field that is not the rich-text editor: code, and the body of a toggle. */
 
+import { shiftOffset } from '../model/mergeText';
+
 /** The selected stretch of a field's text, or null when the selection lies elsewhere. */
 export function fieldSelection(field: HTMLElement): { start: number; end: number } | null {
   const selection = document.getSelection();
@@ -30,11 +32,12 @@ export function placeFieldCaret(field: HTMLElement, offset: number): void {
   document.getSelection()?.collapse(place.node, place.offset);
 }
 
-/** Writes other content into a field and leaves the caret where it stood, as far as the new text reaches. */
+/** Writes other content into a field and leaves the caret between the words where it stood. */
 export function rewriteField(field: HTMLElement, write: () => void): void {
   const caret = document.activeElement === field ? fieldSelection(field) : null;
+  const before = field.textContent ?? '';
   write();
-  if (caret) placeFieldCaret(field, caret.start);
+  if (caret) placeFieldCaret(field, shiftOffset(caret.start, before, field.textContent ?? ''));
 }
 
 /** Whether no other line of the field's text stands above (or below) the caret. */
