@@ -6,6 +6,7 @@ import type { DatabaseRow } from '../src/shared/databaseTypes';
 import type { JsonRecord, PageRecord } from '../src/shared/records';
 import { menuViolations } from './accessibility';
 import { expect, type Person, test } from './fixtures';
+import { createTable } from './testData';
 
 /* The layouts of a database: what people do in them, and what is stored of it. */
 
@@ -217,6 +218,17 @@ for (const [timezoneId, month, monthName] of [
     });
   });
 }
+
+test('a view that is opened by its link shows its tab', async ({ page, person }) => {
+  const { id } = await createTable(person, 'Plants', 1);
+  let last = '';
+  for (const name of ['In the garden', 'On the balcony', 'In the kitchen', 'In the cellar', 'At the neighbours']) {
+    const view = { name, view_type: 'list', format: {}, config: {} };
+    last = (await person.api<{ view: { id: string } }>(`/database-views/${id}`, view)).view.id;
+  }
+  await page.goto(`/files/editor/${id}?view=${last}`);
+  await expect(page.getByRole('tab', { name: 'At the neighbours' })).toBeInViewport({ ratio: 1 });
+});
 
 test('a form adds a page, and a chart counts it and is exported', async ({ page, person }) => {
   const { storedValue, storedViews } = await openDatabase(page, person, {

@@ -46,6 +46,14 @@ function moveBetweenTabs(event: KeyboardEvent<HTMLElement>): void {
   focusNeighbor(tabs, event.key === 'ArrowRight' ? 1 : -1, { wrap: true });
 }
 
+/** Only the strip scrolls: a database far down a page must not pull the page to itself. */
+function revealTab(strip: HTMLElement, viewId: string | null | undefined): void {
+  const tab = [...strip.children].find((child) => child.getAttribute('data-view-id') === viewId);
+  if (!(tab instanceof HTMLElement)) return;
+  const { scrollLeft, clientWidth } = strip;
+  strip.scrollLeft = Math.min(tab.offsetLeft, Math.max(scrollLeft, tab.offsetLeft + tab.offsetWidth - clientWidth));
+}
+
 function markHiddenTabs(strip: HTMLElement): void {
   const { scrollLeft, scrollWidth, clientWidth } = strip;
   strip.toggleAttribute('data-more-left', scrollLeft > 1);
@@ -80,27 +88,18 @@ export function ViewTabs() {
   );
 
   const shownId = renamingViewId ?? currentViewId;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another number of views moves the tab
-  useEffect(() => {
-    const frame = requestAnimationFrame(() => {
-      const tab = [...(strip.current?.children ?? [])].find((child) => child.getAttribute('data-view-id') === shownId);
-      if (!strip.current || !(tab instanceof HTMLElement)) return;
-      // Only the strip scrolls: a database far down a page must not pull the page to itself.
-      const { scrollLeft, clientWidth } = strip.current;
-      const left = Math.min(tab.offsetLeft, Math.max(scrollLeft, tab.offsetLeft + tab.offsetWidth - clientWidth));
-      if (left !== scrollLeft) strip.current.scrollTo({ left, behavior: 'smooth' });
-    });
-    return () => cancelAnimationFrame(frame);
-  }, [shownId, all.length]);
-
   // biome-ignore lint/correctness/useExhaustiveDependencies: these change which tabs the strip holds
   useEffect(() => {
     const element = strip.current;
     if (!element) return;
-    const observer = new ResizeObserver(() => markHiddenTabs(element));
+    const observer = new ResizeObserver(() => {
+      // Also when a toolbar that is drawn later takes room from the tabs.
+      revealTab(element, shownId);
+      markHiddenTabs(element);
+    });
     for (const part of [element, ...element.children]) observer.observe(part);
     return () => observer.disconnect();
-  }, [all, renamingViewId, mode]);
+  }, [all, renamingViewId, mode, shownId]);
 
   const openMenu = (event: MouseEvent, viewId: string, anchor: HTMLElement | null) => {
     event.preventDefault();

@@ -6,6 +6,7 @@ import {
   moveMediaItem,
   normalizeMediaList,
   removeMediaItem,
+  withPicturesFirst,
 } from './media';
 
 const only = (value: unknown) => normalizeMediaList(value)[0];
@@ -41,6 +42,11 @@ describe('media values', () => {
     expect(getVideoEmbedUrl('https://vimeo.com/123')).toBe('https://player.vimeo.com/video/123');
     expect(getVideoEmbedUrl('https://vimeo.com/')).toBeNull();
     expect(getCoverImageUrl([{ name: 'none' }, { file: { url: 'https://x.org/c.png' } }])).toBe('https://x.org/c.png');
+    const files = [
+      { name: 'Plan', url: 'https://x.org/plan.pdf' },
+      { name: 'Sea', url: 'https://x.org/sea.png' },
+    ];
+    expect(getCoverImageUrl(withPicturesFirst(files))).toBe('https://x.org/sea.png');
     expect(getCoverAltText([{}, { title: 'Hills' }])).toBe('Hills');
     expect(getCoverAltText(null)).toBe('Cover');
   });

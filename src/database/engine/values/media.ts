@@ -154,6 +154,12 @@ export function removeMediaItem(value: unknown, mediaId: string): MediaItem[] {
   return normalizeMediaList(value).filter((item) => item.id !== mediaId);
 }
 
+const isPicture = (file: unknown) => detectMediaType(file, extractMediaUrl(file)) === 'image';
+
+/** Cards show the first file, which must not hide the pictures behind it when it is none itself. */
+export const withPicturesFirst = (value: unknown): unknown =>
+  Array.isArray(value) ? value.toSorted((a, b) => Number(isPicture(b)) - Number(isPicture(a))) : value;
+
 /** The picture that a card shows for a files value. */
 export function getCoverImageUrl(value: unknown): string | null {
   return extractMediaUrl(value);

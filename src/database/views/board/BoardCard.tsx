@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { getRowContentPreview } from '../../engine/layouts/cards';
-import { getCoverImageUrl } from '../../engine/values/media';
+import { getCoverImageUrl, withPicturesFirst } from '../../engine/values/media';
 import { getPropertyValue } from '../../engine/values/values';
 import { CoverImage } from '../shared/CoverImage';
 import cards from '../shared/cards.module.css';
@@ -39,7 +39,11 @@ export function BoardCardContent({ row, settings }: CardProps) {
   return (
     <>
       {settings.cover && (
-        <CoverImage url={getCoverImageUrl(getPropertyValue(row, settings.cover))} alt="" className={styles.cover} />
+        <CoverImage
+          url={getCoverImageUrl(withPicturesFirst(getPropertyValue(row, settings.cover)))}
+          alt=""
+          className={styles.cover}
+        />
       )}
       <RowTitle
         row={row}

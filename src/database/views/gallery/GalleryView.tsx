@@ -11,7 +11,7 @@ import {
   getGalleryShowIcon,
   getPreviewProperties,
 } from '../../engine/layouts/viewFormats';
-import { getCoverAltText, getCoverImageUrl } from '../../engine/values/media';
+import { getCoverAltText, getCoverImageUrl, withPicturesFirst } from '../../engine/values/media';
 import { getPropertyValue } from '../../engine/values/values';
 import { parseTableRowDragId } from '../../session/rows/rowOrder';
 import type { DatabaseViewProps } from '../registry';
@@ -58,7 +58,7 @@ interface CardProps {
 }
 
 function CardContent({ row, settings }: CardProps) {
-  const cover = getPropertyValue(row, settings.cover);
+  const cover = withPicturesFirst(getPropertyValue(row, settings.cover));
   const icon = getRowIcon(row);
   const emoji = typeof icon === 'string' && getPageIconDisplay(icon)?.type === 'emoji' ? icon : undefined;
   const altText = getCoverAltText(cover, emoji);
