@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { samplePage } from '../../data/testing/samplePage';
 import type { PageRecord } from '../../shared/records';
-import { computeReorderPosition, type PageMove, type PagePlace, resolvePageMove } from './pageOrder';
+import { computeReorderPosition, insertByPosition, type PageMove, type PagePlace, resolvePageMove } from './pageOrder';
 import { buildPageTree, keepUnchangedTree } from './pageTree';
 
 describe('the position after a drop', () => {
@@ -85,6 +85,14 @@ describe('the tree of a section', () => {
     expect(keepUnchangedTree(tree, buildPageTree(renamed, 'private'))).toBe(tree);
     const moved = many.with(3, samplePage('p3', { position: 99 }));
     expect(keepUnchangedTree(tree, buildPageTree(moved, 'private'))).not.toBe(tree);
+  });
+
+  it('shows a new page that comes first, also when it holds more than ten', () => {
+    const many = Array.from({ length: 12 }, (_, index) => samplePage(`p${index}`, { position: index }));
+    const added = [samplePage('last', { position: 99 }), samplePage('first', { position: -1000 })];
+    const pages = insertByPosition(many, added);
+    expect(pages.map(({ id }) => id)).toEqual(['first', ...many.map(({ id }) => id), 'last']);
+    expect(buildPageTree(pages, 'private').roots[0]).toBe('first');
   });
 
   it('is not left without a row when its first ten pages are all sub-pages', () => {

@@ -45,6 +45,18 @@ export function compareSiblingOrder(a: Sibling, b: Sibling): number {
   return a.id.localeCompare(b.id);
 }
 
+/** The list with new pages where the server will list them: the sidebar shows the first ones only. */
+export function insertByPosition(pages: readonly PageRecord[], added: readonly PageRecord[]): PageRecord[] {
+  const waiting = added.toSorted((a, b) => positionOf(a) - positionOf(b));
+  let next = 0;
+  const all = pages.flatMap((page) => {
+    const from = next;
+    for (let first = waiting[next]; first && positionOf(first) < positionOf(page); first = waiting[next]) next += 1;
+    return from === next ? page : [...waiting.slice(from, next), page];
+  });
+  return [...all, ...waiting.slice(next)];
+}
+
 function getMoveSiblings(
   pages: readonly PageRecord[],
   { sectionId, pageId }: Pick<PageMove, 'sectionId' | 'pageId'>,

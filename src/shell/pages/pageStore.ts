@@ -4,6 +4,7 @@ import { isPageTrashed } from '../../data/pages/pageFlags';
 import { toPageSummary } from '../../data/pages/routePages';
 import type { Breadcrumb, PageRecord, Teamspace } from '../../shared/records';
 import { isSamePlace } from './pageMarks';
+import { insertByPosition } from './pageOrder';
 
 export interface PagesState {
   /** All pages and databases and the favorite rows, in the order of the server. They never hold their text. */
@@ -70,7 +71,7 @@ export function upsertPageInList(given: PageRecord, { add = false } = {}): void 
   const page = toPageSummary(given);
   const held = byId.get(page.id);
   if (held) setPages(held === page ? pages : pages.with(pages.indexOf(held), page));
-  else if (add) setPages([...pages, page]);
+  else if (add) setPages(insertByPosition(pages, [page]));
   else if (selectedPage?.id === page.id) pageStore.setState({ selectedPage: page });
 }
 

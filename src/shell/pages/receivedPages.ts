@@ -5,6 +5,7 @@ import { keepUnchanged } from '../../shared/keepUnchanged';
 import type { PageIcon, PageRecord } from '../../shared/records';
 import { extractTitle } from '../../shared/titles';
 import { withHeldChanges } from './heldChanges';
+import { insertByPosition } from './pageOrder';
 import { mergePageVersions } from './pageRules';
 
 function findIcon({ icon, metadata, properties }: PageRecord): PageIcon | null {
@@ -53,7 +54,8 @@ export function withLaterChanges(
   const idsOf = (pages: readonly PageRecord[]) => new Set(pages.map(({ id }) => id));
   const [started, held, answered] = [idsOf(atStart), idsOf(now), idsOf(answer)];
   const stays = ({ id }: PageRecord) => held.has(id) || !started.has(id);
-  return [...answer.filter(stays), ...now.filter(({ id }) => !started.has(id) && !answered.has(id))];
+  const added = now.filter(({ id }) => !started.has(id) && !answered.has(id));
+  return insertByPosition(answer.filter(stays), added);
 }
 
 /** Merges a server copy into the stored page. */

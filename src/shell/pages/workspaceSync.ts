@@ -18,6 +18,7 @@ import { toListedPage } from '../../shared/pageRecords';
 import type { BlockRecord, JsonRecord, PageRecord } from '../../shared/records';
 import { isTemplatePage } from '../../shared/titles';
 import { isPageFavorite, isPageGone } from './pageMarks';
+import { insertByPosition } from './pageOrder';
 import { collectDescendantIds } from './pageRules';
 import { findPage, pageStore, setPages, upsertPageInList } from './pageStore';
 import { receivePages, withLaterChanges } from './receivedPages';
@@ -132,7 +133,12 @@ function applyChanges(): void {
   );
   const added = [...merged.values()].filter((page) => !byId.has(page.id) && isListed(page));
   const staying = gone.size > 0 ? pages.filter(({ id }) => !gone.has(id)) : pages;
-  setPages([...staying.map((page) => merged.get(page.id) ?? page), ...added]);
+  setPages(
+    insertByPosition(
+      staying.map((page) => merged.get(page.id) ?? page),
+      added,
+    ),
+  );
   const selected = merged.get(selectedPage?.id ?? '');
   if (selected) upsertPageInList(selected);
 }
