@@ -106,8 +106,9 @@ test('a question that is asked after the session has ended is there again after 
   chatter,
 }) => {
   const headers = { Authorization: `Bearer ${chatter.accessToken}` };
+  await composer(page).fill('When to visit Rome?');
   await page.request.post('/auth/v1/logout?scope=global', { headers });
-  await send(page, 'When to visit Rome?');
+  await composer(page).press('Enter');
   await signInWithForm(page, chatter, /\/ai-chat/);
   const question = page.getByRole('article', { name: 'Your message' });
   await expect(question).toContainText('When to visit Rome?');
@@ -441,10 +442,16 @@ test('the AI proposes blocks for a page, which are applied and undone', async ({
     await page.getByRole('button', { name: 'Discard', exact: true }).click();
     await page.locator(`[data-block-id="${content[1]?.id}"]`).click();
   }
+  providers.routes.set('/v1/chat/completions', () => {
+    providers.routes.delete('/v1/chat/completions');
+    return [500, {}];
+  });
   await page.keyboard.type('/action');
   await page.keyboard.press('Enter');
 
   const review = page.getByRole('dialog', { name: 'TalvoDocs AI review' });
+  await expect(review).toContainText('OpenAI could not answer');
+  await review.getByRole('button', { name: 'Regenerate' }).click();
   await expect(review).toContainText('Order food');
   expect(providers.requests.at(-1)?.body).toMatch(/Party.*Marta books the hall.*CURSORPOSITION.*The end/);
   await expect(review.getByRole('button', { name: 'Regenerate' })).toBeDisabled();

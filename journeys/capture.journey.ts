@@ -176,6 +176,9 @@ test('a link makes a task of a sentence, its reminder arrives once, and a remove
   const tasks = page.url();
 
   await button(page, 'Quick Task').click();
+  await page.getByLabel('Task description').fill('Water plants every Monday at 8');
+  await page.keyboard.press('Enter');
+  await expect(dialog).toContainText('Repeats: Weekly on Monday');
   await page.getByLabel('Task description').fill('Stretch today at 12am');
   await page.keyboard.press('Enter');
   await expect(dialog).toContainText('This time has already passed.');

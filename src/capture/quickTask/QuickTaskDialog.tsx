@@ -13,7 +13,7 @@ import type { QuickTaskCreation, QuickTaskPreview } from '../../shared/quickTask
 import capture from '../capture.module.css';
 import styles from './QuickTaskDialog.module.css';
 import { createQuickTaskForm } from './quickTaskForm';
-import { describeCreation, formatQuickTaskDue } from './quickTaskTexts';
+import { describeCreation, formatQuickTaskDue, formatQuickTaskRepeat } from './quickTaskTexts';
 
 const SPEECH_RECOGNITION_AVAILABLE = getSpeechRecognition() !== null;
 
@@ -28,12 +28,14 @@ interface QuickTaskDialogProps {
 function Preview({ understood: { preview, target_database, targetDatabase } }: { understood: QuickTaskPreview }) {
   if (!preview) return null;
   const target = target_database ?? targetDatabase;
+  const repeat = formatQuickTaskRepeat(preview.due);
   const meta = cx('quick-task-dialog__preview-meta', capture.muted);
   return (
     <div className={cx('quick-task-dialog__preview', capture.card, styles.preview)}>
       <strong className="quick-task-dialog__preview-title">{preview.title}</strong>
       {preview.notes && <p>{preview.notes}</p>}
       <p className={meta}>Due: {formatQuickTaskDue(preview.due)}</p>
+      {repeat && <p className={meta}>Repeats: {repeat}</p>}
       {preview.priority && <p className={meta}>Priority: {preview.priority}</p>}
       {preview.ambiguities?.length ? (
         <p className={cx('quick-task-dialog__preview-warning', styles.warning)}>{preview.ambiguities.join(' ')}</p>

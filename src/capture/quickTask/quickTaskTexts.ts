@@ -1,3 +1,4 @@
+import { getRecurrenceSummary } from '../../database/engine/dates/recurrence';
 import { formatDateForConfig } from '../../database/engine/values/format';
 import type { DateValue } from '../../shared/databaseTypes';
 import type { QuickTaskCreation } from '../../shared/quickTask';
@@ -8,6 +9,10 @@ export function formatQuickTaskDue(due: DateValue | undefined): string {
     formatDateForConfig(due, { date_format: 'month_day_year', include_time: true, timezone: 'local' }) || due.start
   );
 }
+
+/** Null for a task that is due once. */
+export const formatQuickTaskRepeat = (due: DateValue | undefined): string | null =>
+  due?.recurrence && due.recurrence !== 'none' ? getRecurrenceSummary(due) : null;
 
 export const describeCreation = ({ database, parsed, task }: QuickTaskCreation): string =>
   `Task created in ${database?.title || 'Tasks'}: ${parsed?.title || task?.title || 'Done'}`;

@@ -62,7 +62,8 @@ function OpenReview({ ai, review }: { ai: AiReview; review: Review }) {
   const [isPlaced, setPlaced] = useState(false);
   const isPrompting = status === 'prompting';
   const field = isPrompting ? FIELDS.ask : FIELDS.refine;
-  const canRun = status !== 'loading' && prompt.trim() !== '';
+  const mayRepeat = status === 'error' && operation !== 'ask_ai';
+  const canRun = status !== 'loading' && (mayRepeat || prompt.trim() !== '');
 
   // Each state has its own field, and the focus follows, unless the user has gone on writing in the page meanwhile.
   useEffect(() => {
