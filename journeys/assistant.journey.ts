@@ -152,8 +152,10 @@ test('two windows follow each other, and a window that hears nothing erases noth
   await expect(answers(page)).toContainText(['Yes.', 'Yes.', 'Once.']);
   await send(other, 'Three');
   await expect(answers(page)).toContainText(['Yes.', 'Yes.', 'Yes.', 'Once.']);
+  await expect(page.getByRole('article', { name: 'Your message' }).last()).toContainText('Slow');
   await expect(answers(page).last()).not.toContainText('The end.');
   await expect(answers(other)).toContainText(['Yes.', 'Yes.', 'Yes.', 'The end.']);
+  await expect(other.getByRole('article', { name: 'Your message' }).last()).toContainText('Slow');
 
   // The feed of this window is gone, as after a phone's sleep.
   await page.routeWebSocket(/realtime/, () => {});

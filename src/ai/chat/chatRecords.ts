@@ -56,10 +56,20 @@ export function readChatSession(stored: unknown): ChatSession {
   };
 }
 
+/** The messages with one of them moved to the end. */
+export const withLast = (messages: readonly ChatMessage[], last: ChatMessage): ChatMessage[] => [
+  ...messages.filter(({ id }) => id !== last.id),
+  last,
+];
+
 /** A chat only grows: the stored messages, then those that only this window has. */
 export function joinMessages(stored: readonly ChatMessage[], own: readonly ChatMessage[]): ChatMessage[] {
   const storedIds = new Set(stored.map(({ id }) => id));
-  return [...stored, ...own.filter(({ id }) => !storedIds.has(id))];
+  const firstNew = own.findIndex(({ id }) => !storedIds.has(id));
+  const question = own[firstNew]?.sender === 'ai' ? own[firstNew - 1] : undefined;
+  // What other windows said since the question was stored must not part it from its answer.
+  const before = question?.sender === 'user' ? withLast(stored, question) : stored;
+  return [...before, ...own.filter(({ id }) => !storedIds.has(id))];
 }
 
 /** The saved main session when it is listed, else the most recent one. */

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { modelOption } from '../models/builtInModels';
 import { pickFallbackModel } from '../models/savedModel';
-import { buildChatHistory, pickMainSessionId, readChatSession } from './chatRecords';
+import { buildChatHistory, joinMessages, pickMainSessionId, readChatSession } from './chatRecords';
 import { toMessageParts } from './messageParts';
 import { browsePrompts, type HistoryPosition } from './promptHistory';
 
@@ -22,6 +22,19 @@ it('sends the last 20 messages as history, in any stored form, without images or
     { role: 'user', content: 'Look [image attachment]' },
     { role: 'assistant', content: 'x'.repeat(4000) },
   ]);
+});
+
+it.each([
+  // Capital letters are questions, small ones answers.
+  ['Aa', 'AaB', 'AaB'],
+  ['AaCc', 'AaB', 'AaCcB'],
+  ['AaBCc', 'AaBb', 'AaCcBb'],
+  ['AaBb', 'AaB', 'AaBb'],
+  ['', 'Aa', 'Aa'],
+])('joins the stored messages %s and the own %s to %s', (stored, own, expected) => {
+  const chat = (letters: string) =>
+    [...letters].map((id) => ({ id, text: id, sender: id === id.toUpperCase() ? 'user' : 'ai' }));
+  expect(joinMessages(chat(stored), chat(own))).toEqual(chat(expected));
 });
 
 it('takes the saved main session, else the most recent one', () => {

@@ -5,7 +5,7 @@ import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { logger } from '../../shared/logger';
 import { runSerially } from '../../shared/runSerially';
 import type { ChatAttachment } from './attachments';
-import { type ChatMessage, type ChatSession, joinMessages } from './chatRecords';
+import { type ChatMessage, type ChatSession, joinMessages, withLast } from './chatRecords';
 import {
   CHAT_PAGE_SIZE,
   followChatSessions,
@@ -170,6 +170,14 @@ export function openConversation(id: string): void {
   chatStore.setState({ currentId: id, isNewChat: false, selectedMindraIds });
 }
 
+/** Other windows may go on talking, but the question that is being answered stays above its answer. */
+function joinStoredMessages(id: string, stored: ChatMessage[], own: readonly ChatMessage[]): ChatMessage[] {
+  const { pendingAnswer, questionId } = chatStore.getState();
+  const messages = joinMessages(stored, own);
+  const question = pendingAnswer?.sessionId === id && messages.find((message) => message.id === questionId);
+  return question ? withLast(messages, question) : messages;
+}
+
 /**
  * Loads the messages of a stored chat when the list came without them or another window has changed them since. Resolves
  * to whether the chat has them now.
@@ -181,7 +189,7 @@ export function loadMessages(id: string): Promise<boolean> {
     try {
       const stored = await readChatMessages(id, held.lacksMessages ? undefined : held.updated_at);
       updateConversation(id, ({ messages }) => ({
-        ...(stored && { messages: joinMessages(stored.messages, messages), updated_at: stored.updated_at }),
+        ...(stored && { messages: joinStoredMessages(id, stored.messages, messages), updated_at: stored.updated_at }),
         lacksMessages: false,
       }));
       // Its Mindras are known only now.

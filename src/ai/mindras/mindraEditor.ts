@@ -120,7 +120,7 @@ export function createMindraEditor() {
         putInList(saved);
         // What was typed while it was saving stays.
         if (isStillOpen()) changeForm(getState().form === sent ? saved : { id: saved.id });
-        return 'Mindra saved.';
+        return `Mindra saved.${getState().chosenFiles.length > 0 ? ' The chosen files are not uploaded yet.' : ''}`;
       }),
 
     async draft(): Promise<void> {

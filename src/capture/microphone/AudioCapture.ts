@@ -23,6 +23,8 @@ import {
 } from '../recordings/recorderRules';
 import { guardAgainstUnload } from '../recordings/unsavedRecordings';
 
+const LIVE_TRANSCRIPTION_UNAVAILABLE = 'Live transcription is unavailable in this browser. The recording goes on.';
+
 export interface AudioCaptureState {
   status: 'starting' | 'recording' | 'paused' | 'stopped' | 'failedToStart';
   /** Why it could not start, or why there is nothing to save. */
@@ -122,7 +124,7 @@ export class AudioCapture {
       onChange,
       restarts: true,
       onListening: () => this.notify({ type: 'info', message: 'Listening...', duration: 2000 }),
-      onUnavailable: (error) => this.notify({ type: 'warning', message: `Live transcription unavailable: ${error}` }),
+      onUnavailable: () => this.notify({ type: 'warning', message: LIVE_TRANSCRIPTION_UNAVAILABLE }),
     });
   }
 

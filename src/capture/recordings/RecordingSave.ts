@@ -36,6 +36,7 @@ export class RecordingSave {
 
   /** Saves, or goes on where the last attempt failed. Never rejects: `store` tells how it went. */
   readonly run = singleFlight(async (): Promise<SaveProgress> => {
+    window.removeEventListener('online', this.retry);
     try {
       this.uploaded ??= await this.upload();
       this.show({ phase: 'creating' });
@@ -52,10 +53,13 @@ export class RecordingSave {
     } catch (error) {
       logger.error('Error saving recording:', error);
       this.awaitedAt = null;
+      window.addEventListener('online', this.retry);
       this.show({ phase: 'failed', message: errorText(error, 'Unknown error') });
     }
     return this.store.getState();
   });
+
+  private readonly retry = () => void this.run();
 
   async download(): Promise<void> {
     await saveAttachment(await this.readMedia(), toSafeStorageFileName(this.details.fileName));
@@ -68,6 +72,7 @@ export class RecordingSave {
   }
 
   forget(): void {
+    window.removeEventListener('online', this.retry);
     this.releaseGuard();
     unsavedRecordings.setState((saves) => saves.filter((save) => save !== this), true);
   }
