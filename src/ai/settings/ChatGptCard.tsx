@@ -76,11 +76,13 @@ export function ChatGptCard({ option, credential, unavailable, isRemoving, onRem
     <section className={styles.card} aria-label={option.label}>
       <div className={styles.cardTitle}>
         <h4>{option.label}</h4>
-        <span className={cx(styles.badge, credential && styles.success)}>
-          {credential && <Check aria-hidden />}
-          {credential ? 'Connected' : 'Not connected'}
-        </span>
-        <ShieldCheck role="img" aria-label="Stored securely" />
+        <div className={styles.cardState}>
+          <span className={cx(styles.badge, credential && styles.success)}>
+            {credential && <Check aria-hidden />}
+            {credential ? 'Connected' : 'Not connected'}
+          </span>
+          <ShieldCheck role="img" aria-label="Stored securely" />
+        </div>
       </div>
       <Text type="secondary">{option.description}</Text>
       <SettingsInfoCard>

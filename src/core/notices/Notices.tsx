@@ -44,22 +44,24 @@ export function Notices({ notices, onClose }: NoticesProps) {
                 {ICONS[type]}
               </span>
             )}
-            <span className={styles.message}>
-              {title && <strong className={styles.title}>{title}</strong>}
-              {message}
-            </span>
-            {action && (
-              <button
-                type="button"
-                className={cx('notification-action', styles.action)}
-                onClick={() => {
-                  action.onClick();
-                  close();
-                }}
-              >
-                {action.label}
-              </button>
-            )}
+            <div className={styles.body}>
+              <span className={styles.message}>
+                {title && <strong className={styles.title}>{title}</strong>}
+                {message}
+              </span>
+              {action && (
+                <button
+                  type="button"
+                  className={cx('notification-action', styles.action)}
+                  onClick={() => {
+                    action.onClick();
+                    close();
+                  }}
+                >
+                  {action.label}
+                </button>
+              )}
+            </div>
             <button type="button" className={styles.close} aria-label="Close notification" onClick={close}>
               ×
             </button>

@@ -3,7 +3,7 @@ import { hasFailedLoads, repeatFailedLoads } from '../../kit/failedLoads';
 import { RECONNECT_INTERVAL_MS } from '../autosave/reconnect';
 
 const PATIENCE_MS = 3000;
-const LONGEST_WAIT_MS = 60_000;
+const LONGEST_WAIT_MS = 5 * 60_000;
 
 /** Asks for the smallest thing that needs the database and no session. */
 const doesServerAnswer = (): Promise<boolean> =>
