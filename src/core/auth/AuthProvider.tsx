@@ -5,7 +5,6 @@ import { navigateHistory } from '../app/historyNavigation';
 import { BackendClient } from '../backend/BackendClient';
 import type { AuthUser, BackendResult } from '../backend/types';
 import { type TextNotice, useNotification } from '../notices/NotificationProvider';
-import { clearWearQuickTaskContext } from '../wearCompanion';
 import { createAuthState } from './authState';
 import {
   bootstrapNativeAuthStorage,
@@ -88,7 +87,9 @@ export function AuthProvider({ children }: { children: ReactNode }) {
         await silenceReminders();
         await orThrow('Error signing out:', backend.signOut());
         auth.setUser(null);
-        clearWearQuickTaskContext().catch((error: unknown) => console.warn('Could not clear the watch:', error));
+        import('../wearCompanion')
+          .then(({ clearWearQuickTaskContext }) => clearWearQuickTaskContext())
+          .catch((error: unknown) => console.warn('Could not clear the watch:', error));
       },
       async switchAccount() {
         await orThrow('Error switching accounts:', backend.switchAccount());

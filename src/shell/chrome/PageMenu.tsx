@@ -31,15 +31,14 @@ import {
   DropdownMenuSubTrigger,
   DropdownMenuTrigger,
 } from '../../kit/DropdownMenu';
-import { lazyComponent } from '../../kit/lazyComponent';
+import { lazyComponent, loadWhenOnline } from '../../kit/lazyComponent';
 import { StateLine } from '../../kit/States';
 import type { PageRecord } from '../../shared/records';
 import { togglePropertiesPanel, useFrame } from '../frame/frameStore';
 import { collectDescendantIds, movePageToTrash, notify, pageStore } from '../pages';
 import { useEditorCommands } from '../pages/PageContext';
 import { LazyMovePageDialog } from '../sidebar/LazyMovePageDialog';
-import { handleExport } from './exportAndShare';
-import { getExportFormatsForType } from './exportFormats';
+import { getExportFormatsForType, type PageExportOptions } from './exportFormats';
 import styles from './PageMenu.module.css';
 import { changePageProperties, copyPageLink, openDuplicate } from './pageMenuActions';
 
@@ -50,6 +49,11 @@ const PageExportDialog = lazyComponent(async () => ({
 const VersionHistoryDialog = lazyComponent(async () => ({
   default: (await import('./VersionHistoryDialog')).VersionHistoryDialog,
 }));
+
+async function exportPage(page: PageRecord, formatId: string, options?: PageExportOptions): Promise<void> {
+  const { handleExport } = await loadWhenOnline(() => import('./exportPage'));
+  await handleExport(page, formatId, options);
+}
 
 const isMac = /mac|iphone|ipad/i.test(navigator.userAgent);
 const SHORTCUTS = isMac ? { undo: '⌘Z', redo: '⇧⌘Z' } : { undo: 'Ctrl+Z', redo: 'Ctrl+Shift+Z' };
@@ -112,7 +116,7 @@ interface PageItemsProps {
 function PageItems({ page, onMove, onShowVersions, onExportWithOptions }: PageItemsProps) {
   const showsProperties = useFrame((state) => state.showPropertiesPanel);
   // `handleExport` has shown the failure already.
-  const exportAs = (formatId: string) => handleExport(page, formatId).catch(() => {});
+  const exportAs = (formatId: string) => exportPage(page, formatId).catch(() => {});
   const isLocked = isPageLocked(page);
   return (
     <>
@@ -201,7 +205,7 @@ export function PageMenu({ page }: { page: PageRecord }) {
             onClose={close}
             page={page}
             subpageCount={subpageCount}
-            onConfirmExport={(formatId, options) => handleExport(page, formatId, options)}
+            onConfirmExport={(formatId, options) => exportPage(page, formatId, options)}
           />
           <VersionHistoryDialog page={page} isOpen={opened === 'versions'} onClose={close} />
         </Suspense>

@@ -7,9 +7,9 @@ import { lazyComponent } from '../../kit/lazyComponent';
 import { handleToggleFavorite, isPageFavorite, useSelectedPage } from '../pages';
 import { useEditorCommands } from '../pages/PageContext';
 import { EditorBreadcrumbTrail } from './EditorBreadcrumbTrail';
-import { handleShare } from './exportAndShare';
 import { PageMenu } from './PageMenu';
 import styles from './PageMenuBar.module.css';
+import { handleShare } from './sharePage';
 
 const SaveStatus = lazyComponent(async () => ({ default: (await import('../../editor')).SaveStatus }));
 

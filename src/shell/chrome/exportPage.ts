@@ -1,8 +1,6 @@
 import { saveExport } from '../../core/saveExportFile';
 import { finishPageSave } from '../../data/autosave/openSaves';
 import { PageService } from '../../data/pages/PageService';
-import { buildAbsolutePageUrl } from '../../database/engine/layouts/links';
-import { copyTextToClipboard } from '../../platform/clipboard';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import { extractTitle } from '../../shared/titles';
@@ -34,22 +32,5 @@ export async function handleExport(page: PageRecord, formatId = 'md', options: P
     logger.error('[ProtectedRoutes.handleExport] Failed to export page:', error);
     notify(getExportErrorMessage(error));
     throw error;
-  }
-}
-
-/** Offers a page's link in the system's share sheet, or copies it where there is none. */
-export async function handleShare(page: PageRecord): Promise<void> {
-  const url = buildAbsolutePageUrl(window.location.origin, page.id);
-  try {
-    if (typeof navigator.share === 'function') {
-      await navigator.share({ title: extractTitle(page) || 'TalvoMindra page', url });
-    } else {
-      await copyTextToClipboard(url);
-      notify('Page link copied', 'success');
-    }
-  } catch (error) {
-    if (error instanceof Error && error.name === 'AbortError') return;
-    logger.error('[ProtectedRoutes.handleShare] Failed to share page:', error);
-    notify('Failed to share page link.');
   }
 }
