@@ -7,6 +7,7 @@ import type {
   ViewType,
 } from '../../../shared/databaseTypes';
 import { isOneOf, isRecord, ownValue } from '../../../shared/objects';
+import { ROW_OPEN_MODES } from '../values/panel';
 import {
   CHART_GROUP_TYPES,
   firstOfTypes,
@@ -16,7 +17,6 @@ import {
 } from '../values/propertyLists';
 
 export const ROW_HEIGHTS = ['compact', 'medium', 'tall'] as const;
-export const ROW_OPEN_MODES = ['side_peek', 'center_peek', 'full_page'] as const;
 export const LIST_DENSITIES = ['compact', 'comfortable', 'spacious'] as const;
 export const CARD_DISPLAYS = ['compact', 'full'] as const;
 export const MOBILE_BOARD_LAYOUTS = ['scroll', 'paged'] as const;

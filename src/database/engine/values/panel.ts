@@ -2,7 +2,6 @@ import type { DatabaseRow, JsonRecord, KnownPropertyType, SchemaProperty } from 
 import { isOneOf, isRecord } from '../../../shared/objects';
 import { RESERVED_ROW_KEYS } from '../../../shared/records';
 import { runsToText, runText } from '../../../shared/textRuns';
-import { ROW_OPEN_MODES } from '../layouts/viewFormats';
 import { formatDateTimeForDisplay } from './format';
 import { extractTextFromRichText } from './text';
 import {
@@ -13,6 +12,7 @@ import {
   normalizeSchemaProperty,
 } from './values';
 
+export const ROW_OPEN_MODES = ['side_peek', 'center_peek', 'full_page'] as const;
 export type RowOpenMode = (typeof ROW_OPEN_MODES)[number];
 
 export interface PropertyPanelItem {
