@@ -234,6 +234,42 @@ test('two windows that write in one line at once keep the words of both', async 
   }
 });
 
+test('a line that one window splits and joins keeps the words and the caret of the other', async ({
+  page,
+  person,
+  context,
+}) => {
+  const lines = ['First.', 'second line'].map((text) => paragraph(crypto.randomUUID(), text));
+  const pageId = await newPage(person, 'Shared', lines);
+  const other = await context.newPage();
+  for (const window of [page, other]) {
+    await window.goto(`/files/editor/${pageId}`);
+    await blockAt(window, 1).locator('[data-rich-text-display]').click();
+    await window.keyboard.press('End');
+  }
+  const texts = async (window: Page) => (await shownBlocks(window)).map(({ text }) => text);
+
+  for (let step = 0; step < ' line'.length; step += 1) await page.keyboard.press('ArrowLeft');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => texts(other)).toEqual(['First.', 'second', ' line']);
+  await other.keyboard.type(', split');
+  await expect.poll(() => texts(page)).toEqual(['First.', 'second', ' line, split']);
+
+  await page.keyboard.press('Backspace');
+  await expect.poll(() => texts(other)).toEqual(['First.', 'second line, split']);
+  await other.keyboard.type(', joined');
+  await expect.poll(() => texts(page)).toEqual(['First.', 'second line, split, joined']);
+
+  await page.keyboard.press('Home');
+  const typing = other.keyboard.type(', and joined while somebody wrote', { delay: 60 });
+  await page.waitForTimeout(700);
+  await page.keyboard.press('Backspace');
+  await typing;
+  const whole = ['First.second line, split, joined, and joined while somebody wrote'];
+  await expect.poll(async () => (await storedBlocks(person, pageId)).map(({ text }) => text)).toEqual(whole);
+  for (const window of [page, other]) await expect.poll(() => texts(window)).toEqual(whole);
+});
+
 test('a long page and a bad network: nothing is lost and nothing moves', async ({ page, person, context }) => {
   test.slow();
   const blocks = Array.from({ length: 2000 }, (_, at) =>

@@ -78,7 +78,7 @@ describe('undo and redo', () => {
     ['added blocks', 'a b', 'a:a1 b', 'x a:a1 y b', 'x a y b'],
     ['removed another block', 'a b', 'a:a1 b', 'a:a1', 'a'],
     ['moved the blocks', 'a b', 'a:a1 b', 'b a:a1', 'b a'],
-    ['wrote in a block that was new', 'a:one-two', 'a:one- b:two', 'a:one- b:two!', 'a:one-two b:!'],
+    ['wrote in a block that was new', 'a:one-two', 'a:one- b:two', 'a:one- b:two!', 'a:one-two!'],
     ['wrote beside a removed block', 'a b', 'a', 'a:a2 x', 'a:a2 x b'],
   ])('takes back its step after others %s, and does it again', (_what, before, after, current, undone) => {
     const history = createEditorHistory();

@@ -43,6 +43,23 @@ describe('two versions of a page', () => {
     ['blocks were moved there, and added here', 'a b c', 'a b x c', 'c a b', 'c a b x'],
     // The rows of new blocks are stored before the page that says where they stand.
     ['our own new block comes back at the end', 'a b', 'a x b', 'a b x', 'a x b'],
+    ['a line was joined there, and written in here', 'a b c', 'a b:b-more c', 'a:ab c', 'a:ab-more c'],
+    ['a line was joined here, and written in there', 'a b c', 'a:a-b c', 'a b:b2 c', 'a:a-b2 c'],
+    [
+      'a line was split there, and written in here',
+      'ab:three-four',
+      'ab:three-four-five',
+      'ab:three- x:four',
+      'ab:three- x:four-five',
+    ],
+    [
+      'a line was split here, and written in there',
+      'a:three-four',
+      'a:three- x:four',
+      'a:two-three-four-five',
+      'a:two-three- x:four-five',
+    ],
+    ['a line was begun there after one that was written in here', 'a b', 'a:a-more b', 'a x b', 'a:a-more x b'],
     ['everything was replaced there', 'a', 'a', 'b c', 'b c'],
   ])('are laid together when %s', (_when, common, ours, theirs, merged) => {
     expect(write(mergeBlocks(read(common), read(ours), read(theirs)))).toBe(merged);

@@ -5,6 +5,7 @@ import { runsToText } from '../../shared/textRuns';
 import { blockToJson, sameIds } from './blockIdentity';
 import { cloneBlockWithFreshIds, getNestedBlocks, getTextRuns, toggleBody } from './blocks';
 import { withNestedBlocks } from './blockTree';
+import { followLineBreaks } from './lineBreaks';
 import { mergeText } from './mergeText';
 import { getBlockPlainText, getRichTextPlainText } from './plainText';
 
@@ -76,7 +77,9 @@ export function mergeSyncedBlock(was: EditorBlock, own: EditorBlock, stored: Edi
  * Two versions of a page that were made from a common one: what either side changed, added, moved or removed. Where both
  * rewrote the same words, ours stay. A changed block outlives its removal by the other side.
  */
-export function mergeBlocks(common: Blocks, ours: Blocks, theirs: Blocks): EditorBlock[] {
+export function mergeBlocks(earlier: Blocks, here: Blocks, there: Blocks): EditorBlock[] {
+  const [followed, ours] = followLineBreaks(earlier, there, here);
+  const [common, theirs] = followLineBreaks(followed, ours, there);
   const [base, mine, other] = [byId(common), byId(ours), byId(theirs)];
 
   const pick = (id: string): EditorBlock | null => {

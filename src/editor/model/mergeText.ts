@@ -18,12 +18,6 @@ function findEdit<Item>(before: Item[], after: Item[]): Edit<Item> {
   return { start, end: before.length - tail, inserted: after.slice(start, after.length - tail) };
 }
 
-/** Where a caret belongs after its text was changed from outside. */
-export function shiftOffset(offset: number, before: string, after: string): number {
-  const { start, end, inserted } = findEdit(before.split(''), after.split(''));
-  return offset <= start ? offset : start + inserted.length + Math.max(0, offset - end);
-}
-
 /** Code and the bodies of toggles are stored as markup, whose tags and escaped characters must stay whole. */
 const toCharacters = (runs: RichTextSpan[]) =>
   runs.flatMap((run) => (run.text.match(/<\/?\w[^<>]*>|&#?\w+;|./gsu) ?? []).map((text) => ({ ...run, text })));
@@ -74,6 +68,14 @@ function findEdits(before: RichTextSpan[], after: RichTextSpan[], offset = 0): T
     ...findEdits(removed.slice(0, from), inserted.slice(0, to), offset + start),
     ...findEdits(removed.slice(from + length), inserted.slice(to + length), offset + start + from + length),
   ];
+}
+
+/** Where a caret belongs after its text was changed from outside. */
+export function shiftOffset(offset: number, before: string, after: string): number {
+  const [was, is] = [before, after].map((text) => text.split('').map((unit) => ({ text: unit })));
+  return findEdits(was ?? [], is ?? [])
+    .filter(({ start }) => start < offset)
+    .reduce((shifted, { start, end, inserted }) => shifted + inserted.length - Math.min(offset, end) + start, offset);
 }
 
 const insertedText = ({ inserted }: TextEdit) => inserted.map(({ text }) => text).join('');

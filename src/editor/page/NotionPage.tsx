@@ -111,6 +111,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
       notify,
       onPageChanged: (changed) => latest.current.onSaveSuccess?.(changed),
       focusBlockElement,
+      hasFocus: (blockId) => document.getElementById(`block-${blockId}`)?.contains(document.activeElement) ?? false,
     });
     const context: EditorContextValue = {
       editor: opened.editor,

@@ -38,6 +38,7 @@ function open(page: PageRecord) {
     isLocked: () => false,
     notify: () => {},
     focusBlockElement: () => {},
+    hasFocus: () => true,
     onPageChanged: (changed) => {
       state.handed.push(changed);
       state.page = changed;

@@ -67,6 +67,7 @@ function open(blocks: EditorBlock[], { isLocked = false } = {}) {
     isLocked: () => isLocked,
     notify: (_type, message) => notices.push(message),
     focusBlockElement: () => {},
+    hasFocus: () => true,
   });
   return { editor, operations: createBlockOperations(editor), server, databases, notices };
 }

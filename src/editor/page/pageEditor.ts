@@ -10,6 +10,7 @@ import {
   type HistoryDirection,
   pushUndoEntry,
 } from '../model/history';
+import { followCaret } from '../model/lineBreaks';
 import {
   indentListBlock,
   type MergeDirection,
@@ -32,6 +33,8 @@ export interface PageEditorHost {
   notify(type: NoticeType, message: string, until?: Promise<unknown>): void;
   /** Called when a block that has no text editor takes the focus. */
   focusBlockElement(blockId: string): void;
+  /** Whether the keys go into this block. */
+  hasFocus(blockId: string): boolean;
 }
 
 export interface ChangeOptions {
@@ -139,7 +142,11 @@ export class PageEditor implements BlockEditingController {
 
   /** Shows the result of a merge with remote edits. Undo steps that still apply are kept. */
   mergeRemote(blocks: EditorBlock[]): void {
+    const [before, { activeId }, selection] = [this.blocks, this.store.get(), this.lastSelection];
+    const isWriting = selection !== null && selection.blockId === activeId && this.host.hasFocus(activeId);
+    const caret = isWriting ? followCaret(before, blocks, selection) : null;
     this.show(blocks);
+    if (caret) this.requestFocus(caret);
   }
 
   forgetHistory(): void {

@@ -1,0 +1,25 @@
+import { expect, it } from 'vitest';
+import type { EditorBlock } from '../../shared/records';
+import { followCaret } from './lineBreaks';
+
+/** "a:text b:more" stands for two paragraphs. */
+const read = (page: string): EditorBlock[] =>
+  page.split(' ').map((entry) => {
+    const [id = '', text = ''] = entry.split(':');
+    return { id, type: 'paragraph', children: [{ text }] };
+  });
+
+it.each([
+  ['joined to the one before', 'a:one b:two', 'b 2', 'a:onetwo', 'a 5'],
+  ['joined and added to', 'a:one b:two', 'b 3', 'a:one-two', 'a 7'],
+  ['removed', 'a:one b:two c:three', 'b 1', 'a:one c:three', 'a 3'],
+  ['split before the caret', 'a:onetwo b:three', 'a 6', 'a:one x:two b:three', 'x 3'],
+  ['split behind the caret', 'a:onetwo', 'a 2', 'a:one x:two', null],
+  ['left as it was', 'a:one b:two', 'a 1', 'a:one b:2', null],
+  ['removed with all before it', 'a:one b:two', 'a 1', 'b:two', null],
+])('the caret goes along with a line that was %s', (_how, before, caret, after, moved) => {
+  const [blockId = '', offset] = caret.split(' ');
+  const selection = { blockId, start: Number(offset), end: Number(offset) };
+  const place = followCaret(read(before), read(after), selection);
+  expect(place && `${place.blockId} ${place.start}`).toBe(moved);
+});

@@ -1,0 +1,92 @@
+import type { EditorBlock } from '../../shared/records';
+import { runsToText } from '../../shared/textRuns';
+import { getNestedBlocks, getTextRuns, isSplittableTextBlock } from './blocks';
+import { findBlockPlace } from './blockTree';
+import { shiftOffset } from './mergeText';
+import { sliceTextRuns } from './splitMerge';
+import { type BlockTextSelection, caretAt } from './textSelection';
+
+type Blocks = readonly EditorBlock[];
+
+const textOf = (line: EditorBlock) => runsToText(getTextRuns(line));
+const isLine = (block: EditorBlock | undefined): block is EditorBlock =>
+  block !== undefined && isSplittableTextBlock(block) && getNestedBlocks(block).length === 0;
+
+const byId = (blocks: Blocks) => new Map(blocks.map((block) => [block.id, block]));
+
+/** What follows the first text in the second one, which begins with it; else nothing. */
+const restBehind = (start: string, whole: string) => (whole.startsWith(start) ? whole.slice(start.length) : '');
+
+function joinLines(blocks: Blocks, firstId: string, secondId: string): Blocks {
+  const [first, second] = [firstId, secondId].map((id) => blocks.find((block) => block.id === id));
+  if (!first || !second) return blocks;
+  const children = [...getTextRuns(first), ...getTextRuns(second)].filter(({ text }) => text !== '');
+  return blocks.flatMap((block) => (block === second ? [] : block === first ? { ...first, children } : block));
+}
+
+function splitLine(blocks: Blocks, lineId: string, offset: number, next: EditorBlock): Blocks {
+  return blocks.flatMap((line) => {
+    if (line.id !== lineId) return line;
+    const runs = getTextRuns(line);
+    const rest = sliceTextRuns(runs, offset, Number.POSITIVE_INFINITY);
+    return [
+      { ...line, children: sliceTextRuns(runs, 0, offset) },
+      { ...next, children: rest },
+    ];
+  });
+}
+
+/**
+ * Lines that `changed` has split or joined, while `written` has other words in them, are split or joined in the same way
+ * in `written` and in the version that both were made from. So those words stay where they were written.
+ */
+export function followLineBreaks(common: Blocks, changed: Blocks, written: Blocks): [Blocks, Blocks] {
+  const [known, now, edited] = [byId(common), byId(changed), byId(written)];
+  let versions: [Blocks, Blocks] = [common, written];
+  const followOn = (follow: (blocks: Blocks, isWritten: boolean) => Blocks) => {
+    versions = [follow(versions[0], false), follow(versions[1], true)];
+  };
+  common.forEach((line, at) => {
+    const [kept, own] = [now.get(line.id), edited.get(line.id)];
+    if (kept === line || own === line || !isLine(line) || !isLine(own) || textOf(own) === textOf(line)) return;
+    if (!kept) {
+      const before = common[at - 1];
+      const joined = before && now.get(before.id);
+      if (!isLine(before) || !isLine(joined) || !isLine(edited.get(before.id)) || textOf(line) === '') return;
+      const isJoined = restBehind(textOf(before), textOf(joined)).endsWith(textOf(line));
+      if (isJoined) followOn((blocks) => joinLines(blocks, before.id, line.id));
+      return;
+    }
+    const next = changed[changed.indexOf(kept) + 1];
+    if (!isLine(kept) || !isLine(next) || known.has(next.id) || edited.has(next.id)) return;
+    const rest = restBehind(textOf(kept), textOf(line));
+    if (rest === '' || !textOf(next).endsWith(rest)) return;
+    const offset = textOf(kept).length;
+    const ownOffset = shiftOffset(offset, textOf(line), textOf(own));
+    followOn((blocks, isWritten) => splitLine(blocks, line.id, isWritten ? ownOffset : offset, next));
+  });
+  return versions;
+}
+
+/** Where the caret belongs when its line was split, joined or removed from outside; null when it can stay. */
+export function followCaret(
+  before: EditorBlock[],
+  after: EditorBlock[],
+  { blockId, start }: BlockTextSelection,
+): BlockTextSelection | null {
+  const [was, is] = [findBlockPlace(before, blockId), findBlockPlace(after, blockId)];
+  if (!was || !isLine(was.block)) return null;
+  const text = textOf(was.block);
+  if (is) {
+    const next = is.siblings[is.siblings.indexOf(is.block) + 1];
+    const rest = restBehind(textOf(is.block), text);
+    const isBehindBreak = rest !== '' && start > text.length - rest.length;
+    if (!isBehindBreak || !isLine(next) || !textOf(next).endsWith(rest)) return null;
+    return caretAt(next.id, textOf(next).length - text.length + start);
+  }
+  const place = was.siblings.slice(0, was.siblings.indexOf(was.block)).findLast(({ id }) => findBlockPlace(after, id));
+  const joined = place && findBlockPlace(after, place.id)?.block;
+  if (!joined) return null;
+  const length = textOf(joined).length;
+  return caretAt(joined.id, textOf(joined).endsWith(text) ? length - text.length + start : length);
+}
