@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { Worker } from 'node:worker_threads';
 import { ConcurrencyLimit } from '../concurrencyLimit';
+import { movableMemory } from './movableMemory';
 import { createStopFlags, stopSafely } from './safeStop';
 
 /**
@@ -28,6 +29,8 @@ export interface WorkerOptions {
   /** The room for new objects. A small one is collected more often, and keeps the thread small. */
   youngMemoryMb?: number;
   signal?: AbortSignal;
+  /** Bytes among the arguments that nobody needs here afterwards. They move to the thread instead of being copied. */
+  handedOver?: Uint8Array[];
   /** Gets what the function passes to `reportProgress`. */
   onProgress?: (progress: unknown) => void;
 }
@@ -66,10 +69,11 @@ export function runInWorker<Task extends (...args: never[]) => unknown>(
 }
 
 function runThread<Result>(name: string, args: unknown[], options: WorkerOptions): Promise<Result> {
-  const { timeoutMs, silenceMs = timeoutMs, memoryMb = 1024, youngMemoryMb, signal } = options;
+  const { timeoutMs, silenceMs = timeoutMs, memoryMb = 1024, youngMemoryMb, handedOver = [], signal } = options;
   const stopFlags = createStopFlags();
   const worker = new Worker(workerFile('runTask'), {
     workerData: { file: workerFile(name).href, args, stopFlags },
+    transferList: movableMemory(handedOver),
     resourceLimits: { maxOldGenerationSizeMb: memoryMb, maxYoungGenerationSizeMb: youngMemoryMb },
   });
   const { promise, abort } = watch<Result>(worker, (progress) => {

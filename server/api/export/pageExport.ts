@@ -1,5 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { posix } from 'node:path';
+import { ReadableStream } from 'node:stream/web';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Hono } from 'hono';
 import { zoneNamed } from '../../../src/database/engine/dates/calendar';
 import { buildCsvExport, buildPrintedTable } from '../../../src/database/engine/transfer/exportTable';
@@ -53,10 +55,22 @@ export function pageExport(context: ServerContext): Hono<ApiEnv> {
 
     const exporter = new Exporter(context, caller, pages, format);
     const body = withSubpages ? await exporter.archive() : await exporter.single();
-    return c.body(new Uint8Array(body), 200, { 'Content-Type': withSubpages ? 'application/zip' : TYPES[format] });
+    return c.body(ReadableStream.from(piecesOf(body)), 200, {
+      'Content-Type': withSubpages ? 'application/zip' : TYPES[format],
+    });
   });
 
   return api;
+}
+
+const PIECE_BYTES = 2 ** 18;
+
+/** As a whole, an archive of hundreds of megabytes would be copied several times, and sent in one turn of the event loop. */
+async function* piecesOf(file: Uint8Array): AsyncGenerator<Uint8Array> {
+  for (let start = 0; start < file.length; start += PIECE_BYTES) {
+    yield file.subarray(start, start + PIECE_BYTES);
+    await nextTurn();
+  }
 }
 
 interface EmbeddedFile {
@@ -113,7 +127,8 @@ class Exporter {
       for (const [index, file] of files.entries()) entries[paths.get(pages[index]?.id ?? '') ?? ''] = file;
     }
     for (const file of this.#files.values()) if (file) entries[file.path] = file.content;
-    return runInWorker<typeof writeArchive>('writeArchive', [entries, this.context.now()], this.#workerOptions);
+    const options = { ...this.#workerOptions, handedOver: Object.values(entries) };
+    return runInWorker<typeof writeArchive>('writeArchive', [entries, this.context.now()], options);
   }
 
   /** Only databases are tables; the pages beside them in an archive are texts. */
