@@ -14,8 +14,8 @@ const SLICE = { rows: 250, bytes: 8 * MEGABYTE };
 /** What the bodies in one reply may hold together. Pages whose body would exceed that are left out. */
 const MAX_BODY_BYTES = 32 * MEGABYTE;
 
-/** Of a whole document that was pasted into the search, the beginning is looked for. */
-const LONGEST_SEARCH = 20_000;
+/** Of a whole document that was pasted into the search, the beginning is looked for. Much more would take seconds. */
+const LONGEST_SEARCH = 2000;
 
 interface Candidate {
   id: string;
