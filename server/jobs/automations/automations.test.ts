@@ -6,6 +6,7 @@ import type { AutomationRun, DatabaseAutomation } from '../../../src/shared/auto
 import type { DatabaseRow } from '../../../src/shared/databaseTypes';
 import { TransactionTimeoutError } from '../../database/database';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
+import { TimeSlices } from '../../workers/timeSlices';
 import { runAutomations } from './runAutomations';
 import { nextRunAt } from './schedule';
 import { EDIT_SLICE } from './storeRun';
@@ -125,6 +126,34 @@ it.each([
   await sweep();
   expect(await runsOf(broken)).toMatchObject([{ status: 'failed', error }]);
   expect([await values('status'), await values('points')]).toEqual([['o-Open'], [undefined]]);
+});
+
+it('carries out the automations of others during a long run', async () => {
+  const finish: (() => void)[] = [];
+  const run = TimeSlices.run;
+  const spy = vi.spyOn(TimeSlices, 'run').mockImplementation(async (userId, work) => {
+    if (userId === anna.id) await new Promise<void>((resolve) => finish.push(resolve));
+    return run(userId, work);
+  });
+  await automate(ADDED, set('points', '1'));
+  await addRow({ title: 'Slow' });
+  const swept = sweep();
+  await vi.waitFor(() => expect(finish).not.toEqual([]));
+
+  const ben = await server.signUp('ben@example.com');
+  const notes = await ben.send<{ id: string }>('POST', '/v1/pages', { title: 'Notes', type: 'database' });
+  const property = { property_id: 'points', property_name: 'Points', property_type: 'number' };
+  await ben.send('POST', '/database-schema', { database_id: notes.id, ...property });
+  const body = { status: 'active', triggers: [ADDED], actions: [set('points', '2')] };
+  await ben.send('POST', `/database-automations/${notes.id}`, body);
+  const { id } = await ben.send<DatabaseRow>('POST', '/v1/blocks', { database_id: notes.id, properties: {} });
+  const stored = async () => (await ben.client.from('blocks').select('properties').eq('id', id).single()).data;
+  await vi.waitFor(async () => expect(await stored()).toMatchObject({ properties: { points: 2 } }), 10_000);
+
+  spy.mockRestore();
+  for (const resolve of finish) resolve();
+  await swept;
+  expect(await values('points')).toEqual([1]);
 });
 
 it('runs on schedule for the matching rows of its view, once for all the times that were missed', async () => {

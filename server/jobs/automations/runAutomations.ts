@@ -1,4 +1,6 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { type DatabaseAutomation, normalizeAutomation } from '../../../src/shared/automationRecords';
+import { groupBy } from '../../../src/shared/objects';
 import { storableText } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import { DatabaseBusyError, DiskFullError, TransactionTimeoutError } from '../../database/database';
@@ -9,10 +11,13 @@ import { AutomationError } from './rules';
 import { nextRunAt } from './schedule';
 import { storeRun } from './storeRun';
 
-/** Accounts take turns, so that one with a long queue does not keep the others waiting. */
+/** So many accounts' automations run at once, each one's in their order: a single run can take minutes. */
+const ACCOUNTS_AT_ONCE = 4;
+/** What an account runs before the others get their turn. */
 const RUNS_PER_TURN = 10;
-/** After this long the queue is read again: whoever came meanwhile does not wait for ten long runs of somebody else. */
 const TURN_MS = 2000;
+/** How soon the runs of somebody else are noticed during a long one. */
+const LOOK_EVERY_MS = 2000;
 const SCHEDULES_PER_TRANSACTION = 10;
 
 /** Queues the recurring automations that are due, then carries out every queued run. */
@@ -20,28 +25,39 @@ export const runAutomations: Job = {
   name: 'database-automations',
   everyMs: 15_000,
   async run(context, { signal }) {
-    for (;;) {
-      while ((await queueScheduledRuns(context)) === SCHEDULES_PER_TRANSACTION) signal.throwIfAborted();
-      const queued = await context.database.asService((sql) =>
-        sql.query<QueuedRun>(
-          `select id, owner, place::int from (
-             select run.id, automation.created_by as owner,
-               row_number() over (partition by automation.created_by order by run.sequence) as place
-             from talvo_mindra.database_automations automation cross join lateral (
-               select id, sequence from talvo_mindra.automation_runs
-               where automation_id = automation.id and status = 'queued' and due_at <= greatest(now(), $1)
-               order by sequence limit $2) run) waiting
-           where place <= $2 order by place`,
-          [context.now().toISOString(), RUNS_PER_TURN],
-        ),
-      );
-      if (queued.length === 0) return;
+    const running = new Map<string, Promise<void>>();
+    const lastTurns = new Map<string, number>();
+    const failures: unknown[] = [];
+
+    async function takeTurn(runs: QueuedRun[]): Promise<void> {
       const end = performance.now() + TURN_MS;
-      for (const run of queued) {
-        if (run.place > 1 && performance.now() > end) break;
-        signal.throwIfAborted();
+      for (const run of runs) {
+        if (signal.aborted || performance.now() > end) return;
         await finishRun(context, run);
       }
+    }
+
+    try {
+      for (;;) {
+        signal.throwIfAborted();
+        while ((await queueScheduledRuns(context)) === SCHEDULES_PER_TRANSACTION) signal.throwIfAborted();
+        const waiting = await readQueue(context, [...running.keys()]);
+        if (failures.length > 0) throw failures[0];
+        const owners = [...waiting.keys()].sort(
+          (one, other) => (lastTurns.get(one) ?? 0) - (lastTurns.get(other) ?? 0),
+        );
+        for (const owner of owners.slice(0, ACCOUNTS_AT_ONCE - running.size)) {
+          lastTurns.set(owner, performance.now());
+          const turn = takeTurn(waiting.get(owner) ?? [])
+            .catch((error) => failures.push(error))
+            .then(() => void running.delete(owner));
+          running.set(owner, turn);
+        }
+        if (running.size === 0) return;
+        await Promise.race([sleep(LOOK_EVERY_MS, undefined, { signal }), ...running.values()]);
+      }
+    } finally {
+      await Promise.all(running.values());
     }
   },
 };
@@ -49,8 +65,25 @@ export const runAutomations: Job = {
 interface QueuedRun {
   id: string;
   owner: string;
-  /** Its place among the runs of its owner. */
-  place: number;
+}
+
+/** The next runs of each account but these. */
+async function readQueue({ database, now }: ServerContext, busy: string[]): Promise<Map<string, QueuedRun[]>> {
+  const queued = await database.asService((sql) =>
+    sql.query<QueuedRun>(
+      `select id, owner from (
+         select run.id, automation.created_by as owner,
+           row_number() over (partition by automation.created_by order by run.sequence) as place
+         from talvo_mindra.database_automations automation cross join lateral (
+           select id, sequence from talvo_mindra.automation_runs
+           where automation_id = automation.id and status = 'queued' and due_at <= greatest(now(), $1)
+           order by sequence limit $2) run
+         where automation.created_by::text <> all ($3::text[])) waiting
+       where place <= $2 order by place`,
+      [now().toISOString(), RUNS_PER_TURN, busy],
+    ),
+  );
+  return groupBy(queued, ({ owner }) => owner);
 }
 
 /** Times that passed while the server was down make one run, not one each. Says how many runs it queued. */
