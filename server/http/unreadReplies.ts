@@ -2,12 +2,14 @@ import type { Context, MiddlewareHandler } from 'hono';
 import type { ServerContext } from '../context';
 import { MEGABYTE } from './body';
 import { onceClosed, streamFile } from './closing';
+import { HeldReplies, type Place } from './heldReplies';
 import { openTemporaryFile } from './largeBody';
 import { senderOf } from './sender';
 
 const SMALL_REPLY = MEGABYTE / 16;
 /** What the other replies of one account may take until they are read: first in memory, then on the disk. */
 const MAX_UNREAD_BYTES = { memory: 32 * MEGABYTE, disk: 1024 * MEGABYTE };
+const MAX_UNREAD_OF_ALL = { memory: 256 * MEGABYTE, disk: 4096 * MEGABYTE };
 /** Even a slow connection takes some of its reply within this time. */
 const STALLED_MS = 2 * 60_000;
 
@@ -20,20 +22,14 @@ function refuse(c: Context): Response {
 export function keepUnread(context: ServerContext): MiddlewareHandler {
   /** Those to whom a reply is being sent as it is, however long. Only the others are measured, which takes time. */
   const served = new Set<string>();
-  const unread = { memory: new Map<string, number>(), disk: new Map<string, number>() };
+  const held = new HeldReplies(MAX_UNREAD_BYTES, MAX_UNREAD_OF_ALL);
 
   /** Where there is room for a reply until it is read. */
-  function takePlace(c: Context, account: string, length: number): 'memory' | 'disk' | null {
-    const used = (place: 'memory' | 'disk') => unread[place].get(account) ?? 0;
-    const fits = (place: 'memory' | 'disk') => used(place) + length <= MAX_UNREAD_BYTES[place];
-    const place = fits('memory') ? 'memory' : fits('disk') && context.disk.hasRoom('user', length) ? 'disk' : null;
-    if (!place) return null;
-    unread[place].set(account, used(place) + length);
-    onceClosed(c, () => {
-      if (used(place) > length) unread[place].set(account, used(place) - length);
-      else unread[place].delete(account);
-    });
-    return place;
+  function takePlace(c: Context, account: string, length: number): Place | null {
+    const reply = held.hold(account, length, () => c.env.outgoing.destroy());
+    if (!reply) return null;
+    onceClosed(c, reply.release);
+    return reply.place === 'memory' || context.disk.hasRoom('user', length) ? reply.place : null;
   }
 
   async function bodyFor(c: Context, account: string, bytes: Uint8Array<ArrayBuffer>) {

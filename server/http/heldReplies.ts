@@ -1,0 +1,61 @@
+export type Place = 'memory' | 'disk';
+
+interface HeldReply {
+  account: string;
+  place: Place;
+  length: number;
+  cutOff(): void;
+}
+
+/** Bytes in each place. */
+type Limits = Record<Place, number>;
+
+/** The replies that wait until they are read. */
+export class HeldReplies {
+  readonly #replies = new Set<HeldReply>();
+
+  constructor(
+    private readonly ofAccount: Limits,
+    private readonly ofAll: Limits,
+  ) {}
+
+  /** Takes a reply in while there is room for it: first in memory, then on the disk. `release` when it is sent. */
+  hold(account: string, length: number, cutOff: () => void): { place: Place; release(): void } | null {
+    const place = this.#placeFor(account, length);
+    if (!place) return null;
+    const reply = { account, place, length, cutOff };
+    this.#replies.add(reply);
+    return { place, release: () => this.#replies.delete(reply) };
+  }
+
+  #placeFor(account: string, length: number): Place | null {
+    const fits = (place: Place) => (this.#sizes(place).get(account) ?? 0) + length <= this.ofAccount[place];
+    const fitsBeside = (place: Place) =>
+      [...this.#sizes(place).values()].reduce((sum, size) => sum + size, length) <= this.ofAll[place];
+    if (fits('memory') && fitsBeside('memory')) return 'memory';
+    if (!fits('disk')) return null;
+    while (!fitsBeside('disk')) {
+      // Nobody else must wait for those who leave the most unread.
+      const [slowest] = [...this.#sizes('disk')].sort(([, one], [, other]) => other - one)[0] ?? [account];
+      if (slowest === account) return null;
+      this.#cutOff(slowest);
+    }
+    return 'disk';
+  }
+
+  #sizes(place: Place): Map<string, number> {
+    const sizes = new Map<string, number>();
+    for (const reply of this.#replies) {
+      if (reply.place === place) sizes.set(reply.account, (sizes.get(reply.account) ?? 0) + reply.length);
+    }
+    return sizes;
+  }
+
+  #cutOff(account: string): void {
+    for (const reply of this.#replies) {
+      if (reply.account !== account || reply.place !== 'disk') continue;
+      this.#replies.delete(reply);
+      reply.cutOff();
+    }
+  }
+}
