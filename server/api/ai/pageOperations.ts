@@ -2,12 +2,15 @@ import { Hono } from 'hono';
 import { z } from 'zod';
 import { markdownToBlocks } from '../../../src/shared/markdownBlocks';
 import { isPageAiOperation, type PageAiOperation } from '../../../src/shared/pageAiOperations';
+import type { EditorBlock } from '../../../src/shared/records';
 import type { ServerContext } from '../../context';
+import { runInWorker, WorkerLimitError } from '../../workers/runInWorker';
 import { type Links, toParts } from '../export/document';
 import { toMarkdown } from '../export/markdown';
-import type { ApiEnv } from '../frame';
+import { type ApiEnv, ApiFailure } from '../frame';
 import { parseBody } from '../parseBody';
 import { generateText } from './models';
+import type readMarkdown from './readMarkdown.worker';
 
 const CURSOR = 'CURSORPOSITION';
 /** How much of a long page travels, on each side of the cursor. */
@@ -66,6 +69,18 @@ function describeTask(operation: PageAiOperation, focusText = ''): string {
 /** Models put their whole answer into a fence even when asked not to. */
 const unwrap = (answer: string) => /^```(?:markdown|md)\n([\s\S]*)\n```$/.exec(answer)?.[1] ?? answer;
 
+/** Whoever asks for it gets an answer of 100,000 brackets, which takes minutes to read. */
+const READ_AT_ONCE_LENGTH = 5000;
+const READ_TIMEOUT_MS = 20_000;
+
+async function readAnswer(userId: string, answer: string): Promise<EditorBlock[]> {
+  if (answer.length <= READ_AT_ONCE_LENGTH) return markdownToBlocks(answer);
+  const options = { userId, timeoutMs: READ_TIMEOUT_MS };
+  return runInWorker<typeof readMarkdown>('readMarkdown', [answer], options).catch((error) => {
+    throw error instanceof WorkerLimitError ? new ApiFailure(422, 'The answer could not be read.') : error;
+  });
+}
+
 export function pageOperations(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
   api.post('/v1/talvodocs/ai/operations', async (c) => {
@@ -79,7 +94,7 @@ export function pageOperations(context: ServerContext): Hono<ApiEnv> {
       purpose: operation,
       signal: c.req.raw.signal,
     });
-    const blocks = markdownToBlocks(unwrap(answer).replaceAll(CURSOR, ''));
+    const blocks = await readAnswer(c.get('caller').userId, unwrap(answer).replaceAll(CURSOR, ''));
     return c.json({ operation, blockOps: [{ type: 'insert_blocks', blocks }] });
   });
   return api;

@@ -1,0 +1,3 @@
+import { markdownToBlocks } from '../../../src/shared/markdownBlocks';
+
+export default (markdown: string) => markdownToBlocks(markdown);
