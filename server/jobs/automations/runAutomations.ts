@@ -3,7 +3,7 @@ import { type DatabaseAutomation, normalizeAutomation } from '../../../src/share
 import { groupBy } from '../../../src/shared/objects';
 import { storableText } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
-import { DatabaseBusyError, DiskFullError, TransactionTimeoutError } from '../../database/database';
+import { DatabaseBusyError, DiskFullError, preferIndexScans, TransactionTimeoutError } from '../../database/database';
 import { TimeSlices, WorkLimitError } from '../../workers/timeSlices';
 import type { Job } from '../job';
 import { type ClaimedRun, planRun } from './planRun';
@@ -69,8 +69,10 @@ interface QueuedRun {
 
 /** The next runs of each account but these. */
 async function readQueue({ database, now }: ServerContext, busy: string[]): Promise<Map<string, QueuedRun[]>> {
-  const queued = await database.asService((sql) =>
-    sql.query<QueuedRun>(
+  const queued = await database.asService(async (sql) => {
+    // Otherwise the planner sorts an automation's whole queue for its first few runs.
+    await preferIndexScans(sql);
+    return sql.query<QueuedRun>(
       `select id, owner from (
          select run.id, automation.created_by as owner,
            row_number() over (partition by automation.created_by order by run.sequence) as place
@@ -81,8 +83,8 @@ async function readQueue({ database, now }: ServerContext, busy: string[]): Prom
          where automation.created_by::text <> all ($3::text[])) waiting
        where place <= $2 order by place`,
       [now().toISOString(), RUNS_PER_TURN, busy],
-    ),
-  );
+    );
+  });
   return groupBy(queued, ({ owner }) => owner);
 }
 
