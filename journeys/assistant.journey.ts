@@ -123,7 +123,7 @@ test('two windows follow each other, and a window that hears nothing erases noth
   chatter,
   providers,
 }) => {
-  const story = `Once. ${'And then. '.repeat(60)}The end.`;
+  const story = `Once. ${'And then. '.repeat(200)}The end.`;
   providers.mock
     .onMessage(/^(One|Two|Three|Four|Five)$/, { content: 'Yes.' })
     .onMessage('Endless', { content: 'On and on. '.repeat(600) }, { latency: 100 })
@@ -244,9 +244,11 @@ test('a key and a model chosen in the settings reach the chat, and an answer is 
   await page.goto('/ai-chat');
   await send(page, 'Hello');
   await expect(answers(page)).toContainText('Add your OpenAI API key under Settings');
-  await page.getByRole('button', { name: 'New Chat', exact: true }).click();
+  const unnamed = page.getByRole('list', { name: 'Chats' }).getByRole('button', { name: 'New Chat' });
+  await expect(unnamed).toBeVisible();
+  await page.getByRole('button', { name: 'New Chat', exact: true }).last().click();
   await expect(answers(page)).toHaveCount(0);
-  await page.getByRole('list', { name: 'Chats' }).getByRole('button', { name: 'New Chat' }).click();
+  await unnamed.click();
   await expect(page.getByRole('article', { name: 'Your message' })).toContainText('Hello');
 
   await page.goto('/settings?tab=ai');

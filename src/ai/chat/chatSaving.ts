@@ -19,7 +19,7 @@ const NOTICE_MS = 30_000;
 /** All writes to one conversation wait for each other, so an older one never lands after a newer one. */
 export const inSaveQueue = <Result>(id: string, write: () => Promise<Result>) => runSerially(`chat:${id}`, write);
 
-/** Stores what the server lacks of a conversation. Belongs into its save queue. */
+/** Stores what the server lacks of a conversation. Must run in its save queue. */
 export async function writeNewestMessages(environment: SavingEnvironment, id: string): Promise<void> {
   const conversation = findConversation(id);
   if (!conversation?.hasUnsavedMessages) return;
@@ -124,6 +124,6 @@ export function followDeletion(environment: SavingEnvironment, id: string): void
     await saveConversation(environment, copyId);
     navigateInApp(chatSessionPath(copyId));
   };
-  const action = { label: 'Keep as a new chat', onClick: () => void keepCopy() };
+  const action = { label: 'Keep a copy', onClick: () => void keepCopy() };
   environment.notify({ type: 'info', message, duration: NOTICE_MS, action });
 }
