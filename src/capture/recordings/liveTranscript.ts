@@ -29,6 +29,7 @@ interface SpeechTranscriptOptions {
   onChange(text: TranscriptText): void;
   /** Starts recognition again after the platform has ended it. */
   restarts?: boolean;
+  /** Called once, however often recognition starts again. */
   onListening?(): void;
   /** Called at most once. */
   onUnavailable?(error: string): void;
@@ -39,6 +40,7 @@ export function startSpeechTranscript(options: SpeechTranscriptOptions): LiveTra
   if (!getSpeechRecognition()) return null;
   let settled = '';
   let hasFailed = false;
+  let hasListened = false;
   let stopSpeech: (() => void) | null = null;
   let restart: ReturnType<typeof setTimeout> | undefined;
 
@@ -47,7 +49,10 @@ export function startSpeechTranscript(options: SpeechTranscriptOptions): LiveTra
     if (hasFailed) return;
     try {
       stopSpeech = listenToSpeech({
-        onStart: options.onListening,
+        onStart() {
+          if (!hasListened) options.onListening?.();
+          hasListened = true;
+        },
         onWords(phrases, interim) {
           settled = tidy(`${settled} ${phrases}`);
           options.onChange({ settled, interim: tidy(interim) });
