@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { startSpeechTranscript } from './liveTranscript';
 
-vi.mock('./recordingsService');
+vi.mock('./recordingsService', () => ({}));
 
 afterEach(() => void vi.useRealTimers().unstubAllGlobals());
 
