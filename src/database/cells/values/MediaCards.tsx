@@ -33,6 +33,7 @@ export function MediaCards({ name, value, onUpdate, loadValue, isSmall = false }
   const [openId, setOpenId] = useState<string | null>(null);
   const open = items.find((item) => item.id === openId);
   const picker = useRef<HTMLInputElement>(null);
+  const addButton = useRef<HTMLButtonElement>(null);
 
   const update = (next: MediaItem[]) => {
     latest.current = next;
@@ -92,6 +93,7 @@ export function MediaCards({ name, value, onUpdate, loadValue, isSmall = false }
       {onUpdate && (
         <>
           <button
+            ref={addButton}
             type="button"
             data-quiet={isUploading ? undefined : ''}
             className={styles.add}
@@ -121,7 +123,14 @@ export function MediaCards({ name, value, onUpdate, loadValue, isSmall = false }
       )}
       {open && (
         <Dialog open onOpenChange={() => setOpenId(null)}>
-          <DialogContent isolated size="full" showClose={false} aria-label={`${open.name} media preview`}>
+          <DialogContent
+            isolated
+            size="full"
+            showClose={false}
+            aria-label={`${open.name} media preview`}
+            // The card that opened it goes with a deleted file.
+            finalFocus={() => latest.current.some(({ id }) => id === openId) || addButton.current}
+          >
             <div className={styles.fullHead}>
               <span className={styles.name}>{open.name}</span>
               {/* A table has no room for them beside its small pictures. */}

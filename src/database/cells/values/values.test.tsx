@@ -80,6 +80,7 @@ describe('files', () => {
     expect(screen.getByRole('dialog', { name: 'one.txt media preview' })).toBeTruthy();
     await userEvent.click(screen.getByRole('button', { name: 'Delete one.txt', hidden: true }));
     expect(screen.queryByRole('dialog')).toBeNull();
+    await waitFor(() => expect(document.activeElement?.getAttribute('aria-label')).toBe('Add files to Note'));
   });
 
   it.each([

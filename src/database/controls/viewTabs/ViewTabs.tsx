@@ -46,12 +46,17 @@ function moveBetweenTabs(event: KeyboardEvent<HTMLElement>): void {
   focusNeighbor(tabs, event.key === 'ArrowRight' ? 1 : -1, { wrap: true });
 }
 
+/** The width over which the strip fades out where more tabs are. */
+const FADE_WIDTH = 24;
+
 /** Only the strip scrolls: a database far down a page must not pull the page to itself. */
 function revealTab(strip: HTMLElement, viewId: string | null | undefined): void {
   const tab = [...strip.children].find((child) => child.getAttribute('data-view-id') === viewId);
   if (!(tab instanceof HTMLElement)) return;
   const { scrollLeft, clientWidth } = strip;
-  strip.scrollLeft = Math.min(tab.offsetLeft, Math.max(scrollLeft, tab.offsetLeft + tab.offsetWidth - clientWidth));
+  const start = tab.offsetLeft - FADE_WIDTH;
+  const end = tab.offsetLeft + tab.offsetWidth + FADE_WIDTH;
+  strip.scrollLeft = Math.min(start, Math.max(scrollLeft, end - clientWidth));
 }
 
 function markHiddenTabs(strip: HTMLElement): void {
