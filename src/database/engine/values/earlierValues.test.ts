@@ -82,5 +82,9 @@ describe('a property that had another type shows its values', () => {
     expect(getPropertyValue(rows[0], tags)).toEqual([RED]);
     expect(find('contains_any', ['Red'])).toEqual(['1']);
     expect(find('is_empty')).toEqual(['3']);
+    // A filter that was made while the property was a list still holds when it is a single choice again.
+    tags.property_type = 'select';
+    expect(find('contains_any', ['Red'])).toEqual(['1']);
+    expect(find('contains_none', ['Red'])).toEqual(['2', '3']);
   });
 });
