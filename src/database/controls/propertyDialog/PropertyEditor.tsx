@@ -22,6 +22,7 @@ import {
   withOptionsOfRows,
 } from './propertyDefinitions';
 import styles from './propertyDialog.module.css';
+import { restoreReminders } from './restoreReminders';
 import { SETTINGS_SECTIONS } from './settings';
 import { getTypeOptions, TYPE_DESCRIPTIONS } from './typeCatalog';
 
@@ -46,7 +47,12 @@ async function updateProperty(databaseId: string, id: string, draft: EditedDraft
     const values = await readColumn(DatabaseService.queryRows, databaseId, property);
     saved.config = { ...saved.config, options: withOptionsOfRows(property, values.values()) };
   }
-  return DatabaseService.updateDatabaseProperty(databaseId, id, saved);
+  const result = await DatabaseService.updateDatabaseProperty(databaseId, id, saved);
+  if (stored && saved.type === 'date' && stored.property_type !== 'date') {
+    const property = { ...stored, property_type: saved.type, property_config: result.config };
+    await restoreReminders(databaseId, property);
+  }
+  return result;
 }
 
 /** Creates or edits one property. It is open for as long as it is rendered. */
