@@ -93,7 +93,6 @@ test('an operator grants access, reads health and growth, and publishes prompts'
   const save = page.getByRole('button', { name: 'Save', exact: true });
   await expect(save).toHaveCount(0);
   await page.unrouteAll();
-  await page.getByRole('button', { name: 'Try again' }).click();
 
   await page.getByLabel('base', { exact: true }).fill('Be kind.');
   await page.getByRole('button', { name: '+ Add', exact: true }).click();

@@ -334,7 +334,6 @@ test('a Mindra and its file travel with a message', async ({ page, chatter, prov
   const saved = page.getByRole('region', { name: 'Saved Mindras' });
   await expect(saved).toContainText('Could not load Mindras.');
   await page.unroute('**/v1/mindras*');
-  await saved.getByRole('button', { name: 'Retry' }).click();
   await expect(page.getByText('No Mindras yet.')).toBeVisible();
   await page.getByLabel('Name', { exact: true }).fill('Captain');
   await page.getByLabel('Instructions').fill('Answer like a captain.');

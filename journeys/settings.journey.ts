@@ -56,7 +56,6 @@ test('a name and a picture are set, and a failed load cannot wipe them', async (
   await expect(page.getByText('Failed to load profile: Down')).toBeVisible();
   await expect(page.getByRole('button', { name: 'Save Changes' })).toHaveCount(0);
   await page.unrouteAll();
-  await press(page, 'Try again');
   await expect(page.getByLabel('Display Name')).toHaveValue('Ada Lovelace');
   await expect(picture).toHaveAttribute('src', profile.avatar_url);
 
@@ -120,7 +119,6 @@ test('two windows change one setting each at once, and all others stay', async (
   await expect(page.getByText('Your settings could not be read')).toBeVisible();
   await expect(page.getByRole('radio')).toHaveCount(0);
   await page.unrouteAll();
-  await press(page, 'Try again');
   await expect(page.getByRole('radio', { name: 'Wide' })).toBeChecked();
   await page.goto(`/files/editor/${id}`);
   await expect(page.locator('.editor-width-wide')).toBeVisible();
