@@ -28,6 +28,8 @@ const LONG_TURN_MS = 40;
 const REST_MS = 20;
 /** How long work that gives way may keep others waiting, at each attempt. Our own requests take a few hundred at most. */
 const PATIENCE_MS = [150, 500, 2000];
+/** The time that others get after that. A save takes several transactions. */
+const PAUSE_MS = 150;
 /** How often it is checked whether somebody waits. */
 const CHECK_MS = 50;
 /** A statement that does not end so soon after its interruption is stopped along with its connection. */
@@ -223,6 +225,7 @@ async function repeatAfterOthers<T>(attempt: (patienceMs: number) => Promise<T>)
     } catch (error) {
       if (!(error instanceof GaveWayError)) throw error;
       refusal = error;
+      await sleep(PAUSE_MS);
     }
   }
   throw refusal;
