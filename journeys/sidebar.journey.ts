@@ -109,11 +109,13 @@ test('while the server refuses, the dashboard, the sidebar and the search say so
   await search.fill('plans');
   await expect(page.getByText('Search is temporarily unavailable')).toBeVisible();
   await search.fill('trash');
-  await expect(page.getByText('Some workspace results may be unavailable')).toBeVisible();
-  await search.press('Escape');
+  const gap = page.getByText('Some workspace results may be unavailable');
+  await expect(gap).toBeVisible();
   await expect(page.getByRole('button', { name: 'Retry loading pages' })).toBeVisible();
 
   await page.unroute(requests);
+  await expect(gap).toBeHidden();
+  await search.press('Escape');
   await expect(page.getByRole('link', { name: 'Plans' })).toBeVisible();
   await expect(page.getByText("We couldn't refresh your dashboard.")).toBeHidden();
 });

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { holdFailedLoad } from '../../kit/failedLoads';
 import { logger } from '../../shared/logger';
 import type { SearchablePage } from './searchText';
 
@@ -32,13 +33,19 @@ export function useWorkspaceRows(text: string): FoundRows & { isSearching: boole
   useEffect(() => {
     if (!query) return;
     let isCurrent = true;
-    const timer = setTimeout(async () => {
+    let forgetFailure = () => {};
+    const search = async () => {
+      forgetFailure();
       const answer = await searchWorkspaceRows(query);
-      if (isCurrent) setFound(answer);
-    }, UNIVERSAL_SEARCH_DEBOUNCE_MS);
+      if (!isCurrent) return;
+      setFound(answer);
+      if (answer.failed) forgetFailure = holdFailedLoad(search);
+    };
+    const timer = setTimeout(search, UNIVERSAL_SEARCH_DEBOUNCE_MS);
     return () => {
       isCurrent = false;
       clearTimeout(timer);
+      forgetFailure();
       setFound(NOTHING);
     };
   }, [query]);
