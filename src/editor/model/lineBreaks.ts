@@ -2,7 +2,7 @@ import type { EditorBlock } from '../../shared/records';
 import { runsToText } from '../../shared/textRuns';
 import { getNestedBlocks, getTextRuns, isSplittableTextBlock } from './blocks';
 import { findBlockPlace } from './blockTree';
-import { shiftOffset } from './mergeText';
+import { isWholeIn, shiftOffset } from './mergeText';
 import { sliceTextRuns } from './splitMerge';
 import { type BlockTextSelection, caretAt } from './textSelection';
 
@@ -53,15 +53,15 @@ export function followLineBreaks(common: Blocks, changed: Blocks, written: Block
       const before = common[at - 1];
       const joined = before && now.get(before.id);
       if (!isLine(before) || !isLine(joined) || !isLine(edited.get(before.id)) || textOf(line) === '') return;
-      const isJoined = restBehind(textOf(before), textOf(joined)).endsWith(textOf(line));
-      if (isJoined) followOn((blocks) => joinLines(blocks, before.id, line.id));
+      if (isWholeIn(textOf(before) + textOf(line), textOf(joined)))
+        followOn((blocks) => joinLines(blocks, before.id, line.id));
       return;
     }
     const next = changed[changed.indexOf(kept) + 1];
     if (!isLine(kept) || !isLine(next) || known.has(next.id) || edited.has(next.id)) return;
-    const rest = restBehind(textOf(kept), textOf(line));
-    if (rest === '' || !textOf(next).endsWith(rest)) return;
-    const offset = textOf(kept).length;
+    const whole = textOf(kept) + textOf(next);
+    const offset = shiftOffset(textOf(kept).length, whole, textOf(line));
+    if (offset === textOf(line).length || !isWholeIn(textOf(line), whole)) return;
     const ownOffset = shiftOffset(offset, textOf(line), textOf(own));
     followOn((blocks, isWritten) => splitLine(blocks, line.id, isWritten ? ownOffset : offset, next));
   });

@@ -59,6 +59,20 @@ describe('two versions of a page', () => {
       'a:two-three-four-five',
       'a:two-three- x:four-five',
     ],
+    [
+      'a line was split and written on here, and written in there',
+      'a:three-four',
+      'a:three-more x:four',
+      'a:three-four-five',
+      'a:three-more x:four-five',
+    ],
+    [
+      'a line was joined and written on here, and written in there',
+      'a:three b:four',
+      'a:two-threefour',
+      'a:three b:four-five',
+      'a:two-threefour-five',
+    ],
     ['a line was begun there after one that was written in here', 'a b', 'a:a-more b', 'a x b', 'a:a-more x b'],
     ['everything was replaced there', 'a', 'a', 'b c', 'b c'],
   ])('are laid together when %s', (_when, common, ours, theirs, merged) => {

@@ -70,10 +70,15 @@ function findEdits(before: RichTextSpan[], after: RichTextSpan[], offset = 0): T
   ];
 }
 
+const toUnits = (text: string) => text.split('').map((unit) => ({ text: unit }));
+
+/** Whether nothing is gone from a text, although words may have been added to it. */
+export const isWholeIn = (text: string, later: string): boolean =>
+  findEdits(toUnits(text), toUnits(later)).every(({ start, end }) => start === end);
+
 /** Where a caret belongs after its text was changed from outside. */
 export function shiftOffset(offset: number, before: string, after: string): number {
-  const [was, is] = [before, after].map((text) => text.split('').map((unit) => ({ text: unit })));
-  return findEdits(was ?? [], is ?? [])
+  return findEdits(toUnits(before), toUnits(after))
     .filter(({ start }) => start < offset)
     .reduce((shifted, { start, end, inserted }) => shifted + inserted.length - Math.min(offset, end) + start, offset);
 }
