@@ -28,3 +28,26 @@ it.each([
   result.current.watchComma(inputOf(typed, '7'));
   expect(result.current.readComma(typed.replaceAll(',', ''))).toBe(meant);
 });
+
+it.each([
+  ['12,5', '1250'],
+  ['1,5', '125'],
+  ['12,', '1250'],
+])('forgets the comma of "%s" when another number takes its place', (first, second) => {
+  const { result } = renderHook(useDecimalComma);
+  let value = '';
+  for (const key of first) {
+    result.current.watchComma(inputOf(key, value));
+    if (key !== ',') value += key;
+  }
+  const typeOver = (keys: string[], selected: string) => {
+    for (const [at, key] of keys.entries()) {
+      result.current.watchComma(inputOf(key, at === 0 ? selected : keys.slice(0, at).join('')));
+    }
+  };
+  typeOver([...second], value);
+  expect(result.current.readComma(second)).toBe(second);
+  result.current.watchComma(inputOf(first, ''));
+  typeOver([second], value);
+  expect(result.current.readComma(second)).toBe(second);
+});

@@ -5,15 +5,23 @@ import { type InputEvent, useRef } from 'react';
  * three digits after a comma are thousands.
  */
 export function useDecimalComma() {
-  const beforeComma = useRef<string | null>(null);
+  const comma = useRef<{ before: string; hasDigits: boolean } | null>(null);
   return {
-    watchComma: ({ data, currentTarget }: InputEvent<HTMLInputElement>) => {
-      const at = data?.lastIndexOf(',') ?? -1;
-      // A pasted text takes the place of the selected number.
-      if (at >= 0) beforeComma.current = data === ',' ? currentTarget.value : data.slice(0, at).replaceAll(',', '');
+    watchComma: ({ data, currentTarget: { value } }: InputEvent<HTMLInputElement>) => {
+      const at = data.lastIndexOf(',');
+      if (at >= 0) {
+        // A pasted text takes the place of the selected number.
+        const isTyped = data === ',';
+        comma.current = { before: isTyped ? value : data.slice(0, at).replaceAll(',', ''), hasDigits: !isTyped };
+      } else if (comma.current) {
+        const { before, hasDigits } = comma.current;
+        // Without the digits behind it, the comma is gone too: another number is being typed or pasted.
+        const isGone = data.length > 1 || !value.startsWith(before) || (hasDigits && value === before);
+        comma.current = isGone ? null : { before, hasDigits: true };
+      }
     },
     readComma: (text: string): string => {
-      const whole = beforeComma.current;
+      const whole = comma.current?.before;
       if (!whole || !text.startsWith(whole)) return text;
       const rest = text.slice(whole.length);
       return /^\d+$/.test(rest) && rest.length !== 3 ? `${whole}.${rest}` : text;
