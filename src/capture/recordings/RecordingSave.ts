@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { BackendClient } from '../../core/backend/BackendClient';
 import { saveAttachment } from '../../core/saveExportFile';
 import { toSafeStorageFileName } from '../../data/blocks/mediaStorage';
 import { errorText } from '../../shared/errorText';
@@ -59,7 +60,11 @@ export class RecordingSave {
     return this.store.getState();
   });
 
-  private readonly retry = () => void this.run();
+  private readonly retry = async () => {
+    // Another person may be signed in by now, who has no right to its files.
+    const { session } = (await BackendClient.auth.getSession()).data;
+    if (session?.user.id === this.userId) await this.run();
+  };
 
   async download(): Promise<void> {
     await saveAttachment(await this.readMedia(), toSafeStorageFileName(this.details.fileName));
