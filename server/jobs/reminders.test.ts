@@ -172,6 +172,32 @@ it('fires the reminders of everybody else when one account has stored impossible
   expect((await ben.client.from('reminders').select('status')).data).toEqual([{ status: 'sent' }]);
 });
 
+it('fires reminders that are as long as they may be, and those of tasks with a very long title', async () => {
+  const [eve, ben] = [await server.signUp('long@example.com'), await server.signUp('patient@example.com')];
+  const times = { due_at: '2001-01-01Z', remind_at: '2001-01-01Z' };
+  const store = (title: string) => eve.client.from('reminders').insert({ ...times, title, metadata: {} });
+  let [shortest, longest] = [0, 100_000];
+  while (longest - shortest > 1) {
+    const length = Math.floor((shortest + longest) / 2);
+    if ((await store('x'.repeat(length))).error) longest = length;
+    else shortest = length;
+  }
+  await eve.client
+    .from('blocks')
+    .insert({ id: 'novel', type: 'page', properties: { title: 'x'.repeat(200_000) } })
+    .throwOnError();
+  await eve.client
+    .from('reminders')
+    .insert({ ...times, target_block_id: 'novel', metadata: { source: 'database_date_property' } })
+    .throwOnError();
+  await ben.client.from('reminders').insert({ due_at: '2002-01-01Z', remind_at: '2002-01-01Z' }).throwOnError();
+  await fireReminders.run(server.context, { payload: {}, attempt: 1, signal: new AbortController().signal });
+  for (const { client } of [eve, ben]) {
+    const { data } = await client.from('reminders').select('status');
+    expect(new Set(data?.map(({ status }) => status))).toEqual(new Set(['sent']));
+  }
+});
+
 it('sends one reminder to the twenty devices used last, however many an account has registered', async () => {
   const collector = await server.signUp('collector@example.com');
   await server.context.database.asUser({ userId: collector.id, email: null }, (sql) =>

@@ -2,11 +2,13 @@
 -- by everybody. One request could store megabytes in each.
 create schema sizes;
 
--- A record from before this limit can still be changed, as long as it does not grow.
+-- A record from before this limit can still be changed, as long as it does not grow. What the server itself changes, such
+-- as the next time of a reminder, always passes: the job that does so serves every account, and must not fail.
 create function sizes.check_record() returns trigger
 language plpgsql set search_path = '' as $$
 begin
-  if length(new::text) > tg_argv[0]::int and (tg_op = 'INSERT' or length(new::text) > length(old::text)) then
+  if length(new::text) > tg_argv[0]::int
+    and (tg_op = 'INSERT' or (current_user = 'authenticated' and length(new::text) > length(old::text))) then
     raise exception 'This is too long to be stored.';
   end if;
   return null;

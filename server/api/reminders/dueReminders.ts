@@ -2,6 +2,7 @@ import { zoneNamed } from '../../../src/database/engine/dates/calendar';
 import { formatDateForConfig } from '../../../src/database/engine/values/format';
 import type { JsonRecord } from '../../../src/shared/json';
 import { toReminderNotice } from '../../../src/shared/reminderNotice';
+import { storableText } from '../../../src/shared/storableJson';
 import { extractTitle } from '../../../src/shared/titles';
 import { databaseFault, isUnstorable, type Sql } from '../../database/database';
 import { enqueueJob } from '../../jobs/job';
@@ -35,6 +36,8 @@ const OTHER_DEVICES_MS = 24 * 60 * 60_000;
 const FIRED_AT_ONCE = 200;
 /** Everybody's reminders wait while one account's messages are queued. The devices used last come first. */
 const PUSHED_DEVICES = 20;
+/** The jobs for everybody's reminders read them whole, so a title of megabytes is not copied into one. */
+const LONGEST_TITLE = 1000;
 
 /** Neither the target of `reminder` nor any page or database above it lies in the trash. */
 const IS_LIVE = `not exists (
@@ -128,7 +131,7 @@ async function refreshTitle(sql: Sql, reminder: StoredReminder): Promise<StoredR
     'select properties from talvo_mindra.blocks where id = $1 and created_by = $2',
     [reminder.target_block_id, reminder.user_id],
   );
-  const title = extractTitle(row);
+  const title = storableText(extractTitle(row).slice(0, LONGEST_TITLE));
   if (!title || title === reminder.title) return reminder;
   const metadata = { ...reminder.metadata, task_title: title };
   await sql.query('update talvo_mindra.reminders set title = $2, metadata = $3::jsonb where id = $1', [
