@@ -57,8 +57,11 @@ export function followLineBreaks(common: Blocks, changed: Blocks, written: Block
         followOn((blocks) => joinLines(blocks, before.id, line.id));
       return;
     }
-    const next = changed[changed.indexOf(kept) + 1];
-    if (!isLine(kept) || !isLine(next) || known.has(next.id) || edited.has(next.id)) return;
+    const isNew = (block: EditorBlock) => isLine(block) && !known.has(block.id) && !edited.has(block.id);
+    const keptAt = changed.indexOf(kept);
+    // A second Enter leaves an empty line between the two parts.
+    const next = changed.find((block, index) => index > keptAt && !(isNew(block) && textOf(block) === ''));
+    if (!isLine(kept) || !next || !isNew(next)) return;
     const whole = textOf(kept) + textOf(next);
     const offset = shiftOffset(textOf(kept).length, whole, textOf(line));
     if (offset === textOf(line).length || !isWholeIn(textOf(line), whole)) return;

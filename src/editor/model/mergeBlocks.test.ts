@@ -67,6 +67,13 @@ describe('two versions of a page', () => {
       'a:three-more x:four-five',
     ],
     [
+      'a line was split by an empty one here, and written in there',
+      'a:three-four',
+      'a:three- y: x:four',
+      'a:three-four-five',
+      'a:three- y: x:four-five',
+    ],
+    [
       'a line was joined and written on here, and written in there',
       'a:three b:four',
       'a:two-threefour',
