@@ -14,6 +14,7 @@ describe('two versions of the text "Milk and tea"', () => {
     ['by deleting, both', 'Milk tea', 'tea', 'tea'],
     ['with marks', 'Milk and tea, 2', '*Milk* and tea', '*Milk* and tea, 2'],
     ['on from our own earlier save', 'Milk and teapots', 'Milk and teap', 'Milk and teapots'],
+    ['into our own earlier save', 'Milk and tea, no sugar', 'Milk and tea, sugar', 'Milk and tea, no sugar'],
     ['around the other', 'Oat Milk and tea, 2', 'Milk and green tea', 'Oat Milk and green tea, 2'],
     ['over the same word', 'Milk or tea', 'Milk with tea', null],
   ])('written %s', (_how, ours, theirs, merged) => {

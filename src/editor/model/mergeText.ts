@@ -88,7 +88,9 @@ const isRewrite = ({ start, end, inserted }: TextEdit) => end > start && inserte
 
 /** A save whose answer was lost comes back as the other side's edit, and has been typed on from since. */
 const continues = (later: TextEdit, earlier: TextEdit) =>
-  later.start === earlier.start && later.end >= earlier.end && insertedText(later).includes(insertedText(earlier));
+  later.start === earlier.start &&
+  later.end >= earlier.end &&
+  (insertedText(later).includes(insertedText(earlier)) || isWholeIn(insertedText(earlier), insertedText(later)));
 
 const contradicts = (one: TextEdit, other: TextEdit) =>
   one.start < other.end && other.start < one.end && (isRewrite(one) || isRewrite(other));
