@@ -1,3 +1,4 @@
+import { getEventListeners } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -44,8 +45,8 @@ beforeEach(async () => {
 
 const query = <Row>(text: string, values: unknown[] = []) =>
   server.context.database.asUser({ userId: anna.id, email: null }, (sql) => sql.query<Row>(text, values));
-const sweep = () =>
-  runAutomations.run(server.context, { payload: {}, attempt: 1, signal: new AbortController().signal });
+const sweep = (signal = new AbortController().signal) =>
+  runAutomations.run(server.context, { payload: {}, attempt: 1, signal });
 
 const ADDED = { type: 'page_added', config: {} };
 const edited = (property_id: string) => ({ type: 'property_edited', config: { property_id } });
@@ -154,6 +155,14 @@ it('carries out the automations of others during a long run', async () => {
   for (const resolve of finish) resolve();
   await swept;
   expect(await values('points')).toEqual([1]);
+});
+
+it('leaves nothing waiting for the shutdown after each of many short turns', async () => {
+  const { signal } = new AbortController();
+  await automate(ADDED, set('points', '1'));
+  await addRow({});
+  await sweep(signal);
+  expect([await values('points'), getEventListeners(signal, 'abort')]).toEqual([[1], []]);
 });
 
 it('runs on schedule for the matching rows of its view, once for all the times that were missed', async () => {

@@ -54,7 +54,7 @@ export const runAutomations: Job = {
           running.set(owner, turn);
         }
         if (running.size === 0) return;
-        await Promise.race([sleep(LOOK_EVERY_MS, undefined, { signal }), ...running.values()]);
+        await Promise.race([sleep(LOOK_EVERY_MS, undefined, { ref: false }), ...running.values()]);
       }
     } finally {
       await Promise.all(running.values());
