@@ -29,6 +29,13 @@ create trigger check_size after insert or update on talvo_mindra.database_automa
 create function sizes.check_properties() returns trigger
 language plpgsql security definer set search_path = '' as $$
 begin
+  -- Old ones that hold more can still be changed, and shortened one after the other.
+  if tg_op = 'UPDATE' then
+    if (select sum(length(property_config::text) + length(property_name)) from written)
+      <= (select sum(length(property_config::text) + length(property_name)) from replaced) then
+      return null;
+    end if;
+  end if;
   if exists (select from talvo_mindra.database_schemas
       where database_id in (select database_id from written)
       group by database_id having sum(length(property_config::text) + length(property_name) + 1000) > 8000000) then
@@ -41,4 +48,4 @@ $$;
 create trigger check_size_of_new after insert on talvo_mindra.database_schemas
   referencing new table as written for each statement execute function sizes.check_properties();
 create trigger check_size_of_changed after update on talvo_mindra.database_schemas
-  referencing new table as written for each statement execute function sizes.check_properties();
+  referencing old table as replaced new table as written for each statement execute function sizes.check_properties();

@@ -129,6 +129,24 @@ describe('properties', () => {
     expect(await change({ property_config: { b: 1 } })).toEqual({ b: 1, had_other_type: true });
   });
 
+  it('that held too much before there was a limit can be shortened one by one, but not grow', async () => {
+    const options = (length: number) => ({ property_config: { options: [{ id: 'one', name: 'x'.repeat(length) }] } });
+    await server.context.database.asService(async (sql) => {
+      await sql.query('alter table talvo_mindra.database_schemas disable trigger user');
+      await sql.query(
+        `insert into talvo_mindra.database_schemas (database_id, property_id, property_name, property_config)
+         select $1, 'long ' || place, 'Long', $2::jsonb from generate_series(1, 4) place`,
+        [tasks, JSON.stringify(options(2_500_000).property_config)],
+      );
+      await sql.query('alter table talvo_mindra.database_schemas enable trigger user');
+    });
+    const change = (place: number, body: object) => send('PUT', `/database-schema/${tasks}/long%20${place}`, body);
+    await change(1, options(2_400_000));
+    await expect(change(1, options(2_600_000))).rejects.toThrow('hold too much');
+    await change(2, options(10));
+    await change(1, options(2_600_000));
+  });
+
   it('of a one-way relation get their stored relation; linked rows count once', async () => {
     const { schema, related_database_ids } = await createRelation({});
     expect(related_database_ids).toEqual([]);
