@@ -38,7 +38,7 @@ afterAll(() => server.close());
 /** Everything of Ada's that somebody could have touched. */
 const belongings = () =>
   server.context.database.asService(async (sql) => [
-    await sql.query('select * from talvo_mindra.blocks where created_by = $1', [ada.id]),
+    await sql.query('select * from talvo_mindra.blocks where created_by = $1 order by id', [ada.id]),
     await sql.query('select * from talvo_mindra.user_settings where user_id = $1', [ada.id]),
     await sql.query('select * from talvo_mindra.user_api_keys where user_id = $1', [ada.id]),
     await sql.query('select * from talvo_mindra.profiles where id = $1', [ada.id]),
