@@ -131,6 +131,22 @@ test('undo leaves the caret where something was undone, in code and with blocks 
   await expect(box).not.toBeChecked();
 });
 
+test('what is typed after a redo in the body of a toggle follows the words that came back', async ({ page }) => {
+  await writeIntoEmptyPage(page);
+  await page.keyboard.type('/toggle');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Expand toggle' }).click();
+  const body = page.getByRole('textbox', { name: 'Toggle content' });
+  await body.click();
+  await page.keyboard.type('Tea');
+  await page.keyboard.press('Control+z');
+  await expect(body).toHaveText('');
+  await page.keyboard.press('Control+y');
+  await expect(body).toHaveText('Tea');
+  await page.keyboard.type(' and milk');
+  await expect(body).toHaveText('Tea and milk');
+});
+
 test('copied words keep their marks, in their own text and in another one', async ({ page, context }) => {
   await context.grantPermissions(['clipboard-read', 'clipboard-write']);
   await writeIntoEmptyPage(page);

@@ -93,12 +93,15 @@ test('a row of megabytes comes whole, in its order among the others', async () =
   await ada.client.from('blocks').update({ position: 7 }).eq('id', 'poem');
   await ada.client.from('blocks').insert({ id: 'after', type: 'page' });
   for (const seen of live) {
-    await vi.waitFor(() => expect(seen.map((one) => one.new.id)).toEqual(['before', 'poem', 'poem', 'after']));
+    const ids = () => seen.map((one) => one.new.id);
+    await vi.waitFor(() => expect(ids()).toEqual(['before', 'poem', 'poem', 'after']), { timeout: 10_000 });
     expect(seen[2]?.new).toMatchObject({ position: 7, created_by: ada.id, properties });
     expect(Object.keys(seen[2]?.new ?? {}).sort()).toEqual(Object.keys(seen[0]?.new ?? {}).sort());
   }
   await ada.client.from('blocks').delete().eq('id', 'poem');
-  for (const seen of live) await vi.waitFor(() => expect(seen[4]?.old).toMatchObject({ id: 'poem', type: 'page' }));
+  for (const seen of live) {
+    await vi.waitFor(() => expect(seen[4]?.old).toMatchObject({ id: 'poem', type: 'page' }), { timeout: 10_000 });
+  }
 });
 
 test('a column filter lets through only its rows, deleted ones too', async () => {

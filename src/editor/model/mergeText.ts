@@ -77,9 +77,9 @@ export const isWholeIn = (text: string, later: string): boolean =>
   findEdits(toUnits(text), toUnits(later)).every(({ start, end }) => start === end);
 
 /** Where a caret belongs after its text was changed from outside. */
-export function shiftOffset(offset: number, before: string, after: string): number {
+export function shiftOffset(offset: number, before: string, after: string, isBehindInserted = false): number {
   return findEdits(toUnits(before), toUnits(after))
-    .filter(({ start }) => start < offset)
+    .filter(({ start }) => start < offset || (isBehindInserted && start === offset))
     .reduce((shifted, { start, end, inserted }) => shifted + inserted.length - Math.min(offset, end) + start, offset);
 }
 

@@ -62,6 +62,7 @@ export class PageEditor implements BlockEditingController {
   private focusRequest: BlockTextSelection | null = null;
   private readonly focusListeners = new Set<() => void>();
   focusRevision = 0;
+  historyRevision = 0;
 
   constructor(
     blocks: EditorBlock[],
@@ -229,6 +230,7 @@ export class PageEditor implements BlockEditingController {
     const { before: restored, selectionBefore: selection } = step;
     const { activeId: writtenIn } = this.store.get();
     this.breakHistoryGroup();
+    this.historyRevision += 1;
     this.show(restored);
     this.saving.queueBlockChanges(before, restored);
     const { activeId } = this.store.get();

@@ -23,15 +23,20 @@ export function MarkupField({ ref, markup, onChange, label, placeholder, readOnl
   const handleFieldKey = useFieldKeys();
   const controller = use(BlockEditingContext);
 
+  const seenRevision = useRef(controller?.historyRevision);
+
   // Writing the markup back while someone types would move the caret.
   useLayoutEffect(() => {
     if (!field.current || shown.current === markup) return;
     shown.current = markup;
     const element = field.current;
-    rewriteField(element, () => {
+    const isOwnStep = seenRevision.current !== controller?.historyRevision;
+    seenRevision.current = controller?.historyRevision;
+    const write = () => {
       element.innerHTML = markup;
-    });
-  }, [markup, field]);
+    };
+    rewriteField(element, write, isOwnStep);
+  }, [markup, field, controller]);
 
   const onInput = () => {
     const element = field.current;

@@ -12,6 +12,8 @@ export interface BlockEditingController {
   merge(blockId: string, direction: MergeDirection): boolean;
   indent(blockId: string, delta: 1 | -1): boolean;
   history(direction: HistoryDirection): boolean;
+  /** Changes with every step back or forward. */
+  readonly historyRevision: number;
   /** Null while something else in a block is written in, such as the body of a toggle. */
   selectionChanged(selection: BlockTextSelection | null, contentChanged: boolean): void;
   breakHistoryGroup(): void;

@@ -3,18 +3,20 @@ import { expect, it } from 'vitest';
 import { fieldSelection, placeFieldCaret, rewriteField } from './fieldCaret';
 
 it.each([
-  ['above it', 'new begin\nend', 13],
-  ['below it', 'begin\nend new', 9],
-  ['around it, taking its word away', 'begin', 5],
-])('a caret keeps its place in the text when others write %s', (_where, after, expected) => {
+  ['others write above it', 'new begin\nend', 13],
+  ['others write below it', 'begin\nend new', 9],
+  ['others take its word away', 'begin', 5],
+  ['a redo brings words back at it', 'begin\nend new', 13, true],
+])('a caret keeps its place in the text after a change: %s', (_where, after, expected, isOwnStep = false) => {
   const field = document.createElement('code');
   field.tabIndex = 0;
   field.textContent = 'begin\nend';
   document.body.replaceChildren(field);
   field.focus();
   placeFieldCaret(field, 9);
-  rewriteField(field, () => {
+  const write = () => {
     field.textContent = after;
-  });
+  };
+  rewriteField(field, write, isOwnStep);
   expect(fieldSelection(field)).toEqual({ start: expected, end: expected });
 });

@@ -32,12 +32,15 @@ export function placeFieldCaret(field: HTMLElement, offset: number): void {
   document.getSelection()?.collapse(place.node, place.offset);
 }
 
-/** Writes other content into a field and leaves the caret between the words where it stood. */
-export function rewriteField(field: HTMLElement, write: () => void): void {
+/**
+ * Writes other content into a field and leaves the caret between the words where it stood; behind those that come back
+ * there by a redo.
+ */
+export function rewriteField(field: HTMLElement, write: () => void, isOwnStep = false): void {
   const caret = document.activeElement === field ? fieldSelection(field) : null;
   const before = field.textContent ?? '';
   write();
-  if (caret) placeFieldCaret(field, shiftOffset(caret.start, before, field.textContent ?? ''));
+  if (caret) placeFieldCaret(field, shiftOffset(caret.start, before, field.textContent ?? '', isOwnStep));
 }
 
 /** Whether no other line of the field's text stands above (or below) the caret. */
