@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest';
 import type { EditorBlock } from '../../shared/records';
 import { applyUndoRedo, createEditorHistory, type EditorHistory, pushUndoEntry } from './history';
 import { indentListBlock, mergeTextBlocks, splitTextBlock } from './splitMerge';
+import { caretAt } from './textSelection';
 
 const block = (id: string, text: string, type = 'paragraph', properties?: EditorBlock['properties']): EditorBlock => ({
   id,
@@ -86,6 +87,16 @@ describe('undo and redo', () => {
     const back = step(history, 'undo', read(current));
     expect(back).toEqual(read(undone));
     expect(step(history, 'redo', back)).toEqual(read(current));
+  });
+
+  it('brings the caret back between the same words after others wrote before them', () => {
+    const history = createEditorHistory();
+    const selectionAfter = caretAt('a', 5);
+    pushUndoEntry(history, read('a:one'), read('a:one-1'), { selectionBefore: caretAt('a', 3), selectionAfter });
+    const undone = applyUndoRedo(history, 'undo', read('a:new-one-1'));
+    expect([undone?.before, undone?.selectionBefore]).toEqual([read('a:new-one'), caretAt('a', 7)]);
+    const redone = applyUndoRedo(history, 'redo', read('a:very-new-one'));
+    expect([redone?.before, redone?.selectionBefore]).toEqual([read('a:very-new-one-1'), caretAt('a', 14)]);
   });
 
   it('goes on to the step before when others left nothing of the last one', () => {

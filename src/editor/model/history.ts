@@ -1,7 +1,10 @@
 import type { EditorBlock } from '../../shared/records';
+import { runsToText } from '../../shared/textRuns';
 import { blockIdsOf, diffBlockLists } from './blockIdentity';
 import { getTextRuns } from './blocks';
+import { findBlock } from './blockTree';
 import { areSameBlocks, mergeBlock, mergeBlocks } from './mergeBlocks';
+import { shiftOffset } from './mergeText';
 import type { BlockTextSelection } from './textSelection';
 
 const UNDO_LIMIT = 100;
@@ -41,6 +44,16 @@ function pushLimited(list: EditorUndoEntry[], entry: EditorUndoEntry): void {
   if (list.length > UNDO_LIMIT) list.shift();
 }
 
+/** The same place between the words after others wrote in the block. */
+function followText(selection: BlockTextSelection | null, was: EditorBlock[], is: EditorBlock[]) {
+  const [earlier, later] = [was, is].map((blocks) => selection && findBlock(blocks, selection.blockId));
+  // Code is stored with escaped characters, which count as one.
+  if (!selection || !earlier || !later || earlier === later || later.type === 'code') return selection;
+  const [before, after] = [runsToText(getTextRuns(earlier)), runsToText(getTextRuns(later))];
+  const [start, end] = [selection.start, selection.end].map((offset) => shiftOffset(offset, before, after));
+  return { ...selection, start: start ?? 0, end: end ?? 0 };
+}
+
 /** What others have written since the step belongs to both of its sides, so that undoing it leaves that in place. */
 function rebase(entry: EditorUndoEntry, current: EditorBlock[]): void {
   const { before, after } = entry;
@@ -57,6 +70,8 @@ function rebase(entry: EditorUndoEntry, current: EditorBlock[]): void {
     return made.type === 'database' ? [] : [mergeBlock(made, block, emptied) ?? block];
   });
   entry.after = current;
+  entry.selectionBefore = followText(entry.selectionBefore, before, entry.before);
+  entry.selectionAfter = followText(entry.selectionAfter, after, current);
 }
 
 export function pushUndoEntry(
