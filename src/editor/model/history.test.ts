@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { EditorBlock } from '../../shared/records';
+import { readParagraphs as read } from '../testing/paragraphs';
 import { applyUndoRedo, createEditorHistory, type EditorHistory, pushUndoEntry } from './history';
 import { indentListBlock, mergeTextBlocks, splitTextBlock } from './splitMerge';
 import { caretAt } from './textSelection';
@@ -70,9 +71,6 @@ describe('undo and redo', () => {
     expect(texts(step(history, 'redo', first))).toEqual(['A2', 'B']);
     expect(history.redo).toHaveLength(1);
   });
-
-  /** "a b:new" stands for two paragraphs, the second with another text than its id. */
-  const read = (page: string) => page.split(' ').map((entry) => block(entry.slice(0, 1), entry.slice(2) || entry));
 
   it.each([
     ['added to the same line', 'a b', 'a:a1 b', 'a:Xa1Y b', 'a:XaY b'],

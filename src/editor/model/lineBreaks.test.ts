@@ -1,13 +1,6 @@
 import { expect, it } from 'vitest';
-import type { EditorBlock } from '../../shared/records';
+import { readParagraphs as read } from '../testing/paragraphs';
 import { followCaret } from './lineBreaks';
-
-/** "a:text b:more" stands for two paragraphs. */
-const read = (page: string): EditorBlock[] =>
-  page.split(' ').map((entry) => {
-    const [id = '', text = ''] = entry.split(':');
-    return { id, type: 'paragraph', children: [{ text }] };
-  });
 
 it.each([
   ['joined to the one before', 'a:one b:two', 'b 2', 'a:onetwo', 'a 5'],

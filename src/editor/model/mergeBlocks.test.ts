@@ -1,17 +1,9 @@
 import { describe, expect, it } from 'vitest';
 import type { EditorBlock } from '../../shared/records';
+import { readParagraphs as read } from '../testing/paragraphs';
 import { mergeBlocks, withKnownIds } from './mergeBlocks';
 import { getBlockPlainText } from './plainText';
 
-/** "a b:new" stands for two paragraphs, the second with another text than its id. */
-const read = (page: string): EditorBlock[] =>
-  page
-    .split(' ')
-    .filter((entry) => entry !== '')
-    .map((entry) => {
-      const [id = '', text = id] = entry.split(':');
-      return { id, type: 'paragraph', children: [{ text }] };
-    });
 const write = (blocks: EditorBlock[]) =>
   blocks
     .map(({ id, children }) => {
