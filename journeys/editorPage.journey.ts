@@ -268,6 +268,19 @@ test('a line that one window splits and joins keeps the words and the caret of t
   const whole = ['First.second line, split, joined, and joined while somebody wrote'];
   await expect.poll(async () => (await storedBlocks(person, pageId)).map(({ text }) => text)).toEqual(whole);
   for (const window of [page, other]) await expect.poll(() => texts(window)).toEqual(whole);
+
+  // The save of the words has begun when the window hears that their line is gone.
+  await page.keyboard.press('Enter');
+  await expect.poll(() => texts(other)).toHaveLength(2);
+  await page.keyboard.press('Backspace');
+  await other.keyboard.type('. At last');
+  const last = whole.map((text) => `${text}. At last`);
+  await expect.poll(async () => (await storedBlocks(person, pageId)).map(({ text }) => text)).toEqual(last);
+  await other.waitForTimeout(2000);
+  for (const window of [page, other]) {
+    await window.reload();
+    await expect.poll(() => texts(window)).toEqual(last);
+  }
 });
 
 test('a long page and a bad network: nothing is lost and nothing moves', async ({ page, person, context }) => {

@@ -165,6 +165,14 @@ export class AutosaveQueue {
     this.#enqueueBlock({ blockId, operation: 'delete', payloads: [], retryCount: 0 });
   };
 
+  /** Another window has removed these blocks. A change of one, sent or sent again, would bring its row back. */
+  forgetBlocks = (blockIds: readonly string[]): void => {
+    for (const blocks of [this.#blocks, this.#inFlightBlocks]) {
+      for (const id of blockIds) if (blocks.get(id)?.operation !== 'delete') blocks.delete(id);
+    }
+    this.#publish();
+  };
+
   enqueuePageMetaUpdate = (patch: PayloadSource): void => {
     const { payloads, retryCount } = this.#page ?? { payloads: [], retryCount: 0 };
     this.#page = { payloads: addPayload(payloads, patch), retryCount };

@@ -29,6 +29,7 @@ function open(page: PageRecord) {
       enqueueBlockCreation: (id) => state.created.push(id),
       enqueueBlockUpdate: () => {},
       enqueueBlockDeletion: () => {},
+      forgetBlocks: () => {},
       enqueuePageMetaUpdate: send,
       flushQueue: async () => true,
     }),

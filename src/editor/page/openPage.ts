@@ -4,7 +4,7 @@ import type { OpenText } from '../../data/pages/pageText';
 import type { LoadedPage } from '../../data/pages/routePages';
 import { isBlockContentEmpty } from '../../shared/blockContent';
 import type { EditorBlock, PageRecord } from '../../shared/records';
-import { blocksToJson } from '../model/blockIdentity';
+import { blocksToJson, diffBlockLists } from '../model/blockIdentity';
 import { areSameBlocks, mergeBlocks, withKnownIds } from '../model/mergeBlocks';
 import { blocksOfPage, prepareBlocks } from '../model/pageBlocks';
 import type { CaretNavigator } from '../text/editing';
@@ -94,6 +94,7 @@ export class OpenPage {
       const versions = new Set([...this.editor.blocks, ...stored]);
       const merged = mergeBlocks(common, this.editor.blocks, stored);
       if (merged.length > 0 && blocksToJson(merged) !== blocksToJson(this.editor.blocks)) {
+        this.saving.forgetRemoved(diffBlockLists(this.editor.blocks, merged).removed);
         this.editor.mergeRemote(merged);
         this.saving.publishRemoteChange();
       }

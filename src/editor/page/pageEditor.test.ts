@@ -37,6 +37,7 @@ function fakeServer(blocks: EditorBlock[]) {
       if (!rows.delete(id)) throw new Error(`no row ${id}`);
       log.push(`delete ${id}`);
     },
+    forgetBlocks: () => {},
     enqueuePageMetaUpdate: (payload) => {
       content = read(payload, 'page')?.content ?? content;
     },

@@ -129,6 +129,11 @@ export class PageSaving {
     if (rows.length > 0) this.options.queue().enqueuePageMetaUpdate(this.contentPayload);
   }
 
+  /** After a merge without these blocks. */
+  forgetRemoved(blocks: readonly EditorBlock[]): void {
+    if (blocks.length > 0) this.options.queue().forgetBlocks(blocks.map(({ id }) => id));
+  }
+
   /** Publishes text that was merged from another window, without saving it again. */
   publishRemoteChange(): void {
     this.contentEdited = true;

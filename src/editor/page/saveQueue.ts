@@ -8,6 +8,7 @@ export interface SaveQueue {
   enqueueBlockCreation(blockId: string, payload: SavePayload): void;
   enqueueBlockUpdate(blockId: string, payload: SavePayload): void;
   enqueueBlockDeletion(blockId: string): void;
+  forgetBlocks(blockIds: readonly string[]): void;
   enqueuePageMetaUpdate(payload: SavePayload): void;
   /** True when everything queued was written. */
   flushQueue(): Promise<boolean>;
