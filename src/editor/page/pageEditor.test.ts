@@ -101,6 +101,14 @@ const PAGE: EditorBlock[] = [
   text('f', 'last', 'heading-1'),
 ];
 
+it('leaves the caret in a text, not in a database, when an undo takes the line below it away', () => {
+  const { editor, operations } = open([text('a', 'above'), { id: 'd', type: 'database' }]);
+  operations.addBlock('paragraph', editor.blocks[1]);
+  expect(editor.blocks).toHaveLength(3);
+  editor.history('undo');
+  expect([editor.blocks.length, editor.store.get().activeId]).toEqual([2, 'a']);
+});
+
 describe('any run of edits', () => {
   it('goes back to the start and forward to the end', () => {
     for (let seed = 0; seed < 300; seed += 1) runWithSeed(seed);

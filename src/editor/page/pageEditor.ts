@@ -242,7 +242,10 @@ export class PageEditor implements BlockEditingController {
     else {
       // The block that was written in is gone: the one above it takes the caret.
       const from = writtenIn ? findTopBlock(before, writtenIn) : null;
-      const above = restored[Math.max(0, (from ? before.indexOf(from) : 0) - 1)] ?? restored.at(-1);
+      const index = from ? before.indexOf(from) : 0;
+      // In a database the keys would undo nothing more of the page.
+      const isText = ({ type }: EditorBlock) => type !== 'database';
+      const above = restored.slice(0, index).findLast(isText) ?? restored.find(isText);
       if (above) this.focusBlock(above.id, 'end');
     }
     return true;
