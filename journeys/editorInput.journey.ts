@@ -135,6 +135,7 @@ test('what is typed after a redo in the body of a toggle follows the words that 
   await writeIntoEmptyPage(page);
   await page.keyboard.type('/toggle');
   await page.keyboard.press('Enter');
+  await page.keyboard.type('Drinks');
   await page.getByRole('button', { name: 'Expand toggle' }).click();
   const body = page.getByRole('textbox', { name: 'Toggle content' });
   await body.click();
@@ -145,6 +146,14 @@ test('what is typed after a redo in the body of a toggle follows the words that 
   await expect(body).toHaveText('Tea');
   await page.keyboard.type(' and milk');
   await expect(body).toHaveText('Tea and milk');
+  const heading = page.locator('.rich-text-editor, [data-rich-text-display]').first();
+  for (let step = 0; step < 3; step += 1) await page.keyboard.press('Control+z');
+  await expect(heading).not.toContainText('Drinks');
+  for (let step = 0; step < 3; step += 1) await page.keyboard.press('Control+y');
+  await expect(body).toBeFocused();
+  await page.keyboard.type(', please');
+  await expect(body).toHaveText('Tea and milk, please');
+  await expect(heading).toHaveText('Drinks');
 });
 
 test('copied words keep their marks, in their own text and in another one', async ({ page, context }) => {

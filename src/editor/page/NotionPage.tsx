@@ -38,6 +38,7 @@ import { createImageTransfers } from '../media/imageTransfers';
 import { createBlockOfType } from '../model/blocks';
 import { isBlankPage } from '../model/pageBlocks';
 import { BlockEditingContext, CaretNavigationContext } from '../text/editing';
+import { placeFieldCaret } from '../text/fieldCaret';
 import { appendSharedBlocks } from './appendSharedBlocks';
 import { BlockArea } from './BlockArea';
 import { placeBelowText } from './blockGeometry';
@@ -365,9 +366,15 @@ function LeaveGuard() {
 }
 
 /** A block without a text editor takes the focus with its first field, or as a whole. */
-function focusBlockElement(blockId: string): void {
+function focusBlockElement(blockId: string, isInBody = false): void {
   requestAnimationFrame(() => {
     const block = document.getElementById(`block-${blockId}`);
+    const body = isInBody ? block?.querySelector<HTMLElement>('.toggle-body') : null;
+    if (body && !body.contains(document.activeElement) && block?.contains(document.activeElement)) {
+      body.focus();
+      placeFieldCaret(body, Number.MAX_SAFE_INTEGER);
+      return;
+    }
     // An open dialog keeps the focus; its page is marked as hidden.
     if (!block || block.contains(document.activeElement) || block.closest('[aria-hidden="true"], [inert]')) return;
     const field = block.querySelector<HTMLElement>(

@@ -1,6 +1,6 @@
 import type { EditorBlock } from '../../shared/records';
 import { blockToJson, diffBlockLists } from '../model/blockIdentity';
-import { createBlockOfType, isListBlock } from '../model/blocks';
+import { createBlockOfType, isListBlock, toggleBody } from '../model/blocks';
 import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../model/blockTree';
 import { blockForCaret } from '../model/columns';
 import {
@@ -32,7 +32,7 @@ export interface PageEditorHost {
   /** With `until`, the notice stays for as long as that work runs. */
   notify(type: NoticeType, message: string, until?: Promise<unknown>): void;
   /** Called when a block that has no text editor takes the focus. */
-  focusBlockElement(blockId: string): void;
+  focusBlockElement(blockId: string, isInBody?: boolean): void;
   /** Whether the keys go into this block. */
   hasFocus(blockId: string): boolean;
 }
@@ -234,11 +234,13 @@ export class PageEditor implements BlockEditingController {
     this.show(restored);
     this.saving.queueBlockChanges(before, restored);
     const { activeId } = this.store.get();
-    const changedId = diffBlockLists(before, restored).changed[0]?.id;
+    const [changed] = diffBlockLists(before, restored).changed;
+    const earlier = before.find(({ id }) => id === changed?.id);
     if (selection && this.store.hasBlock(selection.blockId)) this.requestFocus(selection);
-    // A toggle's body or a checkbox, which still has the focus.
-    else if (changedId) this.host.focusBlockElement(changedId);
-    else if (activeId) this.host.focusBlockElement(activeId);
+    // A checkbox, which still has the focus, or a toggle's body, which may have lost it to the toggle's own line.
+    else if (changed) {
+      this.host.focusBlockElement(changed.id, earlier && toggleBody(earlier) !== toggleBody(changed));
+    } else if (activeId) this.host.focusBlockElement(activeId);
     else {
       // The block that was written in is gone: the one above it takes the caret.
       const from = writtenIn ? findTopBlock(before, writtenIn) : null;
