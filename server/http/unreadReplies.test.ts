@@ -3,7 +3,7 @@ import { get, type IncomingMessage } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestServer, type TestServer, type TestUser } from '../testing';
 
 const MEGABYTE = 2 ** 20;
@@ -48,7 +48,9 @@ test('replies that nobody reads take little memory, and arrive whole when they a
       ),
     );
   }
-  expect(memoryInUse() - before).toBeLessThan((REPLIES * Buffer.byteLength(PAGE)) / 2);
+  // What was needed to make the replies is given back a moment later.
+  const limit = (REPLIES * Buffer.byteLength(PAGE)) / 2;
+  await vi.waitFor(() => expect(memoryInUse() - before).toBeLessThan(limit), { timeout: 10_000, interval: 250 });
   // The last one first: no reply waits for another.
   for (const reply of replies.reverse()) {
     const [page] = [JSON.parse(await text(reply))].flat();

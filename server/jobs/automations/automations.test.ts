@@ -231,6 +231,8 @@ it('edits many rows in short transactions, and does not repeat the edits of a ru
   const rows = Array(2 * EDIT_SLICE + 1).fill({ title: 'a' });
   await anna.send('POST', '/v1/database-rows', { databaseId, rows });
   const id = await automate({ type: 'recurring', config: { frequency: 'daily' } }, set('title', '{{page.title}}b'));
+  // On PostgreSQL the notices of the new rows come a moment after them.
+  await server.context.database.catchUp();
   const sizes: number[] = [];
   const stop = server.context.database.onCommit((changes) =>
     sizes.push(changes.filter(({ table }) => table === 'blocks').length),
