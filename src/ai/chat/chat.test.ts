@@ -2,6 +2,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../core/accountCaches';
 import { apiFetch } from '../../core/backend/apiRequest';
+import { BackendClient } from '../../core/backend/BackendClient';
 import { logger } from '../../shared/logger';
 import { type ChatEnvironment, rateAnswer, regenerateAnswer, sendChatMessage } from './chatActions';
 import { followDeletion } from './chatSaving';
@@ -213,6 +214,23 @@ describe('a conversation', () => {
     answer.open();
     await sending;
     expect([...stored.values()]).toEqual([['one', 'yes']]);
+  });
+
+  it('deletes a new chat for good while its first question is being stored', async () => {
+    const slowSave = gate();
+    beforeSave = () => slowSave.opened;
+    const sending = send('one');
+    const id = chatStore.getState().currentId ?? '';
+    const eq = async () => {
+      stored.delete(id);
+      return { error: null };
+    };
+    vi.spyOn(BackendClient, 'from').mockReturnValueOnce(Object({ delete: () => ({ eq }) }));
+    const deletion = service.deleteChatSession(id);
+    await new Promise((resolve) => setTimeout(resolve));
+    slowSave.open();
+    await Promise.all([deletion, sending]);
+    expect([stored.size, texts(id)]).toEqual([0, undefined]);
   });
 
   it.each([

@@ -3,6 +3,7 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { subscribeToTable } from '../../data/live/tableChanges';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
+import { runSerially } from '../../shared/runSerially';
 import { storableJson, storableText } from '../../shared/storableJson';
 import { type ChatMessage, type ChatSession, type Feedback, joinMessages, readChatSession } from './chatRecords';
 
@@ -181,13 +182,16 @@ export function tellOfDeletedChat(sessionId: string): void {
 const deletedHere = new Set<string>();
 export const isDeletedHere = (sessionId: string): boolean => deletedHere.has(sessionId);
 
-export async function deleteChatSession(sessionId: string): Promise<void> {
+/** Waits for a save that is on its way, which would bring the chat back. */
+export function deleteChatSession(sessionId: string): Promise<void> {
   deletedHere.add(sessionId);
-  const { error } = await table().delete().eq('session_id', sessionId);
-  if (error) {
-    deletedHere.delete(sessionId);
-    logger.error('Error deleting chat session:', error);
-    throw error;
-  }
-  tellOfDeletedChat(sessionId);
+  return runSerially(`chat:${sessionId}`, async () => {
+    const { error } = await table().delete().eq('session_id', sessionId);
+    if (error) {
+      deletedHere.delete(sessionId);
+      logger.error('Error deleting chat session:', error);
+      throw error;
+    }
+    tellOfDeletedChat(sessionId);
+  });
 }
