@@ -244,11 +244,11 @@ test('a key and a model chosen in the settings reach the chat, and an answer is 
   await page.goto('/ai-chat');
   await send(page, 'Hello');
   await expect(answers(page)).toContainText('Add your OpenAI API key under Settings');
-  const unnamed = page.getByRole('list', { name: 'Chats' }).getByRole('button', { name: 'New Chat' });
-  await expect(unnamed).toBeVisible();
+  const unanswered = page.getByRole('list', { name: 'Chats' }).getByRole('button', { name: 'Hello' });
+  await expect(unanswered).toBeVisible();
   await page.getByRole('button', { name: 'New Chat', exact: true }).last().click();
   await expect(answers(page)).toHaveCount(0);
-  await unnamed.click();
+  await unanswered.click();
   await expect(page.getByRole('article', { name: 'Your message' })).toContainText('Hello');
 
   await page.goto('/settings?tab=ai');

@@ -233,6 +233,12 @@ describe('a conversation', () => {
     expect([stored.size, texts(id)]).toEqual([0, undefined]);
   });
 
+  it('names a new chat after its question until a model does', async () => {
+    answerTo = () => ({ error: 'No key' });
+    await send('When is the best time to visit Rome?');
+    expect(vi.mocked(service.saveChatSession).mock.lastCall?.[2]).toBe('When is the best');
+  });
+
   it.each([
     ['at once', (id: string) => followDeletion(environment, id)],
     ['only with the next save', () => {}],

@@ -137,7 +137,8 @@ function startAnswer(target: ChatModel, images: readonly string[]) {
   );
 
   // Changed last, so that a failure above leaves the message in the composer.
-  if (!current) addConversation(id, 'New Chat', []);
+  // Until a model names it, the question's first words tell it from other chats.
+  if (!current) addConversation(id, cleanTitle(input) || 'New Chat', []);
   appendMessage(id, question);
   const activity = { kind: 'sending', stop: request.stop } as const;
   const composer = { input: '', attachments: [] };
