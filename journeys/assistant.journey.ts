@@ -251,7 +251,8 @@ test('a key and a model chosen in the settings reach the chat, and an answer is 
   await unanswered.click();
   await expect(page.getByRole('article', { name: 'Your message' })).toContainText('Hello');
 
-  await page.goto('/settings?tab=ai');
+  await send(page, 'Hello');
+  await page.getByRole('button', { name: 'AI Settings' }).click();
   for (const name of ['OpenAI API Key', 'ElevenLabs API Key']) {
     const card = page.getByRole('region', { name, exact: true });
     await card.getByPlaceholder(`Enter ${name}`).fill('  a-long-test-key-1234 ');

@@ -2,6 +2,7 @@ import { errorText } from '../../shared/errorText';
 import { generateUuid } from '../../shared/ids';
 import { logger } from '../../shared/logger';
 import type { ModelChoice } from '../models/savedModel';
+import { OPEN_AI_SETTINGS } from '../settings/openAiSettings';
 import { buildChatHistory, type ChatMessage, type Feedback, joinMessages } from './chatRecords';
 import {
   buildPrompt,
@@ -25,7 +26,7 @@ import {
   updateConversation,
 } from './chatStore';
 import { findInlineImages, imageMarkdown, replaceInlineImages } from './inlineImages';
-import { type Prompt, type StreamOptions, streamAiResponse } from './streamAiResponse';
+import { isMissingKey, type Prompt, type StreamOptions, streamAiResponse } from './streamAiResponse';
 
 export interface ChatEnvironment extends SavingEnvironment {
   settings: ModelChoice;
@@ -189,7 +190,10 @@ export async function sendChatMessage(environment: ChatEnvironment): Promise<Cha
   const answer = { id: answerId, sender: 'ai', text: answerText(result) };
   appendMessage(id, answer);
   chatStore.setState({ activity: null, pendingAnswer: null });
-  if (result.end === 'failed') notify({ message: errorText(result.error, 'Unknown error') });
+  if (result.end === 'failed') {
+    const action = isMissingKey(result.error) ? OPEN_AI_SETTINGS : undefined;
+    notify({ message: errorText(result.error, 'Unknown error'), action });
+  }
   // Saved before it is named: a slow title must not put the conversation at risk.
   const isAnswered = result.end !== 'failed';
   await saveConversation(environment, id, () => isAnswered && void nameConversation(id, target));

@@ -38,6 +38,10 @@ export class StreamError extends Error {
   }
 }
 
+/** The user has not given a key for the provider yet. */
+export const isMissingKey = (error: unknown): boolean =>
+  error instanceof StreamError && asRecord(error.responseData).code === 'missing_credential';
+
 function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
@@ -148,8 +152,7 @@ export function streamAiResponse(
   read().catch((error: unknown) => {
     if (signal.aborted) return;
     // Having no key yet is no fault, and the screen says what to do about it.
-    const lacksKey = error instanceof StreamError && asRecord(error.responseData).code === 'missing_credential';
-    if (!lacksKey) logger.error('Streaming error:', error);
+    if (!isMissingKey(error)) logger.error('Streaming error:', error);
     onError?.(error);
   });
   return { abort: () => controller.abort() };

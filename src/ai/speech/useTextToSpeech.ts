@@ -1,15 +1,14 @@
 import { useStore } from 'zustand';
-import { navigateInApp } from '../../core/links/openLink';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { useSettings } from '../../core/settings/SettingsProvider';
 import { logger } from '../../shared/logger';
 import type { ChatMessage } from '../chat/chatRecords';
 import { replaceInlineImages } from '../chat/inlineImages';
+import { OPEN_AI_SETTINGS } from '../settings/openAiSettings';
 import { textToSpeech } from './TextToSpeechService';
 
 const CONVERSION_FAILED = 'Failed to convert text to speech. Please check your settings.';
 const PLAYBACK_FAILED = 'Failed to play audio. Please check your ElevenLabs API key in settings.';
-const OPEN_SETTINGS = { label: 'AI Settings', onClick: () => navigateInApp('/settings?tab=ai') };
 
 export const useIsSpeaking = (messageId: string): boolean =>
   useStore(textToSpeech.playback, (playback) => playback?.messageId === messageId && !playback.isPaused);
@@ -27,7 +26,7 @@ export function useTextToSpeech(): (message: ChatMessage) => Promise<void> {
     } catch (error) {
       logger.error('[AIChat] TTS Error:', error);
       textToSpeech.stop();
-      showNotification({ message: CONVERSION_FAILED, action: OPEN_SETTINGS });
+      showNotification({ message: CONVERSION_FAILED, action: OPEN_AI_SETTINGS });
     }
   }
 
@@ -45,6 +44,6 @@ export function useTextToSpeech(): (message: ChatMessage) => Promise<void> {
   return async (message) => {
     if (textToSpeech.playback.getState()?.messageId === message.id) return pauseOrResume();
     if (readAloud) return convertText(message);
-    showNotification({ type: 'info', message: 'Turn on "Read answers aloud" to hear this.', action: OPEN_SETTINGS });
+    showNotification({ type: 'info', message: 'Turn on "Read answers aloud" to hear this.', action: OPEN_AI_SETTINGS });
   };
 }
