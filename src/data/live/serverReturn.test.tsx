@@ -6,11 +6,14 @@ import { repeatLoadsWhenServerReturns } from './serverReturn';
 
 /** The status that the server answers with; null while it cannot be reached. */
 let status: number | null;
+let questions: number;
 let stop: () => void;
 
 beforeEach(() => {
   vi.useFakeTimers();
+  questions = 0;
   vi.stubGlobal('fetch', async () => {
+    questions += 1;
     if (status === null) throw new TypeError('Failed to fetch');
     return new Response(null, { status });
   });
@@ -32,11 +35,27 @@ it.each([null, 503])('repeats failed loads within seconds of the end of an outag
       <StatePanel state="failed" onRetry={loads[1]} />
     </>,
   );
-  await vi.advanceTimersByTimeAsync(130_000);
+  await vi.advanceTimersByTimeAsync(20_000);
   expect(loads[0]).not.toHaveBeenCalled();
   status = 200;
-  await vi.advanceTimersByTimeAsync(4000);
+  await vi.advanceTimersByTimeAsync(6000);
   for (const load of loads) expect(load).toHaveBeenCalledOnce();
+});
+
+it.each([
+  ['within 15 seconds', () => vi.advanceTimersByTimeAsync(15_000)],
+  ['at once when the browser is online again', () => window.dispatchEvent(new Event('online'))],
+  ['at once when the window gets the focus', () => window.dispatchEvent(new Event('focus'))],
+])('asks a server that stays away less often, and repeats failed loads %s', async (_name, notice) => {
+  status = null;
+  const load = vi.fn();
+  render(<StatePanel state="failed" onRetry={load} />);
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(questions).toBeLessThan(50);
+  status = 200;
+  await notice();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(load).toHaveBeenCalledOnce();
 });
 
 it('repeats a load that fails although the server answers less and less often, and at once when asked to', async () => {

@@ -1,9 +1,12 @@
 import { buildApiUrl } from '../../core/config';
-import { hasFailedLoads, repeatFailedLoads } from '../../kit/failedLoads';
+import { hasFailedLoads, lastFailureAt, repeatFailedLoads } from '../../kit/failedLoads';
 import { RECONNECT_INTERVAL_MS } from '../autosave/reconnect';
 
 const PATIENCE_MS = 3000;
 const LONGEST_WAIT_MS = 5 * 60_000;
+/** The longer nothing new has failed, the more turns pass between two questions: one more after each such time. */
+const SLOWDOWN_MS = 15_000;
+const MOST_SKIPPED_TURNS = 4;
 
 /** Asks for the smallest thing that needs the database and no session. */
 const doesServerAnswer = (): Promise<boolean> =>
@@ -36,6 +39,28 @@ export function repeatLoadsWhenServerReturns(): () => void {
     repeatedAt = Date.now();
     repeatFailedLoads();
   };
-  const timer = setInterval(check, RECONNECT_INTERVAL_MS);
-  return () => clearInterval(timer);
+  let skippedTurns = 0;
+  const timer = setInterval(() => {
+    const failedFor = Date.now() - (lastFailureAt() ?? Date.now());
+    skippedTurns += 1;
+    if (skippedTurns <= Math.min(MOST_SKIPPED_TURNS, failedFor / SLOWDOWN_MS)) return;
+    skippedTurns = 0;
+    void check();
+  }, RECONNECT_INTERVAL_MS);
+  const checkNow = () => {
+    // The connection may need another moment.
+    skippedTurns = MOST_SKIPPED_TURNS;
+    void check();
+  };
+  const onOnline = () => {
+    wait = 0;
+    checkNow();
+  };
+  window.addEventListener('online', onOnline);
+  window.addEventListener('focus', checkNow);
+  return () => {
+    clearInterval(timer);
+    window.removeEventListener('online', onOnline);
+    window.removeEventListener('focus', checkNow);
+  };
 }
