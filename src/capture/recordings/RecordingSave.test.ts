@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
-import { expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { ApiError } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { repeatFailedLoads } from '../../kit/failedLoads';
 import { RecordingSave } from './RecordingSave';
-import { createUploadedRecordingPage, type RecordingDetails } from './recordingsService';
+import { createUploadedRecordingPage, type RecordingDetails, uploadRecordingMedia } from './recordingsService';
 
 vi.mock('../../shared/logger');
 vi.mock('./recordingsService', () => ({
@@ -10,20 +12,25 @@ vi.mock('./recordingsService', () => ({
   createUploadedRecordingPage: vi.fn(),
 }));
 
+const details: RecordingDetails = {
+  mode: 'audio',
+  fileName: 'a.webm',
+  filePath: 'ada/a.webm',
+  mimeType: 'audio/webm',
+};
+const signIn = (id: string) =>
+  vi.spyOn(BackendClient.auth, 'getSession').mockResolvedValue({
+    data: { session: { access_token: 't', refresh_token: 'r', user: { id } } },
+    error: null,
+  });
+
+beforeEach(() => {
+  const reply = { page: { id: 'page' } } as Awaited<ReturnType<typeof createUploadedRecordingPage>>;
+  vi.mocked(createUploadedRecordingPage).mockResolvedValue(reply);
+});
+
 it('goes on when the network returns, but never in the account of another person', async () => {
-  const signIn = (id: string) =>
-    vi.spyOn(BackendClient.auth, 'getSession').mockResolvedValue({
-      data: { session: { access_token: 't', refresh_token: 'r', user: { id } } },
-      error: null,
-    });
   const create = vi.mocked(createUploadedRecordingPage).mockRejectedValueOnce(new TypeError('Failed to fetch'));
-  create.mockResolvedValue({ page: { id: 'page' } } as Awaited<ReturnType<typeof createUploadedRecordingPage>>);
-  const details: RecordingDetails = {
-    mode: 'audio',
-    fileName: 'a.webm',
-    filePath: 'ada/a.webm',
-    mimeType: 'audio/webm',
-  };
   const save = new RecordingSave('ada', details, () => new Blob(['sound']));
   await save.run();
 
@@ -36,4 +43,23 @@ it('goes on when the network returns, but never in the account of another person
   signIn('ada');
   window.dispatchEvent(new Event('online'));
   await vi.waitFor(() => expect(save.store.getState().phase).toBe('saved'));
+});
+
+it.each([
+  ['goes on when the server returns', 1, new TypeError('Failed to fetch'), [2, 'saved']],
+  ['does not send a recording over and over that never arrives', 20, new ApiError('Bad Gateway', 502), [4, 'failed']],
+  ['does not repeat by itself what the server refuses', 20, new ApiError('Too large', 413), [1, 'failed']],
+])('%s', async (_name, failures, error, expected) => {
+  signIn('ada');
+  const upload = vi.mocked(uploadRecordingMedia).mockClear();
+  for (let failure = 0; failure < failures; failure++) upload.mockRejectedValueOnce(error);
+  const save = new RecordingSave('ada', details, () => new Blob(['sound']));
+  await save.run();
+  for (let round = 0; round < 6; round++) {
+    repeatFailedLoads();
+    await new Promise((resolve) => setTimeout(resolve));
+  }
+  expect([upload.mock.calls.length, save.store.getState().phase]).toEqual(expected);
+  upload.mockReset();
+  save.forget();
 });

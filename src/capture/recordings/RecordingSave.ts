@@ -1,12 +1,17 @@
 import { createStore } from 'zustand/vanilla';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { saveAttachment } from '../../core/saveExportFile';
+import { isUnreachable } from '../../data/autosave/reconnect';
 import { toSafeStorageFileName } from '../../data/blocks/mediaStorage';
+import { holdFailedLoad } from '../../kit/failedLoads';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import { singleFlight } from '../../shared/singleFlight';
 import { createUploadedRecordingPage, type RecordingDetails, uploadRecordingMedia } from './recordingsService';
 import { guardAgainstUnload, unsavedRecordings } from './unsavedRecordings';
+
+/** How often a recording, which can be large, is sent again only because the server answers once more. */
+const REPEATS = 3;
 
 export interface SavedRecording {
   url: string | undefined;
@@ -25,6 +30,8 @@ export type SaveProgress =
 export class RecordingSave {
   readonly store = createStore<SaveProgress>(() => ({ phase: 'uploading', fraction: 0 }));
   private uploaded: { signedUrl: string; fileSize: number } | null = null;
+  private repeatsLeft = REPEATS;
+  private stopHolding = () => {};
   private readonly releaseGuard = guardAgainstUnload();
   /** The address at which the user closed the recorder and waits for the page; null once saving has failed. */
   awaitedAt: string | null = null;
@@ -37,7 +44,7 @@ export class RecordingSave {
 
   /** Saves, or goes on where the last attempt failed. Never rejects: `store` tells how it went. */
   readonly run = singleFlight(async (): Promise<SaveProgress> => {
-    window.removeEventListener('online', this.retry);
+    this.stopWaiting();
     try {
       this.uploaded ??= await this.upload();
       this.show({ phase: 'creating' });
@@ -55,6 +62,8 @@ export class RecordingSave {
       logger.error('Error saving recording:', error);
       this.awaitedAt = null;
       window.addEventListener('online', this.retry);
+      const reason = error instanceof Error && error.cause ? error.cause : error;
+      if (isUnreachable(reason) && this.repeatsLeft > 0) this.stopHolding = holdFailedLoad(this.repeat);
       this.show({ phase: 'failed', message: errorText(error, 'Unknown error') });
     }
     return this.store.getState();
@@ -63,8 +72,18 @@ export class RecordingSave {
   private readonly retry = async () => {
     // Another person may be signed in by now, who has no right to its files.
     const { session } = (await BackendClient.auth.getSession()).data;
-    if (session?.user.id === this.userId) await this.run();
+    if (session?.user.id === this.userId && this.store.getState().phase === 'failed') await this.run();
   };
+
+  private readonly repeat = () => {
+    this.repeatsLeft -= 1;
+    return this.retry();
+  };
+
+  private stopWaiting(): void {
+    window.removeEventListener('online', this.retry);
+    this.stopHolding();
+  }
 
   async download(): Promise<void> {
     await saveAttachment(await this.readMedia(), toSafeStorageFileName(this.details.fileName));
@@ -77,7 +96,7 @@ export class RecordingSave {
   }
 
   forget(): void {
-    window.removeEventListener('online', this.retry);
+    this.stopWaiting();
     this.releaseGuard();
     unsavedRecordings.setState((saves) => saves.filter((save) => save !== this), true);
   }
@@ -93,7 +112,7 @@ export class RecordingSave {
     const { fileName, filePath, mimeType } = this.details;
     const reply = await uploadRecordingMedia({ file, fileName, filePath, contentType: mimeType, onProgress }).catch(
       (error: unknown) => {
-        throw new Error(`Upload failed: ${errorText(error, 'Unknown error')}`);
+        throw new Error(`Upload failed: ${errorText(error, 'Unknown error')}`, { cause: error });
       },
     );
     if (!reply?.signedUrl) throw new Error('Failed to generate secure access URL');
