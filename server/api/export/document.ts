@@ -32,8 +32,8 @@ export interface Links {
   page(id: string): string;
   /** The address under which the reader of the export finds a file. */
   file(address: string): string;
-  /** The rows of a database that stands inside the page, as texts. */
-  table(databaseId: string): string[][] | null;
+  /** The name and the rows, as texts, of a database that stands inside the page. */
+  database(id: string): { name: string; rows: string[][] } | null;
 }
 
 const SAFE_ADDRESS = /^(https?:|mailto:|tel:)/i;
@@ -184,8 +184,14 @@ function partsOf(block: EditorBlock, links: Links, depth: number): Part[] {
     case 'database':
     case 'database_embed': {
       const id = nonEmptyText(block.database_id) ?? nonEmptyText(properties._databaseReferenced) ?? block.id;
-      const rows = links.table(id);
-      if (rows) return [{ kind: 'table', rows }];
+      const database = links.database(id);
+      if (database) {
+        const { name, rows } = database;
+        return [
+          { kind: 'heading', level: 3, runs: [{ text: name }] },
+          { kind: 'table', rows },
+        ];
+      }
       // A view of a database that lives elsewhere. Its rows belong to that database's own export.
       return id === block.id ? [] : [{ kind: 'text', runs: [{ text: 'Linked database', href: links.page(id) }] }];
     }

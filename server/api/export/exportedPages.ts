@@ -25,7 +25,7 @@ export interface ExportedPages {
   blocksOf(page: BlockRecord): EditorBlock[];
   /** Pages, databases and rows directly below a page. */
   pagesBelow(page: BlockRecord): BlockRecord[];
-  isDatabase(id: string): boolean;
+  databaseOf(id: string): BlockRecord | undefined;
   schemaOf(databaseId: string): SchemaProperty[];
   rowsOf(databaseId: string): DatabaseRow[];
   /** The properties' names and then one line for each row, for a document. */
@@ -146,7 +146,7 @@ export async function readExportedPages(
       (page.type === 'database' ? rowsOf(page.id) : (below.get(page.id) ?? []))
         .flatMap((entry) => byId.get(entry.id) ?? [])
         .filter(isPage),
-    isDatabase: (databaseId) => databases.includes(databaseId),
+    databaseOf: (databaseId) => (databases.includes(databaseId) ? byId.get(databaseId) : undefined),
     schemaOf,
     rowsOf,
     tableOf: (databaseId) => buildPrintedTable(rowsOf(databaseId), schemaOf(databaseId).filter(isPrinted), zone),

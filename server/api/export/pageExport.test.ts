@@ -137,14 +137,16 @@ function readableCharacters(pdf: Buffer): string {
   return characters;
 }
 
-it('keeps the words around the text: the description, captions of players and linked databases', async () => {
+it('keeps the words around the text: the description, captions of players and the names of databases', async () => {
   const content = JSON.stringify([
     block('video', 'The last rehearsal', { url: 'https://example.com/a.mp4', fileName: 'a.mp4' }),
     block('database_embed', '', { database_id: 'elsewhere' }),
   ]);
   const page = await send('POST', '/v1/pages', { title: 'Play', content, properties: { description: 'In May' } });
+  await send('POST', '/v1/pages', { title: 'Cast', type: 'database', parent_id: page.id });
   const markdown = (await exportPage(page.id, 'format=md')).toString();
   expect(markdown).toContain('# Play\n\n*In May*\n');
+  expect(markdown).toContain('\n### Cast\n\n| ');
   expect(markdown).toContain('[a.mp4](https://example.com/a.mp4): The last rehearsal');
   expect(markdown).toMatch(/\[Linked database\]\(.*\/files\/editor\/elsewhere\)/);
 });

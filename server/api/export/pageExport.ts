@@ -172,7 +172,10 @@ class Exporter {
         addresses.add(address);
         return address;
       },
-      table: (id) => (pages.isDatabase(id) ? pages.tableOf(id) : null),
+      database: (id) => {
+        const database = pages.databaseOf(id);
+        return database ? { name: pages.titleOf(database), rows: pages.tableOf(id) } : null;
+      },
     };
     const head = toHead(toPage(page), links);
     // Reading or writing a page of many megabytes takes long enough for others to notice, so they get time in between.
