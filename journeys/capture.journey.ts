@@ -38,7 +38,11 @@ const hear = (page: Page, transcript: string) =>
     Object.assign(window, { SpeechRecognition: Recognizer });
   }, transcript);
 
-const failOnce = (page: Page, path: string) => page.route(`**/api${path}`, (route) => route.abort(), { times: 1 });
+async function failOnce(page: Page, path: string): Promise<void> {
+  await page.route(`**/api${path}`, (route) => route.abort(), { times: 1 });
+  // Nothing is repeated by itself while the server seems to be away.
+  await page.route('**/api/prompts/presets', (route) => route.abort());
+}
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const secondsShown = async (page: Page) => Number((await page.getByRole('timer').innerText()).split(':')[1]);
 
