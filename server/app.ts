@@ -42,21 +42,21 @@ export function createApp(context: ServerContext, catalog: Catalog, client: Hono
     const error = 'Pages of this origin may not call this server. If they should, name their address in SITE_URL.';
     return c.json({ error, code: 'forbidden_origin' }, 403);
   });
-  app.use(
-    cors({
-      origin: (origin) => (context.addresses.isClient(origin) ? origin : null),
-      credentials: true,
-      allowMethods: ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE'],
-      exposeHeaders: [
-        'X-Partial-Results',
-        'X-TalvoMindra-Comments-Available',
-        'Content-Range',
-        'Content-Disposition',
-        'X-TalvoMindra-List-End',
-      ],
-      maxAge: 600,
-    }),
-  );
+  const allowOrigins = cors({
+    origin: (origin) => (context.addresses.isClient(origin) ? origin : null),
+    credentials: true,
+    allowMethods: ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE'],
+    exposeHeaders: [
+      'X-Partial-Results',
+      'X-TalvoMindra-Comments-Available',
+      'Content-Range',
+      'Content-Disposition',
+      'X-TalvoMindra-List-End',
+    ],
+    maxAge: 600,
+  });
+  // A browser asks for a script with and without its origin. Answers that vary by it would not serve both from its cache.
+  app.use((c, next) => (c.req.path.startsWith('/assets/') ? next() : allowOrigins(c, next)));
   app.use(limitBodies(context));
   app.route('/auth/v1', authRoutes(context));
   app.route('/rest/v1', tableRoutes(context, catalog));

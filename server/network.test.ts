@@ -45,6 +45,12 @@ test('sign-up is refused from a foreign page, under a foreign name, and when it 
   expect(await signUp({ Origin: 'tauri://localhost' })).toBe(200);
 });
 
+test('a script is the same for every origin, so that a browser needs to load it only once', async () => {
+  const variesByOrigin = async (path: string) =>
+    /origin/i.test((await fetch(server.address + path)).headers.get('Vary') ?? '');
+  expect([await variesByOrigin('/assets/main.js'), await variesByOrigin('/auth/v1/settings')]).toEqual([false, true]);
+});
+
 test('guesses at a password and recovery emails are limited, also when sent at once, and only for a while', async () => {
   const signIn = (password: string) => post('/auth/v1/token?grant_type=password', { email: ada.email, password });
   const guesses = await Promise.all(Array.from({ length: 12 }, (_, index) => signIn(`guess ${index}`)));
