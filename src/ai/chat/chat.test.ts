@@ -3,6 +3,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../core/accountCaches';
 import { apiFetch } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { isUnreachable } from '../../data/autosave/reconnect';
 import { logger } from '../../shared/logger';
 import { type ChatEnvironment, rateAnswer, regenerateAnswer, sendChatMessage } from './chatActions';
 import { followDeletion } from './chatSaving';
@@ -204,6 +205,16 @@ describe('a conversation', () => {
     beforeSave = async () => {};
     trigger();
     await vi.waitFor(() => expect([...stored.values()]).toEqual([['one', 're one']]));
+  });
+
+  it('knows a server that is still starting from one that refuses a save', async () => {
+    const { saveChatSession } = await vi.importActual<typeof service>('./chatSessionService');
+    const failWith = async (status: number) => {
+      const maybeSingle = async () => ({ data: null, error: { message: 'No' }, status });
+      vi.spyOn(BackendClient, 'from').mockReturnValueOnce(Object({ select: () => ({ eq: () => ({ maybeSingle }) }) }));
+      return isUnreachable(await saveChatSession('me', 'new', 'Ideas', []).catch((error: unknown) => error));
+    };
+    expect([await failWith(503), await failWith(403)]).toEqual([true, false]);
   });
 
   it('stores a question before its answer comes', async () => {

@@ -1,5 +1,6 @@
 import { apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
+import type { QueryResult } from '../../core/backend/types';
 import { subscribeToTable } from '../../data/live/tableChanges';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
@@ -49,11 +50,15 @@ export async function listChatSessions(
   return reply.map(readChatSession);
 }
 
+/** A failure carries its status, which tells a server that is starting from one that refuses. */
+function dataOf<Data>({ data, error, status }: QueryResult<Data>): Data | null {
+  if (error) throw Object.assign(error, { status });
+  return data;
+}
+
 async function readStoredChat(sessionId: string, knownVersion?: string) {
   const query = table().select('session_id,messages,updated_at').eq('session_id', sessionId);
-  const { data, error } = await (knownVersion ? query.neq('updated_at', knownVersion) : query).maybeSingle();
-  if (error) throw error;
-  return data;
+  return dataOf(await (knownVersion ? query.neq('updated_at', knownVersion) : query).maybeSingle());
 }
 
 export type StoredMessages = Pick<ChatSession, 'messages' | 'updated_at'>;
@@ -87,8 +92,7 @@ async function addToStoredChat(
         { ...row, user_id: userId, session_id: sessionId },
         { onConflict: 'user_id,session_id', ignoreDuplicates: true },
       );
-  const { data, error } = await write.select('updated_at');
-  if (error) throw error;
+  const data = dataOf(await write.select('updated_at'));
   return data?.length ? { messages, updated_at: row.updated_at } : null;
 }
 

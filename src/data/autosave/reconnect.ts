@@ -1,5 +1,5 @@
-import { ApiError } from '../../core/backend/apiRequest';
 import { errorMessage, NETWORK_ERROR } from '../../shared/errorText';
+import { asRecord } from '../../shared/json';
 
 /** While the server is away, unsaved edits are sent again this often. No event tells when it is back. */
 export const RECONNECT_INTERVAL_MS = 3000;
@@ -9,4 +9,4 @@ const UNAVAILABLE = new Set([502, 503, 504]);
 
 /** Whether a save failed because the server could not be reached, rather than being refused by it. */
 export const isUnreachable = (error: unknown): boolean =>
-  NETWORK_ERROR.test(errorMessage(error)) || (error instanceof ApiError && UNAVAILABLE.has(error.status));
+  NETWORK_ERROR.test(errorMessage(error)) || UNAVAILABLE.has(Number(asRecord(error).status));
