@@ -65,6 +65,8 @@ describe('quick tasks', () => {
       properties: { due: { start: '2026-03-13T16:00:00.000Z' }, priority: 'priority_high' },
     });
     expect(milk.database).toEqual(rent.database);
+    // Its reply was lost, and the person pressed again.
+    expect((await create(user, { text: 'ignored', parsed })).task?.id).toBe(rent.task?.id);
     expect(await options()).toMatchObject({
       databases: [{ is_tasks_template: true }],
       default_database_id: rent.database?.id,

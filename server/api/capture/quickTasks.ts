@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { type Context, Hono } from 'hono';
 import { z } from 'zod';
 import { toWallTime, zoneNamed } from '../../../src/database/engine/dates/calendar';
@@ -12,6 +13,7 @@ import { generateStructured } from '../ai/models';
 import { listProperties } from '../databases/databaseSchemas';
 import { type ApiEnv, ApiFailure } from '../frame';
 import { createBlock } from '../pages/blocks';
+import { createOnce } from '../pages/createOnce';
 import { parseBody } from '../parseBody';
 import { saveReminder } from '../reminders/reminders';
 import { checkReading } from './checkReading';
@@ -34,7 +36,8 @@ const requestSchema = z.object({
     .optional()
     .catch(undefined),
   database_id: z.string().nullish(),
-  parsed: taskReadingSchema.nullish().catch(null),
+  // The id comes with each preview: one that is sent again, after a lost reply, makes no second task.
+  parsed: taskReadingSchema.extend({ request_id: z.string().optional() }).nullish().catch(null),
 });
 type TaskRequest = z.infer<typeof requestSchema>;
 
@@ -88,7 +91,7 @@ async function previewTask(sql: Sql, reading: TaskReading, { database_id, timezo
   const { title, notes, priority, ambiguities } = reading;
   return {
     preview: { title, notes, due: toDateValue(reading, zone), priority, ambiguities: [...ambiguities, ...warnings] },
-    parsed: reading,
+    parsed: { ...reading, request_id: randomUUID() },
     target_database: { id: target?.id ?? null, title: target?.title ?? TASKS_TITLE },
   };
 }
@@ -96,7 +99,7 @@ async function previewTask(sql: Sql, reading: TaskReading, { database_id, timezo
 async function createTask(
   sql: Sql,
   reading: TaskReading,
-  { database_id, timezone }: TaskRequest,
+  { database_id, timezone, parsed }: TaskRequest,
   caller: Caller,
   now: Date,
 ) {
@@ -104,22 +107,25 @@ async function createTask(
   const { id, title } = chosen ?? (await ensureTasksDatabase(sql, caller.userId));
   const schema = await schemaOf(sql, id);
   const { properties, dateProperty, paragraphs } = buildTaskRow(reading, schema, zoneNamed(timezone));
-  const task = await createBlock(sql, {
-    database_id: id,
-    properties: assignUniqueIds(properties, schema, []),
-    content: paragraphs.map((text) => plainBlock(text)),
+  const task = await createOnce(sql, parsed?.request_id, async () => {
+    const row = await createBlock(sql, {
+      database_id: id,
+      properties: assignUniqueIds(properties, schema, []),
+      content: paragraphs.map((text) => plainBlock(text)),
+    });
+    if (dateProperty) {
+      const value = properties[dateProperty.property_id];
+      const source = {
+        targetBlockId: row.id,
+        property: dateProperty,
+        value,
+        rowProperties: { title: reading.title },
+        timezone,
+      };
+      for (const reminder of buildDatePropertyReminders(source)) await saveReminder(sql, null, reminder, now);
+    }
+    return row;
   });
-  if (dateProperty) {
-    const value = properties[dateProperty.property_id];
-    const source = {
-      targetBlockId: task.id,
-      property: dateProperty,
-      value,
-      rowProperties: { title: reading.title },
-      timezone,
-    };
-    for (const reminder of buildDatePropertyReminders(source)) await saveReminder(sql, null, reminder, now);
-  }
   return { task: { ...task, title: reading.title }, parsed: reading, database: { id, title } };
 }
 
