@@ -89,11 +89,10 @@ test('every kind of value is filled in and still there after a reload', async ({
   await page.keyboard.press('Escape');
 
   const files = await cell(page, 'Files & media');
-  await files.locator('input[type=file]').setInputFiles({
-    name: 'ticket.txt',
-    mimeType: 'text/plain',
-    buffer: Buffer.from('Seat 12'),
-  });
+  await files.locator('input[type=file]').setInputFiles([
+    { name: 'ticket.txt', mimeType: 'text/plain', buffer: Buffer.from('Seat 12') },
+    { name: 'old town.txt', mimeType: 'text/plain', buffer: Buffer.from('Uphill') },
+  ]);
   await expect(files).toContainText('ticket.txt');
   await (await cell(page, 'Place')).getByRole('button', { name: 'Edit Place' }).click();
   await page.getByLabel('Place name').fill('Alfama');
@@ -138,6 +137,11 @@ test('every kind of value is filled in and still there after a reload', async ({
   await page.getByRole('button', { name: 'Open ticket.txt full screen' }).click();
   await page.getByRole('link', { name: 'Download ticket.txt' }).click();
   expect((await download).suggestedFilename()).toBe('ticket.txt');
+  await page.keyboard.press('Escape');
+
+  // The names of several files do not fit into a cell together.
+  await page.getByRole('button', { name: 'Show more files of Files & media' }).click();
+  await expect(page.getByTitle('old town.txt', { exact: true })).toBeInViewport({ ratio: 1 });
 });
 
 test('columns are renamed, retyped, moved, copied, hidden and deleted', async ({ page, person }) => {

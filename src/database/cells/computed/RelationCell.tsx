@@ -13,11 +13,11 @@ import { normalizeRelationConfig } from '../../engine/values/relations';
 import { getComputedValue, getRawPropertyValue } from '../../engine/values/values';
 import { DatabaseSessionContext } from '../../session/session';
 import type { CellProps } from '../cellContext';
+import { useClippedCount } from '../useClippedCount';
 import { FailedCell, PendingCell } from './CellStates';
 import styles from './computed.module.css';
 import { RelationTags } from './RelationTags';
 import { DEFAULT_RELATION_SORT, useSortedRelations } from './relationSort';
-import { useClippedCount } from './useClippedCount';
 import { isNewRow, useComputedValue } from './useComputedValue';
 
 const RelationLinkDialog = lazyComponent(() => import('./RelationLinkDialog'));

@@ -5,6 +5,7 @@ import { cx, Dialog, DialogContent, Spinner } from '../../../kit';
 import type { MediaItem, PropertyValue } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
 import { moveMediaItem, normalizeMediaList, removeMediaItem } from '../../engine/values/media';
+import { useClippedCount } from '../useClippedCount';
 import { MediaPreview } from './MediaPreview';
 import styles from './media.module.css';
 import { downloadMedia } from './mediaAddresses';
@@ -18,6 +19,14 @@ interface MediaCardsProps {
   /** Reads the stored value anew, for an upload that ends when the cards are no longer on the screen. */
   loadValue?: () => Promise<PropertyValue>;
   isSmall?: boolean;
+}
+
+/** Scrolls to the next card, and from the last ones back to the first. */
+function showNextCard(list: HTMLElement) {
+  const start = list.getBoundingClientRect().left;
+  const distances = [...list.children].map((card) => card.getBoundingClientRect().left - start);
+  const isAtEnd = list.scrollLeft + list.clientWidth > list.scrollWidth - 1;
+  list.scrollBy({ left: isAtEnd ? -list.scrollLeft : distances.find((distance) => distance > 1) });
 }
 
 /** The files of a row as cards, each with a full-screen preview. */
@@ -34,6 +43,8 @@ export function MediaCards({ name, value, onUpdate, loadValue, isSmall = false }
   const open = items.find((item) => item.id === openId);
   const picker = useRef<HTMLInputElement>(null);
   const addButton = useRef<HTMLButtonElement>(null);
+  const cards = useRef<HTMLDivElement>(null);
+  const clipped = useClippedCount(cards, items.map(({ id }) => id).join());
 
   const update = (next: MediaItem[]) => {
     latest.current = next;
@@ -70,26 +81,44 @@ export function MediaCards({ name, value, onUpdate, loadValue, isSmall = false }
   return (
     <div className={cx(styles.files, isSmall && styles.small)} {...dropArea}>
       {items.length === 0 && <span className={styles.none}>No files</span>}
-      {items.map((item) => (
-        <div key={item.id} className={styles.card}>
-          <button
-            type="button"
-            className={styles.preview}
-            aria-label={`Open ${item.name} full screen`}
-            onClick={(event) => {
-              event.stopPropagation();
-              setOpenId(item.id);
-            }}
-          >
-            <MediaPreview item={item} />
-          </button>
-          <span className={styles.name} title={item.name}>
-            {item.name}
-          </span>
-          <span className={styles.kind}>{item.source === 'external' ? 'External' : item.media_type}</span>
-          {!isSmall && actionsOf(item)}
-        </div>
-      ))}
+      <div ref={cards} className={styles.cards}>
+        {items.map((item) => (
+          <div key={item.id} className={styles.card}>
+            <button
+              type="button"
+              className={styles.preview}
+              aria-label={`Open ${item.name} full screen`}
+              onClick={(event) => {
+                event.stopPropagation();
+                setOpenId(item.id);
+              }}
+            >
+              <MediaPreview item={item} />
+            </button>
+            <span className={styles.name} title={item.name}>
+              {item.name}
+            </span>
+            <span className={styles.kind}>{item.source === 'external' ? 'External' : item.media_type}</span>
+            {!isSmall && actionsOf(item)}
+          </div>
+        ))}
+      </div>
+      {clipped > 0 && (
+        <button
+          type="button"
+          className={styles.unseen}
+          // The keyboard reaches every card by itself.
+          tabIndex={-1}
+          title={items.map((item) => item.name).join('\n')}
+          aria-label={`Show more files of ${name}`}
+          onClick={(event) => {
+            event.stopPropagation();
+            if (cards.current) showNextCard(cards.current);
+          }}
+        >
+          +{Math.min(clipped, items.length - 1)}
+        </button>
+      )}
       {onUpdate && (
         <>
           <button
