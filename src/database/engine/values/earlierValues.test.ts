@@ -45,6 +45,8 @@ describe('a property that had another type shows its values', () => {
     ['day', { start: '2026-05-01' }, { text: '2026-05-01', select: '2026-05-01', number: '', checkbox: true }],
     ['range', { start: '2026-05-01', end: '2026-05-03' }, { text: '2026-05-01 → 2026-05-03' }],
     ['written day', toRichText('May 1, 2026'), { date: 'May 1, 2026' }],
+    ['day in numbers', '5/1/2026', { date: '5/1/2026', text: '5/1/2026' }],
+    ['day in numbers that no month has', '31/12/2026', { date: '' }],
     ['text that browsers take for a date', 'Room 12', { date: '' }],
     ['person', [ADA], { text: 'Ada', select: 'Ada', multi_select: 'Ada', files: '' }],
     ['file', [FILE], { text: 'a.png', url: FILE.url, select: 'a.png' }],

@@ -32,8 +32,15 @@ function recordText(record: Record<string, unknown>): string {
 }
 
 const MONTH = '(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*';
-/** "2026-05-01", "May 1, 2026" and "1 May 2026". Browsers find a date in "Room 12" too, so that they cannot be asked. */
-const DATE = new RegExp(String.raw`^(?:\d{4}-\d{2}-\d{2}(?:T.+)?|(?:${MONTH} \d{1,2},?|\d{1,2} ${MONTH}) \d{4})$`, 'i');
+const MONTH_AND_DAY = '(?:0?[1-9]|1[0-2])/(?:0?[1-9]|[12][0-9]|3[01])';
+/**
+ * "2026-05-01", "May 1, 2026", "1 May 2026" and "5/1/2026", with the month first as in the dates that are shown. Browsers
+ * find a date in "Room 12" too, so that they cannot be asked.
+ */
+const DATE = new RegExp(
+  String.raw`^(?:\d{4}-\d{2}-\d{2}(?:T.+)?|(?:${MONTH} \d{1,2},?|\d{1,2} ${MONTH}) \d{4}|${MONTH_AND_DAY}/\d{4})$`,
+  'i',
+);
 
 /** Reads the values of a property that had another type before; undefined where all are of its own type. */
 export function compileEarlierValueReader({ property_type, property_config }: SchemaProperty): Reader | undefined {
