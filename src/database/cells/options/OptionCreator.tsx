@@ -28,6 +28,7 @@ export function OptionCreator({ suggestion, onCreate }: OptionCreatorProps) {
       <button
         ref={opener}
         type="button"
+        data-choice
         className={cx(popup.line, styles.quiet, styles.create)}
         onClick={() => setName(suggestion)}
       >

@@ -48,7 +48,13 @@ export function OptionDropdown({ anchor, host, list, focusSearch, onClose }: Opt
     >
       <div ref={handOverFocus} className={styles.scroller}>
         {chosen.length > 0 && (
-          <button type="button" data-choice className={cx(popup.line, styles.quiet)} onClick={() => finish(list.clear)}>
+          <button
+            type="button"
+            // Down and Enter after a search take what was found, and must not clear the value.
+            data-choice={wanted ? undefined : ''}
+            className={cx(popup.line, styles.quiet)}
+            onClick={() => finish(list.clear)}
+          >
             Clear
           </button>
         )}

@@ -106,6 +106,16 @@ describe('choosing', () => {
     expect(document.activeElement?.getAttribute('aria-label')).toBe('Stage property: Later');
   });
 
+  it.each([
+    ['the first option that a search finds', 'la{ArrowDown}{Enter}', LATER],
+    ['a new option where it finds none', 'new{ArrowDown}{Enter}{Enter}', expect.objectContaining({ name: 'new' })],
+  ])('adds %s by the keyboard', async (_, keys, added) => {
+    render(<Host type="multi_select" start={['option_done']} />);
+    await userEvent.tab();
+    await userEvent.keyboard(keys);
+    expect(onUpdate).toHaveBeenLastCalledWith([DONE, added]);
+  });
+
   it('adds to several tags, takes one out again, and closes on Escape', async () => {
     render(<Host type="multi_select" start={['option_done']} />);
     await open();
