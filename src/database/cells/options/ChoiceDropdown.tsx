@@ -101,3 +101,17 @@ export function ChoiceDropdown({
     </Floating>
   );
 }
+
+export function ClearChoice({ isSearching, onClear }: { isSearching: boolean; onClear: () => void }) {
+  return (
+    <button
+      type="button"
+      // Down and Enter after a search take what was found, and must not clear the value.
+      data-choice={isSearching ? undefined : ''}
+      className={cx(popup.line, styles.quiet)}
+      onClick={onClear}
+    >
+      Clear
+    </button>
+  );
+}

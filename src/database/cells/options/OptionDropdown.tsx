@@ -1,9 +1,8 @@
 import { type RefObject, useState } from 'react';
-import { ConfirmTrashDialog, cx } from '../../../kit';
+import { ConfirmTrashDialog } from '../../../kit';
 import { handOverFocus } from '../../../kit/focusHandover';
-import popup from '../../../kit/popup.module.css';
 import type { SelectOption } from '../../../shared/databaseTypes';
-import { ChoiceDropdown } from './ChoiceDropdown';
+import { ChoiceDropdown, ClearChoice } from './ChoiceDropdown';
 import { OptionChoice, OptionTools } from './OptionChoice';
 import { OptionCreator } from './OptionCreator';
 import styles from './options.module.css';
@@ -47,17 +46,7 @@ export function OptionDropdown({ anchor, host, list, focusSearch, onClose }: Opt
       onClose={onClose}
     >
       <div ref={handOverFocus} className={styles.scroller}>
-        {chosen.length > 0 && (
-          <button
-            type="button"
-            // Down and Enter after a search take what was found, and must not clear the value.
-            data-choice={wanted ? undefined : ''}
-            className={cx(popup.line, styles.quiet)}
-            onClick={() => finish(list.clear)}
-          >
-            Clear
-          </button>
-        )}
+        {chosen.length > 0 && <ClearChoice isSearching={wanted !== ''} onClear={() => finish(list.clear)} />}
         <div className={styles.options} onPointerLeave={() => setReachedLine(null)}>
           {/* Controls are no part of a list box, so each option's stand beside it, in the same line of the grid. */}
           <div

@@ -5,7 +5,7 @@ import { cx } from '../../../kit';
 import popup from '../../../kit/popup.module.css';
 import type { PropertyValue } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
-import { ChoiceDropdown } from '../options/ChoiceDropdown';
+import { ChoiceDropdown, ClearChoice } from '../options/ChoiceDropdown';
 import optionStyles from '../options/options.module.css';
 import { useChoiceTrigger } from '../options/useChoiceTrigger';
 import { useUserNames } from './UserDisplay';
@@ -115,17 +115,13 @@ function PeopleDropdown({ anchor, label, chosen, onUpdate, focusSearch, onClose 
       onClose={onClose}
     >
       {chosen.length > 0 && (
-        <button
-          type="button"
-          data-choice
-          className={cx(popup.line, optionStyles.quiet)}
-          onClick={() => {
+        <ClearChoice
+          isSearching={wanted !== ''}
+          onClear={() => {
             onUpdate([]);
             onClose();
           }}
-        >
-          Clear
-        </button>
+        />
       )}
       <div
         className={optionStyles.scroller}
