@@ -3,6 +3,7 @@ import { formatNumberValue, getNumberProgressPercent, normalizeNumberConfig } fr
 import { toNumberValue } from '../engine/values/values';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
+import { isNoNumber } from './numberText';
 import { RestingCell } from './RestingCell';
 import { useCellInput } from './useCellInput';
 import { useDecimalComma } from './useDecimalComma';
@@ -13,9 +14,6 @@ export function NumberCell(props: CellProps) {
 }
 
 const NOT_A_NUMBER = 'Enter a valid number, or clear the field.';
-
-/** Browsers drop such characters, but first delete the selected number that they were typed over. */
-const NO_PART_OF_A_NUMBER = /^[^\p{Nd}.,\u066B+\-\u2212e\n]+$/iu;
 
 function NumberField(props: CellProps) {
   const { watchComma, readComma } = useDecimalComma();
@@ -41,7 +39,7 @@ function NumberField(props: CellProps) {
       onInput={() => setShowsError(false)}
       onBeforeInput={(event) => {
         watchComma(event);
-        if (!NO_PART_OF_A_NUMBER.test(event.data)) return;
+        if (!isNoNumber(event.data)) return;
         event.preventDefault();
         refuse(event.currentTarget);
       }}

@@ -29,6 +29,12 @@ it.each([
   expect(result.current.readComma(typed.replaceAll(',', ''))).toBe(meant);
 });
 
+it('reads a pasted price whose thousands stand apart', () => {
+  const { result } = renderHook(useDecimalComma);
+  result.current.watchComma(inputOf('€ 1 234,50', '7'));
+  expect(result.current.readComma('123450')).toBe('1234.50');
+});
+
 it.each([
   ['12,5', '1250'],
   ['1,5', '125'],

@@ -12,7 +12,7 @@ export function useDecimalComma() {
       if (at >= 0) {
         // A pasted text takes the place of the selected number.
         const isTyped = data === ',';
-        comma.current = { before: isTyped ? value : data.slice(0, at).replaceAll(',', ''), hasDigits: !isTyped };
+        comma.current = { before: isTyped ? value : data.slice(0, at).replace(/[^\d.+-]/g, ''), hasDigits: !isTyped };
       } else if (comma.current) {
         const { before, hasDigits } = comma.current;
         // Without the digits behind it, the comma is gone too: another number is being typed or pasted.

@@ -1,0 +1,8 @@
+/** Browsers drop such characters, but first delete the selected number that they were typed over. */
+const NO_PART_OF_A_NUMBER = /^[^\p{Nd}.,\u066B+\-\u2212e\n]+$/iu;
+
+/** Several cells, or a date. Browsers would write the digits of all its numbers as one. */
+const SEVERAL_NUMBERS = /\p{Nd}[\p{Zs}.,\u066B+\-\u2212e'’]*[^\p{Nd}\p{Zs}.,\u066B+\-\u2212e'’][^\p{Nd}]*\p{Nd}/iu;
+
+/** Whether a typed or pasted text cannot be meant as a number. */
+export const isNoNumber = (text: string): boolean => NO_PART_OF_A_NUMBER.test(text) || SEVERAL_NUMBERS.test(text);
