@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { act, cleanup, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../../core/accountCaches';
@@ -71,6 +71,21 @@ it('leads through the cells by keys, which stay in a text for as long as they me
       { rowId: 'row-1', propertyId: 'amount', value: 7 },
     ]),
   );
+  stop();
+});
+
+it('adds a row past the last one, but none while the key is held', async () => {
+  const server = new FakeServer(makeRows(3), SCHEMA);
+  const { session, stop } = await showTable(server);
+  act(() => session.actions.moveTo({ rowId: 'row-1', propertyId: 'note' }));
+  const press = async (repeat: boolean) => {
+    if (document.activeElement) fireEvent.keyDown(document.activeElement, { key: 'ArrowDown', repeat });
+    await act(async () => {});
+  };
+  for (const _ of SCHEMA) await press(true);
+  expect([place(), session.rows.getState().order.length]).toEqual(['row-2 note "Note 2"', 3]);
+  await press(false);
+  expect(session.rows.getState().order).toHaveLength(4);
   stop();
 });
 

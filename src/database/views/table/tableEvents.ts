@@ -54,9 +54,15 @@ function isBlankNewRow({ rows, schema, edit }: DatabaseSession, rowId: string): 
 }
 
 /** Past the last loaded row come the rows that are still on the server; only after the very last one a new row. */
-async function movePastLastRow(session: DatabaseSession, from: CellId, findNext: () => NextCell): Promise<void> {
+async function movePastLastRow(
+  session: DatabaseSession,
+  from: CellId,
+  findNext: () => NextCell,
+  isKeyHeld: boolean,
+): Promise<void> {
   const { actions, paging, edit } = session;
   if (!paging.getState().hasMore) {
+    if (isKeyHeld) return;
     actions.moveTo(null);
     await actions.addDatabaseRow();
     return;
@@ -100,7 +106,7 @@ export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSe
   }
   // In a number field the browser would count up.
   if (next || (key === 'ArrowUp' && target.matches('[type="number"]'))) event.preventDefault();
-  if (next === 'new-row') void movePastLastRow(session, from, findNext);
+  if (next === 'new-row') void movePastLastRow(session, from, findNext, event.repeat);
   else if (next && next !== 'stay') actions.moveTo(next);
 }
 
