@@ -157,8 +157,11 @@ export function MediaCards({ name, value, onUpdate, loadValue, isSmall = false }
             size="full"
             showClose={false}
             aria-label={`${open.name} media preview`}
-            // The card that opened it goes with a deleted file.
-            finalFocus={() => latest.current.some(({ id }) => id === openId) || addButton.current}
+            // The value of a card in a gallery only became buttons when it was pressed. A deleted file has none.
+            finalFocus={() => {
+              const index = latest.current.findIndex(({ id }) => id === openId);
+              return cards.current?.children[index]?.querySelector('button') ?? addButton.current;
+            }}
           >
             <div className={styles.fullHead}>
               <span className={styles.name}>{open.name}</span>

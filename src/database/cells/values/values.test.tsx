@@ -83,6 +83,14 @@ describe('files', () => {
     await waitFor(() => expect(document.activeElement?.getAttribute('aria-label')).toBe('Add files to Note'));
   });
 
+  it('goes back to a file after its preview, also when the press that opened it was elsewhere', async () => {
+    show('files', FILES, { onUpdate: vi.fn() });
+    screen.getByRole('button', { name: 'Open two.txt full screen' }).click();
+    await screen.findByRole('dialog', { name: 'two.txt media preview' });
+    await userEvent.keyboard('{Escape}');
+    await waitFor(() => expect(document.activeElement?.getAttribute('aria-label')).toBe('Open two.txt full screen'));
+  });
+
   it.each([
     ['chosen', (file: File) => userEvent.upload(screen.getByLabelText('Files for Note'), file)],
     [
