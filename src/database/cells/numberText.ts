@@ -4,5 +4,9 @@ const NO_PART_OF_A_NUMBER = /^[^\p{Nd}.,\u066B+\-\u2212e\n]+$/iu;
 /** Several cells, or a date. Browsers would write the digits of all its numbers as one. */
 const SEVERAL_NUMBERS = /\p{Nd}[\p{Zs}.,\u066B+\-\u2212e'’]*[^\p{Nd}\p{Zs}.,\u066B+\-\u2212e'’][^\p{Nd}]*\p{Nd}/iu;
 
+/** A date or a version. Only before a comma can several dots part the thousands. */
+const SEVERAL_DOTS = /\p{Nd}\.\p{Nd}+\.(?!.*,)/u;
+
 /** Whether a typed or pasted text cannot be meant as a number. */
-export const isNoNumber = (text: string): boolean => NO_PART_OF_A_NUMBER.test(text) || SEVERAL_NUMBERS.test(text);
+export const isNoNumber = (text: string): boolean =>
+  NO_PART_OF_A_NUMBER.test(text) || SEVERAL_NUMBERS.test(text) || SEVERAL_DOTS.test(text);

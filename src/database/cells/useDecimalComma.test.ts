@@ -29,10 +29,14 @@ it.each([
   expect(result.current.readComma(typed.replaceAll(',', ''))).toBe(meant);
 });
 
-it('reads a pasted price whose thousands stand apart', () => {
+it.each([
+  ['€ 1 234,50', '123450', '1234.50'],
+  ['1.234,50', '1.23450', '1234.50'],
+  ['1.234.567,125', '1.234567125', '1234567.125'],
+])('reads a pasted %s, of which the browser leaves %s, as %s', (pasted, left, meant) => {
   const { result } = renderHook(useDecimalComma);
-  result.current.watchComma(inputOf('€ 1 234,50', '7'));
-  expect(result.current.readComma('123450')).toBe('1234.50');
+  result.current.watchComma(inputOf(pasted, '7'));
+  expect(result.current.readComma(left)).toBe(meant);
 });
 
 it.each([

@@ -1,5 +1,8 @@
 import { type InputEvent, useRef } from 'react';
 
+/** What a number field keeps of a pasted text: the first of several dots. */
+const leftOf = (text: string) => text.replace(/[^\d.+-]/g, '').replace(/(?<=\..*)\./g, '');
+
 /**
  * Number fields of browsers that write 12.5 drop a comma, and "12,5" becomes 125. This reads it as it was meant: only
  * three digits after a comma are thousands.
@@ -12,7 +15,7 @@ export function useDecimalComma() {
       if (at >= 0) {
         // A pasted text takes the place of the selected number.
         const isTyped = data === ',';
-        comma.current = { before: isTyped ? value : data.slice(0, at).replace(/[^\d.+-]/g, ''), hasDigits: !isTyped };
+        comma.current = { before: isTyped ? value : leftOf(data.slice(0, at)), hasDigits: !isTyped };
       } else if (comma.current) {
         const { before, hasDigits } = comma.current;
         // Without the digits behind it, the comma is gone too: another number is being typed or pasted.
@@ -24,7 +27,9 @@ export function useDecimalComma() {
       const whole = comma.current?.before;
       if (!whole || !text.startsWith(whole)) return text;
       const rest = text.slice(whole.length);
-      return /^\d+$/.test(rest) && rest.length !== 3 ? `${whole}.${rest}` : text;
+      // Dots before a comma part the thousands, so that no comma does.
+      const isDecimal = /^\d+$/.test(rest) && (rest.length !== 3 || whole.includes('.'));
+      return isDecimal ? `${whole.replace('.', '')}.${rest}` : text;
     },
   };
 }
