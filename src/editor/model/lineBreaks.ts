@@ -36,6 +36,14 @@ function splitLine(blocks: Blocks, lineId: string, offset: number, next: EditorB
   });
 }
 
+/** The line after a split one. A second Enter leaves an empty line between the two parts. */
+function findRest(blocks: Blocks, first: EditorBlock, isNew: (block: EditorBlock) => boolean) {
+  const next = blocks
+    .slice(blocks.indexOf(first) + 1)
+    .find((block) => !isNew(block) || !isLine(block) || textOf(block) !== '');
+  return isLine(next) && isNew(next) ? next : null;
+}
+
 /**
  * Lines that `changed` has split or joined, while `written` has other words in them, are split or joined in the same way
  * in `written` and in the version that both were made from. So those words stay where they were written.
@@ -46,28 +54,32 @@ export function followLineBreaks(common: Blocks, changed: Blocks, written: Block
   const followOn = (follow: (blocks: Blocks, isWritten: boolean) => Blocks) => {
     versions = [follow(versions[0], false), follow(versions[1], true)];
   };
-  common.forEach((line, at) => {
+  for (const line of common) {
     const [kept, own] = [now.get(line.id), edited.get(line.id)];
-    if (kept === line || own === line || !isLine(line) || !isLine(own) || textOf(own) === textOf(line)) return;
+    if (kept === line || !isLine(line)) continue;
     if (!kept) {
-      const before = common[at - 1];
-      const joined = before && now.get(before.id);
-      if (!isLine(before) || !isLine(joined) || !isLine(edited.get(before.id)) || textOf(line) === '') return;
-      if (isWholeIn(textOf(before) + textOf(line), textOf(joined)))
+      const [joined, written] = versions;
+      const before = joined[joined.findIndex(({ id }) => id === line.id) - 1];
+      if (!isLine(before) || textOf(line) === '') continue;
+      const holds = (blocks: Blocks, text: string) => {
+        const first = blocks.find(({ id }) => id === before.id);
+        return isLine(first) && isWholeIn(text, textOf(first));
+      };
+      const whole = textOf(before) + textOf(line);
+      // Where both have joined the lines, neither has added the words of the second one.
+      if (holds(changed, whole) && holds(written, own ? '' : whole))
         followOn((blocks) => joinLines(blocks, before.id, line.id));
-      return;
+      continue;
     }
-    const isNew = (block: EditorBlock) => isLine(block) && !known.has(block.id) && !edited.has(block.id);
-    const keptAt = changed.indexOf(kept);
-    // A second Enter leaves an empty line between the two parts.
-    const next = changed.find((block, index) => index > keptAt && !(isNew(block) && textOf(block) === ''));
-    if (!isLine(kept) || !next || !isNew(next)) return;
+    if (own === line || !isLine(own) || textOf(own) === textOf(line)) continue;
+    const next = findRest(changed, kept, ({ id }) => !known.has(id) && !edited.has(id));
+    if (!isLine(kept) || !next) continue;
     const whole = textOf(kept) + textOf(next);
     const offset = shiftOffset(textOf(kept).length, whole, textOf(line));
-    if (offset === textOf(line).length || !isWholeIn(textOf(line), whole)) return;
+    if (offset === textOf(line).length || !isWholeIn(textOf(line), whole)) continue;
     const ownOffset = shiftOffset(offset, textOf(line), textOf(own));
     followOn((blocks, isWritten) => splitLine(blocks, line.id, isWritten ? ownOffset : offset, next));
-  });
+  }
   return versions;
 }
 

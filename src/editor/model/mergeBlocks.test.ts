@@ -72,6 +72,8 @@ describe('two versions of a page', () => {
       'a:three b:four-five',
       'a:two-threefour-five',
     ],
+    ['two lines were joined to one here, and written in there', 'a b c:3', 'a:ab3', 'a b c:3-4', 'a:ab3-4'],
+    ['the same lines were joined, and both wrote on', 'a:1 b:two c:3', 'a:1two3-4', 'a:1two-x3', 'a:1two-x3-4'],
     ['a line was begun there after one that was written in here', 'a b', 'a:a-more b', 'a x b', 'a:a-more x b'],
     ['everything was replaced there', 'a', 'a', 'b c', 'b c'],
   ])('are laid together when %s', (_when, common, ours, theirs, merged) => {
