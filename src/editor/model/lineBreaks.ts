@@ -14,9 +14,6 @@ const isLine = (block: EditorBlock | undefined): block is EditorBlock =>
 
 const byId = (blocks: Blocks) => new Map(blocks.map((block) => [block.id, block]));
 
-/** What follows the first text in the second one, which begins with it; else nothing. */
-const restBehind = (start: string, whole: string) => (whole.startsWith(start) ? whole.slice(start.length) : '');
-
 function joinLines(blocks: Blocks, firstId: string, secondId: string): Blocks {
   const [first, second] = [firstId, secondId].map((id) => blocks.find((block) => block.id === id));
   if (!first || !second) return blocks;
@@ -87,21 +84,27 @@ export function followLineBreaks(common: Blocks, changed: Blocks, written: Block
 export function followCaret(
   before: EditorBlock[],
   after: EditorBlock[],
-  { blockId, start }: BlockTextSelection,
+  { blockId, start: offset }: BlockTextSelection,
 ): BlockTextSelection | null {
   const [was, is] = [findBlockPlace(before, blockId), findBlockPlace(after, blockId)];
   if (!was || !isLine(was.block)) return null;
   const text = textOf(was.block);
   if (is) {
-    const next = is.siblings[is.siblings.indexOf(is.block) + 1];
-    const rest = restBehind(textOf(is.block), text);
-    const isBehindBreak = rest !== '' && start > text.length - rest.length;
-    if (!isBehindBreak || !isLine(next) || !textOf(next).endsWith(rest)) return null;
-    return caretAt(next.id, textOf(next).length - text.length + start);
+    const next = findRest(is.siblings, is.block, ({ id }) => !findBlockPlace(before, id));
+    const first = textOf(is.block);
+    if (!next || !isWholeIn(text, first + textOf(next))) return null;
+    const behind = shiftOffset(offset, text, first + textOf(next)) - first.length;
+    return behind > 0 ? caretAt(next.id, behind) : null;
   }
-  const place = was.siblings.slice(0, was.siblings.indexOf(was.block)).findLast(({ id }) => findBlockPlace(after, id));
+  const above = was.siblings.slice(0, was.siblings.indexOf(was.block));
+  const place = above.findLast(({ id }) => findBlockPlace(after, id));
   const joined = place && findBlockPlace(after, place.id)?.block;
   if (!joined) return null;
-  const length = textOf(joined).length;
-  return caretAt(joined.id, textOf(joined).endsWith(text) ? length - text.length + start : length);
+  const start = above.slice(above.indexOf(place)).map(textOf).join('');
+  return caretAt(
+    joined.id,
+    isWholeIn(start + text, textOf(joined))
+      ? shiftOffset(start.length + offset, start + text, textOf(joined))
+      : textOf(joined).length,
+  );
 }
