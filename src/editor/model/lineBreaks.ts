@@ -33,7 +33,7 @@ function splitLine(blocks: Blocks, lineId: string, offset: number, next: EditorB
   });
 }
 
-/** The line after a split one. A second Enter leaves an empty line between the two parts. */
+/** The line with the rest of a split one. A second Enter leaves an empty line between the two parts. */
 function findRest(blocks: Blocks, first: EditorBlock, isNew: (block: EditorBlock) => boolean) {
   const next = blocks
     .slice(blocks.indexOf(first) + 1)
@@ -42,40 +42,51 @@ function findRest(blocks: Blocks, first: EditorBlock, isNew: (block: EditorBlock
 }
 
 /**
- * Lines that `changed` has split or joined, while `written` has other words in them, are split or joined in the same way
- * in `written` and in the version that both were made from. So those words stay where they were written.
+ * Lines that one side has split or joined are split or joined in the same way in all three versions. So the words that the
+ * other side has written in them stay where they were written.
  */
-export function followLineBreaks(common: Blocks, changed: Blocks, written: Blocks): [Blocks, Blocks] {
-  const [known, now, edited] = [byId(common), byId(changed), byId(written)];
-  let versions: [Blocks, Blocks] = [common, written];
-  const followOn = (follow: (blocks: Blocks, isWritten: boolean) => Blocks) => {
-    versions = [follow(versions[0], false), follow(versions[1], true)];
+export function followLineBreaks(common: Blocks, ours: Blocks, theirs: Blocks): Blocks[] {
+  let versions = [common, ours, theirs];
+  let [known, ...sides] = versions.map(byId);
+  const followOn = (follow: (blocks: Blocks) => Blocks) => {
+    versions = versions.map(follow);
+    [known, ...sides] = versions.map(byId);
   };
-  for (const line of common) {
-    const [kept, own] = [now.get(line.id), edited.get(line.id)];
-    if (kept === line || !isLine(line)) continue;
-    if (!kept) {
-      const [joined, written] = versions;
-      const before = joined[joined.findIndex(({ id }) => id === line.id) - 1];
-      if (!isLine(before) || textOf(line) === '') continue;
-      const holds = (blocks: Blocks, text: string) => {
-        const first = blocks.find(({ id }) => id === before.id);
-        return isLine(first) && isWholeIn(text, textOf(first));
-      };
-      const whole = textOf(before) + textOf(line);
-      // Where both have joined the lines, neither has added the words of the second one.
-      if (holds(changed, whole) && holds(written, own ? '' : whole))
-        followOn((blocks) => joinLines(blocks, before.id, line.id));
-      continue;
+  const isNew = ({ id }: EditorBlock) => !known?.has(id) && !sides.every((side) => side.has(id));
+
+  for (let at = 0; at < (versions[0]?.length ?? 0); at += 1) {
+    const [before, line] = [versions[0]?.[at - 1], versions[0]?.[at]];
+    if (!isLine(line)) continue;
+    const text = textOf(line);
+    if (sides.every((side) => side.has(line.id))) {
+      const splits = sides.flatMap((side, index) => {
+        const first = side.get(line.id);
+        if (!isLine(first) || textOf(first) === text) return [];
+        const next = findRest(versions[index + 1] ?? [], first, isNew);
+        if (!next) return [];
+        const whole = textOf(first) + textOf(next);
+        const offset = shiftOffset(textOf(first).length, whole, text);
+        return offset < text.length && isWholeIn(text, whole) ? { offset, next } : [];
+      });
+      const [split] = splits.sort((one, other) => one.offset - other.offset);
+      if (!split) continue;
+      followOn((blocks) => {
+        const kept = blocks.find(({ id }) => id === line.id);
+        if (!kept || blocks.includes(split.next)) return blocks;
+        return splitLine(blocks, line.id, shiftOffset(split.offset, text, textOf(kept)), split.next);
+      });
+    } else if (isLine(before) && text !== '') {
+      const isJoinable = sides.every((side, index) => {
+        const first = side.get(before.id);
+        if (!isLine(first) || side.has(line.id)) return isLine(first);
+        const next = findRest(versions[index + 1] ?? [], first, isNew);
+        return isWholeIn(textOf(before) + text, textOf(first) + (next ? textOf(next) : ''));
+      });
+      if (!isJoinable) continue;
+      followOn((blocks) => joinLines(blocks, before.id, line.id));
+      // Behind the words that it has now, the line before may be split.
+      at -= 2;
     }
-    if (own === line || !isLine(own) || textOf(own) === textOf(line)) continue;
-    const next = findRest(changed, kept, ({ id }) => !known.has(id) && !edited.has(id));
-    if (!isLine(kept) || !next) continue;
-    const whole = textOf(kept) + textOf(next);
-    const offset = shiftOffset(textOf(kept).length, whole, textOf(line));
-    if (offset === textOf(line).length || !isWholeIn(textOf(line), whole)) continue;
-    const ownOffset = shiftOffset(offset, textOf(line), textOf(own));
-    followOn((blocks, isWritten) => splitLine(blocks, line.id, isWritten ? ownOffset : offset, next));
   }
   return versions;
 }

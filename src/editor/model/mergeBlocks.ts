@@ -78,8 +78,7 @@ export function mergeSyncedBlock(was: EditorBlock, own: EditorBlock, stored: Edi
  * rewrote the same words, ours stay. A changed block outlives its removal by the other side.
  */
 export function mergeBlocks(earlier: Blocks, here: Blocks, there: Blocks): EditorBlock[] {
-  const [followed, ours] = followLineBreaks(earlier, there, here);
-  const [common, theirs] = followLineBreaks(followed, ours, there);
+  const [common = [], ours = [], theirs = []] = followLineBreaks(earlier, here, there);
   const [base, mine, other] = [byId(common), byId(ours), byId(theirs)];
 
   const pick = (id: string): EditorBlock | null => {
