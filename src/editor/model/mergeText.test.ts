@@ -30,3 +30,14 @@ it.each([
 ])('a caret behind the milk of "Milk tea" keeps its place in "%s"', (after, offset) => {
   expect(shiftOffset(4, 'Milk tea', after)).toBe(offset);
 });
+
+it('keeps words and caret in a long text that was written in at several places', () => {
+  const [start, middle, end] = ['a', 'b', 'c'].map((letter) =>
+    Array.from({ length: 200 }, (_, at) => letter + at).join(' '),
+  );
+  const ours = `Oh, ${start}, ${middle}, ${end}!`;
+  const merged = mergeText(read(`${start}, ${middle}, ${end}`), read(ours), read(`${start}, ${middle}; ${end}`));
+  expect(merged).toEqual(read(`Oh, ${start}, ${middle}; ${end}!`));
+  const caret = `${start}, ${middle}`.length;
+  expect(shiftOffset(caret, `${start}, ${middle}, ${end}`, ours)).toBe(caret + 4);
+});

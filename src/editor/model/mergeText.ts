@@ -36,11 +36,33 @@ type TextEdit = Edit<RichTextSpan>;
 
 const MOST_COMPARISONS = 1_000_000;
 const CERTAIN_LENGTH = 4;
+const SAMPLE_LENGTH = 32;
+
+const isSameCharacter = (one: RichTextSpan | undefined, other: RichTextSpan | undefined) =>
+  one !== undefined && one.text === other?.text && dequal(one, other);
+
+/** In a long text, comparing each character with each other one takes too long: samples of it are looked up instead. */
+function findLongStretch(before: RichTextSpan[], after: RichTextSpan[]) {
+  const sampleAt = (characters: RichTextSpan[], at: number) =>
+    insertedText({ inserted: characters.slice(at, at + SAMPLE_LENGTH) });
+  const places = new Map(after.map((_, at) => [sampleAt(after, at), at]));
+  const best = { from: 0, to: 0, length: 0 };
+  for (let at = 0; at + SAMPLE_LENGTH <= before.length; at += SAMPLE_LENGTH) {
+    const place = places.get(sampleAt(before, at));
+    if (place === undefined) continue;
+    let [start, end] = [0, 0];
+    while (isSameCharacter(before[at + end], after[place + end])) end += 1;
+    while (isSameCharacter(before[at + start - 1], after[place + start - 1])) start -= 1;
+    if (end - start > best.length) Object.assign(best, { from: at + start, to: place + start, length: end - start });
+    at += Math.max(0, end - SAMPLE_LENGTH);
+  }
+  return best.length > 0 ? best : null;
+}
 
 /** The longest stretch that stands in both texts, unless a few letters are the same by chance. */
 function findCommonStretch(before: RichTextSpan[], after: RichTextSpan[]) {
   const best = { from: 0, to: 0, length: 0 };
-  if (before.length * after.length > MOST_COMPARISONS) return null;
+  if (before.length * after.length > MOST_COMPARISONS) return findLongStretch(before, after);
   let lengths: number[] = [];
   for (const [from, character] of before.entries()) {
     const next: number[] = [];
@@ -83,7 +105,7 @@ export function shiftOffset(offset: number, before: string, after: string, isBeh
     .reduce((shifted, { start, end, inserted }) => shifted + inserted.length - Math.min(offset, end) + start, offset);
 }
 
-const insertedText = ({ inserted }: TextEdit) => inserted.map(({ text }) => text).join('');
+const insertedText = ({ inserted }: Pick<TextEdit, 'inserted'>) => inserted.map(({ text }) => text).join('');
 const isRewrite = ({ start, end, inserted }: TextEdit) => end > start && inserted.length > 0;
 
 /** A save whose answer was lost comes back as the other side's edit, and has been typed on from since. */
