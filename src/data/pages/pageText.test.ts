@@ -53,6 +53,26 @@ test('the first save of a row builds on the revision that opening it made', asyn
   expect(getPageViaApi).toHaveBeenCalledTimes(1);
 });
 
+test('text that arrives while this window saves its own is not taken for words of another one', async () => {
+  vi.useFakeTimers();
+  const [loaded, saved] = ['2026-01-01T10:00:00Z', '2026-01-02T10:00:00Z'];
+  const mergeRemote = vi.fn(() => []);
+  const text = new PageText('page');
+  const close = text.open({ blocks: () => [], loadedRevision: () => loaded, toContent: () => '', mergeRemote }, false);
+  const answerAfter = (delay: number) => () =>
+    new Promise((resolve) => setTimeout(() => resolve({ updated_at: saved }), delay));
+  getPageViaApi.mockReset().mockImplementation(answerAfter(2000));
+  updatePage.mockImplementationOnce(answerAfter(3000));
+  subscribeToTable.mock.lastCall?.[2]();
+  subscribeToTable.mock.lastCall?.[2]();
+  await vi.advanceTimersByTimeAsync(1000);
+  const save = text.save({ content: '' });
+  await vi.advanceTimersByTimeAsync(10_000);
+  await save;
+  expect([getPageViaApi.mock.calls.length, mergeRemote.mock.calls.length]).toEqual([1, 0]);
+  close();
+});
+
 test('a window that somebody returns to asks for text that it has not heard of', async () => {
   vi.useFakeTimers();
   const page = new EventTarget();

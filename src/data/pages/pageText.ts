@@ -130,8 +130,13 @@ export class PageText {
     if (this.#unanswered.length < MOST_UNANSWERED && !this.#unanswered.includes(blocks)) this.#unanswered.push(blocks);
   }
 
-  async #catchUp(editor: OpenText): Promise<void> {
+  async #catchUp(editor: OpenText, mayMerge = () => true): Promise<void> {
     const stored = await getPageViaApi(this.pageId);
+    if (!mayMerge()) {
+      // It may hold what is being saved now, which would look like the words of another window.
+      if (!isLater(this.#announced, stored.updated_at)) this.#announced = stored.updated_at;
+      return;
+    }
     // It was read before the last save of this window.
     if (isLater(this.#revision, stored.updated_at)) return;
     this.#common = editor.mergeRemote(stored, this.#common, this.#unanswered);
@@ -167,7 +172,7 @@ export class PageText {
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => {
       if (!this.#editor || this.#isSaving) return;
-      this.#catchUp(this.#editor).catch((error: unknown) => {
+      this.#catchUp(this.#editor, () => !this.#isSaving).catch((error: unknown) => {
         logger.warn('[PageText] What others wrote could not be read yet:', this.pageId, error);
         // No further notice may come, so the window would keep its old text.
         if (this.#isOpen) this.#followSoon(Math.min(2 * delayMs, LONGEST_FOLLOW_DELAY_MS));
