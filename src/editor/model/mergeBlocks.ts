@@ -39,8 +39,9 @@ export function mergeBlock(
   own: EditorBlock,
   stored: EditorBlock,
   disputed: RichTextSpan[] | null = null,
+  mayHoldOurs = true,
 ): EditorBlock | null {
-  const text = mergeText(getTextRuns(was), getTextRuns(own), getTextRuns(stored)) ?? disputed;
+  const text = mergeText(getTextRuns(was), getTextRuns(own), getTextRuns(stored), mayHoldOurs) ?? disputed;
   if (!text) return null;
   const merged = mergeFields(was, own, stored);
   if (own.properties && stored.properties) {
@@ -48,10 +49,10 @@ export function mergeBlock(
   }
   if (own.type === 'toggle' && stored.type === 'toggle') {
     const [before, ours, theirs] = [was, own, stored].map((block) => [{ text: toggleBody(block) }]);
-    merged.content = runsToText(mergeText(before ?? [], ours ?? [], theirs ?? []) ?? ours);
+    merged.content = runsToText(mergeText(before ?? [], ours ?? [], theirs ?? [], mayHoldOurs) ?? ours);
   }
   if (!own.children || !stored.children) return merged;
-  const nested = mergeBlocks(getNestedBlocks(was), getNestedBlocks(own), getNestedBlocks(stored));
+  const nested = mergeBlocks(getNestedBlocks(was), getNestedBlocks(own), getNestedBlocks(stored), mayHoldOurs);
   return withNestedBlocks({ ...merged, children: text }, nested);
 }
 
@@ -77,7 +78,7 @@ export function mergeSyncedBlock(was: EditorBlock, own: EditorBlock, stored: Edi
  * Two versions of a page that were made from a common one: what either side changed, added, moved or removed. Where both
  * rewrote the same words, ours stay. A changed block outlives its removal by the other side.
  */
-export function mergeBlocks(earlier: Blocks, here: Blocks, there: Blocks): EditorBlock[] {
+export function mergeBlocks(earlier: Blocks, here: Blocks, there: Blocks, mayHoldOurs = true): EditorBlock[] {
   const [common = [], ours = [], theirs = []] = followLineBreaks(earlier, here, there);
   const [base, mine, other] = [byId(common), byId(ours), byId(theirs)];
 
@@ -88,7 +89,7 @@ export function mergeBlocks(earlier: Blocks, here: Blocks, there: Blocks): Edito
       if (isSame(own, was)) return stored;
       if (isSame(stored, was)) return own;
       if ([was, own, stored].every(isSynced)) return mergeSyncedBlock(was, own, stored);
-      return mergeBlock(was, own, stored, getTextRuns(own));
+      return mergeBlock(was, own, stored, getTextRuns(own), mayHoldOurs);
     }
     if (own) return was && isSame(own, was) ? null : own;
     // What was written into a removed copy came from its original, and stays there.

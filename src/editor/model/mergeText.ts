@@ -117,14 +117,23 @@ const continues = (later: TextEdit, earlier: TextEdit) =>
 const contradicts = (one: TextEdit, other: TextEdit) =>
   one.start < other.end && other.start < one.end && (isRewrite(one) || isRewrite(other));
 
-/** Two versions of a text that were made from a common one, with the edits of both. Null where both rewrote one place. */
-export function mergeText(common: RichTextSpan[], ours: RichTextSpan[], theirs: RichTextSpan[]): RichTextSpan[] | null {
+/**
+ * Two versions of a text that were made from a common one, with the edits of both. Null where both rewrote one place.
+ * `mayHoldOurs` says that `theirs` may hold what an earlier save of ours has written.
+ */
+export function mergeText(
+  common: RichTextSpan[],
+  ours: RichTextSpan[],
+  theirs: RichTextSpan[],
+  mayHoldOurs = true,
+): RichTextSpan[] | null {
   if (dequal(ours, common)) return theirs;
   if (dequal(theirs, common)) return ours;
   const base = toCharacters(common);
   const all = findEdits(base, toCharacters(ours));
-  const others = findEdits(base, toCharacters(theirs)).filter((edit) => !all.some((own) => continues(own, edit)));
-  const own = all.filter((edit) => !others.some((other) => continues(other, edit)));
+  const repeats = (later: TextEdit, earlier: TextEdit) => mayHoldOurs && continues(later, earlier);
+  const others = findEdits(base, toCharacters(theirs)).filter((edit) => !all.some((own) => repeats(own, edit)));
+  const own = all.filter((edit) => !others.some((other) => repeats(other, edit)));
   if (own.some((edit) => others.some((other) => contradicts(edit, other)))) return null;
   const merged: RichTextSpan[] = [];
   let reached = 0;

@@ -93,6 +93,17 @@ describe('another copy of the open page', () => {
   });
 });
 
+it.each([
+  ['of another window stay behind those typed here', [], 'Milk a and tea'],
+  ['of an earlier save without an answer are not repeated', [[text('a', 'Milk and')]], 'Milk and tea'],
+])('words %s', (_what, unanswered, merged) => {
+  const { opened, shown, type } = open(pageWith([text('a', 'Milk')]));
+  const common = opened.editor.blocks;
+  type('Milk a');
+  opened.text.mergeRemote(pageWith([text('a', 'Milk and tea')]), common, unanswered);
+  expect(shown()).toBe(merged);
+});
+
 describe('the rest of the screen', () => {
   it('hears of typing in its pauses, of a title at once, and of everything before the page closes', () => {
     const { opened, state, type } = open(pageWith([text('a', 'old')]));

@@ -92,7 +92,7 @@ export class OpenPage {
       const common = unanswered.find((sent) => areSameBlocks(sent, stored)) ?? confirmed;
       this.addStoredIds(page);
       const versions = new Set([...this.editor.blocks, ...stored]);
-      const merged = mergeBlocks(common, this.editor.blocks, stored);
+      const merged = mergeBlocks(common, this.editor.blocks, stored, unanswered.length > 0);
       if (merged.length > 0 && blocksToJson(merged) !== blocksToJson(this.editor.blocks)) {
         this.saving.forgetRemoved(diffBlockLists(this.editor.blocks, merged).removed);
         this.editor.mergeRemote(merged);
