@@ -173,6 +173,8 @@ export class AutosaveQueue {
     this.#publish();
   };
 
+  holdsBlock = (blockId: string): boolean => this.#blocks.has(blockId) || this.#inFlightBlocks.has(blockId);
+
   enqueuePageMetaUpdate = (patch: PayloadSource): void => {
     const { payloads, retryCount } = this.#page ?? { payloads: [], retryCount: 0 };
     this.#page = { payloads: addPayload(payloads, patch), retryCount };

@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { AutosaveQueue } from '../../data/autosave/autosaveQueue';
+import type { BlockChanges } from '../../data/autosave/blockWriter';
 import type { LoadedPage } from '../../data/pages/routePages';
 import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
 import { getBlockPlainText } from '../model/plainText';
 import { OpenPage } from './openPage';
-import type { SavePayload } from './saveQueue';
+import type { SavePayload, SaveQueue } from './saveQueue';
 
 const text = (id: string, content: string): EditorBlock => ({ id, type: 'paragraph', children: [{ text: content }] });
 
@@ -17,7 +19,7 @@ function pageWith(blocks: EditorBlock[], more: Partial<LoadedPage> = {}): Loaded
   };
 }
 
-function open(page: PageRecord) {
+function open(page: PageRecord, queue?: SaveQueue) {
   const state = { page, isBusy: false, sent: [] as JsonRecord[], created: [] as string[], handed: [] as PageRecord[] };
   const send = (payload: SavePayload) => {
     const record = typeof payload === 'function' ? payload('page') : payload;
@@ -25,14 +27,16 @@ function open(page: PageRecord) {
   };
   const opened = new OpenPage(page, {
     page: () => state.page,
-    queue: () => ({
-      enqueueBlockCreation: (id) => state.created.push(id),
-      enqueueBlockUpdate: () => {},
-      enqueueBlockDeletion: () => {},
-      forgetBlocks: () => {},
-      enqueuePageMetaUpdate: send,
-      flushQueue: async () => true,
-    }),
+    queue: () =>
+      queue ?? {
+        enqueueBlockCreation: (id) => state.created.push(id),
+        enqueueBlockUpdate: () => {},
+        enqueueBlockDeletion: () => {},
+        forgetBlocks: () => {},
+        holdsBlock: () => false,
+        enqueuePageMetaUpdate: send,
+        flushQueue: async () => true,
+      },
     databases: () => ({ moveToTrash: async () => {}, restoreFromTrash: async () => {}, moveBelow: async () => {} }),
     isBusy: () => state.isBusy,
     onTextLoaded: () => {},
@@ -146,4 +150,27 @@ describe('a synced block that is deleted here while another page writes in it', 
     opened.editor.history('undo');
     expect([shown(), state.created]).toEqual([after, created]);
   });
+});
+
+it('saves the merged text of a block when a save is repeated after another window was faster', async () => {
+  const sent: BlockChanges[] = [];
+  const queue = new AutosaveQueue('page', {
+    savePage: async () => {},
+    write: async () => {},
+    remove: async () => {},
+    savePageWithBlocks: async (_pageId, _patch, takeBlocks) => {
+      sent.push(takeBlocks());
+      opened.text.mergeRemote(pageWith([text('a', 'AAA one'), text('b', 'new two')]), common, []);
+      sent.push(takeBlocks());
+    },
+  });
+  const { opened, state, shown, type } = open(pageWith([text('a', 'one two')]), queue);
+  const common = opened.editor.blocks;
+  opened.saving.storedIds.add('a');
+  state.isBusy = true;
+  type('one two three');
+  await queue.flushQueue();
+  expect(shown()).toBe('AAA one|new two three');
+  const texts = sent.map(({ written }) => written.map(({ payload }) => JSON.stringify(payload.properties)));
+  expect(texts).toEqual([[expect.stringContaining('one two three')], [expect.stringContaining('"AAA one"')]]);
 });

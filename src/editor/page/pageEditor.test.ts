@@ -38,6 +38,7 @@ function fakeServer(blocks: EditorBlock[]) {
       log.push(`delete ${id}`);
     },
     forgetBlocks: () => {},
+    holdsBlock: () => false,
     enqueuePageMetaUpdate: (payload) => {
       content = read(payload, 'page')?.content ?? content;
     },

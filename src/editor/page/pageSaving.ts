@@ -121,9 +121,10 @@ export class PageSaving {
    */
   requeueMergedRows(mergedIds: ReadonlySet<string>): void {
     const hasRow = (id: string) => this.storedIds.has(id) || this.removedIds.has(id);
-    const rows = this.options
-      .blocks()
-      .filter(({ id, type }) => (type === 'synced_block' || mergedIds.has(id)) && hasRow(id));
+    const queue = this.options.queue();
+    const isOutdated = ({ id, type }: EditorBlock) =>
+      type === 'synced_block' || mergedIds.has(id) || queue.holdsBlock(id);
+    const rows = this.options.blocks().filter((block) => isOutdated(block) && hasRow(block.id));
     for (const block of rows) this.queueRow(block);
     // With the text, the save names its revision.
     if (rows.length > 0) this.options.queue().enqueuePageMetaUpdate(this.contentPayload);

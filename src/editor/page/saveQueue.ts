@@ -9,6 +9,8 @@ export interface SaveQueue {
   enqueueBlockUpdate(blockId: string, payload: SavePayload): void;
   enqueueBlockDeletion(blockId: string): void;
   forgetBlocks(blockIds: readonly string[]): void;
+  /** Whether a write of the block waits or is on its way. */
+  holdsBlock(blockId: string): boolean;
   enqueuePageMetaUpdate(payload: SavePayload): void;
   /** True when everything queued was written. */
   flushQueue(): Promise<boolean>;
