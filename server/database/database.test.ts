@@ -217,3 +217,29 @@ test.skipIf(TEST_POSTGRES)('maintenance shortens the log and reuses the space of
   expect(await runMaintenance(engine)).toBe(false);
   await engine.close();
 });
+
+test.skipIf(TEST_POSTGRES)(
+  'an engine that had to be stopped opens again in the memory that it had',
+  async () => {
+    await ensureDatabaseFolder(join(folder, 'stopped'), await preparedDatabase());
+    // What the main thread shares with the engine is freed much later than the engine ends.
+    const { Memory } = WebAssembly;
+    const memories = vi.spyOn(WebAssembly, 'Memory').mockImplementation(function create(size) {
+      return new Memory(size);
+    });
+    const options = { requestTimeoutMs: 1000, onBackgroundError: vi.fn() };
+    const stopped = await openEmbeddedDatabase(join(folder, 'stopped'), options);
+    // The engine does not look for an interruption while it compares, but it does while it makes the texts.
+    const search = "select strpos(repeat(repeat('a', 20000), 2000), 'b' || repeat('a', 200000))";
+    const stop = async () => {
+      await expect(stopped.asUser(ada, (sql) => sql.query(search))).rejects.toThrow(DatabaseBusyError);
+      expect(options.onBackgroundError).toHaveBeenCalled();
+    };
+    await vi.waitFor(stop, 30_000);
+    const answer = () => stopped.asUser(ada, (sql) => sql.query('select 1 as one'));
+    expect(await vi.waitFor(answer, 30_000)).toEqual([{ one: 1 }]);
+    expect(memories).toHaveBeenCalledOnce();
+    await stopped.close();
+  },
+  90_000,
+);

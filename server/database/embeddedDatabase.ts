@@ -3,6 +3,7 @@ import type { Disk } from '../disk';
 import { createPool } from './connectionPool';
 import type { Database } from './database';
 import { restoreEmptyFolders } from './databaseFolder';
+import { createSharedEngine } from './engineInterrupt';
 import { EngineSocket } from './engineSocket';
 import { runMaintenance } from './maintenance';
 import { migrate } from './migrations';
@@ -28,8 +29,9 @@ interface Engine {
 export async function openEmbeddedDatabase(folder: string, options: EmbeddedOptions = {}): Promise<Database> {
   await restoreEmptyFolders(folder);
   const engine: Engine = { ended: Promise.resolve() };
+  const shared = createSharedEngine();
   const stream = () => {
-    const socket = new EngineSocket(folder, engine.ended);
+    const socket = new EngineSocket(folder, shared, engine.ended);
     engine.socket = socket;
     engine.ended = socket.ended;
     return socket;

@@ -3,6 +3,7 @@ import { parentPort, workerData } from 'node:worker_threads';
 import { PGlite } from '@electric-sql/pglite';
 import { DurableFolder, durableStart } from './durableFolder';
 import {
+  clearMemory,
   compileEngine,
   forgetInterruption,
   type SharedEngine,
@@ -13,6 +14,7 @@ import {
 const TERMINATE = 'X'.charCodeAt(0);
 
 const { folder, shared }: { folder: string; shared: SharedEngine } = workerData;
+clearMemory(shared);
 const engine = await PGlite.create({
   fs: new DurableFolder(folder, shared.memory),
   startParams: durableStart,

@@ -5,9 +5,14 @@ import type { PGlite } from '@electric-sql/pglite';
 /**
  * What the threads share so that one can end the statement of the other. PostgreSQL looks at two of its variables while
  * it works, and only its own thread could set them if its memory were not shared.
+ *
+ * The next engine on the same folder runs in the same memory: the main thread would let go of an old one only at its
+ * next full garbage collection.
  */
 export interface SharedEngine {
   memory: WebAssembly.Memory;
+  /** One number: 1 once an engine has run in this memory. */
+  isUsed: Int32Array;
   /** Where the two variables lie; zeros until the engine runs. */
   addresses: Int32Array;
 }
@@ -17,8 +22,16 @@ const MEMORY = { initial: 2 ** 11, maximum: 2 ** 15, shared: true };
 
 export const createSharedEngine = (): SharedEngine => ({
   memory: new WebAssembly.Memory(MEMORY),
+  isUsed: new Int32Array(new SharedArrayBuffer(4)),
   addresses: new Int32Array(new SharedArrayBuffer(8)),
 });
+
+/** For the engine's thread, before the engine starts: it expects that its memory holds nothing but zeros. */
+export function clearMemory({ memory, addresses, isUsed }: SharedEngine): void {
+  if (Atomics.exchange(isUsed, 0, 1) === 0) return;
+  addresses.fill(0);
+  new Uint8Array(memory.buffer).fill(0);
+}
 
 const HEADER_BYTES = 8;
 const IMPORT_SECTION = 2;

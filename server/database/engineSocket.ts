@@ -1,7 +1,7 @@
 import { Duplex } from 'node:stream';
 import { Worker } from 'node:worker_threads';
 import { workerFile } from '../workers/runInWorker';
-import { createSharedEngine, interruptStatement } from './engineInterrupt';
+import { interruptStatement, type SharedEngine } from './engineInterrupt';
 
 /** Room enough that PostgreSQL's own check of its stack refuses deep nesting before the thread's stack overflows. */
 const STACK_MEGABYTES = 64;
@@ -13,12 +13,12 @@ const STACK_MEGABYTES = 64;
 export class EngineSocket extends Duplex {
   /** Resolves when the thread has let go of the folder. */
   readonly ended: Promise<void>;
-  readonly #shared = createSharedEngine();
   #worker: Worker | undefined;
   #markEnded = () => {};
 
   constructor(
     private readonly folder: string,
+    private readonly shared: SharedEngine,
     /** Two engines on one folder would destroy it. */
     private readonly previousEnded: Promise<void>,
   ) {
@@ -36,7 +36,7 @@ export class EngineSocket extends Duplex {
     await this.previousEnded;
     if (this.destroyed) return;
     this.#worker = new Worker(workerFile('engine'), {
-      workerData: { folder: this.folder, shared: this.#shared },
+      workerData: { folder: this.folder, shared: this.shared },
       resourceLimits: { stackSizeMb: STACK_MEGABYTES },
     });
     this.#worker.on('message', (reply: Uint8Array) => this.push(Buffer.from(reply.buffer)));
@@ -47,7 +47,7 @@ export class EngineSocket extends Duplex {
 
   /** Ends the statement that runs, if any. It fails like any other, and the next one can follow. */
   interrupt(): void {
-    interruptStatement(this.#shared);
+    interruptStatement(this.shared);
   }
 
   override _read(): void {}
