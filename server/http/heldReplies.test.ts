@@ -1,8 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { HeldReplies } from './heldReplies';
 
 test('unread replies go to the disk when memory is full, and those who leave the most unread make room for others', () => {
-  const held = new HeldReplies({ memory: 10, disk: 60 }, { memory: 15, disk: 100 });
+  const held = new HeldReplies({ memory: 10, disk: 60 }, { memory: 15, disk: 100 }, () => true);
   const cutOff: string[] = [];
   const hold = (account: string, length: number) => held.hold(account, length, () => cutOff.push(account));
   const first = hold('eve', 10);
@@ -17,4 +17,15 @@ test('unread replies go to the disk when memory is full, and those who leave the
   expect([hold('ada', 40)?.place, cutOff]).toEqual(['disk', ['eve']]);
   expect([hold('ben', 50)?.place, cutOff]).toEqual(['disk', ['eve']]);
   expect([hold('ben', 5)?.place, cutOff]).toEqual(['memory', ['eve']]);
+});
+
+test("nobody's reply is cut off for one that the disk has no room for", () => {
+  let free = 100;
+  const held = new HeldReplies({ memory: 0, disk: 60 }, { memory: 0, disk: 100 }, (length) => length <= free);
+  const cutOff = vi.fn();
+  expect(held.hold('eve', 60, cutOff)?.place).toBe('disk');
+  free = 40;
+  expect([held.hold('ada', 50, cutOff), cutOff.mock.calls]).toEqual([null, []]);
+  free = 50;
+  expect([held.hold('ada', 50, cutOff)?.place, cutOff.mock.calls.length]).toEqual(['disk', 1]);
 });

@@ -17,6 +17,8 @@ export class HeldReplies {
   constructor(
     private readonly ofAccount: Limits,
     private readonly ofAll: Limits,
+    /** Whether the disk can take so many more bytes. */
+    private readonly hasDiskRoom: (length: number) => boolean,
   ) {}
 
   /** Takes a reply in while there is room for it: first in memory, then on the disk. `release` when it is sent. */
@@ -33,7 +35,8 @@ export class HeldReplies {
     const fitsBeside = (place: Place) =>
       [...this.#sizes(place).values()].reduce((sum, size) => sum + size, length) <= this.ofAll[place];
     if (fits('memory') && fitsBeside('memory')) return 'memory';
-    if (!fits('disk')) return null;
+    // Nobody's reply is cut off for one that cannot be stored anyway.
+    if (!fits('disk') || !this.hasDiskRoom(length)) return null;
     while (!fitsBeside('disk')) {
       // Nobody else must wait for those who leave the most unread.
       const [slowest] = [...this.#sizes('disk')].sort(([, one], [, other]) => other - one)[0] ?? [account];

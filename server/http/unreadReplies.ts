@@ -22,14 +22,13 @@ function refuse(c: Context): Response {
 export function keepUnread(context: ServerContext): MiddlewareHandler {
   /** Those to whom a reply is being sent as it is, however long. Only the others are measured, which takes time. */
   const served = new Set<string>();
-  const held = new HeldReplies(MAX_UNREAD_BYTES, MAX_UNREAD_OF_ALL);
+  const held = new HeldReplies(MAX_UNREAD_BYTES, MAX_UNREAD_OF_ALL, (length) => context.disk.hasRoom('user', length));
 
   /** Where there is room for a reply until it is read. */
   function takePlace(c: Context, account: string, length: number): Place | null {
     const reply = held.hold(account, length, () => c.env.outgoing.destroy());
-    if (!reply) return null;
-    onceClosed(c, reply.release);
-    return reply.place === 'memory' || context.disk.hasRoom('user', length) ? reply.place : null;
+    if (reply) onceClosed(c, reply.release);
+    return reply?.place ?? null;
   }
 
   async function bodyFor(c: Context, account: string, bytes: Uint8Array<ArrayBuffer>) {
