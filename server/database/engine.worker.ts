@@ -36,7 +36,14 @@ native._PostgresMainLoopOnce = () => {
 };
 
 /** Replies come in small pieces. They are gathered in the same memory each time, as fresh memory is slow. */
-const scratch = Buffer.alloc(2 ** 21);
+const scratch = new Uint8Array(2 ** 21);
+
+/** More room for a long reply. Nobody fills it with zeros first, so what is not used of it takes no time. */
+function enlarge(gathered: Uint8Array, size: number, least: number): Uint8Array<ArrayBuffer> {
+  const larger = Buffer.allocUnsafeSlow(2 * least);
+  larger.set(gathered.subarray(0, size));
+  return larger;
+}
 
 parentPort?.on('message', async (request: Uint8Array) => {
   if (request[0] === TERMINATE) {
@@ -47,11 +54,13 @@ parentPort?.on('message', async (request: Uint8Array) => {
   let gathered = scratch;
   let size = 0;
   const onRawData = (data: Uint8Array) => {
-    if (size + data.length > gathered.length) gathered = Buffer.concat([gathered], 2 * (size + data.length));
+    if (size + data.length > gathered.length) gathered = enlarge(gathered, size, size + data.length);
     gathered.set(data, size);
     size += data.length;
+    // The work is done when its result is on the way. Interrupted now, it would only be done again.
+    if (data.length > scratch.length) forgetInterruption(shared);
   };
   await engine.execProtocolRawStream(request, { onRawData });
-  const reply = new Uint8Array(gathered.subarray(0, size));
+  const reply = gathered === scratch ? scratch.slice(0, size) : gathered.subarray(0, size);
   parentPort?.postMessage(reply, [reply.buffer]);
 });

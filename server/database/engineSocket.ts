@@ -39,7 +39,9 @@ export class EngineSocket extends Duplex {
       workerData: { folder: this.folder, shared: this.shared },
       resourceLimits: { stackSizeMb: STACK_MEGABYTES },
     });
-    this.#worker.on('message', (reply: Uint8Array) => this.push(Buffer.from(reply.buffer)));
+    this.#worker.on('message', (reply: Uint8Array) =>
+      this.push(Buffer.from(reply.buffer, reply.byteOffset, reply.length)),
+    );
     this.#worker.on('error', (error) => this.destroy(error));
     this.#worker.on('exit', () => this.destroy());
     this.emit('connect');
