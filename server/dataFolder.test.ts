@@ -1,4 +1,5 @@
-import { mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { mkdir, mkdtemp, readdir, rename, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
@@ -34,6 +35,20 @@ describe.skipIf(TEST_POSTGRES)('the data folder of the embedded database', { tim
     expect(await readdir(join(dataDir, 'stray-files'))).toHaveLength(1);
     const { address } = await restart(() => rm(database, { recursive: true }).then(() => rename(backup, database)));
     expect(await (await media(actAt(address, ada)).download(`${ada.id}/photo.png`)).data?.text()).toBe('pixels');
+  });
+
+  test('the upload of an import that never began goes, and that of a waiting one stays', async () => {
+    const ada = await (await restart()).signUp('ada@example.com');
+    const [lost, waiting] = [randomUUID(), randomUUID()];
+    await ada.client.from('imports').insert({ id: waiting, file_name: 'export.zip', status: 'queued' });
+    const imports = join(dataDir, 'imports');
+    await restart(async () => {
+      for (const id of [lost, waiting]) {
+        await mkdir(join(imports, id), { recursive: true });
+        await utimes(join(imports, id), 0, 0);
+      }
+    });
+    expect(await readdir(imports)).toEqual([waiting]);
   });
 
   test('a backup that has dropped the empty folders opens', async () => {

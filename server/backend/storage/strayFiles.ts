@@ -5,6 +5,9 @@ import type { ServerContext } from '../../context';
 /** No upload of another process takes this long. */
 const UPLOAD_AGE_MS = 24 * 3_600_000;
 
+const isOld = async (path: string) =>
+  Date.now() - ((await stat(path).catch(() => null))?.mtimeMs ?? Date.now()) > UPLOAD_AGE_MS;
+
 const namesIn = (folder: string) => readdir(folder).catch(() => []);
 
 /** Another process that starts at the same time may have been faster. */
@@ -18,8 +21,7 @@ function ignoreMissing(error: unknown): void {
  */
 export async function sortStrayFiles({ dataDir, database, log }: ServerContext): Promise<void> {
   const [files, strays, uploads] = [join(dataDir, 'files'), join(dataDir, 'stray-files'), join(dataDir, 'uploads')];
-  const isAbandoned = async (path: string) =>
-    database.isEmbedded || Date.now() - ((await stat(path).catch(() => null))?.mtimeMs ?? Date.now()) > UPLOAD_AGE_MS;
+  const isAbandoned = async (path: string) => database.isEmbedded || (await isOld(path));
   const move = async (name: string, from: string, to: string) => {
     await mkdir(to, { recursive: true, mode: 0o700 });
     await rename(join(from, name), join(to, name)).catch(ignoreMissing);
@@ -40,5 +42,15 @@ export async function sortStrayFiles({ dataDir, database, log }: ServerContext):
   // Leftovers of interrupted uploads, which were never confirmed as stored.
   for (const name of await namesIn(uploads)) {
     if (await isAbandoned(join(uploads, name))) await rm(join(uploads, name), { recursive: true, force: true });
+  }
+  // Exports whose import was cut off before it was queued.
+  const imports = join(dataDir, 'imports');
+  const queued = await database.asService((sql) =>
+    sql.query<{ id: string }>(`select id from talvo_mindra.imports where status in ('queued', 'processing')`),
+  );
+  const awaited = new Set(queued.map(({ id }) => id));
+  for (const id of await namesIn(imports)) {
+    if (!awaited.has(id) && (await isOld(join(imports, id))))
+      await rm(join(imports, id), { recursive: true, force: true });
   }
 }
