@@ -128,6 +128,8 @@ async function endImport(
 
 async function failImport(context: ServerContext, settings: ImportSettings, error: unknown): Promise<void> {
   const reason = archiveFault(error) ?? 'The server could not store the import.';
+  // First, because on a full disk the database takes nothing until there is room again.
+  await rm(importFolder(context, settings.importId), { recursive: true, force: true });
   try {
     await removeImported(context, settings);
   } catch (cause) {

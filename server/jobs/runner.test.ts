@@ -64,6 +64,18 @@ test('a failing run is tried again later, and reported after its last try', asyn
   expect([run.mock.calls.length, onFailure.mock.calls.length]).toEqual([2, 1]);
 });
 
+test('a failure that cannot be reported yet is reported later', async () => {
+  const run = vi.fn(() => Promise.reject(new Error('no luck')));
+  const onFailure = vi.fn(async () => {}).mockRejectedValueOnce(new Error('The disk is full.'));
+  const runner = await start({ name: 'report', maxAttempts: 1, run, onFailure });
+  await enqueue('report');
+  for (let tries = 0; tries < 3; tries += 1) {
+    await runner.drain();
+    clockAhead += 60_000;
+  }
+  expect([run.mock.calls.length, onFailure.mock.calls.length]).toEqual([1, 2]);
+});
+
 test('closing stops a run, and the next start takes it up without counting a try', async () => {
   const attempts: number[] = [];
   const first = await start({

@@ -128,9 +128,13 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
       if (closing.signal.aborted) return release(run, attempts - 1, 0);
       log.error(`The job ${job.name} failed (try ${attempts})`, error);
       if (attempts < maxAttempts) return release(run, attempts, FIRST_RETRY_MS * 2 ** (attempts - 1));
-      await job
-        .onFailure?.(context, payload, error)
-        .catch((cause) => log.error(`${job.name}: onFailure failed`, cause));
+      try {
+        await job.onFailure?.(context, payload, error);
+      } catch (cause) {
+        log.error(`${job.name}: onFailure failed`, cause);
+        // Such as on a full disk. Whoever waits for the result would otherwise wait for good.
+        return release(run, attempts, FIRST_RETRY_MS * 2 ** (attempts - 1));
+      }
     }
     await database.asService(async (sql) => {
       await sql.query('delete from jobs.queue where id = $1 and claimed_by = $2', [run.id, runnerId]);

@@ -373,6 +373,30 @@ it('takes back what it had stored when it fails', async () => {
   expect(await leftInFolder()).toEqual([]);
 });
 
+it('gives up its room on a full disk, and says that it failed once that can be stored', async () => {
+  let [freeBytes, clockAhead] = [2 ** 40, 0];
+  const full = await startTestServer({ freeBytes: () => freeBytes, now: () => new Date(Date.now() + clockAhead) });
+  try {
+    const user = await newUser(full);
+    const { importId } = await (await upload(user, zipOf(page(1, 'words')), full)).json();
+    freeBytes = 100 * 2 ** 20;
+    const tryAgain = async () => {
+      clockAhead += 60_000;
+      await full.jobs.drain();
+    };
+    for (let tries = 0; tries < 3; tries += 1) await tryAgain();
+    expect(await readdir(join(full.dataDir, 'imports'))).toEqual([]);
+    freeBytes = 2 ** 40;
+    await tryAgain();
+    expect(await user.send('GET', `/v1/import/status/${importId}`)).toMatchObject({
+      status: 'failed',
+      error_message: expect.stringContaining('Nothing was imported.'),
+    });
+  } finally {
+    await full.close();
+  }
+});
+
 it('goes on after a restart, and makes each page once', async () => {
   const dataDir = join(server.dataDir, 'restarted');
   const first = await startTestServer({ dataDir });
