@@ -144,6 +144,7 @@ export const importJob: Job = {
   name: 'import',
   // Somebody's export can take hours.
   concurrency: 2,
+  takesTurns: true,
   async run(context, { payload, signal }) {
     const settings = importSettings.parse(payload);
     const [started] = await context.database.asUser(callerOf(settings), (sql) =>

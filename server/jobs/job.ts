@@ -20,6 +20,8 @@ export interface Job {
   maxAttempts?: number;
   /** How many runs one process does at once; 1 unless given. Only one of them is of the `userId` in their payloads. */
   concurrency?: number;
+  /** For runs that take minutes: the account whose turn was longest ago comes next, however many runs others queued. */
+  takesTurns?: boolean;
   /** Called when the last try has failed, to tell whoever waits for the result. */
   onFailure?(context: ServerContext, payload: JsonRecord, error: unknown): Promise<void>;
 }

@@ -76,6 +76,14 @@ test('a failure that cannot be reported yet is reported later', async () => {
   expect([run.mock.calls.length, onFailure.mock.calls.length]).toEqual([1, 2]);
 });
 
+test('accounts take turns, also when one has queued many short runs', async () => {
+  const seen: unknown[] = [];
+  for (const userId of ['eve', 'eve', 'eve', 'ada']) await enqueue('turns', { payload: { userId } });
+  const run: Job['run'] = async (_, { payload }) => void seen.push(payload.userId);
+  await (await start({ name: 'turns', takesTurns: true, run })).drain();
+  expect(seen).toEqual(['eve', 'ada', 'eve', 'eve']);
+});
+
 test('closing stops a run, and the next start takes it up without counting a try', async () => {
   const attempts: number[] = [];
   const first = await start({

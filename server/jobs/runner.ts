@@ -9,6 +9,8 @@ const CLAIM_SECONDS = 30;
 /** The longest sleep: claims are renewed, and those of dead processes found, at this pace. */
 const POLL_MS = 5000;
 const FIRST_RETRY_MS = 5000;
+/** So many accounts are remembered for a job, so that those whose turn was last wait for the others. */
+const REMEMBERED_TURNS = 100;
 
 export interface JobRunner {
   /** Runs everything that is due and resolves when nothing runs here any more. */
@@ -28,6 +30,7 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
   const runnerId = generateUuid();
   const closing = new AbortController();
   const running = new Map<number, { job: Job; done: Promise<void> }>();
+  const turns = new Map<Job, string[]>();
   let polling = Promise.resolve();
   let isPrepared = false;
   let isPollQueued = false;
@@ -46,10 +49,16 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
              where other.name = run.name and other.key = run.key and other.claimed_until >= now())
            and coalesce(payload ->> 'userId' <> all (array(select other.payload ->> 'userId' from jobs.queue other
              where other.name = $1 and other.claimed_until >= now() and other.payload ? 'userId')), true)
-         order by run_at, id limit 1 for update skip locked)
+         order by ${job.takesTurns ? "coalesce(array_position($5::text[], payload ->> 'userId'), 0)," : ''} run_at, id
+         limit 1 for update skip locked)
        returning id, payload, attempts`,
-      [job.name, runnerId, CLAIM_SECONDS, now()],
+      [job.name, runnerId, CLAIM_SECONDS, now(), ...(job.takesTurns ? [turns.get(job) ?? []] : [])],
     );
+    const userId = run?.payload.userId;
+    if (job.takesTurns && typeof userId === 'string') {
+      const others = (turns.get(job) ?? []).filter((other) => other !== userId);
+      turns.set(job, [...others, userId].slice(-REMEMBERED_TURNS));
+    }
     return run;
   }
 

@@ -96,6 +96,7 @@ function finish(
 export const transcribeRecording: Job = {
   name: TRANSCRIBE_JOB,
   concurrency: 2,
+  takesTurns: true,
   async run(context, { payload, signal }) {
     const { pageId, ...caller } = payloadSchema.parse(payload);
     const recording = await context.database.asUser(caller, (sql) => findPending(sql, pageId));
