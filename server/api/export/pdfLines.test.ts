@@ -31,3 +31,13 @@ it.each([
 ])('%s', (_, text, width, lines) => {
   expect(linesOf(text, width)).toEqual(lines);
 });
+
+it('never measures a word of megabytes as a whole, which takes gigabytes', () => {
+  let longest = 0;
+  const measure = ({ text }: { text: string }) => {
+    longest = Math.max(longest, text.length);
+    return text.length;
+  };
+  expect(breakLines([{ text: 'a'.repeat(50_000) }], { width: 100, measure })).toHaveLength(500);
+  expect(longest).toBeLessThan(5000);
+});

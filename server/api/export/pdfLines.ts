@@ -25,6 +25,9 @@ const bidi = bidiFactory();
 /** A character with the accents or vowel points on it. */
 const LETTER = /.\p{M}*/gsu;
 
+/** No line takes a word of so many letters. To measure one of megabytes as a whole takes gigabytes. */
+const MAX_WORD_LENGTH = 1000;
+
 const RIGHT_TO_LEFT = /[\u0590-\u08ff\u200f\u202b\u202e\u2067\ufb1d-\ufdff\ufe70-\ufefc]/;
 
 export const hasRightToLeft = (text: string) => RIGHT_TO_LEFT.test(text);
@@ -99,7 +102,8 @@ export function breakLines<Styled extends Stretch>(
 
   for (const { position, required, substring } of new LineBreaker(text)) {
     const start = position - substring.length;
-    if (widthOf(start, trimmedEnd(start, position)) <= width) add(start, position);
+    if (substring.length <= MAX_WORD_LENGTH && widthOf(start, trimmedEnd(start, position)) <= width)
+      add(start, position);
     else {
       for (const { index, 0: letter } of substring.matchAll(LETTER)) add(start + index, start + index + letter.length);
     }
