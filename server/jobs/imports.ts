@@ -1,4 +1,4 @@
-import { readFile, rm } from 'node:fs/promises';
+import { readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { bucketName } from '../../src/shared/buckets';
 import { chunksOf } from '../../src/shared/chunks';
@@ -7,7 +7,9 @@ import {
   type ImportSettings,
   importFolder,
   importSettings,
+  readingLimitMs,
   storageFolder,
+  UPLOAD_NAME,
 } from '../api/import/importSettings';
 import type sliceExport from '../api/import/sliceExport.worker';
 import { type Slice, sliceName } from '../api/import/slices';
@@ -18,7 +20,6 @@ import { runInWorker } from '../workers/runInWorker';
 import type { Job } from './job';
 
 const MEDIA = bucketName('media');
-const DEADLINE_MS = 6 * 3600_000;
 /** Even a slow disk takes the largest file within this time. Some made-up pages would take days to read. */
 const LONGEST_SLICE_MS = 30 * 60_000;
 const NAMED_PROBLEMS = 20;
@@ -47,10 +48,11 @@ async function storeExport(context: ServerContext, settings: ImportSettings, fir
       .then(() => (signal.aborted ? undefined : storeStagedSlice(context, settings, Number(index))))
       .catch((error) => failed.abort(error));
   };
-  const args: Parameters<typeof sliceExport> = [importFolder(context, settings.importId), settings];
+  const folder = importFolder(context, settings.importId);
+  const args: Parameters<typeof sliceExport> = [folder, settings];
   const problems = await runInWorker<typeof sliceExport>('sliceExport', args, {
     userId: settings.userId,
-    timeoutMs: DEADLINE_MS,
+    timeoutMs: readingLimitMs((await stat(join(folder, UPLOAD_NAME))).size),
     signal,
     silenceMs: LONGEST_SLICE_MS,
     onProgress,

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { z } from 'zod';
 import type { ServerContext } from '../../context';
+import { MEGABYTE } from '../../http/body';
 
 export const importSettings = z.object({
   importId: z.uuid(),
@@ -23,6 +24,11 @@ export const importFolder = ({ dataDir }: ServerContext, importId: string) => jo
 export const storageFolder = ({ userId, importId }: ImportSettings) => `${userId}/imports/${importId}`;
 
 export const UPLOAD_NAME = 'upload.zip';
+
+const MINUTE_MS = 60_000;
+
+/** Exports are read in a tenth of this. A small archive made to be slow would hold up everybody's imports for hours. */
+export const readingLimitMs = (uploadBytes: number) => Math.min(360, 2 + 2 * (uploadBytes / MEGABYTE)) * MINUTE_MS;
 
 /** The sentence for an error that is the archive's own fault; of a worker's errors only name and message arrive. */
 export function archiveFault(error: unknown): string | null {

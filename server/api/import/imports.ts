@@ -11,7 +11,7 @@ import { importJob } from '../../jobs/imports';
 import { enqueueJob } from '../../jobs/job';
 import { runInWorker } from '../../workers/runInWorker';
 import { type ApiEnv, ApiFailure } from '../frame';
-import { archiveFault, type ImportSettings, importFolder, UPLOAD_NAME } from './importSettings';
+import { archiveFault, type ImportSettings, importFolder, readingLimitMs, UPLOAD_NAME } from './importSettings';
 import type inspectExport from './inspectExport.worker';
 import type { ExportCounts } from './inspectExport.worker';
 
@@ -54,7 +54,7 @@ export function imports(context: ServerContext): Hono<ApiEnv> {
         await rename(upload.path, join(folder, UPLOAD_NAME));
         const counts = await runInWorker<typeof inspectExport>('inspectExport', [folder], {
           userId: caller.userId,
-          timeoutMs: INSPECTION_MS,
+          timeoutMs: Math.min(INSPECTION_MS, readingLimitMs(upload.size)),
         });
         return c.json(await database.asUser(caller, (sql) => queueImport(sql, request, counts)), 202);
       } catch (error) {
