@@ -1,12 +1,15 @@
 import { inflateSync } from 'node:zlib';
 import { strFromU8, unzipSync } from 'fflate';
 import { extractText } from 'unpdf';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { parseCsvText } from '../../../src/database/engine/transfer/csvText';
 import type { PageRecord } from '../../../src/shared/records';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
+import { runInWorker, WorkerLimitError } from '../../workers/runInWorker';
 import type { Part } from './document';
 import { toPdf } from './pdf';
+
+vi.mock(import('../../workers/runInWorker'), { spy: true });
 
 let server: TestServer;
 let anna: TestUser;
@@ -425,6 +428,14 @@ it('keeps what a toggle holds below it, and begins no list with an indent', asyn
     '- Wash',
     '- Dry',
   ]);
+});
+
+it('says so when a page takes too much to be written as a PDF', async () => {
+  const { id } = await send('POST', '/v1/pages', { title: 'Long' });
+  vi.mocked(runInWorker).mockRejectedValueOnce(new WorkerLimitError('This needs too much memory and was stopped.'));
+  const reply = await anna.api(`/v1/pages/${id}/export?format=pdf`);
+  const error = expect.stringContaining('Choose Markdown or HTML');
+  expect([reply.status, await reply.json()]).toMatchObject([422, { error }]);
 });
 
 it('refuses an archive of more text than the memory can hold, and still exports its first page', async () => {

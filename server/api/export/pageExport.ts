@@ -14,7 +14,7 @@ import type { Caller } from '../../database/database';
 import { runInWorker } from '../../workers/runInWorker';
 import { takeTurn } from '../../workers/timeSlices';
 import { storedFile } from '../files/mediaDownload';
-import type { ApiEnv } from '../frame';
+import { type ApiEnv, ApiFailure } from '../frame';
 import { toPage } from '../pages/blockRecords';
 import { type Links, type PageHead, type Part, toHead, toParts } from './document';
 import { accessOf, type ExportedPages, isPrinted, readExportedPages } from './exportedPages';
@@ -147,7 +147,14 @@ class Exporter {
     }
     if (this.format !== 'pdf') return texts;
     const options = { ...this.#workerOptions, timeoutMs: WORKER_TIMEOUT_MS * documents.length };
-    return runInWorker<typeof writePdfs>('writePdf', [documents], options);
+    return runInWorker<typeof writePdfs>('writePdf', [documents], options).catch((error) => {
+      this.context.log.error('A PDF could not be written', error);
+      throw new ApiFailure(
+        422,
+        'The PDF could not be written, as the text is too long or too unusual. Choose Markdown or HTML.',
+        'pdf_failed',
+      );
+    });
   }
 
   /** The file of a text format, or what a thread needs to write a PDF. */
