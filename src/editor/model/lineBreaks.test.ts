@@ -6,6 +6,8 @@ it.each([
   ['joined to the one before', 'a:one b:two', 'b 2', 'a:onetwo', 'a 5'],
   ['joined and added to', 'a:one b:two', 'b 3', 'a:one-two', 'a 7'],
   ['joined and written on', 'a:one b:two', 'b 2', 'a:onetwo-more', 'a 5'],
+  ['joined and split again', 'a:one b:two', 'b 2', 'a:on x:etwo', 'x 3'],
+  ['joined to the line above an empty one', 'a:one b: c:two', 'c 2', 'a:onetwo b:', 'a 5'],
   ['removed', 'a:one b:two c:three', 'b 1', 'a:one c:three', 'a 3'],
   ['split before the caret', 'a:onetwo b:three', 'a 6', 'a:one x:two b:three', 'x 3'],
   ['split before the caret and written on', 'a:onetwo b:three', 'a 5', 'a:one-more x:two b:three', 'x 2'],

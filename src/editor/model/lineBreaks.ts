@@ -95,27 +95,28 @@ export function followLineBreaks(common: Blocks, ours: Blocks, theirs: Blocks): 
 export function followCaret(
   before: EditorBlock[],
   after: EditorBlock[],
-  { blockId, start: offset }: BlockTextSelection,
+  { blockId, start }: BlockTextSelection,
 ): BlockTextSelection | null {
-  const [was, is] = [findBlockPlace(before, blockId), findBlockPlace(after, blockId)];
+  const was = findBlockPlace(before, blockId);
   if (!was || !isLine(was.block)) return null;
-  const text = textOf(was.block);
-  if (is) {
-    const next = findRest(is.siblings, is.block, ({ id }) => !findBlockPlace(before, id));
-    const first = textOf(is.block);
-    if (!next || !isWholeIn(text, first + textOf(next))) return null;
-    const behind = shiftOffset(offset, text, first + textOf(next)) - first.length;
-    return behind > 0 ? caretAt(next.id, behind) : null;
+  const lines = was.siblings.slice(0, was.siblings.indexOf(was.block) + 1);
+  const isKept = findBlockPlace(after, blockId) !== null;
+  let earlier = '';
+  for (const line of isKept ? [was.block] : lines.toReversed()) {
+    earlier = textOf(line) + earlier;
+    const place = findBlockPlace(after, line.id);
+    if (!place) continue;
+    const first = textOf(place.block);
+    // Nothing was joined to a line that is as it was, but an empty one may stand before the line that was joined.
+    if (!isKept && first !== '' && first === textOf(line)) break;
+    const next = findRest(place.siblings, place.block, ({ id }) => !findBlockPlace(before, id));
+    const later = first + (next ? textOf(next) : '');
+    if (!isWholeIn(earlier, later)) continue;
+    const offset = shiftOffset(earlier.length - textOf(was.block).length + start, earlier, later);
+    if (next && offset > first.length) return caretAt(next.id, offset - first.length);
+    return isKept ? null : caretAt(line.id, offset);
   }
-  const above = was.siblings.slice(0, was.siblings.indexOf(was.block));
-  const place = above.findLast(({ id }) => findBlockPlace(after, id));
-  const joined = place && findBlockPlace(after, place.id)?.block;
-  if (!joined) return null;
-  const start = above.slice(above.indexOf(place)).map(textOf).join('');
-  return caretAt(
-    joined.id,
-    isWholeIn(start + text, textOf(joined))
-      ? shiftOffset(start.length + offset, start + text, textOf(joined))
-      : textOf(joined).length,
-  );
+  const above = isKept ? undefined : lines.findLast(({ id }) => findBlockPlace(after, id));
+  const end = above && findBlockPlace(after, above.id)?.block;
+  return end ? caretAt(end.id, textOf(end).length) : null;
 }
