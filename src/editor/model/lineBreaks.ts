@@ -55,7 +55,7 @@ export function followLineBreaks(common: Blocks, ours: Blocks, theirs: Blocks): 
   const isNew = ({ id }: EditorBlock) => !known?.has(id) && !sides.every((side) => side.has(id));
 
   for (let at = 0; at < (versions[0]?.length ?? 0); at += 1) {
-    const [before, line] = [versions[0]?.[at - 1], versions[0]?.[at]];
+    const line = versions[0]?.[at];
     if (!isLine(line)) continue;
     const text = textOf(line);
     if (sides.every((side) => side.has(line.id))) {
@@ -75,17 +75,26 @@ export function followLineBreaks(common: Blocks, ours: Blocks, theirs: Blocks): 
         if (!kept || blocks.includes(split.next)) return blocks;
         return splitLine(blocks, line.id, shiftOffset(split.offset, text, textOf(kept)), split.next);
       });
-    } else if (isLine(before) && text !== '') {
-      const isJoinable = sides.every((side, index) => {
-        const first = side.get(before.id);
-        if (!isLine(first) || side.has(line.id)) return isLine(first);
-        const next = findRest(versions[index + 1] ?? [], first, isNew);
-        return isWholeIn(textOf(before) + text, textOf(first) + (next ? textOf(next) : ''));
-      });
-      if (!isJoinable) continue;
-      followOn((blocks) => joinLines(blocks, before.id, line.id));
+    } else if (text !== '') {
+      const isJoinedTo = (before: EditorBlock) =>
+        sides.every((side, index) => {
+          const first = side.get(before.id);
+          if (!isLine(first) || side.has(line.id)) return isLine(first);
+          const next = findRest(versions[index + 1] ?? [], first, isNew);
+          return isWholeIn(textOf(before) + text, textOf(first) + (next ? textOf(next) : ''));
+        });
+      // An empty line of the other side may have come between the two.
+      let above = at - 1;
+      let before = versions[0]?.[above];
+      while (isLine(before) && textOf(before) === '' && !isJoinedTo(before)) {
+        above -= 1;
+        before = versions[0]?.[above];
+      }
+      if (!isLine(before) || !isJoinedTo(before)) continue;
+      const { id } = before;
+      followOn((blocks) => joinLines(blocks, id, line.id));
       // Behind the words that it has now, the line before may be split.
-      at -= 2;
+      at = above - 1;
     }
   }
   return versions;

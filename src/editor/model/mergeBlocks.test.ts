@@ -80,6 +80,7 @@ describe('two versions of a page', () => {
       'a:one x:two3',
       'a:one x:two3-4',
     ],
+    ['a line was joined over an empty one there', 'a b: c:3', 'a b: c:3-4', 'a:a3 b:', 'a:a3-4 b:'],
     ['neighbors were joined on both sides', 'a b c d', 'a b:bc-1 d:2-d', 'a:ab c:cd-3', 'a:abc-12-d-3'],
     ['a line was split twice, once on each side', 'a:123456', 'a:12 x:3-456', 'a:1234 y:56-7', 'a:12 x:3-4 y:56-7'],
     ['the same lines were joined, and both wrote on', 'a:1 b:two c:3', 'a:1two3-4', 'a:1two-x3', 'a:1two-x3-4'],
