@@ -3,6 +3,7 @@ import type { Caller } from '../../database/database';
 import { freshAccessToken } from './chatGptTokens';
 import { listCredentials, readCredential } from './credentialStore';
 import { missingCredential } from './providerFailures';
+import { providerFetch } from './providerFetch';
 import { type Connection, PROVIDER_IDS, type ProviderId, SERVICES, type ServiceId, urlSettingOf } from './providers';
 
 export async function hasCredential(context: ServerContext, caller: Caller, service: ServiceId): Promise<boolean> {
@@ -20,7 +21,11 @@ export async function connect(context: ServerContext, caller: Caller, service: S
   const credential = await readCredential(context, caller.userId, service);
   if (!credential) throw missingCredential(service);
   const customUrl = context.settings[urlSettingOf(service)]?.trim().replace(/\/+$/, '');
-  const address = { baseURL: customUrl || SERVICES[service].publicUrl, isCustom: Boolean(customUrl) };
+  const address = {
+    baseURL: customUrl || SERVICES[service].publicUrl,
+    isCustom: Boolean(customUrl),
+    fetch: providerFetch,
+  };
   if (service !== 'openai-codex') return { ...address, apiKey: credential.secret, headers: {} };
   return {
     ...address,

@@ -31,7 +31,7 @@ export async function fetchModels(
 ): Promise<ListedModel[]> {
   const { authHeaders, modelsPath = '/models' } = MODEL_PROVIDERS[provider];
   const headers = authHeaders?.(connection.apiKey) ?? { Authorization: `Bearer ${connection.apiKey}` };
-  const reply = await fetch(connection.baseURL + modelsPath, { headers, signal });
+  const reply = await connection.fetch(connection.baseURL + modelsPath, { headers, signal });
   if (!reply.ok) throw await failureOfReply(provider, connection, reply);
   const { data, models } = listReply.parse(await reply.json());
   const listed = (data ?? models ?? [])

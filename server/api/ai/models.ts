@@ -228,7 +228,12 @@ export function transcribe(
     body.set('model', model);
     body.set('file', new Blob([new Uint8Array(audio)], { type: mimeType }), fileName);
     const headers = { Authorization: `Bearer ${connection.apiKey}` };
-    const reply = await fetch(`${connection.baseURL}/audio/transcriptions`, { method: 'POST', headers, body, signal });
+    const reply = await connection.fetch(`${connection.baseURL}/audio/transcriptions`, {
+      method: 'POST',
+      headers,
+      body,
+      signal,
+    });
     if (!reply.ok) throw await failureOfReply(provider, connection, reply);
     return z
       .object({ text: z.string() })

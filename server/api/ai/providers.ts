@@ -6,6 +6,8 @@ export interface Connection {
   apiKey: string;
   baseURL: string;
   headers: Record<string, string>;
+  /** Reads replies within limits. */
+  fetch: typeof fetch;
   /** The address comes from a setting, and may be any compatible server. */
   isCustom: boolean;
 }

@@ -34,7 +34,7 @@ export function speech(context: ServerContext): Hono<ApiEnv> {
     const provider = 'elevenlabs';
     const call = { provider, model: voiceId, purpose: 'speech', signal: c.req.raw.signal, timeoutMs: 120_000 } as const;
     const audio = await callProvider(context, c.get('caller'), call, async (connection, signal) => {
-      const reply = await fetch(`${connection.baseURL}/text-to-speech/${voiceId}`, {
+      const reply = await connection.fetch(`${connection.baseURL}/text-to-speech/${voiceId}`, {
         method: 'POST',
         headers: { 'xi-api-key': connection.apiKey, 'Content-Type': 'application/json' },
         body: JSON.stringify({ text: spokenText(text), voice_settings: { stability, similarity_boost: similarity } }),
