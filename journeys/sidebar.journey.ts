@@ -41,11 +41,15 @@ test('a teamspace takes a page with its subpage, and a long section shows ten pa
   await expect(rowsOf('private')).toHaveCount(12);
 });
 
-test('a page made with "+" stays among the recent ones', async ({ page, person }) => {
+test('a double click on "+" makes one page, which stays among the recent ones', async ({ page, person }) => {
   const sidebar = page.getByRole('complementary', { name: 'Sidebar' });
   const recent = sidebar.locator('[data-row^="recent"]');
-  await sidebar.getByRole('button', { name: 'Create first page' }).click();
-  await page.getByLabel('Page title').fill('Field notes');
+  await sidebar.getByRole('button', { name: 'Add a page' }).dblclick();
+  await expect(page.getByLabel('Page title')).toBeFocused();
+  // The second press of a slower double click comes when the page is there, and the sidebar has moved.
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  await page.keyboard.type('Field notes');
   await expect(recent).toHaveText(['Field notes']);
   const stored = () => person.api<PageRecord[]>('/v1/pages?types=database_row&openedOnly=true');
   await expect.poll(async () => (await stored()).map(({ title }) => title)).toEqual(['Field notes']);

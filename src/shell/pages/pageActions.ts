@@ -10,6 +10,7 @@ import { mergePageCover, withoutFlatCover } from '../../shared/coverRules';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import type { JsonRecord, PageRecord } from '../../shared/records';
+import { singleFlight } from '../../shared/singleFlight';
 import { extractTitle } from '../../shared/titles';
 import { holdChange, holdEdits, releaseChange, withHeldChanges } from './heldChanges';
 import { HOME_DATABASE_REFUSAL, isHomeDatabase } from './homeDatabase';
@@ -163,12 +164,18 @@ interface NewPagePlace {
   teamspaceId?: string | null;
 }
 
-/** Creates an empty page where the person asked for it and opens it. With no other place it joins the home database. */
-export function createPageAt({ parentId = null, teamspaceId }: NewPagePlace = {}): Promise<PageRecord | null> {
-  const team = teamspaceId === undefined ? (findPage(parentId)?.teamspace_id ?? null) : teamspaceId;
-  const fields: JsonRecord = { title: 'New Page', type: 'page', parentId, teamspaceId: team };
-  return createAndOpenPage(parentId || team ? fields : inHomeDatabase(fields));
-}
+/**
+ * Creates an empty page where the person asked for it and opens it. With no other place it joins the home database.
+ * Asking again for the same place while it is being created makes no second one.
+ */
+export const createPageAt = singleFlight(
+  ({ parentId = null, teamspaceId }: NewPagePlace): Promise<PageRecord | null> => {
+    const team = teamspaceId === undefined ? (findPage(parentId)?.teamspace_id ?? null) : teamspaceId;
+    const fields: JsonRecord = { title: 'New Page', type: 'page', parentId, teamspaceId: team };
+    return createAndOpenPage(parentId || team ? fields : inHomeDatabase(fields));
+  },
+  ({ parentId, teamspaceId }) => parentId ?? teamspaceId ?? null,
+);
 
 async function inHomeDatabase(fields: JsonRecord): Promise<JsonRecord | null> {
   try {

@@ -12,6 +12,7 @@ import type { PageRecord } from '../../shared/records';
 import { followSelectedPage } from './breadcrumbs';
 import {
   connectOpenPages,
+  createPageAt,
   handleMovePage,
   handlePageSelect,
   handlePageUpdate,
@@ -265,6 +266,16 @@ describe('what is done here', () => {
     open('a');
     expect(PageService.markPageOpened).toHaveBeenCalledTimes(2);
     expect(getLastOpenedAt(findPage('a') ?? samplePage('a'))).toBe(Date.now());
+  });
+
+  it('is made once in a place, however often it is asked for meanwhile', async () => {
+    await load([samplePage('a'), samplePage('b')]);
+    const create = vi.spyOn(PageService, 'createPage').mockImplementation(async () => samplePage('new'));
+    const made = ['a', 'a', 'b'].map((parentId) => createPageAt({ parentId }));
+    await Promise.all(made);
+    expect(create.mock.calls.map(([fields]) => fields?.parentId)).toEqual(['a', 'b']);
+    await createPageAt({ parentId: 'a' });
+    expect(create).toHaveBeenCalledTimes(3);
   });
 
   it('never deletes the home database', async () => {

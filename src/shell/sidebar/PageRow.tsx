@@ -2,6 +2,7 @@ import { type MouseEvent, memo } from 'react';
 import { watchScreen } from '../../core/app/historyNavigation';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { cx } from '../../kit/cx';
+import { makesOne } from '../../kit/keys';
 import { closeSidebarOnPhone } from '../frame/frameStore';
 import { handleToggleFavorite, isPageFavorite, openPage, type SectionId, usePage } from '../pages';
 import styles from './PageRow.module.css';
@@ -103,6 +104,7 @@ export const PageRow = memo(function PageRow(row: PageRowProps) {
           aria-label="Add sub-page"
           title="Add sub-page"
           tabIndex={tabIndex}
+          {...makesOne}
           onClick={() => addSubPage(sectionId, pageId)}
         >
           {addIcon}

@@ -1,5 +1,6 @@
 import { useCallback, useMemo } from 'react';
 import { Button } from '../../kit/Button';
+import { makesOne } from '../../kit/keys';
 import { StateLine } from '../../kit/States';
 import { createPageAt, refreshWorkspace, SECTION_LIMIT, type SectionId, usePagesStatus, usePageTree } from '../pages';
 import { LazyRows } from './LazyRows';
@@ -27,7 +28,7 @@ function EmptyRows({ onCreate }: { onCreate: () => void }) {
   return (
     <div className={styles.note} data-empty>
       <p>No pages yet.</p>
-      <Button variant="ghost" size="sm" className={styles.action} onClick={onCreate}>
+      <Button variant="ghost" size="sm" className={styles.action} {...makesOne} onClick={onCreate}>
         Create first page
       </Button>
     </div>
