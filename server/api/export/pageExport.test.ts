@@ -218,6 +218,16 @@ it('puts right-to-left words and their numbers in order, and loses no line of a 
   expect(text.replace(/\s+/g, ' ')).toBe(`T ${sentence} ${cell.replaceAll('\n', ' ')}`);
 });
 
+it('repeats the header of a table on every page, unless it would fill the page', async () => {
+  const firstWordsOfPages = async (header: string) => {
+    const rows = [[header], ...Array.from({ length: 100 }, (_, row) => [`Row ${row}`])];
+    const pdf = new Uint8Array(await toPdf({ title: 'T' }, [{ kind: 'table', rows }], new Map()));
+    return (await extractText(pdf)).text.map((page) => page.match(/Name|Row/)?.[0]);
+  };
+  expect(await firstWordsOfPages('Name')).toEqual(['Name', 'Name', 'Name']);
+  expect(await firstWordsOfPages(`Name${'\n'.repeat(30)}`)).toEqual(['Name', 'Row', 'Row']);
+});
+
 it("carries a page's icon and cover in every format, and nothing that only poses as a color", async () => {
   const create = (icon: string, cover: object) =>
     send('POST', '/v1/pages', { title: 'Trip', icon, metadata: { cover } });

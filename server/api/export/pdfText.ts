@@ -63,9 +63,11 @@ export function drawLine(pdf: Pdf, line: TextLine, top: number, { left, width, s
   }
 }
 
-/** Begins a new page unless so much still fits on this one. */
-export function makeRoom(pdf: Pdf, height: number): void {
-  if (pdf.y + height > pdf.page.maxY() && pdf.y > pdf.page.margins.top) pdf.addPage();
+/** Begins a new page unless so much still fits on this one. True when it did. */
+export function makeRoom(pdf: Pdf, height: number): boolean {
+  const isNeeded = pdf.y + height > pdf.page.maxY() && pdf.y > pdf.page.margins.top;
+  if (isNeeded) pdf.addPage();
+  return isNeeded;
 }
 
 /** Writes lines one below the other. `beside` draws what belongs to a line, on the page that the line lands on. */
