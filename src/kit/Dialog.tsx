@@ -18,6 +18,8 @@ interface DialogContentProps extends ComponentProps<typeof Primitive.Popup> {
   closeLabel?: string;
   /** False for a dialog that brings its own way to close. */
   showClose?: boolean;
+  /** While the dialog must stay open. */
+  closeDisabled?: boolean;
   /** 400, 512, 720 or 1,040 pixels wide where the window allows it, or the whole window. */
   size?: 'sm' | 'md' | 'lg' | 'xl' | 'full';
   /** Keeps presses and keys from the cell or block that renders the dialog. */
@@ -35,6 +37,7 @@ export function DialogContent({
   children,
   closeLabel = 'Close',
   showClose = true,
+  closeDisabled,
   size = 'md',
   isolated = false,
   initialFocus,
@@ -57,7 +60,7 @@ export function DialogContent({
         >
           {children}
           {showClose && (
-            <Primitive.Close className={styles.close}>
+            <Primitive.Close className={styles.close} disabled={closeDisabled}>
               <X aria-hidden />
               <VisuallyHidden>{closeLabel}</VisuallyHidden>
             </Primitive.Close>

@@ -51,7 +51,7 @@ export function PageExportDialog({ isOpen, onClose, page, subpageCount, onConfir
 
   return (
     <Dialog open={isOpen} onOpenChange={(open) => !open && !isExporting && onClose()}>
-      <DialogContent>
+      <DialogContent closeDisabled={isExporting}>
         <DialogHeader>
           <DialogTitle>Export Page</DialogTitle>
           <DialogDescription>Export “{title}” as a file or archive.</DialogDescription>
