@@ -91,6 +91,18 @@ test('selected text is formatted by buttons and by keys', async ({ page }) => {
   await expect(page.locator('code')).toHaveText('old');
 });
 
+test('a new line of code begins beside the border, not on it, after a long one', async ({ page }) => {
+  await writeIntoEmptyPage(page);
+  await page.keyboard.type('/code');
+  await page.keyboard.press('Enter');
+  await page.keyboard.insertText('const total = first + second; '.repeat(10));
+  const scrolled = () => page.locator('.code-block pre').evaluate(({ scrollLeft }) => scrollLeft);
+  await expect.poll(scrolled).toBeGreaterThan(500);
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('done');
+  await expect.poll(scrolled).toBe(0);
+});
+
 test('undo leaves the caret where something was undone, in code and with blocks selected', async ({ page }) => {
   await writeIntoEmptyPage(page);
   await page.keyboard.type('Text');
