@@ -599,6 +599,26 @@ describe('the settings of a view', () => {
 });
 
 describe('work on many rows', () => {
+  it('duplicates and deletes the selected rows once, however often that is asked for meanwhile', async () => {
+    const { server, session, actions, stop } = await openDatabase();
+    const isBusy = () => session.selection.getState().isBusy;
+    for (const act of [actions.duplicateSelectedRows, actions.deleteSelectedRows]) {
+      actions.toggleRow('row-1', true);
+      const held: Array<() => void> = [];
+      server.held = held;
+      const running = [act(), act()];
+      await vi.waitFor(() => expect(held).not.toHaveLength(0));
+      expect(isBusy()).toBe(true);
+      server.held = null;
+      for (const answer of held) answer();
+      await Promise.all(running);
+      expect(isBusy()).toBe(false);
+    }
+    expect(server.rows).toHaveLength(6);
+    expect(server.trashedIds).toEqual(['row-1']);
+    stop();
+  });
+
   it('shows the dates of a moved bar while an answer without them arrives, and the stored ones when it is refused', async () => {
     const { server, actions, shown, stop } = await openDatabase();
     const held: Array<() => void> = [];

@@ -1,6 +1,6 @@
 import { Ellipsis, Trash2 } from 'lucide-react';
 import { useStore } from 'zustand';
-import { cx } from '../../../kit';
+import { cx, Spinner } from '../../../kit';
 import { useDatabaseSession } from '../../session/session';
 import styles from './rows.module.css';
 
@@ -8,6 +8,7 @@ import styles from './rows.module.css';
 export function MultiSelectToolbar() {
   const { panels, selection, rows, actions } = useDatabaseSession();
   const selectedIds = useStore(selection, (state) => state.selectedIds);
+  const isBusy = useStore(selection, (state) => state.isBusy);
   const count = selectedIds.size;
   if (count === 0) return null;
   const noun = count === 1 ? 'page' : 'pages';
@@ -18,9 +19,11 @@ export function MultiSelectToolbar() {
       aria-label={`${count} selected database ${noun}`}
     >
       <span className={styles.count}>{count} selected</span>
+      {isBusy && <Spinner size="sm" role="status" aria-label="In progress" />}
       <button
         type="button"
         className={styles.tool}
+        aria-disabled={isBusy}
         title={`Delete ${count} selected ${noun}`}
         aria-label={`Delete ${count} selected ${noun}`}
         onClick={() => void actions.deleteSelectedRows()}

@@ -60,6 +60,7 @@ export function MultiSelectContextMenu() {
   const { panels, selection, actions } = useDatabaseSession();
   const menu = useStore(panels, (state) => state.bulkMenu);
   const count = useStore(selection, (state) => state.selectedIds.size);
+  const isBusy = useStore(selection, (state) => state.isBusy);
   if (!menu) return null;
   const phrase = `${count} selected ${count === 1 ? 'page' : 'pages'}`;
   return (
@@ -70,7 +71,11 @@ export function MultiSelectContextMenu() {
       label={`Bulk actions for ${phrase}`}
     >
       <DropdownMenuLabel>{count} selected</DropdownMenuLabel>
-      <DropdownMenuItem aria-label={`Duplicate ${phrase}`} onClick={() => void actions.duplicateSelectedRows()}>
+      <DropdownMenuItem
+        aria-label={`Duplicate ${phrase}`}
+        disabled={isBusy}
+        onClick={() => void actions.duplicateSelectedRows()}
+      >
         <Copy aria-hidden /> Duplicate
       </DropdownMenuItem>
       <DropdownMenuItem aria-label={`Copy links for ${phrase}`} onClick={() => void actions.copyLinksToAll()}>

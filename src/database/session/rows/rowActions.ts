@@ -134,6 +134,13 @@ export function createRowActions(context: RowActionContext): Actions {
     if (selection.getState().selectedIds.size > 0) selection.setState({ selectedIds: new Set() });
   };
 
+  /** On a slow network a button is easily pressed again before its first press has had an effect. */
+  const onceAtATime = (work: () => Promise<void>) => async (): Promise<void> => {
+    if (selection.getState().isBusy) return;
+    selection.setState({ isBusy: true });
+    await work().finally(() => selection.setState({ isBusy: false }));
+  };
+
   const addRow: AddRow = async (given, { isQuiet = false, create, failureMessage = 'Failed to add new row' } = {}) => {
     // A database that was just opened may not know yet which values a new row starts with.
     if (properties().length === 0) await context.loadedSchema();
@@ -216,7 +223,7 @@ export function createRowActions(context: RowActionContext): Actions {
 
     clearSelection,
 
-    async duplicateSelectedRows() {
+    duplicateSelectedRows: onceAtATime(async () => {
       try {
         const copies: DatabaseRow[] = [];
         for (const sourceRow of selectedRows()) {
@@ -234,9 +241,9 @@ export function createRowActions(context: RowActionContext): Actions {
         logger.error('Error duplicating rows:', error);
         notify({ message: 'Failed to duplicate rows', type: 'error' });
       }
-    },
+    }),
 
-    async deleteSelectedRows() {
+    deleteSelectedRows: onceAtATime(async () => {
       const ids = [...selection.getState().selectedIds];
       try {
         await Promise.all(ids.map(isStored));
@@ -248,7 +255,7 @@ export function createRowActions(context: RowActionContext): Actions {
         logger.error('Error moving rows to trash:', error);
         notify({ message: 'Failed to move rows to trash', type: 'error' });
       }
-    },
+    }),
 
     async copyLinksToAll() {
       const lines = selectedRows().map((row) => `${buildAbsolutePageUrl('', row.id)} - ${linkTitle(row)}`);

@@ -4,6 +4,8 @@ import type { CellId } from './editStore';
 interface SelectionState {
   /** In the order in which the rows were ticked. */
   selectedIds: ReadonlySet<string>;
+  /** While the selected rows are being duplicated or deleted. */
+  isBusy: boolean;
   /** The row that was toggled last, where a range begins. */
   anchorRowId: string | null;
   /** The row under the pointer, or the one that holds the focus. */
@@ -20,6 +22,7 @@ export type SelectionStore = StoreApi<SelectionState>;
 export const createSelectionStore = (): SelectionStore =>
   createStore<SelectionState>(() => ({
     selectedIds: new Set(),
+    isBusy: false,
     anchorRowId: null,
     hoveredRowId: null,
     isHeadHovered: false,

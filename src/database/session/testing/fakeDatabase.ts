@@ -1,7 +1,7 @@
 import type { DatabaseBlockUpdate, RowUpdate } from '../../../data/databases/DatabaseService';
 import type { ViewPatch, ViewRecord } from '../../../data/databases/DatabaseViewService';
 import { createDatabaseOperations, type RowContext } from '../../../data/databases/databaseOperations';
-import type { DatabaseQuery, DatabaseQueryResult } from '../../../data/databases/databaseRows';
+import type { DatabaseQuery, DatabaseQueryResult, DuplicateRowOptions } from '../../../data/databases/databaseRows';
 import type { PropertyDraft } from '../../../data/databases/databaseSchemas';
 import type { RowPosition } from '../../../data/databases/rowPositions';
 import type { DatabaseRow, PropertyType, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
@@ -37,6 +37,20 @@ const TABLE_VIEW: ViewRecord = {
   format: {},
   query: { filter: [], sorts: [], groups: [] },
   is_default: true,
+};
+
+const BLANK_ROW = {
+  type: 'database_row',
+  parent_id: null,
+  database_id: 'db',
+  teamspace_id: null,
+  position: null,
+  created_by: null,
+  last_edited_by: null,
+  created_at: '2026-01-01T00:00:00.000Z',
+  updated_at: '2026-01-01T00:00:00.000Z',
+  archived: false,
+  in_trash: false,
 };
 
 /** A server that answers when the test says so. */
@@ -136,6 +150,16 @@ export class FakeServer {
         },
         updateRowProperties: (rowId: string, { properties = {} }: RowUpdate) =>
           this.answer(() => this.write(rowId, properties)),
+        duplicateRow: ({ sourceRow, rowId = '' }: DuplicateRowOptions) =>
+          this.answer(() => {
+            const copy = { ...BLANK_ROW, id: rowId, properties: sourceRow.properties };
+            this.rows = [...this.rows, copy];
+            return copy;
+          }),
+        trashRows: (rowIds: string | readonly string[]) =>
+          this.answer(() => {
+            this.trashedIds.push(...[rowIds].flat());
+          }),
         updateDatabaseBlock: (id: string, { properties = {} }: DatabaseBlockUpdate) =>
           this.answer(() => ({ id, properties })),
         updateDatabaseProperty: (_id: string, property_id: string, draft: PropertyDraft) =>
