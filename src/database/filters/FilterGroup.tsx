@@ -1,5 +1,6 @@
 import { ArrowDown, ArrowUp, Plus, X } from 'lucide-react';
 import { Fragment, type ReactNode } from 'react';
+import { flushSync } from 'react-dom';
 import { cx, NativeSelect } from '../../kit';
 import type { DatabaseRow, FilterNode, FilterRule, FilterTree, SchemaProperty } from '../../shared/databaseTypes';
 import { generateUuid } from '../../shared/ids';
@@ -30,6 +31,7 @@ function FilterRuleRow({ node: rule, properties, rows, onChange, tools }: NodePr
   return (
     <div className={styles.rule}>
       <NativeSelect
+        id={rule.id}
         aria-label="Filter property"
         options={propertyOptions(properties)}
         value={rule.property}
@@ -60,13 +62,18 @@ export function AddButtons({ node: group, properties, rows, onChange }: NodeProp
     const value = defaultFilterValue(first, 'equals');
     return [normalizeFilterRule({ id: generateUuid(), property: '', condition: 'equals', value }, first, rows)];
   };
-  const add = (nodes: FilterNode[]) => onChange({ ...group, filters: [...group.filters, ...nodes] });
+  const add = (nodesOf: (rules: FilterRule[]) => FilterNode[]) => {
+    const rules = newRules();
+    flushSync(() => onChange({ ...group, filters: [...group.filters, ...nodesOf(rules)] }));
+    // The pressed button may have gone with the note that there are no filters.
+    document.getElementById(rules[0]?.id ?? '')?.focus();
+  };
   return (
     <div className={styles.add}>
-      <button type="button" data-add disabled={!first} onClick={() => add(newRules())}>
+      <button type="button" data-add disabled={!first} onClick={() => add((rules) => rules)}>
         <Plus aria-hidden /> Add filter
       </button>
-      <button type="button" onClick={() => add([{ id: generateUuid(), operator: 'and', filters: newRules() }])}>
+      <button type="button" onClick={() => add((filters) => [{ id: generateUuid(), operator: 'and', filters }])}>
         <Plus aria-hidden /> Add group
       </button>
     </div>

@@ -87,3 +87,14 @@ it('takes another property from the list under an entry', async () => {
   expect(screen.getByRole('dialog', { name: 'Group' })).toBeTruthy();
   await vi.waitFor(() => expect(stored()?.groups).toMatchObject([{ property_id: 'Area', property_type: 'select' }]));
 });
+
+it('leads to a filter that is added, also in a new group', async () => {
+  await open();
+  await press('Filter');
+  for (const [count, name] of ['Add filter', 'Add filter', 'Add group'].entries()) {
+    await userEvent.click(screen.getAllByRole('button', { name }).at(-1) ?? document.body);
+    const fields = screen.getAllByRole('combobox', { name: 'Filter property' });
+    expect(fields).toHaveLength(count + 1);
+    expect(document.activeElement).toBe(fields.at(-1));
+  }
+});
