@@ -52,6 +52,7 @@ function DateField({
   onCellBlur,
   onCellKeyDown,
   onCellEditComplete,
+  onUpdateCell,
   wasPressed,
 }: DateFieldProps) {
   const box = useRef<HTMLDivElement>(null);
@@ -66,7 +67,14 @@ function DateField({
   const date = edited ? edited.date : (normalizeDateValue(value) ?? value ?? '');
 
   return (
-    <div ref={box}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keys are pressed in the editor inside
+    <div
+      ref={box}
+      onKeyUp={({ key }) => {
+        // Enter saves, also on a day in the calendar, which stays open for the rest. Escape would drop an unsaved day.
+        if (key === 'Enter' && edited) void onUpdateCell?.(rowId, propertyId, edited.date);
+      }}
+    >
       <DatabaseDateEditor
         value={date}
         config={dateConfigOf(property)}

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
+import { dequal } from 'dequal';
 import { useMemo, useState } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { NotificationProvider } from '../../core/notices/NotificationProvider';
@@ -25,7 +26,10 @@ function Table({ property, start }: { property: SchemaProperty; start: PropertyV
   const actions = useMemo(() => {
     const edit = createEditStore();
     edit.subscribe((state) => setEditing(state.cell !== null));
+    let stored: PropertyValue;
     const saveCell = async (_rowId: string, _id: string, next: PropertyValue) => {
+      if (stored !== undefined && dequal(next, stored)) return true;
+      stored = next;
       save(next);
       setValue(next);
       return true;
@@ -196,6 +200,14 @@ describe('dates', () => {
     await act(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
     expect(save).toHaveBeenCalledTimes(1);
     expect(screen.getByText('May 12, 2026')).toBeTruthy();
+  });
+
+  it('keeps a day on Escape that was chosen with Enter', async () => {
+    show('date', '2026-05-01');
+    await userEvent.tab();
+    await userEvent.keyboard('{Enter}{ArrowDown}{ArrowRight}{Enter}{Escape}');
+    expect(save.mock.calls).toMatchObject([[{ start: '2026-05-02' }]]);
+    expect(screen.getByText('May 2, 2026')).toBeTruthy();
   });
 
   it('leads by Tab through all that an opened date offers, and on from one that is typed at once', async () => {
