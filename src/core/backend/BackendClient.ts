@@ -12,6 +12,7 @@ import {
 } from '../auth/sessionLayer';
 import { asBackendError } from '../auth/sessions';
 import { config } from '../config';
+import { joinOnConnection, keepJoining, reconnectDelayMs } from './liveChannels';
 import { resolveFunctionInvocation, schemaName, tableName } from './names';
 import { sendRead } from './sendRead';
 import type { Backend, TableQuery } from './types';
@@ -39,6 +40,7 @@ const fetchWithSession: typeof fetch = async (input, init) => {
 const data = createClient(config.backendUrl, config.backendPublicKey, {
   db: { schema: config.backendAppSchema },
   global: { fetch: fetchWithSession },
+  realtime: { reconnectAfterMs: reconnectDelayMs },
   accessToken: async () => {
     const { data } = await sessions.resolveSession({ refreshIfNeeded: true });
     return data.session?.access_token ?? null;
@@ -49,6 +51,8 @@ const data = createClient(config.backendUrl, config.backendPublicKey, {
 hostedAuth.onAuthStateChange((event) => {
   if (event === 'TOKEN_REFRESHED' || event === 'SIGNED_IN') void data.realtime.setAuth().catch(() => {});
 });
+
+joinOnConnection(data.realtime);
 
 /** The caller names the row's type, because the compiler cannot check column lists given as strings. */
 const table = <Row>(schema: string, name: string) =>
@@ -98,7 +102,7 @@ export const BackendClient: Backend = {
 
   from: (name) => table(config.backendAppSchema, name),
   schema: (schema) => ({ from: (name) => table(schema, name) }),
-  channel: (name, options) => data.channel(name, options),
+  channel: (name, options) => keepJoining(data.channel(name, options)),
   removeChannel: (channel) => data.removeChannel(channel),
   storage: { from: (bucket) => data.storage.from(bucketName(bucket)) },
   functions: {
