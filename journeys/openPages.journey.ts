@@ -99,6 +99,33 @@ test('a page that is left while it cannot be saved keeps its text until it can',
   await expect(page.getByText('Dear Ada, thank you.')).toBeVisible();
 });
 
+test('a page follows another window within seconds of a restart, without a reload', async ({
+  page,
+  person,
+  server,
+}) => {
+  test.slow();
+  const id = await newPage(person, 'Letters', 'Dear Ada,');
+  const other = await page.context().newPage();
+  const requestedScripts: string[] = [];
+  for (const window of [page, other]) {
+    await window.goto(`/files/editor/${id}`);
+    await window.getByText('Dear Ada,').click();
+    await window.waitForLoadState('networkidle');
+    // Scripts that are missed during an outage make the window reload after it.
+    window.on('request', (request) => {
+      if (request.url().includes('/assets/')) requestedScripts.push(request.url());
+    });
+  }
+  await server.restart(() => page.waitForTimeout(6000));
+  await other.keyboard.press('End');
+  for (const text of [' thank you', ' for the tea.']) {
+    await other.keyboard.type(text);
+    await expect(page.getByText(text)).toBeVisible({ timeout: 7000 });
+  }
+  expect(requestedScripts).toEqual([]);
+});
+
 test('a page that opens late does not pull the user away from where they went since', async ({ page, person }) => {
   await newPage(person, 'Letters', 'Dear Ada,');
   const link = page.getByRole('complementary').getByRole('link', { name: 'Letters' }).first();

@@ -54,7 +54,7 @@ it('keeps the event stream open only while the channel is down', async () => {
   const channel = { on: () => channel, subscribe };
   const unsubscribe = vi.fn();
   const onJoin = vi.fn();
-  const createApiSubscription = vi.fn(() => ({ unsubscribe }));
+  const createEventStream = vi.fn(() => ({ unsubscribe }));
   const stop = subscribeWorkspaceChanges({
     apiOrigin: '',
     getAccessToken: async () => '',
@@ -63,12 +63,12 @@ it('keeps the event stream open only while the channel is down', async () => {
     onJoin,
     platformClient: { channel: () => channel, removeChannel: async () => report('CLOSED') } as never,
     userId: 'ada',
-    loadEventStream: async () => createApiSubscription,
+    createEventStream,
   });
   const streams = async (status: string, waitMs: number) => {
     report(status);
     await vi.advanceTimersByTimeAsync(waitMs);
-    return [createApiSubscription.mock.calls.length, unsubscribe.mock.calls.length];
+    return [createEventStream.mock.calls.length, unsubscribe.mock.calls.length];
   };
   expect(await streams('SUBSCRIBED', 60_000)).toEqual([0, 0]);
   expect(await streams('CHANNEL_ERROR', 1000)).toEqual([0, 0]);
@@ -77,6 +77,6 @@ it('keeps the event stream open only while the channel is down', async () => {
   expect(onJoin.mock.calls).toEqual([[false], [true]]);
   stop();
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(createApiSubscription).toHaveBeenCalledTimes(1);
+  expect(createEventStream).toHaveBeenCalledTimes(1);
   vi.useRealTimers();
 });

@@ -1,8 +1,7 @@
 import type { Backend } from '../../core/backend/types';
-import { loadWhenOnline } from '../../kit/lazyComponent';
 import type { Logger } from '../../shared/logger';
 import type { JsonRecord } from '../../shared/records';
-import type { createRetryingEventStream } from './eventStream';
+import { createRetryingEventStream } from './eventStream';
 
 /** One changed row, as either of the two live feeds reports it. */
 export interface WorkspaceChangeEvent {
@@ -41,8 +40,7 @@ export interface WorkspaceFeedOptions {
   onJoin: (wasLost: boolean) => void;
   platformClient: Pick<Backend, 'channel' | 'removeChannel'>;
   userId: string;
-  /** Loads the code of the event stream, which few windows ever need. */
-  loadEventStream?: () => Promise<typeof createRetryingEventStream>;
+  createEventStream?: typeof createRetryingEventStream;
 }
 
 /** The stream stands in for a channel that has not joined for so long. */
@@ -61,16 +59,13 @@ export function subscribeWorkspaceChanges({
   onJoin,
   platformClient,
   userId,
-  loadEventStream = async () => (await loadWhenOnline(() => import('./eventStream'))).createRetryingEventStream,
+  createEventStream = createRetryingEventStream,
 }: WorkspaceFeedOptions): () => void {
   const name = `workspace:${userId}`;
   let stream: ReturnType<typeof createRetryingEventStream> | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  const openStream = async () => {
-    const opener = timer;
-    const createEventStream = await loadEventStream();
-    if (timer !== opener) return;
+  const openStream = () => {
     stream = createEventStream({
       apiOrigin,
       channel: name,
@@ -93,9 +88,7 @@ export function subscribeWorkspaceChanges({
     stream = undefined;
   };
   const awaitChannel = () => {
-    timer ??= setTimeout(() => {
-      openStream().catch((error: unknown) => logger.warn('[ProtectedRoutes] No live changes for now:', error));
-    }, CHANNEL_PATIENCE_MS);
+    timer ??= setTimeout(openStream, CHANNEL_PATIENCE_MS);
   };
 
   let isStopped = false;
