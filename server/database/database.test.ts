@@ -191,6 +191,20 @@ test('a statement that never ends is stopped, and what was committed before it i
   expect(await vi.waitFor(read, 40_000)).toEqual([{ id: 1 }]);
 }, 60_000);
 
+test.skipIf(TEST_POSTGRES)(
+  'reading many long rows is stopped without opening the database again',
+  async () => {
+    const onGap = vi.fn();
+    const stopListening = database.onGap(onGap);
+    const rows = `select text || strpos(text || n, 'b' || repeat('a', 30))
+    from generate_series(1, 1000) n, (select repeat('a', 2200000) as text) texts`;
+    await expect(database.asUser(ada, (sql) => sql.query(rows))).rejects.toThrow('took too long');
+    expect(onGap).not.toHaveBeenCalled();
+    stopListening();
+  },
+  20_000,
+);
+
 test('JSON too deep for the stack fails its own statement and no other; a list is sent as what its place expects', async () => {
   const run = (text: string, ...values: unknown[]) => database.asUser(ada, (sql) => sql.query(text, values));
   await expect(run('select $1::jsonb', '['.repeat(200_000) + ']'.repeat(200_000))).rejects.toThrow('stack depth');

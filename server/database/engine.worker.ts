@@ -56,9 +56,10 @@ parentPort?.on('message', async (request: Uint8Array) => {
   const onRawData = (data: Uint8Array) => {
     if (size + data.length > gathered.length) gathered = enlarge(gathered, size, size + data.length);
     gathered.set(data, size);
+    // Most long results are one long row, which is ready when it is on the way. Interrupted now, it would only be made
+    // again. Further rows may have no end.
+    if (data.length > scratch.length && size < scratch.length) forgetInterruption(shared);
     size += data.length;
-    // The work is done when its result is on the way. Interrupted now, it would only be done again.
-    if (data.length > scratch.length) forgetInterruption(shared);
   };
   await engine.execProtocolRawStream(request, { onRawData });
   const reply = gathered === scratch ? scratch.slice(0, size) : gathered.subarray(0, size);
