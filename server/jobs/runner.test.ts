@@ -64,16 +64,19 @@ test('a failing run is tried again later, and reported after its last try', asyn
   expect([run.mock.calls.length, onFailure.mock.calls.length]).toEqual([2, 1]);
 });
 
-test('a failure that cannot be reported yet is reported later', async () => {
+test('a failure that cannot be reported for hours is reported within an hour after that', async () => {
+  let hours = 0;
   const run = vi.fn(() => Promise.reject(new Error('no luck')));
-  const onFailure = vi.fn(async () => {}).mockRejectedValueOnce(new Error('The disk is full.'));
+  const onFailure = vi.fn(async () => {
+    if (hours < 14) throw new Error('The disk is full.');
+  });
   const runner = await start({ name: 'report', maxAttempts: 1, run, onFailure });
   await enqueue('report');
-  for (let tries = 0; tries < 3; tries += 1) {
+  for (; hours < 16; hours += 1) {
     await runner.drain();
-    clockAhead += 60_000;
+    clockAhead += 3_600_000;
   }
-  expect([run.mock.calls.length, onFailure.mock.calls.length]).toEqual([1, 2]);
+  expect([run.mock.calls.length, onFailure.mock.calls.length]).toEqual([1, 15]);
 });
 
 test('accounts take turns, also when one has queued many short runs', async () => {

@@ -9,6 +9,7 @@ const CLAIM_SECONDS = 30;
 /** The longest sleep: claims are renewed, and those of dead processes found, at this pace. */
 const POLL_MS = 5000;
 const FIRST_RETRY_MS = 5000;
+const LONGEST_RETRY_MS = 3_600_000;
 /** So many accounts are remembered for a job, so that those whose turn was last wait for the others. */
 const REMEMBERED_TURNS = 100;
 
@@ -127,6 +128,7 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
   async function execute(job: Job, run: ClaimedRun): Promise<void> {
     const { payload, attempts } = run;
     const maxAttempts = job.maxAttempts ?? 3;
+    const retryMs = Math.min(FIRST_RETRY_MS * 2 ** (attempts - 1), LONGEST_RETRY_MS);
     try {
       // A poll that was under way at the shutdown can still claim a run, which would never hear of it.
       closing.signal.throwIfAborted();
@@ -136,13 +138,13 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
       // A shutdown does not count as a failed attempt.
       if (closing.signal.aborted) return release(run, attempts - 1, 0);
       log.error(`The job ${job.name} failed (try ${attempts})`, error);
-      if (attempts < maxAttempts) return release(run, attempts, FIRST_RETRY_MS * 2 ** (attempts - 1));
+      if (attempts < maxAttempts) return release(run, attempts, retryMs);
       try {
         await job.onFailure?.(context, payload, error);
       } catch (cause) {
         log.error(`${job.name}: onFailure failed`, cause);
         // Such as on a full disk. Whoever waits for the result would otherwise wait for good.
-        return release(run, attempts, FIRST_RETRY_MS * 2 ** (attempts - 1));
+        return release(run, attempts, retryMs);
       }
     }
     await database.asService(async (sql) => {
