@@ -5,7 +5,7 @@ import type { SchemaProperty } from '../../../src/shared/databaseTypes';
 import { mergePageChildrenIntoContent } from '../../../src/shared/pageRecords';
 import type { BlockRecord, EditorBlock, PageRecord } from '../../../src/shared/records';
 import { extractTitleFromProperty } from '../../../src/shared/titles';
-import { startTestServer, type TestServer, type TestUser } from '../../testing';
+import { startTestServer, TEST_POSTGRES, type TestServer, type TestUser } from '../../testing';
 import { exportId, type Files, htmlPage, markdownExport, PIXEL, zipOf } from './testing/sampleExport';
 
 let server: TestServer;
@@ -373,29 +373,33 @@ it('takes back what it had stored when it fails', async () => {
   expect(await leftInFolder()).toEqual([]);
 });
 
-it('gives up its room on a full disk, and says that it failed once that can be stored', async () => {
-  let [freeBytes, clockAhead] = [2 ** 40, 0];
-  const full = await startTestServer({ freeBytes: () => freeBytes, now: () => new Date(Date.now() + clockAhead) });
-  try {
-    const user = await newUser(full);
-    const { importId } = await (await upload(user, zipOf(page(1, 'words')), full)).json();
-    freeBytes = 100 * 2 ** 20;
-    const tryAgain = async () => {
-      clockAhead += 60_000;
-      await full.jobs.drain();
-    };
-    for (let tries = 0; tries < 3; tries += 1) await tryAgain();
-    expect(await readdir(join(full.dataDir, 'imports'))).toEqual([]);
-    freeBytes = 2 ** 40;
-    await tryAgain();
-    expect(await user.send('GET', `/v1/import/status/${importId}`)).toMatchObject({
-      status: 'failed',
-      error_message: expect.stringContaining('Nothing was imported.'),
-    });
-  } finally {
-    await full.close();
-  }
-});
+// An external database has a disk of its own.
+it.skipIf(TEST_POSTGRES)(
+  'gives up its room on a full disk, and says that it failed once that can be stored',
+  async () => {
+    let [freeBytes, clockAhead] = [2 ** 40, 0];
+    const full = await startTestServer({ freeBytes: () => freeBytes, now: () => new Date(Date.now() + clockAhead) });
+    try {
+      const user = await newUser(full);
+      const { importId } = await (await upload(user, zipOf(page(1, 'words')), full)).json();
+      freeBytes = 100 * 2 ** 20;
+      const tryAgain = async () => {
+        clockAhead += 60_000;
+        await full.jobs.drain();
+      };
+      for (let tries = 0; tries < 3; tries += 1) await tryAgain();
+      expect(await readdir(join(full.dataDir, 'imports'))).toEqual([]);
+      freeBytes = 2 ** 40;
+      await tryAgain();
+      expect(await user.send('GET', `/v1/import/status/${importId}`)).toMatchObject({
+        status: 'failed',
+        error_message: expect.stringContaining('Nothing was imported.'),
+      });
+    } finally {
+      await full.close();
+    }
+  },
+);
 
 it('goes on after a restart, and makes each page once', async () => {
   const dataDir = join(server.dataDir, 'restarted');
