@@ -5,6 +5,7 @@ import { followCaret } from './lineBreaks';
 it.each([
   ['joined to the one before', 'a:one b:two', 'b 2', 'a:onetwo', 'a 5'],
   ['joined and added to', 'a:one b:two', 'b 3', 'a:one-two', 'a 7'],
+  ['joined to what was left of the one before', 'a:one b:two', 'b 2', 'a:otwo', 'a 3'],
   ['joined and written on', 'a:one b:two', 'b 2', 'a:onetwo-more', 'a 5'],
   ['joined and split again', 'a:one b:two', 'b 2', 'a:on x:etwo', 'x 3'],
   ['joined to the line above an empty one', 'a:one b: c:two', 'c 2', 'a:onetwo b:', 'a 5'],

@@ -2,7 +2,7 @@ import type { EditorBlock } from '../../shared/records';
 import { runsToText } from '../../shared/textRuns';
 import { getNestedBlocks, getTextRuns, isSplittableTextBlock } from './blocks';
 import { findBlockPlace } from './blockTree';
-import { isWholeIn, shiftOffset } from './mergeText';
+import { isMostlyIn, isWholeIn, shiftOffset } from './mergeText';
 import { sliceTextRuns } from './splitMerge';
 import { type BlockTextSelection, caretAt } from './textSelection';
 
@@ -81,7 +81,9 @@ export function followLineBreaks(common: Blocks, ours: Blocks, theirs: Blocks): 
           const first = side.get(before.id);
           if (!isLine(first) || side.has(line.id)) return isLine(first);
           const next = findRest(versions[index + 1] ?? [], first, isNew);
-          return isWholeIn(textOf(before) + text, textOf(first) + (next ? textOf(next) : ''));
+          const later = textOf(first) + (next ? textOf(next) : '');
+          // Words may be gone from either line, or all of the first one when its break was deleted with it.
+          return isMostlyIn(textOf(before) + text, later, textOf(before).length);
         });
       // An empty line of the other side may have come between the two.
       let above = at - 1;
@@ -120,8 +122,9 @@ export function followCaret(
     if (!isKept && first !== '' && first === textOf(line)) break;
     const next = findRest(place.siblings, place.block, ({ id }) => !findBlockPlace(before, id));
     const later = first + (next ? textOf(next) : '');
-    if (!isWholeIn(earlier, later)) continue;
-    const offset = shiftOffset(earlier.length - textOf(was.block).length + start, earlier, later);
+    const lineStart = earlier.length - textOf(was.block).length;
+    if (!(isKept ? isWholeIn(earlier, later) : isMostlyIn(earlier, later, lineStart))) continue;
+    const offset = shiftOffset(lineStart + start, earlier, later);
     if (next && offset > first.length) return caretAt(next.id, offset - first.length);
     return isKept ? null : caretAt(line.id, offset);
   }

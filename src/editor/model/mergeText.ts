@@ -98,6 +98,13 @@ const toUnits = (text: string) => text.split('').map((unit) => ({ text: unit }))
 export const isWholeIn = (text: string, later: string): boolean =>
   findEdits(toUnits(text), toUnits(later)).every(({ start, end }) => start === end);
 
+/** Whether most of what stands behind `start` in a text is still there. */
+export function isMostlyIn(text: string, later: string, start: number): boolean {
+  const edits = findEdits(toUnits(text), toUnits(later));
+  const removed = edits.reduce((sum, edit) => sum + Math.max(0, edit.end - Math.max(edit.start, start)), 0);
+  return 2 * removed < text.length - start;
+}
+
 /** Where a caret belongs after its text was changed from outside. */
 export function shiftOffset(offset: number, before: string, after: string, isBehindInserted = false): number {
   return findEdits(toUnits(before), toUnits(after))
