@@ -11,6 +11,7 @@ it.each([
   ['joined to the line above an empty one', 'a:one b: c:two', 'c 2', 'a:onetwo b:', 'a 5'],
   ['removed', 'a:one b:two c:three', 'b 1', 'a:one c:three', 'a 3'],
   ['split before the caret', 'a:onetwo b:three', 'a 6', 'a:one x:two b:three', 'x 3'],
+  ['split by a written one', 'a:onetwo', 'a 5', 'a:one y:new x:two', 'x 2'],
   ['split before the caret and written on', 'a:onetwo b:three', 'a 5', 'a:one-more x:two b:three', 'x 2'],
   ['split behind the caret', 'a:onetwo', 'a 2', 'a:one x:two', null],
   ['left as it was', 'a:one b:two', 'a 1', 'a:one b:2', null],

@@ -8,6 +8,9 @@ import { type BlockTextSelection, caretAt } from './textSelection';
 
 type Blocks = readonly EditorBlock[];
 
+/** Comparing texts takes time, and thousands of lines may have been pasted. */
+const MOST_NEW_LINES = 10;
+
 const textOf = (line: EditorBlock) => runsToText(getTextRuns(line));
 const isLine = (block: EditorBlock | undefined): block is EditorBlock =>
   block !== undefined && isSplittableTextBlock(block) && getNestedBlocks(block).length === 0;
@@ -33,12 +36,23 @@ function splitLine(blocks: Blocks, lineId: string, offset: number, next: EditorB
   });
 }
 
-/** The line with the rest of a split one. A second Enter leaves an empty line between the two parts. */
-function findRest(blocks: Blocks, first: EditorBlock, isNew: (block: EditorBlock) => boolean) {
-  const next = blocks
-    .slice(blocks.indexOf(first) + 1)
-    .find((block) => !isNew(block) || !isLine(block) || textOf(block) !== '');
-  return isLine(next) && isNew(next) ? next : null;
+/**
+ * The line in which a text ends that began in `first`: that line itself, or a new one below it that holds the rest since
+ * the line was split. Other new lines may have been written between the two.
+ */
+function findEnd(
+  blocks: Blocks,
+  first: EditorBlock,
+  isNew: (block: EditorBlock) => boolean,
+  isWhole: (text: string) => boolean,
+): EditorBlock | null {
+  if (isWhole(textOf(first))) return first;
+  const below = blocks.indexOf(first) + 1;
+  for (const next of blocks.slice(below, below + MOST_NEW_LINES)) {
+    if (!isLine(next) || !isNew(next)) return null;
+    if (textOf(next) !== '' && isWhole(textOf(first) + textOf(next))) return next;
+  }
+  return null;
 }
 
 /**
@@ -62,11 +76,9 @@ export function followLineBreaks(common: Blocks, ours: Blocks, theirs: Blocks): 
       const splits = sides.flatMap((side, index) => {
         const first = side.get(line.id);
         if (!isLine(first) || textOf(first) === text) return [];
-        const next = findRest(versions[index + 1] ?? [], first, isNew);
-        if (!next) return [];
-        const whole = textOf(first) + textOf(next);
-        const offset = shiftOffset(textOf(first).length, whole, text);
-        return offset < text.length && isWholeIn(text, whole) ? { offset, next } : [];
+        const next = findEnd(versions[index + 1] ?? [], first, isNew, (later) => isWholeIn(text, later));
+        if (!next || next === first) return [];
+        return { offset: shiftOffset(textOf(first).length, textOf(first) + textOf(next), text), next };
       });
       const [split] = splits.sort((one, other) => one.offset - other.offset);
       if (!split) continue;
@@ -80,10 +92,9 @@ export function followLineBreaks(common: Blocks, ours: Blocks, theirs: Blocks): 
         sides.every((side, index) => {
           const first = side.get(before.id);
           if (!isLine(first) || side.has(line.id)) return isLine(first);
-          const next = findRest(versions[index + 1] ?? [], first, isNew);
-          const later = textOf(first) + (next ? textOf(next) : '');
           // Words may be gone from either line, or all of the first one when its break was deleted with it.
-          return isMostlyIn(textOf(before) + text, later, textOf(before).length);
+          const isJoined = (later: string) => isMostlyIn(textOf(before) + text, later, textOf(before).length);
+          return findEnd(versions[index + 1] ?? [], first, isNew, isJoined) !== null;
         });
       // An empty line of the other side may have come between the two.
       let above = at - 1;
@@ -120,12 +131,12 @@ export function followCaret(
     const first = textOf(place.block);
     // Nothing was joined to a line that is as it was, but an empty one may stand before the line that was joined.
     if (!isKept && first !== '' && first === textOf(line)) break;
-    const next = findRest(place.siblings, place.block, ({ id }) => !findBlockPlace(before, id));
-    const later = first + (next ? textOf(next) : '');
     const lineStart = earlier.length - textOf(was.block).length;
-    if (!(isKept ? isWholeIn(earlier, later) : isMostlyIn(earlier, later, lineStart))) continue;
-    const offset = shiftOffset(lineStart + start, earlier, later);
-    if (next && offset > first.length) return caretAt(next.id, offset - first.length);
+    const isThere = (later: string) => (isKept ? isWholeIn(earlier, later) : isMostlyIn(earlier, later, lineStart));
+    const end = findEnd(place.siblings, place.block, ({ id }) => !findBlockPlace(before, id), isThere);
+    if (!end) continue;
+    const offset = shiftOffset(lineStart + start, earlier, end === place.block ? first : first + textOf(end));
+    if (offset > first.length) return caretAt(end.id, offset - first.length);
     return isKept ? null : caretAt(line.id, offset);
   }
   const above = isKept ? undefined : lines.findLast(({ id }) => findBlockPlace(after, id));

@@ -81,6 +81,13 @@ describe('two versions of a page', () => {
       'a:three- y: x:four-five',
     ],
     [
+      'a line was split by a written one there, and written in here',
+      'a:three-four',
+      'a:three-four-five',
+      'a:three- y:new x:four',
+      'a:three- y:new x:four-five',
+    ],
+    [
       'a line was joined and written on here, and written in there',
       'a:three b:four',
       'a:two-threefour',
