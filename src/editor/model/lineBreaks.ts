@@ -17,23 +17,31 @@ const isLine = (block: EditorBlock | undefined): block is EditorBlock =>
 
 const byId = (blocks: Blocks) => new Map(blocks.map((block) => [block.id, block]));
 
-function joinLines(blocks: Blocks, firstId: string, secondId: string): Blocks {
-  const [first, second] = [firstId, secondId].map((id) => blocks.find((block) => block.id === id));
-  if (!first || !second) return blocks;
-  const children = [...getTextRuns(first), ...getTextRuns(second)].filter(({ text }) => text !== '');
-  return blocks.flatMap((block) => (block === second ? [] : block === first ? { ...first, children } : block));
+/** One version of the page. Both are changed in place, or thousands of line breaks would take seconds. */
+interface Version {
+  blocks: EditorBlock[];
+  known: Map<string, EditorBlock>;
 }
 
-function splitLine(blocks: Blocks, lineId: string, offset: number, next: EditorBlock): Blocks {
-  return blocks.flatMap((line) => {
-    if (line.id !== lineId) return line;
-    const runs = getTextRuns(line);
-    const rest = sliceTextRuns(runs, offset, Number.POSITIVE_INFINITY);
-    return [
-      { ...line, children: sliceTextRuns(runs, 0, offset) },
-      { ...next, children: rest },
-    ];
-  });
+function replaceLine({ blocks, known }: Version, line: EditorBlock, ...lines: EditorBlock[]): void {
+  blocks.splice(blocks.indexOf(line), 1, ...lines);
+  known.delete(line.id);
+  for (const next of lines) known.set(next.id, next);
+}
+
+function joinLines(version: Version, firstId: string, secondId: string): void {
+  const [first, second] = [firstId, secondId].map((id) => version.known.get(id));
+  if (!first || !second) return;
+  const children = [...getTextRuns(first), ...getTextRuns(second)].filter(({ text }) => text !== '');
+  replaceLine(version, first, { ...first, children });
+  replaceLine(version, second);
+}
+
+function splitLine(version: Version, line: EditorBlock, offset: number, next: EditorBlock): void {
+  const runs = getTextRuns(line);
+  const rest = sliceTextRuns(runs, offset, Number.POSITIVE_INFINITY);
+  const first = { ...line, children: sliceTextRuns(runs, 0, offset) };
+  replaceLine(version, line, first, { ...next, children: rest });
 }
 
 /**
@@ -59,58 +67,55 @@ function findEnd(
  * Lines that one side has split or joined are split or joined in the same way in all three versions. So the words that the
  * other side has written in them stay where they were written.
  */
-export function followLineBreaks(common: Blocks, ours: Blocks, theirs: Blocks): Blocks[] {
-  let versions = [common, ours, theirs];
-  let [known, ...sides] = versions.map(byId);
-  const followOn = (follow: (blocks: Blocks) => Blocks) => {
-    versions = versions.map(follow);
-    [known, ...sides] = versions.map(byId);
-  };
-  const isNew = ({ id }: EditorBlock) => !known?.has(id) && !sides.every((side) => side.has(id));
+export function followLineBreaks(...pages: [common: Blocks, ours: Blocks, theirs: Blocks]): EditorBlock[][] {
+  const versions = pages.map((blocks): Version => ({ blocks: [...blocks], known: byId(blocks) }));
+  const [common, ...sides] = versions;
+  if (!common) return [];
+  const isNew = ({ id }: EditorBlock) => !common.known.has(id) && !sides.every(({ known }) => known.has(id));
 
-  for (let at = 0; at < (versions[0]?.length ?? 0); at += 1) {
-    const line = versions[0]?.[at];
-    if (!isLine(line)) continue;
+  for (let at = 0; at < common.blocks.length; at += 1) {
+    const line = common.blocks[at];
+    // In a damaged page two blocks may have one id.
+    if (!isLine(line) || common.known.get(line.id) !== line) continue;
     const text = textOf(line);
-    if (sides.every((side) => side.has(line.id))) {
-      const splits = sides.flatMap((side, index) => {
-        const first = side.get(line.id);
+    if (sides.every(({ known }) => known.has(line.id))) {
+      const splits = sides.flatMap(({ blocks, known }) => {
+        const first = known.get(line.id);
         if (!isLine(first) || textOf(first) === text) return [];
-        const next = findEnd(versions[index + 1] ?? [], first, isNew, (later) => isWholeIn(text, later));
+        const next = findEnd(blocks, first, isNew, (later) => isWholeIn(text, later));
         if (!next || next === first) return [];
         return { offset: shiftOffset(textOf(first).length, textOf(first) + textOf(next), text), next };
       });
       const [split] = splits.sort((one, other) => one.offset - other.offset);
       if (!split) continue;
-      followOn((blocks) => {
-        const kept = blocks.find(({ id }) => id === line.id);
-        if (!kept || blocks.includes(split.next)) return blocks;
-        return splitLine(blocks, line.id, shiftOffset(split.offset, text, textOf(kept)), split.next);
-      });
+      for (const version of versions) {
+        const kept = version.known.get(line.id);
+        if (!kept || version.known.has(split.next.id)) continue;
+        splitLine(version, kept, shiftOffset(split.offset, text, textOf(kept)), split.next);
+      }
     } else if (text !== '') {
       const isJoinedTo = (before: EditorBlock) =>
-        sides.every((side, index) => {
-          const first = side.get(before.id);
-          if (!isLine(first) || side.has(line.id)) return isLine(first);
+        sides.every(({ blocks, known }) => {
+          const first = known.get(before.id);
+          if (!isLine(first) || known.has(line.id)) return isLine(first);
           // Words may be gone from either line, or all of the first one when its break was deleted with it.
           const isJoined = (later: string) => isMostlyIn(textOf(before) + text, later, textOf(before).length);
-          return findEnd(versions[index + 1] ?? [], first, isNew, isJoined) !== null;
+          return findEnd(blocks, first, isNew, isJoined) !== null;
         });
       // An empty line of the other side may have come between the two.
       let above = at - 1;
-      let before = versions[0]?.[above];
+      let before = common.blocks[above];
       while (isLine(before) && textOf(before) === '' && !isJoinedTo(before)) {
         above -= 1;
-        before = versions[0]?.[above];
+        before = common.blocks[above];
       }
       if (!isLine(before) || !isJoinedTo(before)) continue;
-      const { id } = before;
-      followOn((blocks) => joinLines(blocks, id, line.id));
+      for (const version of versions) joinLines(version, before.id, line.id);
       // Behind the words that it has now, the line before may be split.
       at = above - 1;
     }
   }
-  return versions;
+  return versions.map(({ blocks }) => blocks);
 }
 
 /** Where the caret belongs when its line was split, joined or removed from outside; null when it can stay. */

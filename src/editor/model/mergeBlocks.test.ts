@@ -107,6 +107,7 @@ describe('two versions of a page', () => {
     ['a line was split twice, once on each side', 'a:123456', 'a:12 x:3-456', 'a:1234 y:56-7', 'a:12 x:3-4 y:56-7'],
     ['the same lines were joined, and both wrote on', 'a:1 b:two c:3', 'a:1two3-4', 'a:1two-x3', 'a:1two-x3-4'],
     ['a line was begun there after one that was written in here', 'a b', 'a:a-more b', 'a x b', 'a:a-more x b'],
+    ['two lines with one id were joined there', 'a b b c', 'a b b c:3', 'a:abb c', 'a:abb c:3'],
     ['everything was replaced there', 'a', 'a', 'b c', 'b c'],
   ])('are laid together when %s', (_when, common, ours, theirs, merged) => {
     expect(write(mergeBlocks(read(common), read(ours), read(theirs)))).toBe(merged);
