@@ -14,8 +14,14 @@ import {
   titleModels,
   titlePrompt,
 } from './chatRequests';
-import { inSaveQueue, type SavingEnvironment, saveConversation, writeNewestMessages } from './chatSaving';
-import { rateChatMessage, readChatMessages, renameChatSession, saveChatSession } from './chatSessionService';
+import { type SavingEnvironment, saveConversation, writeNewestMessages } from './chatSaving';
+import {
+  inSaveQueue,
+  rateChatMessage,
+  readChatMessages,
+  renameChatSession,
+  saveChatSession,
+} from './chatSessionService';
 import {
   addConversation,
   type Conversation,

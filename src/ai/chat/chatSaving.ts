@@ -3,10 +3,9 @@ import { navigateInApp } from '../../core/links/openLink';
 import type { Notifications } from '../../core/notices/NotificationProvider';
 import { isUnreachable, RECONNECT_INTERVAL_MS } from '../../data/autosave/reconnect';
 import { generateUuid } from '../../shared/ids';
-import { runSerially } from '../../shared/runSerially';
 import { chatSessionPath } from './chatPaths';
 import { joinMessages } from './chatRecords';
-import { saveChatSession, tellOfDeletedChat } from './chatSessionService';
+import { inSaveQueue, saveChatSession, tellOfDeletedChat } from './chatSessionService';
 import { addConversation, chatStore, findConversation, updateConversation } from './chatStore';
 
 export interface SavingEnvironment {
@@ -15,9 +14,6 @@ export interface SavingEnvironment {
 }
 
 const NOTICE_MS = 30_000;
-
-/** All writes to one conversation wait for each other, so an older one never lands after a newer one. */
-export const inSaveQueue = <Result>(id: string, write: () => Promise<Result>) => runSerially(`chat:${id}`, write);
 
 /** Stores what the server lacks of a conversation. Must run in its save queue. */
 export async function writeNewestMessages(environment: SavingEnvironment, id: string): Promise<void> {

@@ -21,6 +21,9 @@ interface ChatSessionRow {
   updated_at: string;
 }
 
+/** All writes to one conversation wait for each other, so an older one never lands after a newer one. */
+export const inSaveQueue = <Result>(id: string, write: () => Promise<Result>) => runSerially(`chat:${id}`, write);
+
 const table = () => BackendClient.from<ChatSessionRow>('chat_sessions');
 
 function notifyChatSessionsUpdated(): void {
@@ -189,7 +192,7 @@ export const isDeletedHere = (sessionId: string): boolean => deletedHere.has(ses
 /** Waits for a save that is on its way, which would bring the chat back. */
 export function deleteChatSession(sessionId: string): Promise<void> {
   deletedHere.add(sessionId);
-  return runSerially(`chat:${sessionId}`, async () => {
+  return inSaveQueue(sessionId, async () => {
     const { error } = await table().delete().eq('session_id', sessionId);
     if (error) {
       deletedHere.delete(sessionId);

@@ -3,12 +3,12 @@ import { createStore } from 'zustand/vanilla';
 import { registerAccountCache } from '../../core/accountCaches';
 import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { logger } from '../../shared/logger';
-import { runSerially } from '../../shared/runSerially';
 import type { ChatAttachment } from './attachments';
 import { type ChatMessage, type ChatSession, joinMessages, withLast } from './chatRecords';
 import {
   CHAT_PAGE_SIZE,
   followChatSessions,
+  inSaveQueue,
   isDeletedHere,
   listChatSessions,
   onChatSessionDeleted,
@@ -183,7 +183,7 @@ function joinStoredMessages(id: string, stored: ChatMessage[], own: readonly Cha
  * to whether the chat has them now.
  */
 export function loadMessages(id: string): Promise<boolean> {
-  return runSerially(`chat:${id}`, async () => {
+  return inSaveQueue(id, async () => {
     const held = findConversation(id);
     if (!held?.isStored) return true;
     try {
