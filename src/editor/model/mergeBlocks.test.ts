@@ -125,6 +125,32 @@ describe('two versions of a page', () => {
     ]);
   });
 
+  it.each([
+    ['additions', ['line', 'line c0.', 'line c0. c1.', 'line c0. c1. c2.']],
+    ['deletions', ['line keepme dropme', 'line keepme', 'line keepme c1', 'line keepme c1 c2']],
+  ])('take %s of the other side only once while a synced line is written in', (_what, versions) => {
+    const synced = (text: string) => [
+      { id: 's', type: 'synced_block', children: [{ id: 'a', type: 'paragraph', children: [{ text }] }] },
+    ];
+    let ours = synced(`A0. ${versions[0]}`);
+    for (const [at, stored] of versions.entries()) {
+      if (at > 0) ours = mergeBlocks(synced(versions[at - 1] ?? ''), ours, synced(stored)) as typeof ours;
+      expect(ours.map(getBlockPlainText)).toEqual([`A0. ${stored}`]);
+    }
+  });
+
+  it('write the words of the other side once into a synced line that is split here', () => {
+    const synced = (...lines: string[]) => [
+      {
+        id: 's',
+        type: 'synced_block',
+        children: lines.map((text, at) => ({ id: `${at}`, type: 'paragraph', children: [{ text }] })),
+      },
+    ];
+    const merged = mergeBlocks(synced('one two'), synced('one', ' two'), synced('one two three'));
+    expect(merged).toEqual(synced('one', ' two three'));
+  });
+
   it('bring back no deleted line of a synced block, and leave one to write in', () => {
     const synced = (lines: string) => [{ id: 'synced', type: 'synced_block', children: read(lines) }];
     const [merged] = mergeBlocks(synced('a b'), synced('a'), synced('b'));

@@ -61,14 +61,11 @@ export function mergeBlock(
  * within a line. Only a line in which both sides rewrote the same place stands there in both versions.
  */
 export function mergeSyncedBlock(was: EditorBlock, own: EditorBlock, stored: EditorBlock): EditorBlock {
-  const [common, theirs] = [getNestedBlocks(was), getNestedBlocks(stored)];
-  const [base, other] = [byId(common), byId(theirs)];
-  const children = mergeBlocks(common, getNestedBlocks(own), theirs).flatMap((line) => {
-    const [before, rival] = [base.get(line.id), other.get(line.id)];
-    if (!before || !rival || isSame(before, rival) || isSame(line, rival)) return [line];
-    const merged = mergeBlock(before, line, rival);
-    if (merged) return [merged];
-    const isKept = getRichTextPlainText(line.children).includes(getRichTextPlainText(rival.children));
+  const rewritten = new Map<string, EditorBlock>();
+  const lines = mergeBlocks(getNestedBlocks(was), getNestedBlocks(own), getNestedBlocks(stored), true, rewritten);
+  const children = lines.flatMap((line) => {
+    const rival = rewritten.get(line.id);
+    const isKept = !rival || getRichTextPlainText(line.children).includes(getRichTextPlainText(rival.children));
     return isKept ? [line] : [line, cloneBlockWithFreshIds(rival)];
   });
   return withNestedBlocks({ ...own, children: [] }, children);
@@ -76,9 +73,15 @@ export function mergeSyncedBlock(was: EditorBlock, own: EditorBlock, stored: Edi
 
 /**
  * Two versions of a page that were made from a common one: what either side changed, added, moved or removed. Where both
- * rewrote the same words, ours stay. A changed block outlives its removal by the other side.
+ * rewrote the same words, ours stay, and `rewritten` gets theirs. A changed block outlives its removal by the other side.
  */
-export function mergeBlocks(earlier: Blocks, here: Blocks, there: Blocks, mayHoldOurs = true): EditorBlock[] {
+export function mergeBlocks(
+  earlier: Blocks,
+  here: Blocks,
+  there: Blocks,
+  mayHoldOurs = true,
+  rewritten?: Map<string, EditorBlock>,
+): EditorBlock[] {
   const [common = [], ours = [], theirs = []] = followLineBreaks(earlier, here, there);
   const [base, mine, other] = [byId(common), byId(ours), byId(theirs)];
 
@@ -89,6 +92,9 @@ export function mergeBlocks(earlier: Blocks, here: Blocks, there: Blocks, mayHol
       if (isSame(own, was)) return stored;
       if (isSame(stored, was)) return own;
       if ([was, own, stored].every(isSynced)) return mergeSyncedBlock(was, own, stored);
+      const merged = mergeBlock(was, own, stored, null, mayHoldOurs);
+      if (merged) return merged;
+      rewritten?.set(id, stored);
       return mergeBlock(was, own, stored, getTextRuns(own), mayHoldOurs);
     }
     if (own) return was && isSame(own, was) ? null : own;
