@@ -27,8 +27,8 @@ export function useDecimalComma() {
       const whole = comma.current?.before;
       if (!whole || !text.startsWith(whole)) return text;
       const rest = text.slice(whole.length);
-      // Dots before a comma part the thousands, so that no comma does.
-      const isDecimal = /^\d+$/.test(rest) && (rest.length !== 3 || whole.includes('.'));
+      // Dots before a comma part the thousands, so that no comma does. No thousands follow a zero.
+      const isDecimal = /^\d+$/.test(rest) && (rest.length !== 3 || /^[+-]?0|\./.test(whole));
       return isDecimal ? `${whole.replace('.', '')}.${rest}` : text;
     },
   };
