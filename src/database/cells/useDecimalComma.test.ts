@@ -2,6 +2,7 @@
 import { renderHook } from '@testing-library/react';
 import type { InputEvent } from 'react';
 import { expect, it } from 'vitest';
+import { readNumberText } from '../engine/values/numberText';
 import { useDecimalComma } from './useDecimalComma';
 
 const inputOf = (data: string, value: string) => {
@@ -39,6 +40,7 @@ it.each([
   const { result } = renderHook(useDecimalComma);
   result.current.watchComma(inputOf(pasted, '7'));
   expect(result.current.readComma(left)).toBe(meant);
+  expect(readNumberText(pasted)).toBe(Number(meant));
 });
 
 it.each([

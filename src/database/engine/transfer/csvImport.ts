@@ -1,6 +1,7 @@
 import type { PropertyType, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
 import { memoizeByText } from '../../../shared/objects';
 import { compileValueReader, getWritableProperties } from '../values/formValues';
+import { readNumberText } from '../values/numberText';
 import { getPropertyOptions } from '../values/values';
 import { type CsvContext, compileDateTextReader, describeAssumedOrder } from './csvDates';
 import type { CsvRecord } from './csvText';
@@ -131,6 +132,8 @@ function compileFieldReader(
   switch (property.property_type) {
     case 'date':
       return compileDateTextReader(property, texts, context);
+    case 'number':
+      return (text) => read(text) ?? readNumberText(text) ?? undefined;
     case 'multi_select': {
       const split = compileSplitter(getPropertyOptions(property).map((option) => String(option.name)));
       return memoizeByText((text) => read(split(text)));

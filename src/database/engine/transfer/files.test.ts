@@ -232,6 +232,24 @@ describe('form values', () => {
   });
 });
 
+it.each([
+  ['2,234.50', 2234.5],
+  ['$6', 6],
+  ['60%', 60],
+  ['-$1,234', -1234],
+  ['\u22125 €', -5],
+  ['0,125', 0.125],
+  ["CHF 1'234.50", 1234.5],
+  ['1\u202f234\u202f567,5 €', 1_234_567.5],
+  ['1e5', 1e5],
+  ['12,34,56', undefined],
+  ['1.2.2026', undefined],
+  ['3 pcs', undefined],
+])('reads %s in a CSV file as the number %s', (Size, number) => {
+  const schema = [property('Size', 'number')];
+  expect(mapCsvRecords([{ Size }], buildCsvImportMapping(['Size'], schema), schema)[0]?.Size).toBe(number);
+});
+
 describe('dates in a CSV file', () => {
   const read = (texts: string[], config: object = {}, locale = 'en-US') => {
     const schema = [property('Due', 'date', config)];

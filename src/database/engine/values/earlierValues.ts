@@ -1,6 +1,7 @@
 import type { PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { extractMediaUrl } from './media';
+import { readNumberText } from './numberText';
 import { normalizeSelectOptions } from './options';
 import { formatPlaceValue, formatUniqueIdValue, parseFormBoolean, toNumberValue } from './plainValues';
 import { extractTextFromRichText } from './text';
@@ -80,7 +81,10 @@ export function compileEarlierValueReader({ property_type, property_config }: Sc
       case 'url':
         return (value) => extractMediaUrl(value) ?? toText(value);
       case 'number':
-        return (value) => toNumberValue(value) ?? toNumberValue(toText(value));
+        return (value) => {
+          const text = toText(value);
+          return toNumberValue(value) ?? toNumberValue(text) ?? readNumberText(text);
+        };
       case 'checkbox':
         return (value) => parseFormBoolean(isRecord(value) && 'checkbox' in value ? value.checkbox : toText(value));
       case 'select':
