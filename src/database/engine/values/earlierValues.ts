@@ -1,5 +1,5 @@
 import type { PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
-import { isRecord } from '../../../shared/objects';
+import { isRecord, memoizeByText } from '../../../shared/objects';
 import { extractMediaUrl } from './media';
 import { readNumberText } from './numberText';
 import { normalizeSelectOptions } from './options';
@@ -33,15 +33,29 @@ function recordText(record: Record<string, unknown>): string {
 }
 
 const MONTH = '(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*';
-const MONTH_AND_DAY = '(?:0?[1-9]|1[0-2])/(?:0?[1-9]|[12][0-9]|3[01])';
+const DAY = String.raw`(?:(?:${MONTH} \d{1,2},?|\d{1,2} ${MONTH}) |(?:0?[1-9]|1[0-2])/\d{1,2}/)\d{4}`;
+/** Browsers find a date in "Room 12" too, so that they cannot be asked. */
+const DATE = new RegExp(String.raw`^${DAY}( \d{1,2}:\d{2}(?::\d{2})?(?: [ap]m)?)?$`, 'i');
+
 /**
- * "2026-05-01", "May 1, 2026", "1 May 2026" and "5/1/2026", with the month first as in the dates that are shown. Browsers
- * find a date in "Room 12" too, so that they cannot be asked.
+ * The stored form of "2026-05-01", "May 1, 2026", "1 May 2026" and "5/1/2026", with the month first as in the dates that
+ * are shown, also with a time; empty for other texts and for days that no calendar has.
  */
-const DATE = new RegExp(
-  String.raw`^(?:\d{4}-\d{2}-\d{2}(?:T.+)?|(?:${MONTH} \d{1,2},?|\d{1,2} ${MONTH}) \d{4}|${MONTH_AND_DAY}/\d{4})$`,
-  'i',
-);
+function readDateText(text: string): string {
+  const day = /^(\d{4}-\d\d-\d\d)T/.exec(text)?.[1];
+  if (day) return readDateText(day) && !Number.isNaN(Date.parse(text)) ? text : '';
+  const written = text
+    .replace(/^(\d{4})-(\d\d)-(\d\d)/, '$2/$3/$1')
+    .replace(/,?(?: at)?(?= \d+:)/, '')
+    .replace(/\s?([ap]m)$/i, ' $1');
+  const time = DATE.exec(written);
+  const instant = time ? Date.parse(`${written} UTC`) : Number.NaN;
+  if (Number.isNaN(instant)) return '';
+  // February 30 would become a day in March.
+  const isReal = new Date(instant).getUTCDate() === Number(/^(?:\d+\/)?\D*(\d+)/.exec(written)?.[1]);
+  // Without a zone, the time is one of the property's.
+  return isReal ? new Date(instant).toISOString().slice(0, time?.[1] ? 19 : 10) : '';
+}
 
 /** Reads the values of a property that had another type before; undefined where all are of its own type. */
 export function compileEarlierValueReader({ property_type, property_config }: SchemaProperty): Reader | undefined {
@@ -99,12 +113,10 @@ export function compileEarlierValueReader({ property_type, property_config }: Sc
         return (value) => toEntries(value, isRecord).filter(extractMediaUrl);
       case 'place':
         return (value) => (isRecord(value) && value.type === 'place' ? value : toText(value));
-      case 'date':
-        return (value) => {
-          if (isRecord(value)) return value;
-          const text = toText(value);
-          return DATE.test(text) ? text : '';
-        };
+      case 'date': {
+        const readText = memoizeByText(readDateText);
+        return (value) => (isRecord(value) ? value : readText(toText(value)));
+      }
       default:
         return (value) => value;
     }
