@@ -45,6 +45,25 @@ async function writeIntoEmptyPage(page: Page): Promise<void> {
   await page.keyboard.press('Backspace');
 }
 
+test('a click between two lines writes in the nearer one', async ({ page }) => {
+  await writeIntoEmptyPage(page);
+  await page.keyboard.type('first line');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('second line');
+  const second = await page.locator('.block-container').nth(1).boundingBox();
+  if (!second) throw new Error('The second line has no box.');
+  for (const [from, word] of [
+    [-3, ' one'],
+    [-2, ' two'],
+    [1, ' three'],
+    [2, ' four'],
+  ] as const) {
+    await page.mouse.click(second.x + second.width / 2, second.y + from);
+    await page.keyboard.type(word);
+  }
+  expect(await blocksOf(page)).toEqual(['paragraph: first line one two', 'paragraph: second line three four']);
+});
+
 test('writing a page: Enter, marks, "/" and a heading, undone and done again', async ({ page }) => {
   await writeIntoEmptyPage(page);
   await page.keyboard.type('First ');

@@ -1,6 +1,8 @@
 import { type MouseEvent, type PointerEvent, type RefObject, useEffect, useMemo, useRef, useState } from 'react';
 import { getBlockIdRange } from '../model/blockLists';
 import { getNestedBlocks, getTextRuns, isSplittableTextBlock } from '../model/blocks';
+import { findBlock } from '../model/blockTree';
+import { getCaretOffsetFromPoint } from '../text/displayText';
 import { topBlockAtHeight, topBlockElement } from './blockGeometry';
 import { useEditor } from './EditorContext';
 import type { PopupPosition } from './editorStore';
@@ -8,7 +10,11 @@ import type { PopupPosition } from './editorStore';
 /** Pointer travel from which on a press on the margin selects blocks. */
 const SELECTION_THRESHOLD = 6;
 
+/** So far inside a text, a height hits the letters of its first or last line and not the room around them. */
+const INTO_LINE = 10;
+
 const EDITABLE = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
+const TEXT = '[data-rich-text-display], .rich-text-editor';
 const INTERACTIVE =
   'input, textarea, select, button, a, .editor-menu, .block-selection-toolbar, .block-selection-colors, .slash-command-menu, .mention-popup';
 
@@ -35,6 +41,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
   const clearingPointer = useRef<number | null>(null);
   /** Only a press on the page's free room writes on below the last block; one in a text or a popup may end there too. */
   const isPressOnPage = useRef(false);
+  const pressBesideText = useRef<{ blockId: string; text: Element; x: number; y: number } | null>(null);
   const [menuPosition, setMenuPosition] = useState<PopupPosition | null>(null);
 
   useEffect(() => {
@@ -97,16 +104,30 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
       else operations.addBlock('paragraph', last);
     };
 
+    /** Between two lines there are some pixels that belong to neither text. A click there writes in the nearer one. */
+    const textBeside = ({ target, clientX }: PointerEvent) => {
+      const element = target instanceof Element ? target.closest<HTMLElement>('.block-container') : null;
+      const block = findBlock(editor.blocks, element?.dataset.blockId ?? '');
+      const text = element?.querySelector(TEXT);
+      if (!block || !text || text.contains(target as Node) || editor.isLocked) return null;
+      if (!isSplittableTextBlock(block) || getNestedBlocks(block).length > 0) return null;
+      const { left, right } = text.getBoundingClientRect();
+      return clientX >= left && clientX <= right ? { blockId: block.id, text } : null;
+    };
+
     return {
       onPointerDown: (event: PointerEvent<HTMLElement>) => {
         isPressOnPage.current = false;
+        pressBesideText.current = null;
         if (event.button !== 0 || !(event.currentTarget as Node).contains(event.target as Node)) return;
         const inHandle = isInHandle(event.target);
         if (isInside(event.target, INTERACTIVE) && !inHandle) {
           clearOnRelease(event);
           return;
         }
-        if (isInContent(event.target) && !inHandle && !isInControls(event.target)) {
+        const beside = textBeside(event);
+        if (beside) pressBesideText.current = { ...beside, x: event.clientX, y: event.clientY };
+        else if (isInContent(event.target) && !inHandle && !isInControls(event.target)) {
           clearOnRelease(event);
           return;
         }
@@ -181,6 +202,13 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
         }
         // With the pointer captured, the release names the content area and not what lies under the pointer.
         const under = document.elementFromPoint(event.clientX, event.clientY);
+        const press = pressBesideText.current;
+        if (press && Math.hypot(event.clientX - press.x, event.clientY - press.y) < SELECTION_THRESHOLD) {
+          const { top, bottom } = press.text.getBoundingClientRect();
+          const height = Math.min(Math.max(press.y, top + INTO_LINE), bottom - INTO_LINE);
+          editor.focusBlock(press.blockId, getCaretOffsetFromPoint(press.text, press.x, height) ?? 'end');
+          return;
+        }
         if (!wasPressedOnPage || isInside(under, '.block-container, .empty-page-helper') || editor.isLocked) return;
         focusBelowLastBlock(event);
       },

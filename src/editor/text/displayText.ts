@@ -12,14 +12,12 @@ const DISPLAY_CLICK_DRAG_THRESHOLD = 4;
 
 const presses = new WeakMap<Element, { x: number; y: number }>();
 
-/** The character of the displayed text that a click hit. */
-function getCaretOffsetFromPoint(event: SyntheticEvent<HTMLElement>): number | null {
-  const { nativeEvent, currentTarget } = event;
-  if (!(nativeEvent instanceof globalThis.MouseEvent) || nativeEvent.detail === 0) return null;
-  const place = caretPlaceAt(nativeEvent.clientX, nativeEvent.clientY);
-  if (!place || !currentTarget.contains(place.node)) return null;
+/** The character of a shown text at a place on the screen. */
+export function getCaretOffsetFromPoint(text: Element, x: number, y: number): number | null {
+  const place = caretPlaceAt(x, y);
+  if (!place || !text.contains(place.node)) return null;
   const before = document.createRange();
-  before.setStart(currentTarget, 0);
+  before.setStart(text, 0);
   before.setEnd(place.node, place.offset);
   return before.toString().length;
 }
@@ -42,9 +40,12 @@ function handleRichTextDisplayClick(event: SyntheticEvent<HTMLElement>, onActiva
     void openLink(href, { event });
     return;
   }
-  const block = blockElementOf(event.currentTarget);
-  const offset = getCaretOffsetFromPoint(event);
-  if (block && offset !== null) leaveCaretHint(block, { offset });
+  const { nativeEvent: click, currentTarget } = event;
+  const block = blockElementOf(currentTarget);
+  if (block && click instanceof globalThis.MouseEvent && click.detail > 0) {
+    const offset = getCaretOffsetFromPoint(currentTarget, click.clientX, click.clientY);
+    if (offset !== null) leaveCaretHint(block, { offset });
+  }
   onActivate();
 }
 
