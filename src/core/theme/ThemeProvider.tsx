@@ -46,16 +46,25 @@ function storedTheme(): ThemeName {
 }
 
 export function ThemeProvider({ children }: { children: ReactNode }) {
-  const { settings, updateSettings } = useSettings();
+  const { settings, wasRead, updateSettings } = useSettings();
   const systemPrefersDark = useSystemPrefersDark();
 
   // The account's choice replaces the device's whenever it arrives or changes.
   const [accountTheme, setAccountTheme] = useState(settings.theme);
   const [theme, setChosen] = useState<string>(() => settings.theme || storedTheme());
-  if (settings.theme !== accountTheme) {
+  if (settings.theme && settings.theme !== accountTheme) {
     setAccountTheme(settings.theme);
-    if (settings.theme) setChosen(settings.theme);
+    setChosen(settings.theme);
   }
+
+  // Known only once the settings are read: before that, a switch to an account with the same theme would flicker.
+  const isOfEarlierAccount = wasRead && !settings.theme && Boolean(accountTheme);
+  useLayoutEffect(() => {
+    if (!isOfEarlierAccount) return;
+    localStore.remove(STORAGE_KEY);
+    setAccountTheme(undefined);
+    setChosen(DEFAULT_THEME);
+  }, [isOfEarlierAccount]);
 
   const effectiveTheme = effectiveThemeOf(theme, systemPrefersDark);
   useLayoutEffect(() => applyAppearance(appearanceOf(effectiveTheme)), [effectiveTheme]);

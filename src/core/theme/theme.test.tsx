@@ -20,6 +20,8 @@ function fakeSystem(prefersDark: boolean) {
 
 let theme: ThemeValue;
 let account: SettingsValue;
+let switchAccount: () => void;
+let finishReading: () => void;
 const save = vi.fn(async () => DEFAULT_SETTINGS);
 
 function Probe() {
@@ -29,6 +31,12 @@ function Probe() {
 
 function App({ accountTheme }: { accountTheme?: string }) {
   const [settings, setSettings] = useState<UserSettings>({ ...DEFAULT_SETTINGS, theme: accountTheme });
+  const [wasRead, setWasRead] = useState(true);
+  switchAccount = () => {
+    setSettings(DEFAULT_SETTINGS);
+    setWasRead(false);
+  };
+  finishReading = () => setWasRead(true);
   account = {
     settings,
     isLoaded: true,
@@ -37,7 +45,7 @@ function App({ accountTheme }: { accountTheme?: string }) {
       setSettings((held) => ({ ...held, theme: String(changes.theme) }));
       return save();
     },
-    wasRead: true,
+    wasRead,
     unsaved: null,
     loadSettings: vi.fn(),
     updateConversationSettings: save,
@@ -88,6 +96,18 @@ describe('the theme', () => {
     act(() => account.setSettings((held) => ({ ...held, theme: 'light' })));
     expect(shown()).toEqual(['light', 'own light', '#ffffff']);
     expect(localStorage.getItem('theme')).toBe('dark');
+  });
+
+  it('does not pass from one account to another that never chose one', () => {
+    render(<App />);
+    act(() => theme.setTheme('dark'));
+    act(() => switchAccount());
+    // The next account may have chosen the same.
+    expect(theme.theme).toBe('dark');
+    act(() => finishReading());
+    expect(shown()[0]).toBe('light brand');
+    // Nor after a reload.
+    expect(localStorage.getItem('theme')).toBeNull();
   });
 
   it('follows the operating system while it is "system"', () => {
