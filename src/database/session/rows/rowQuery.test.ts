@@ -66,3 +66,30 @@ it('never adds the rest of an old search to a new one, and offers the rest again
   await settled({ hasMore: false });
   expect(shownCount()).toBe(311);
 });
+
+it('loads the next rows when all loaded ones are deleted, and shows a failure as one', async () => {
+  vi.spyOn(logger, 'error').mockImplementation(() => {});
+  const { server, session, settled, shownCount } = await open(250, {});
+  const deleteShown = async () => {
+    session.actions.selectAllRows();
+    server.rows = server.rows.slice(shownCount());
+    await session.actions.deleteSelectedRows();
+  };
+  await deleteShown();
+  await vi.waitFor(() => expect(session.rows.getState().order[0]).toBe('row-100'));
+  expect(shownCount()).toBe(100);
+
+  const reading = vi.spyOn(server.queries, 'push').mockImplementation(() => {
+    throw new Error('Offline');
+  });
+  await deleteShown();
+  await settled({ hasAnswer: false, hasFailed: true });
+  reading.mockRestore();
+  await session.actions.retryRows();
+  expect(shownCount()).toBe(50);
+
+  // The last rows leave nothing to ask for.
+  server.queries = [];
+  await deleteShown();
+  expect([shownCount(), server.queries]).toEqual([0, []]);
+});

@@ -219,10 +219,25 @@ export function createRowQueries({
     timer = setTimeout(refresh, QUERY_DELAY_MS);
   }
 
+  /** Loads the first page anew when all loaded rows were removed and the server has others. */
+  function replaceRemovedRows(): void {
+    if (loadedCount() > 0 || paging.getState().isLoadingMore || !canAppend()) return;
+    paging.setState({ hasAnswer: false });
+    void queries.retryRows();
+  }
+
   const queries: RowQueries = {
     start() {
       if (stopListening) return;
-      const stops = [views.subscribe(follow), host.subscribe(follow), pins.watch(refreshSoon)];
+      const stops = [
+        views.subscribe(follow),
+        host.subscribe(follow),
+        pins.watch(refreshSoon),
+        rows.subscribe(({ order }, before) => {
+          // An answer without rows also says, in the same turn, whether there are more.
+          if (order.length === 0 && before.order.length > 0) queueMicrotask(replaceRemovedRows);
+        }),
+      ];
       stopListening = () => stops.forEach((stop) => void stop());
       follow();
     },
