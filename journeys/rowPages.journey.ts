@@ -91,6 +91,46 @@ test('a row beside its table: every change shows in both, and is stored', async 
   await expect(line).toContainText('High');
 });
 
+test('a row without a name takes what is typed from the click on, however long its page is on its way', async ({
+  page,
+  person,
+}) => {
+  const { id } = await newDatabase(person, []);
+  for (const [place, [title, text]] of [
+    ['', ''],
+    ['', 'By Friday'],
+    ['Mend the fence', ''],
+  ].entries()) {
+    await person.api('/v1/blocks', {
+      ...{ id: crypto.randomUUID(), type: 'database_row', database_id: id, parent_id: id, position: place * 10 + 10 },
+      content: [{ id: 'a', type: 'paragraph', children: [{ text }] }],
+      properties: { title },
+    });
+  }
+  await page.route(/\/v1\/pages\/[^/]+$/, async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 400));
+    await route.continue();
+  });
+  await page.goto(`/files/editor/${id}`);
+  const names = page.locator('.title-cell-name');
+  const peek = page.getByRole('dialog', { name: 'Database row side peek' });
+  for (const [place, name] of ['Seeds', 'Soil'].entries()) {
+    await names.nth(place).click();
+    await page.keyboard.type(name, { delay: 60 });
+    await expect(peek.getByLabel('Page title')).toHaveValue(name);
+    await expect(names.nth(place)).toHaveText(name);
+  }
+  await expect(peek.getByText('By Friday')).toBeVisible();
+
+  // A name that is there already is not written over, and the keys are the panel's.
+  await names.nth(2).click();
+  await page.keyboard.type('x');
+  await expect(peek.getByLabel('Page title')).toHaveValue('Mend the fence');
+  await page.keyboard.press('Escape');
+  await expect(peek).toBeHidden();
+  await expect(names).toHaveText(['Seeds', 'Soil', 'Mend the fence']);
+});
+
 test('a date on a row page reminds as long as it says so', async ({ page, person }) => {
   const { rowIds } = await newDatabase(person, ['Call Ben']);
   await page.goto(`/files/editor/${rowIds[0]}`);

@@ -8,15 +8,23 @@ const LONGEST_WAIT_MS = 15_000;
 let field: HTMLTextAreaElement | null = null;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
-/** Call it from the press that asks for the page. */
-export function catchTyping(): void {
+/** Call it from the press that asks for the page. Gives what to call when no page will take the text. */
+export function catchTyping(): () => void {
   takeTypedAhead();
-  field = document.createElement('textarea');
+  const before = document.activeElement;
+  const own = document.createElement('textarea');
+  field = own;
   field.setAttribute('aria-label', 'Title of the new page');
   field.style.cssText = 'position: fixed; top: 0; left: 0; width: 1px; height: 1px; opacity: 0; font-size: 16px';
   document.body.append(field);
   field.focus({ preventScroll: true });
   timer = setTimeout(takeTypedAhead, LONGEST_WAIT_MS);
+  return () => {
+    if (field !== own) return;
+    const hadFocus = isCatchingTyping();
+    takeTypedAhead();
+    if (hadFocus && before instanceof HTMLElement) before.focus({ preventScroll: true });
+  };
 }
 
 /** False once the user has put the focus somewhere else. */

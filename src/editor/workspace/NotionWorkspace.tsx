@@ -5,7 +5,7 @@ import { useCoverOptions } from '../../core/coverOptions';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { lazyComponent } from '../../kit/lazyComponent';
 import type { PageRecord } from '../../shared/records';
-import { extractTitle } from '../../shared/titles';
+import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import { NotionPage } from '../page/NotionPage';
 import type { EditorPageContext, NotionPageProps } from '../page/notionPageProps';
 import { PageOutline } from './PageOutline';
@@ -15,6 +15,7 @@ import { RowPeek } from './RowPeek';
 import { RoutePageHostContext } from './routePageHost';
 import { useOpenPage } from './useOpenPage';
 import { useRowOpening } from './useRowOpening';
+import { useTypingAhead } from './useTypingAhead';
 import { WorkspaceMessage } from './WorkspaceMessage';
 
 const PageAccess = lazyComponent(async () => ({ default: (await import('./PageAccess')).PageAccess }));
@@ -58,6 +59,8 @@ export function NotionWorkspace(props: NotionWorkspaceProps) {
     const { id: openedId, title, properties } = openedRow.current ?? {};
     return openedId === id ? extractTitle({ title, properties }) : '';
   };
+  // On a phone nobody types before a field is tapped.
+  const isUnnamed = (id: string) => !isPhone && openedRow.current?.id === id && isUntitledTitle(titleOf(id));
 
   return (
     <div className="notion-workspace">
@@ -67,6 +70,7 @@ export function NotionWorkspace(props: NotionWorkspaceProps) {
           {...props}
           pageId={pageId}
           knownTitle={titleOf(pageId)}
+          isUnnamed={isUnnamed(pageId)}
           editorProps={shared}
           onDatabaseRowOpen={handleDatabaseRowOpen}
         />
@@ -78,6 +82,7 @@ export function NotionWorkspace(props: NotionWorkspaceProps) {
           key={peek.rowId}
           peek={peek}
           title={titleOf(peek.rowId)}
+          isUnnamed={isUnnamed(peek.rowId)}
           editorProps={shared}
           onOpenAsPage={(page) => openRowFullPage(page ? { ...page } : { id: peek.rowId })}
           onClose={closePeek}
@@ -96,6 +101,8 @@ export type SharedPageProps = Pick<
 interface RoutePageProps extends NotionWorkspaceProps {
   pageId: string;
   knownTitle: string;
+  /** It was opened as a row that has no name yet. */
+  isUnnamed: boolean;
   editorProps: SharedPageProps;
   onDatabaseRowOpen: NotionPageProps['onDatabaseRowOpen'];
 }
@@ -109,6 +116,7 @@ function RoutePage({
   onRetryPages,
   registerEditorCommands,
   knownTitle,
+  isUnnamed,
   editorProps,
   onDatabaseRowOpen,
   showPropertiesPanel,
@@ -126,6 +134,7 @@ function RoutePage({
     },
   });
   const { page } = context;
+  useTypingAhead(isUnnamed, !page && state === 'loading');
 
   const title = extractTitle(listedPage) || knownTitle;
   usePageMetadata({ title: page || title ? extractTitle(page) || title || 'TalvoDocs' : undefined });

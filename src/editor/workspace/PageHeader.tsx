@@ -56,10 +56,15 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: (title: str
 
   const isDatabase = chrome.page.type === 'database';
   // A new database has a name already, which typing replaces.
-  const isNew = useRef(isDatabase ? isCatchingTyping() : title === '' && !chrome.hasContent && !chrome.isLocked);
+  const isRow = chrome.page.type === 'database_row';
+  const isBlank = title === '' && !chrome.isLocked && (isRow || !chrome.hasContent);
+  const isNew = useRef(isDatabase ? isCatchingTyping() : isBlank);
   const begin = useRef(() => {
+    // A row that has a text but no name is named only when it was opened for that.
+    if (isRow && chrome.hasContent && !isCatchingTyping()) return;
     const typed = takeTypedAhead();
-    const [line = '', ...below] = isDatabase ? [typed.replaceAll('\n', ' ').trim()] : typed.split('\n');
+    const [line = '', ...below] =
+      isDatabase || chrome.hasContent ? [typed.replaceAll('\n', ' ').trim()] : typed.split('\n');
     if (below.length > 0) {
       onChange(line);
       chrome.beginWith(below);

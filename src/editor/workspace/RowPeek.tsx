@@ -11,22 +11,26 @@ import { pageSlots } from './pageSlots';
 import styles from './RowPeek.module.css';
 import type { PeekedRow } from './rowPeekAddress';
 import { useOpenPage } from './useOpenPage';
+import { useTypingAhead } from './useTypingAhead';
 
 interface RowPeekProps {
   peek: PeekedRow;
   /** What the row is called, as far as it is known before its page is. */
   title: string;
+  /** It was opened here and has no name yet. */
+  isUnnamed: boolean;
   editorProps: SharedPageProps;
   onOpenAsPage: (page: PageRecord | null) => void;
   onClose: () => void;
 }
 
 /** A database row as a page beside the page that it was opened from, or in front of it. */
-export function RowPeek({ peek, title, editorProps, onOpenAsPage, onClose }: RowPeekProps) {
+export function RowPeek({ peek, title, isUnnamed, editorProps, onOpenAsPage, onClose }: RowPeekProps) {
   const isCentered = peek.mode === 'center_peek';
   const { context, state, retry } = useOpenPage(peek.rowId, {
     failureLog: '[NotionWorkspace] Error loading row peek:',
   });
+  useTypingAhead(isUnnamed, !context.page && state === 'loading');
   return (
     <div className={cx('database-row-peek-shell', `database-row-peek-shell-${peek.mode}`, styles.shell)}>
       <button

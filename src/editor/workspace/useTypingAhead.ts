@@ -1,0 +1,21 @@
+import { useEffect, useRef } from 'react';
+import { catchTyping } from '../../core/typedAhead';
+
+/**
+ * People click a row without a name to name it, and type at once: its title takes that text when the page is there. A page
+ * that turns out to have a name, or none to write, leaves the focus where it was.
+ */
+export function useTypingAhead(isUnnamed: boolean, isLoading: boolean): void {
+  const wasUnnamed = useRef(isUnnamed);
+  const release = useRef(() => {});
+  useEffect(() => {
+    if (wasUnnamed.current) release.current = catchTyping();
+    return () => release.current();
+  }, []);
+  useEffect(() => {
+    if (isLoading) return;
+    // The title's own timer comes first.
+    const timer = setTimeout(() => release.current());
+    return () => clearTimeout(timer);
+  }, [isLoading]);
+}
