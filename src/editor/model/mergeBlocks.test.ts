@@ -202,8 +202,10 @@ describe('two versions of a page', () => {
     expect(mergeBlocks(read('a b'), ours, theirs).every((block, at) => block === ours[at])).toBe(true);
   });
 
-  it('knows blocks again that are stored without ids', () => {
-    const known = read('a:same b:same c:other');
-    expect(write(withKnownIds(read('1:same 2:same 3:new c:other'), known))).toBe('a:same b:same 3:new c:other');
+  it('knows blocks again that are stored without ids, and takes no other block for one of them', () => {
+    const known = read('a:same b:same c:other d:line');
+    const stored = read('1:same 2:same 3:new c:other e:line');
+    const content = JSON.stringify([...read('same same new').map(({ id, ...block }) => block), ...stored.slice(3)]);
+    expect(write(withKnownIds(stored, known, content))).toBe('a:same b:same 3:new c:other e:line');
   });
 });

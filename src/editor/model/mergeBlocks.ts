@@ -128,12 +128,14 @@ export function mergeBlocks(
 
 const withoutIds = (block: EditorBlock) => JSON.stringify(block, (key, value) => (key === 'id' ? undefined : value));
 
-/** Blocks that are stored without ids get new ones each time they are read: here the ones by which they are known. */
-export function withKnownIds(blocks: EditorBlock[], known: Blocks): EditorBlock[] {
+const STORED_ID = /"id": ?"([^"]+)"/g;
+
+/** Blocks that `content` holds without ids get new ones each time they are read: here the ones by which they are known. */
+export function withKnownIds(blocks: EditorBlock[], known: Blocks, content: string): EditorBlock[] {
   const ids = new Set(blocks.map(({ id }) => id));
   const missing = known.filter(({ id }) => !ids.has(id));
   if (missing.length === 0) return blocks;
-  const knownIds = new Set(known.map(({ id }) => id));
+  const storedIds = new Set(Array.from(content.matchAll(STORED_ID), ([, id]) => id));
   const idsByText = new Map<string, string[]>();
   for (const block of missing) {
     const text = withoutIds(block);
@@ -142,7 +144,7 @@ export function withKnownIds(blocks: EditorBlock[], known: Blocks): EditorBlock[
     else idsByText.set(text, [block.id]);
   }
   return blocks.map((block) => {
-    const id = knownIds.has(block.id) ? undefined : idsByText.get(withoutIds(block))?.shift();
+    const id = storedIds.has(block.id) ? undefined : idsByText.get(withoutIds(block))?.shift();
     return id ? { ...block, id } : block;
   });
 }

@@ -87,7 +87,7 @@ export class OpenPage {
     loadedRevision: () => this.textRevision,
     toContent: blocksToJson,
     mergeRemote: (page, confirmed, unanswered) => {
-      const stored = withKnownIds(prepareBlocks(page.content), confirmed);
+      const stored = withKnownIds(prepareBlocks(page.content), confirmed, page.content ?? '');
       // This window's own save is no change from elsewhere: what was undone or deleted since must not come back.
       const common = unanswered.find((sent) => areSameBlocks(sent, stored)) ?? confirmed;
       this.addStoredIds(page);
