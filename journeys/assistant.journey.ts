@@ -252,7 +252,8 @@ test('a key and a model chosen in the settings reach the chat, and an answer is 
   await expect(page.getByRole('article', { name: 'Your message' })).toContainText('Hello');
 
   await send(page, 'Hello');
-  await page.getByRole('button', { name: 'AI Settings' }).click();
+  // The notice of the first failure may still be there.
+  await page.getByRole('button', { name: 'AI Settings' }).last().click();
   for (const name of ['OpenAI API Key', 'ElevenLabs API Key']) {
     const card = page.getByRole('region', { name, exact: true });
     await card.getByPlaceholder(`Enter ${name}`).fill('  a-long-test-key-1234 ');
