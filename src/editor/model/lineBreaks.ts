@@ -1,121 +1,172 @@
+import { dequal } from 'dequal';
 import type { EditorBlock } from '../../shared/records';
 import { runsToText } from '../../shared/textRuns';
+import { blockIdsOf, blocksToJson, sameBlock, sameIds } from './blockIdentity';
 import { getNestedBlocks, getTextRuns, isSplittableTextBlock } from './blocks';
 import { findBlockPlace } from './blockTree';
-import { isMostlyIn, isWholeIn, shiftOffset } from './mergeText';
-import { sliceTextRuns } from './splitMerge';
+import {
+  applyEdits,
+  findEdits,
+  isRewrite,
+  shiftPlace,
+  type TextEdit,
+  toCharacters,
+  toRuns,
+  withoutRepeated,
+} from './mergeText';
 import { type BlockTextSelection, caretAt } from './textSelection';
 
+/*
+ * Neighboring lines as one text. Each begins with a character of its own that names it, so splitting a line inserts a
+ * character, joining two removes one, and all words stay where they were written.
+ */
+
 type Blocks = readonly EditorBlock[];
+type ReadLine = (line: EditorBlock) => string[];
 
-/** Comparing texts takes time, and thousands of lines may have been pasted. */
-const MOST_NEW_LINES = 10;
+const BREAK = '\u2029';
+const isBreak = (character = '') => character.startsWith(BREAK);
 
-const textOf = (line: EditorBlock) => runsToText(getTextRuns(line));
-const isLine = (block: EditorBlock | undefined): block is EditorBlock =>
-  block !== undefined && isSplittableTextBlock(block) && getNestedBlocks(block).length === 0;
+const isLine = (block: EditorBlock) => isSplittableTextBlock(block) && getNestedBlocks(block).length === 0;
 
 const byId = (blocks: Blocks) => new Map(blocks.map((block) => [block.id, block]));
 
-/** One version of the page. Both are changed in place, or thousands of line breaks would take seconds. */
-interface Version {
-  blocks: EditorBlock[];
-  known: Map<string, EditorBlock>;
-}
+const readRuns: ReadLine = (line) => toCharacters(getTextRuns(line));
+const readText: ReadLine = (line) => runsToText(getTextRuns(line)).split('');
+const toText = (lines: Blocks, read: ReadLine) => lines.flatMap((line) => [BREAK + line.id, ...read(line)]);
 
-function replaceLine({ blocks, known }: Version, line: EditorBlock, ...lines: EditorBlock[]): void {
-  blocks.splice(blocks.indexOf(line), 1, ...lines);
-  known.delete(line.id);
-  for (const next of lines) known.set(next.id, next);
-}
-
-function joinLines(version: Version, firstId: string, secondId: string): void {
-  const [first, second] = [firstId, secondId].map((id) => version.known.get(id));
-  if (!first || !second) return;
-  const children = [...getTextRuns(first), ...getTextRuns(second)].filter(({ text }) => text !== '');
-  replaceLine(version, first, { ...first, children });
-  replaceLine(version, second);
-}
-
-function splitLine(version: Version, line: EditorBlock, offset: number, next: EditorBlock): void {
-  const runs = getTextRuns(line);
-  const rest = sliceTextRuns(runs, offset, Number.POSITIVE_INFINITY);
-  const first = { ...line, children: sliceTextRuns(runs, 0, offset) };
-  replaceLine(version, line, first, { ...next, children: rest });
-}
-
-/**
- * The line in which a text ends that began in `first`: that line itself, or a new one below it that holds the rest since
- * the line was split. Other new lines may have been written between the two.
- */
-function findEnd(
-  blocks: Blocks,
-  first: EditorBlock,
-  isNew: (block: EditorBlock) => boolean,
-  isWhole: (text: string) => boolean,
-): EditorBlock | null {
-  if (isWhole(textOf(first))) return first;
-  const below = blocks.indexOf(first) + 1;
-  for (const next of blocks.slice(below, below + MOST_NEW_LINES)) {
-    if (!isLine(next) || !isNew(next)) return null;
-    if (textOf(next) !== '' && isWhole(textOf(first) + textOf(next))) return next;
+/** Blocks that `isShared`, each with those below it that are not; first those above all of them. */
+function groupBlocks(blocks: Blocks, isShared: (id: string) => boolean): Map<string, EditorBlock[]> {
+  let group: EditorBlock[] = [];
+  const groups = new Map([['', group]]);
+  for (const block of blocks) {
+    if (isShared(block.id) && !groups.has(block.id)) {
+      group = [];
+      groups.set(block.id, group);
+    }
+    group.push(block);
   }
-  return null;
+  return groups;
 }
 
-/**
- * Lines that one side has split or joined are split or joined in the same way in all three versions. So the words that the
- * other side has written in them stay where they were written.
- */
-export function followLineBreaks(...pages: [common: Blocks, ours: Blocks, theirs: Blocks]): EditorBlock[][] {
-  const versions = pages.map((blocks): Version => ({ blocks: [...blocks], known: byId(blocks) }));
-  const [common, ...sides] = versions;
-  if (!common) return [];
-  const isNew = ({ id }: EditorBlock) => !common.known.has(id) && !sides.every(({ known }) => known.has(id));
+/** What differs between two versions of neighboring lines. */
+function findLineEdits(before: Blocks, after: Blocks, read: ReadLine): TextEdit[] {
+  const [old, now] = [byId(before), byId(after)];
+  const later = groupBlocks(after, (id) => old.has(id));
+  const edits: TextEdit[] = [];
+  let offset = 0;
+  for (const [id, lines] of groupBlocks(before, (known) => now.has(known))) {
+    const [was, is] = [toText(lines, read), toText(later.get(id) ?? [], read)];
+    // Words are known again whatever breaks came between them or into them.
+    const [wasAt, isAt] = [was, is].map((text) => text.flatMap((character, at) => (isBreak(character) ? [] : at)));
+    const places = { was: wasAt ?? [], is: isAt ?? [] };
+    let from = id === '' ? 0 : 1;
+    let to = from;
+    const noteEdit = (end: number, next: number) => {
+      if (end > from || next > to)
+        edits.push({ start: offset + from, end: offset + end, inserted: is.slice(to, next) });
+      [from, to] = [end + 1, next + 1];
+    };
+    let [kept, at] = [0, 0];
+    const words = findEdits(
+      was.filter((character) => !isBreak(character)),
+      is.filter((character) => !isBreak(character)),
+    );
+    for (const { start, end, inserted } of [...words, { start: places.was.length, end: 0, inserted: [] }]) {
+      for (; kept < start; kept += 1, at += 1) noteEdit(places.was[kept] ?? 0, places.is[at] ?? 0);
+      kept = end;
+      at += inserted.length;
+    }
+    noteEdit(was.length, is.length);
+    offset += was.length;
+  }
+  return edits;
+}
 
-  for (let at = 0; at < common.blocks.length; at += 1) {
-    const line = common.blocks[at];
-    // In a damaged page two blocks may have one id.
-    if (!isLine(line) || common.known.get(line.id) !== line) continue;
-    const text = textOf(line);
-    if (sides.every(({ known }) => known.has(line.id))) {
-      const splits = sides.flatMap(({ blocks, known }) => {
-        const first = known.get(line.id);
-        if (!isLine(first) || textOf(first) === text) return [];
-        const next = findEnd(blocks, first, isNew, (later) => isWholeIn(text, later));
-        if (!next || next === first) return [];
-        return { offset: shiftOffset(textOf(first).length, textOf(first) + textOf(next), text), next };
+/** A line that one side removed and the other one changed stays. */
+function keepChangedLines(edits: TextEdit[], common: Blocks, changed: Blocks, changes: TextEdit[]): TextEdit[] {
+  const known = byId(changed);
+  let start = 0;
+  let kept = edits;
+  for (const line of common) {
+    const end = start + 1 + readRuns(line).length;
+    const now = known.get(line.id);
+    const isRewritten = changes.some((edit) => edit.start > start && edit.start < end && isRewrite(edit));
+    const from = start + (isRewritten ? 1 : 0);
+    if (isRewritten || (now && !sameBlock(now, line))) {
+      kept = kept.flatMap((edit) =>
+        edit.start > from || edit.end < end
+          ? [edit]
+          : [
+              { start: edit.start, end: Math.max(edit.start, start), inserted: [] },
+              { ...edit, start: end },
+            ],
+      );
+    }
+    start = end;
+  }
+  return kept;
+}
+
+/** What was typed at the end of a line stays there when the other side has begun new ones below it. */
+function splitEdit({ start, end, inserted }: TextEdit): [TextEdit, TextEdit] {
+  const head = inserted.findIndex(isBreak);
+  const length = head < 0 ? inserted.length : head;
+  return [
+    { start, end: start, inserted: inserted.slice(0, length) },
+    { start, end, inserted: inserted.slice(length) },
+  ];
+}
+
+function mergeLines(common: Blocks, ours: Blocks, theirs: Blocks, mayHoldOurs: boolean) {
+  let [own, others] = [findLineEdits(common, ours, readRuns), findLineEdits(common, theirs, readRuns)];
+  if (mayHoldOurs) [own, others] = withoutRepeated(own, others);
+  const edits = [...keepChangedLines(own, common, theirs, others), ...keepChangedLines(others, common, ours, own)].map(
+    splitEdit,
+  );
+  const merged = applyEdits(toText(common, readRuns), [
+    ...edits.map(([head]) => head),
+    ...edits.map(([, tail]) => tail),
+  ]);
+  const lines: Array<{ id: string; characters: string[] }> = [];
+  for (const character of merged) {
+    if (isBreak(character)) lines.push({ id: character.slice(BREAK.length), characters: [] });
+    else if (lines.length === 0) lines.push({ id: common[0]?.id ?? '', characters: [character] });
+    else lines.at(-1)?.characters.push(character);
+  }
+  return lines.map(({ id, characters }) => ({ id, children: toRuns(characters) }));
+}
+
+const haveSameIds = ([first = [], ...others]: Blocks[]) =>
+  others.every((blocks) => sameIds(blockIdsOf(blocks), blockIdsOf(first)));
+
+/**
+ * Three versions of a page in which the lines that either side split or joined are the same ones, with the words of both.
+ */
+export function mergeLineBreaks(pages: Blocks[], mayHoldOurs: boolean): Blocks[] {
+  if (haveSameIds(pages)) return pages;
+  const known = pages.map(byId);
+  const versions = pages.map((blocks) => groupBlocks(blocks, (id) => known.every((page) => page.has(id))));
+  for (const id of versions[0]?.keys() ?? []) {
+    const groups = versions.map((version) => version.get(id) ?? []);
+    const runs = groups.map((group) => group.slice(0, [...group.map(isLine), false].indexOf(false)));
+    const [common = [], ours = [], theirs = []] = runs;
+    if (common.length === 0 || haveSameIds(runs)) continue;
+    if ([ours, theirs].some((lines) => blocksToJson(lines) === blocksToJson(common))) continue;
+    const lines = byId(runs.flat());
+    // Moved ones are merged one by one.
+    if (runs.some(({ length }, at) => length !== [...lines.keys()].filter((line) => known[at]?.has(line)).length))
+      continue;
+    const merged = mergeLines(common, ours, theirs, mayHoldOurs);
+    for (const [at, version] of versions.entries()) {
+      const same = merged.flatMap(({ id: lineId, children }) => {
+        const line = known[at]?.get(lineId) ?? lines.get(lineId);
+        return line ? (dequal(getTextRuns(line), children) ? line : { ...line, children }) : [];
       });
-      const [split] = splits.sort((one, other) => one.offset - other.offset);
-      if (!split) continue;
-      for (const version of versions) {
-        const kept = version.known.get(line.id);
-        if (!kept || version.known.has(split.next.id)) continue;
-        splitLine(version, kept, shiftOffset(split.offset, text, textOf(kept)), split.next);
-      }
-    } else if (text !== '') {
-      const isJoinedTo = (before: EditorBlock) =>
-        sides.every(({ blocks, known }) => {
-          const first = known.get(before.id);
-          if (!isLine(first) || known.has(line.id)) return isLine(first);
-          // Words may be gone from either line, or all of the first one when its break was deleted with it.
-          const isJoined = (later: string) => isMostlyIn(textOf(before) + text, later, textOf(before).length);
-          return findEnd(blocks, first, isNew, isJoined) !== null;
-        });
-      // An empty line of the other side may have come between the two.
-      let above = at - 1;
-      let before = common.blocks[above];
-      while (isLine(before) && textOf(before) === '' && !isJoinedTo(before)) {
-        above -= 1;
-        before = common.blocks[above];
-      }
-      if (!isLine(before) || !isJoinedTo(before)) continue;
-      for (const version of versions) joinLines(version, before.id, line.id);
-      // Behind the words that it has now, the line before may be split.
-      at = above - 1;
+      version.set(id, [...same, ...(groups[at]?.slice(runs[at]?.length) ?? [])]);
     }
   }
-  return versions.map(({ blocks }) => blocks);
+  return versions.map((version) => [...version.values()].flat());
 }
 
 /** Where the caret belongs when its line was split, joined or removed from outside; null when it can stay. */
@@ -126,25 +177,18 @@ export function followCaret(
 ): BlockTextSelection | null {
   const was = findBlockPlace(before, blockId);
   if (!was || !isLine(was.block)) return null;
-  const lines = was.siblings.slice(0, was.siblings.indexOf(was.block) + 1);
-  const isKept = findBlockPlace(after, blockId) !== null;
-  let earlier = '';
-  for (const line of isKept ? [was.block] : lines.toReversed()) {
-    earlier = textOf(line) + earlier;
-    const place = findBlockPlace(after, line.id);
-    if (!place) continue;
-    const first = textOf(place.block);
-    // Nothing was joined to a line that is as it was, but an empty one may stand before the line that was joined.
-    if (!isKept && first !== '' && first === textOf(line)) break;
-    const lineStart = earlier.length - textOf(was.block).length;
-    const isThere = (later: string) => (isKept ? isWholeIn(earlier, later) : isMostlyIn(earlier, later, lineStart));
-    const end = findEnd(place.siblings, place.block, ({ id }) => !findBlockPlace(before, id), isThere);
-    if (!end) continue;
-    const offset = shiftOffset(lineStart + start, earlier, end === place.block ? first : first + textOf(end));
-    if (offset > first.length) return caretAt(end.id, offset - first.length);
-    return isKept ? null : caretAt(line.id, offset);
+  const above = was.siblings.slice(0, was.siblings.indexOf(was.block) + 1);
+  const id = above.findLast((line) => findBlockPlace(after, line.id))?.id ?? '';
+  const siblings = findBlockPlace(after, id)?.siblings ?? after;
+  const [old, now] = [byId(was.siblings), byId(siblings)];
+  const lines = groupBlocks(was.siblings, (line) => now.has(line)).get(id) ?? [];
+  const later = groupBlocks(siblings, (line) => old.has(line)).get(id) ?? [];
+  const place = toText(lines.slice(0, lines.indexOf(was.block)), readText).length + 1 + start;
+  let left = shiftPlace(place, findLineEdits(lines, later, readText));
+  for (const line of later) {
+    const { length } = readText(line);
+    if (left <= length + 1) return line.id === blockId ? null : caretAt(line.id, Math.max(0, left - 1));
+    left -= length + 1;
   }
-  const above = isKept ? undefined : lines.findLast(({ id }) => findBlockPlace(after, id));
-  const end = above && findBlockPlace(after, above.id)?.block;
-  return end ? caretAt(end.id, textOf(end).length) : null;
+  return null;
 }

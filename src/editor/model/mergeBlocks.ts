@@ -5,7 +5,7 @@ import { runsToText } from '../../shared/textRuns';
 import { blockToJson, sameIds } from './blockIdentity';
 import { cloneBlockWithFreshIds, getNestedBlocks, getTextRuns, toggleBody } from './blocks';
 import { withNestedBlocks } from './blockTree';
-import { followLineBreaks } from './lineBreaks';
+import { mergeLineBreaks } from './lineBreaks';
 import { mergeText } from './mergeText';
 import { getBlockPlainText, getRichTextPlainText } from './plainText';
 
@@ -82,7 +82,7 @@ export function mergeBlocks(
   mayHoldOurs = true,
   rewritten?: Map<string, EditorBlock>,
 ): EditorBlock[] {
-  const [common = [], ours = [], theirs = []] = followLineBreaks(earlier, here, there);
+  const [common = [], ours = [], theirs = []] = mergeLineBreaks([earlier, here, there], mayHoldOurs);
   const [base, mine, other] = [byId(common), byId(ours), byId(theirs)];
 
   const pick = (id: string): EditorBlock | null => {

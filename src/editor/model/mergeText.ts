@@ -2,127 +2,131 @@ import { dequal } from 'dequal';
 import type { RichTextSpan } from '../../shared/records';
 
 /** What stood from `start` to `end` was replaced by `inserted`. */
-interface Edit<Item> {
+export interface TextEdit {
   start: number;
   end: number;
-  inserted: Item[];
+  inserted: string[];
 }
 
-/** All that differs between two lists, as one replacement. */
-function findEdit<Item>(before: Item[], after: Item[]): Edit<Item> {
-  const shorter = Math.min(before.length, after.length);
-  let start = 0;
-  while (start < shorter && dequal(before[start], after[start])) start += 1;
-  let tail = 0;
-  while (start + tail < shorter && dequal(before.at(-1 - tail), after.at(-1 - tail))) tail += 1;
-  return { start, end: before.length - tail, inserted: after.slice(start, after.length - tail) };
-}
+/** Stands between a character and its marks. */
+const MARKS = '\0';
 
-/** Code and the bodies of toggles are stored as markup, whose tags and escaped characters must stay whole. */
-const toCharacters = (runs: RichTextSpan[]) =>
-  runs.flatMap((run) => (run.text.match(/<\/?\w[^<>]*>|&#?\w+;|./gsu) ?? []).map((text) => ({ ...run, text })));
+/**
+ * Each character with its marks, as one string, which is quickly compared. Code and the bodies of toggles are stored as
+ * markup, whose tags and escaped characters must stay whole.
+ */
+export const toCharacters = (runs: RichTextSpan[]): string[] =>
+  runs.flatMap(({ text, ...others }) => {
+    const characters = text.match(/<\/?\w[^<>]*>|&#?\w+;|./gsu) ?? [];
+    const marks = JSON.stringify(Object.fromEntries(Object.entries(others).sort()));
+    return marks === '{}' ? characters : characters.map((character) => character + MARKS + marks);
+  });
 
-function toRuns(characters: RichTextSpan[]): RichTextSpan[] {
+export function toRuns(characters: string[]): RichTextSpan[] {
   const runs: RichTextSpan[] = [];
+  let last: string | undefined;
   for (const character of characters) {
-    const last = runs.at(-1);
-    if (last && dequal({ ...last, text: character.text }, character)) last.text += character.text;
-    else runs.push({ ...character });
+    const [text = '', marks = '{}'] = character.split(MARKS);
+    const run = runs.at(-1);
+    if (run && marks === last) run.text += text;
+    else runs.push({ text, ...JSON.parse(marks) });
+    last = marks;
   }
   return runs.length > 0 ? runs : [{ text: '' }];
 }
 
-type TextEdit = Edit<RichTextSpan>;
-
-const MOST_COMPARISONS = 1_000_000;
+/** Fewer characters may be the same by chance. */
 const CERTAIN_LENGTH = 4;
-const SAMPLE_LENGTH = 32;
+/** Looking at each place of a frequent word would take too long. */
+const MOST_PLACES = 20;
 
-const isSameCharacter = (one: RichTextSpan | undefined, other: RichTextSpan | undefined) =>
-  one !== undefined && one.text === other?.text && dequal(one, other);
-
-/** In a long text, comparing each character with each other one takes too long: samples of it are looked up instead. */
-function findLongStretch(before: RichTextSpan[], after: RichTextSpan[]) {
-  const sampleAt = (characters: RichTextSpan[], at: number) =>
-    insertedText({ inserted: characters.slice(at, at + SAMPLE_LENGTH) });
-  const places = new Map(after.map((_, at) => [sampleAt(after, at), at]));
-  const best = { from: 0, to: 0, length: 0 };
-  for (let at = 0; at + SAMPLE_LENGTH <= before.length; at += SAMPLE_LENGTH) {
-    const place = places.get(sampleAt(before, at));
-    if (place === undefined) continue;
-    let [start, end] = [0, 0];
-    while (isSameCharacter(before[at + end], after[place + end])) end += 1;
-    while (isSameCharacter(before[at + start - 1], after[place + start - 1])) start -= 1;
-    if (end - start > best.length) Object.assign(best, { from: at + start, to: place + start, length: end - start });
-    at += Math.max(0, end - SAMPLE_LENGTH);
+/** The longest stretch that stands in both texts. */
+function findCommonStretch(before: string[], after: string[]) {
+  const size = Math.min(CERTAIN_LENGTH, before.length, after.length);
+  const sampleAt = (characters: string[], at: number) => {
+    let sample = '';
+    for (let next = at; next < at + size; next += 1) sample += characters[next];
+    return sample;
+  };
+  const places = new Map<string, number[]>();
+  for (let to = 0; to + size <= after.length; to += 1) {
+    const sample = sampleAt(after, to);
+    const known = places.get(sample);
+    if (!known) places.set(sample, [to]);
+    else if (known.length < MOST_PLACES) known.push(to);
   }
-  return best.length > 0 ? best : null;
-}
-
-/** The longest stretch that stands in both texts, unless a few letters are the same by chance. */
-function findCommonStretch(before: RichTextSpan[], after: RichTextSpan[]) {
   const best = { from: 0, to: 0, length: 0 };
-  if (before.length * after.length > MOST_COMPARISONS) return findLongStretch(before, after);
-  let lengths: number[] = [];
-  for (const [from, character] of before.entries()) {
-    const next: number[] = [];
-    for (const [to, other] of after.entries()) {
-      if (character.text !== other.text || !dequal(character, other)) continue;
-      const length = (lengths[to - 1] ?? 0) + 1;
-      next[to] = length;
-      if (length > best.length) Object.assign(best, { from: from - length + 1, to: to - length + 1, length });
+  let lengths = new Map<number, number>();
+  for (let from = 0; from + size <= before.length; from += 1) {
+    const next = new Map<number, number>();
+    for (const to of places.get(sampleAt(before, from)) ?? []) {
+      const length = (lengths.get(to - 1) ?? size - 1) + 1;
+      next.set(to, length);
+      if (length > best.length) Object.assign(best, { from: from + size - length, to: to + size - length, length });
     }
     lengths = next;
   }
-  const isWhole = best.length > 1 && best.length === Math.min(before.length, after.length);
-  return isWhole || best.length >= CERTAIN_LENGTH ? best : null;
+  return best;
 }
 
 /** What differs between two texts, as one replacement for each place. */
-function findEdits(before: RichTextSpan[], after: RichTextSpan[], offset = 0): TextEdit[] {
-  const { start, end, inserted } = findEdit(before, after);
-  if (start === end && inserted.length === 0) return [];
-  const removed = before.slice(start, end);
-  const common = findCommonStretch(removed, inserted);
-  if (!common) return [{ start: offset + start, end: offset + end, inserted }];
-  const { from, to, length } = common;
+export function findEdits(before: string[], after: string[], offset = 0): TextEdit[] {
+  const shorter = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < shorter && before[start] === after[start]) start += 1;
+  let tail = 0;
+  while (start + tail < shorter && before.at(-1 - tail) === after.at(-1 - tail)) tail += 1;
+  const removed = before.slice(start, before.length - tail);
+  const inserted = after.slice(start, after.length - tail);
+  const place = offset + start;
+  if (removed.length + inserted.length === 0) return [];
+  const { from, to, length } = findCommonStretch(removed, inserted);
+  if (length === 0) return [{ start: place, end: place + removed.length, inserted }];
   return [
-    ...findEdits(removed.slice(0, from), inserted.slice(0, to), offset + start),
-    ...findEdits(removed.slice(from + length), inserted.slice(to + length), offset + start + from + length),
+    ...findEdits(removed.slice(0, from), inserted.slice(0, to), place),
+    ...findEdits(removed.slice(from + length), inserted.slice(to + length), place + from + length),
   ];
 }
 
-const toUnits = (text: string) => text.split('').map((unit) => ({ text: unit }));
-
-/** Whether nothing is gone from a text, although words may have been added to it. */
-export const isWholeIn = (text: string, later: string): boolean =>
-  findEdits(toUnits(text), toUnits(later)).every(({ start, end }) => start === end);
-
-/** Whether most of what stands behind `start` in a text is still there. */
-export function isMostlyIn(text: string, later: string, start: number): boolean {
-  const edits = findEdits(toUnits(text), toUnits(later));
-  const removed = edits.reduce((sum, edit) => sum + Math.max(0, edit.end - Math.max(edit.start, start)), 0);
-  return 2 * removed < text.length - start;
-}
+/** Where a place in a text is after its edits. */
+export const shiftPlace = (place: number, edits: TextEdit[], isBehindInserted = false): number =>
+  edits
+    .filter(({ start }) => start < place || (isBehindInserted && start === place))
+    .reduce((shifted, { start, end, inserted }) => shifted + inserted.length - Math.min(place, end) + start, place);
 
 /** Where a caret belongs after its text was changed from outside. */
-export function shiftOffset(offset: number, before: string, after: string, isBehindInserted = false): number {
-  return findEdits(toUnits(before), toUnits(after))
-    .filter(({ start }) => start < offset || (isBehindInserted && start === offset))
-    .reduce((shifted, { start, end, inserted }) => shifted + inserted.length - Math.min(offset, end) + start, offset);
-}
+export const shiftOffset = (offset: number, before: string, after: string, isBehindInserted = false): number =>
+  shiftPlace(offset, findEdits(before.split(''), after.split('')), isBehindInserted);
 
-const insertedText = ({ inserted }: Pick<TextEdit, 'inserted'>) => inserted.map(({ text }) => text).join('');
-const isRewrite = ({ start, end, inserted }: TextEdit) => end > start && inserted.length > 0;
+export const isRewrite = ({ start, end, inserted }: TextEdit): boolean => end > start && inserted.length > 0;
+
+const withoutMarks = ({ inserted }: TextEdit) => inserted.map((character) => character.split(MARKS)[0] ?? '');
 
 /** A save whose answer was lost comes back as the other side's edit, and has been typed on from since. */
 const continues = (later: TextEdit, earlier: TextEdit) =>
   later.start === earlier.start &&
   later.end >= earlier.end &&
-  (insertedText(later).includes(insertedText(earlier)) || isWholeIn(insertedText(earlier), insertedText(later)));
+  findEdits(withoutMarks(earlier), withoutMarks(later)).every(({ start, end }) => start === end);
+
+/** The edits of both sides, without those of either that the other one's go on from. */
+export function withoutRepeated(all: TextEdit[], theirs: TextEdit[]): [own: TextEdit[], others: TextEdit[]] {
+  const others = theirs.filter((edit) => !all.some((own) => continues(own, edit)));
+  return [all.filter((edit) => !others.some((other) => continues(other, edit))), others];
+}
+
+/** Where both inserted something, the edit that comes first in the list stands first. */
+export function applyEdits(text: string[], edits: TextEdit[]): string[] {
+  const edited: string[][] = [];
+  let reached = 0;
+  for (const { start, end, inserted } of edits.toSorted((a, b) => a.start - b.start || a.end - b.end)) {
+    edited.push(text.slice(reached, start), inserted);
+    reached = Math.max(reached, end);
+  }
+  return [...edited, text.slice(reached)].flat();
+}
 
 const contradicts = (one: TextEdit, other: TextEdit) =>
-  one.start < other.end && other.start < one.end && (isRewrite(one) || isRewrite(other));
+  one.start < other.end && other.start < one.end && isRewrite(one) && isRewrite(other);
 
 /**
  * Two versions of a text that were made from a common one, with the edits of both. Null where both rewrote one place.
@@ -137,16 +141,8 @@ export function mergeText(
   if (dequal(ours, common)) return theirs;
   if (dequal(theirs, common)) return ours;
   const base = toCharacters(common);
-  const all = findEdits(base, toCharacters(ours));
-  const repeats = (later: TextEdit, earlier: TextEdit) => mayHoldOurs && continues(later, earlier);
-  const others = findEdits(base, toCharacters(theirs)).filter((edit) => !all.some((own) => repeats(own, edit)));
-  const own = all.filter((edit) => !others.some((other) => repeats(other, edit)));
+  let [own, others] = [findEdits(base, toCharacters(ours)), findEdits(base, toCharacters(theirs))];
+  if (mayHoldOurs) [own, others] = withoutRepeated(own, others);
   if (own.some((edit) => others.some((other) => contradicts(edit, other)))) return null;
-  const merged: RichTextSpan[] = [];
-  let reached = 0;
-  for (const { start, end, inserted } of [...own, ...others].sort((a, b) => a.start - b.start || a.end - b.end)) {
-    merged.push(...base.slice(reached, start), ...inserted);
-    reached = Math.max(reached, end);
-  }
-  return toRuns([...merged, ...base.slice(reached)]);
+  return toRuns(applyEdits(base, [...own, ...others]));
 }
