@@ -7,10 +7,13 @@ import { findBlockPlace } from './blockTree';
 import {
   applyEdits,
   findEdits,
+  isLineBreak,
   isRewrite,
+  joinLists,
   shiftPlace,
   type TextEdit,
   toCharacters,
+  toLineBreak,
   toRuns,
   withoutRepeated,
 } from './mergeText';
@@ -24,16 +27,14 @@ import { type BlockTextSelection, caretAt } from './textSelection';
 type Blocks = readonly EditorBlock[];
 type ReadLine = (line: EditorBlock) => string[];
 
-const BREAK = '\u2029';
-const isBreak = (character = '') => character.startsWith(BREAK);
-
 const isLine = (block: EditorBlock) => isSplittableTextBlock(block) && getNestedBlocks(block).length === 0;
 
 const byId = (blocks: Blocks) => new Map(blocks.map((block) => [block.id, block]));
 
 const readRuns: ReadLine = (line) => toCharacters(getTextRuns(line));
 const readText: ReadLine = (line) => runsToText(getTextRuns(line)).split('');
-const toText = (lines: Blocks, read: ReadLine) => lines.flatMap((line) => [BREAK + line.id, ...read(line)]);
+const toText = (lines: Blocks, read: ReadLine) =>
+  joinLists(lines.flatMap((line) => [[toLineBreak(line.id)], read(line)]));
 
 /** Blocks that `isShared`, each with those below it that are not; first those above all of them. */
 function groupBlocks(blocks: Blocks, isShared: (id: string) => boolean): Map<string, EditorBlock[]> {
@@ -49,38 +50,17 @@ function groupBlocks(blocks: Blocks, isShared: (id: string) => boolean): Map<str
   return groups;
 }
 
-/** What differs between two versions of neighboring lines. */
-function findLineEdits(before: Blocks, after: Blocks, read: ReadLine): TextEdit[] {
+/** What differs between two versions of neighboring lines; `text` is a copy of the earlier one, and gets other marks. */
+function findLineEdits(before: Blocks, after: Blocks, read: ReadLine, text?: string[]): TextEdit[] {
   const [old, now] = [byId(before), byId(after)];
   const later = groupBlocks(after, (id) => old.has(id));
-  const edits: TextEdit[] = [];
   let offset = 0;
-  for (const [id, lines] of groupBlocks(before, (known) => now.has(known))) {
-    const [was, is] = [toText(lines, read), toText(later.get(id) ?? [], read)];
-    // Words are known again whatever breaks came between them or into them.
-    const [wasAt, isAt] = [was, is].map((text) => text.flatMap((character, at) => (isBreak(character) ? [] : at)));
-    const places = { was: wasAt ?? [], is: isAt ?? [] };
-    let from = id === '' ? 0 : 1;
-    let to = from;
-    const noteEdit = (end: number, next: number) => {
-      if (end > from || next > to)
-        edits.push({ start: offset + from, end: offset + end, inserted: is.slice(to, next) });
-      [from, to] = [end + 1, next + 1];
-    };
-    let [kept, at] = [0, 0];
-    const words = findEdits(
-      was.filter((character) => !isBreak(character)),
-      is.filter((character) => !isBreak(character)),
-    );
-    for (const { start, end, inserted } of [...words, { start: places.was.length, end: 0, inserted: [] }]) {
-      for (; kept < start; kept += 1, at += 1) noteEdit(places.was[kept] ?? 0, places.is[at] ?? 0);
-      kept = end;
-      at += inserted.length;
-    }
-    noteEdit(was.length, is.length);
+  return [...groupBlocks(before, (id) => now.has(id))].flatMap(([id, lines]) => {
+    const was = toText(lines, read);
+    const edits = findEdits(was, toText(later.get(id) ?? [], read), text, offset);
     offset += was.length;
-  }
-  return edits;
+    return edits;
+  });
 }
 
 /** A line that one side removed and the other one changed stays. */
@@ -110,7 +90,7 @@ function keepChangedLines(edits: TextEdit[], common: Blocks, changed: Blocks, ch
 
 /** What was typed at the end of a line stays there when the other side has begun new ones below it. */
 function splitEdit({ start, end, inserted }: TextEdit): [TextEdit, TextEdit] {
-  const head = inserted.findIndex(isBreak);
+  const head = inserted.findIndex(isLineBreak);
   const length = head < 0 ? inserted.length : head;
   return [
     { start, end: start, inserted: inserted.slice(0, length) },
@@ -119,18 +99,17 @@ function splitEdit({ start, end, inserted }: TextEdit): [TextEdit, TextEdit] {
 }
 
 function mergeLines(common: Blocks, ours: Blocks, theirs: Blocks, mayHoldOurs: boolean) {
-  let [own, others] = [findLineEdits(common, ours, readRuns), findLineEdits(common, theirs, readRuns)];
+  const text = toText(common, readRuns);
+  let others = findLineEdits(common, theirs, readRuns, text);
+  let own = findLineEdits(common, ours, readRuns, text);
   if (mayHoldOurs) [own, others] = withoutRepeated(own, others);
   const edits = [...keepChangedLines(own, common, theirs, others), ...keepChangedLines(others, common, ours, own)].map(
     splitEdit,
   );
-  const merged = applyEdits(toText(common, readRuns), [
-    ...edits.map(([head]) => head),
-    ...edits.map(([, tail]) => tail),
-  ]);
+  const merged = applyEdits(text, [...edits.map(([head]) => head), ...edits.map(([, tail]) => tail)]);
   const lines: Array<{ id: string; characters: string[] }> = [];
   for (const character of merged) {
-    if (isBreak(character)) lines.push({ id: character.slice(BREAK.length), characters: [] });
+    if (isLineBreak(character)) lines.push({ id: character.slice(1), characters: [] });
     else if (lines.length === 0) lines.push({ id: common[0]?.id ?? '', characters: [character] });
     else lines.at(-1)?.characters.push(character);
   }

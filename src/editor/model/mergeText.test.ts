@@ -13,6 +13,8 @@ describe('two versions of the text "Milk and tea"', () => {
     ['inside what the other deleted', 'Milk', 'Milk and, tea', 'Milk,'],
     ['by deleting, both', 'Milk tea', 'tea', 'tea'],
     ['with marks', 'Milk and tea, 2', '*Milk* and tea', '*Milk* and tea, 2'],
+    ['in a word that the other marked', 'Mi-lk and tea', '*Milk* and tea', '*Mi*-*lk* and tea'],
+    ['beside a word that the other wrote anew', 'Oat Milk and tea', 'Soy Milk with tea', 'Oat Soy Milk with tea'],
     ['on from our own earlier save', 'Milk and teapots', 'Milk and teap', 'Milk and teapots'],
     ['into our own earlier save', 'Milk and tea, no sugar', 'Milk and tea, sugar', 'Milk and tea, no sugar'],
     ['around the other', 'Oat Milk and tea, 2', 'Milk and green tea', 'Oat Milk and green tea, 2'],

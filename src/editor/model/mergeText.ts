@@ -8,6 +8,9 @@ export interface TextEdit {
   inserted: string[];
 }
 
+/** Many times as fast as `flat`, which a long text needs. */
+export const joinLists = (lists: string[][]): string[] => lists[0]?.concat(...lists.slice(1)) ?? [];
+
 /** Stands between a character and its marks. */
 const MARKS = '\0';
 
@@ -16,11 +19,13 @@ const MARKS = '\0';
  * markup, whose tags and escaped characters must stay whole.
  */
 export const toCharacters = (runs: RichTextSpan[]): string[] =>
-  runs.flatMap(({ text, ...others }) => {
-    const characters = text.match(/<\/?\w[^<>]*>|&#?\w+;|./gsu) ?? [];
-    const marks = JSON.stringify(Object.fromEntries(Object.entries(others).sort()));
-    return marks === '{}' ? characters : characters.map((character) => character + MARKS + marks);
-  });
+  joinLists(
+    runs.map(({ text, ...others }) => {
+      const characters = /[<&]/.test(text) ? (text.match(/<\/?\w[^<>]*>|&#?\w+;|./gsu) ?? []) : [...text];
+      const marks = JSON.stringify(Object.fromEntries(Object.entries(others).sort()));
+      return marks === '{}' ? characters : characters.map((character) => character + MARKS + marks);
+    }),
+  );
 
 export function toRuns(characters: string[]): RichTextSpan[] {
   const runs: RichTextSpan[] = [];
@@ -35,57 +40,135 @@ export function toRuns(characters: string[]): RichTextSpan[] {
   return runs.length > 0 ? runs : [{ text: '' }];
 }
 
+/** A line break stands in a text as a character of its own, which names the line that begins there. */
+export const toLineBreak = (lineId: string): string => MARKS + lineId;
+export const isLineBreak = (character = ''): boolean => character.startsWith(MARKS);
+
+const withoutMarks = (character = '') => (character.length > 1 ? (character.split(MARKS)[0] ?? '') : character);
+
 /** Fewer characters may be the same by chance. */
 const CERTAIN_LENGTH = 4;
+/** Longer texts are compared by samples of this length. */
+const SAMPLE_LENGTH = 16;
+const LONG_TEXT = 1000;
 /** Looking at each place of a frequent word would take too long. */
 const MOST_PLACES = 20;
 
-/** The longest stretch that stands in both texts. */
-function findCommonStretch(before: string[], after: string[]) {
-  const size = Math.min(CERTAIN_LENGTH, before.length, after.length);
+/** How many characters are the same from two places on, or before them with the step -1. */
+function countSame(before: string[], after: string[], from: number, to: number, step: 1 | -1 = 1): number {
+  let count = 0;
+  while (before[from] !== undefined && before[from] === after[to]) {
+    count += 1;
+    from += step;
+    to += step;
+  }
+  return count;
+}
+
+/** How much two texts have in common at their start, and how much of the rest at their end. */
+function countSameEnds(before: string[], after: string[]): [start: number, end: number] {
+  const start = countSame(before, after, 0, 0);
+  const rest = Math.min(before.length, after.length) - start;
+  return [start, Math.min(rest, countSame(before, after, before.length - 1, after.length - 1, -1))];
+}
+
+/** Where the longest stretches begin that stand in both texts in the same order. */
+function findStretches(before: string[], after: string[]) {
+  const shorter = Math.min(before.length, after.length);
+  const isLong = shorter > LONG_TEXT;
+  const size = isLong ? SAMPLE_LENGTH : Math.min(CERTAIN_LENGTH, shorter);
   const sampleAt = (characters: string[], at: number) => {
     let sample = '';
     for (let next = at; next < at + size; next += 1) sample += characters[next];
     return sample;
   };
   const places = new Map<string, number[]>();
-  for (let to = 0; to + size <= after.length; to += 1) {
+  for (let to = 0; size > 0 && to + size <= after.length; to += isLong ? size / 2 : 1) {
     const sample = sampleAt(after, to);
     const known = places.get(sample);
     if (!known) places.set(sample, [to]);
     else if (known.length < MOST_PLACES) known.push(to);
   }
-  const best = { from: 0, to: 0, length: 0 };
-  let lengths = new Map<number, number>();
-  for (let from = 0; from + size <= before.length; from += 1) {
-    const next = new Map<number, number>();
-    for (const to of places.get(sampleAt(before, from)) ?? []) {
-      const length = (lengths.get(to - 1) ?? size - 1) + 1;
-      next.set(to, length);
-      if (length > best.length) Object.assign(best, { from: from + size - length, to: to + size - length, length });
-    }
-    lengths = next;
+  const found: Array<{ from: number; to: number; length: number }> = [];
+  for (let at = 0; places.size > 0 && at + size <= before.length; at += 1) {
+    const [longest] = (places.get(sampleAt(before, at)) ?? [])
+      .map((place) => {
+        const above = countSame(before, after, at - 1, place - 1, -1);
+        return { from: at - above, to: place - above, length: above + countSame(before, after, at, place) };
+      })
+      .sort((one, other) => other.length - one.length);
+    if (!longest) continue;
+    found.push(longest);
+    at = longest.from + longest.length - 1;
   }
-  return best;
+  found.sort((one, other) => other.length - one.length);
+  const chosen: typeof found = [];
+  for (const stretch of found) {
+    const { from, to, length } = stretch;
+    if (4 * length < (found[0]?.length ?? 0)) break;
+    const isFree = chosen.every((other) =>
+      from < other.from
+        ? from + length <= other.from && to + length <= other.to
+        : other.from + other.length <= from && other.to + other.length <= to,
+    );
+    if (isFree) chosen.push(stretch);
+  }
+  return chosen.sort((one, other) => one.from - other.from);
 }
 
-/** What differs between two texts, as one replacement for each place. */
-export function findEdits(before: string[], after: string[], offset = 0): TextEdit[] {
-  const shorter = Math.min(before.length, after.length);
-  let start = 0;
-  while (start < shorter && before[start] === after[start]) start += 1;
-  let tail = 0;
-  while (start + tail < shorter && before.at(-1 - tail) === after.at(-1 - tail)) tail += 1;
-  const removed = before.slice(start, before.length - tail);
-  const inserted = after.slice(start, after.length - tail);
-  const place = offset + start;
-  if (removed.length + inserted.length === 0) return [];
-  const { from, to, length } = findCommonStretch(removed, inserted);
-  if (length === 0) return [{ start: place, end: place + removed.length, inserted }];
-  return [
-    ...findEdits(removed.slice(0, from), inserted.slice(0, to), place),
-    ...findEdits(removed.slice(from + length), inserted.slice(to + length), place + from + length),
-  ];
+/** Calls `keep` in order for all that stands in both texts. */
+function compare(
+  before: string[],
+  after: string[],
+  keep: (from: number, to: number, length: number) => void,
+  from = 0,
+  to = 0,
+): void {
+  const [start, tail] = countSameEnds(before, after);
+  const end = { from: before.length - start - tail, to: after.length - start - tail };
+  keep(from, to, start);
+  const stretches = findStretches(before.slice(start, start + end.from), after.slice(start, start + end.to));
+  let [was, is] = [start, start];
+  for (const next of stretches.length > 0 ? [...stretches, end] : []) {
+    const [old, now] = [start + next.from, start + next.to];
+    compare(before.slice(was, old), after.slice(is, now), keep, from + was, to + is);
+    [was, is] = [old, now];
+  }
+  keep(from + start + end.from, to + start + end.to, tail);
+}
+
+/**
+ * What differs between two texts, as one replacement for each place. Words are known again whatever line breaks came into
+ * them. Other marks are no edit: `text`, a copy of the earlier one, gets them.
+ */
+export function findEdits(before: string[], after: string[], text: string[] = [], offset = 0): TextEdit[] {
+  const [start, tail] = countSameEnds(before, after);
+  const [was = [], is = []] = [before, after].map((characters) => {
+    const places: number[] = [];
+    for (let at = start; at < characters.length - tail; at += 1) if (!isLineBreak(characters[at])) places.push(at);
+    return places;
+  });
+  const edits: TextEdit[] = [];
+  let [from, to] = [start, start];
+  const keep = (at: number, next: number) => {
+    if (at > from || next > to) {
+      edits.push({ start: offset + from, end: offset + at, inserted: after.slice(to, next) });
+    }
+    [from, to] = [at + 1, next + 1];
+  };
+  compare(
+    was.map((at) => withoutMarks(before[at])),
+    is.map((at) => withoutMarks(after[at])),
+    (letter, same, length) => {
+      for (let next = 0; next < length; next += 1) {
+        const [at = 0, place = 0] = [was[letter + next], is[same + next]];
+        keep(at, place);
+        if (after[place] !== before[at]) text[offset + at] = after[place] ?? '';
+      }
+    },
+  );
+  keep(before.length - tail, after.length - tail);
+  return edits;
 }
 
 /** Where a place in a text is after its edits. */
@@ -100,13 +183,11 @@ export const shiftOffset = (offset: number, before: string, after: string, isBeh
 
 export const isRewrite = ({ start, end, inserted }: TextEdit): boolean => end > start && inserted.length > 0;
 
-const withoutMarks = ({ inserted }: TextEdit) => inserted.map((character) => character.split(MARKS)[0] ?? '');
-
 /** A save whose answer was lost comes back as the other side's edit, and has been typed on from since. */
 const continues = (later: TextEdit, earlier: TextEdit) =>
   later.start === earlier.start &&
   later.end >= earlier.end &&
-  findEdits(withoutMarks(earlier), withoutMarks(later)).every(({ start, end }) => start === end);
+  findEdits(earlier.inserted, later.inserted).every(({ start, end }) => start === end);
 
 /** The edits of both sides, without those of either that the other one's go on from. */
 export function withoutRepeated(all: TextEdit[], theirs: TextEdit[]): [own: TextEdit[], others: TextEdit[]] {
@@ -122,7 +203,7 @@ export function applyEdits(text: string[], edits: TextEdit[]): string[] {
     edited.push(text.slice(reached, start), inserted);
     reached = Math.max(reached, end);
   }
-  return [...edited, text.slice(reached)].flat();
+  return joinLists([...edited, text.slice(reached)]);
 }
 
 const contradicts = (one: TextEdit, other: TextEdit) =>
@@ -141,8 +222,10 @@ export function mergeText(
   if (dequal(ours, common)) return theirs;
   if (dequal(theirs, common)) return ours;
   const base = toCharacters(common);
-  let [own, others] = [findEdits(base, toCharacters(ours)), findEdits(base, toCharacters(theirs))];
+  const text = [...base];
+  let others = findEdits(base, toCharacters(theirs), text);
+  let own = findEdits(base, toCharacters(ours), text);
   if (mayHoldOurs) [own, others] = withoutRepeated(own, others);
   if (own.some((edit) => others.some((other) => contradicts(edit, other)))) return null;
-  return toRuns(applyEdits(base, [...own, ...others]));
+  return toRuns(applyEdits(text, [...own, ...others]));
 }
