@@ -1,7 +1,8 @@
 import './editor.css';
 
 export { readPageAppearance } from './colors/colors';
-export { EditorColorPanel } from './colors/EditorColorPanel';
 export type { EditorCommands, EditorPageContext } from './page/notionPageProps';
 export { NotionWorkspace } from './workspace/NotionWorkspace';
 export { SaveStatus } from './workspace/SaveStatus';
+
+export const loadEditorColorPanel = async () => (await import('./colors/EditorColorPanel')).EditorColorPanel;

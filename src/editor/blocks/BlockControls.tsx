@@ -1,14 +1,15 @@
 import { GripVertical, Plus } from 'lucide-react';
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { AppPart } from '../../core/app/AppPart';
 import { cx } from '../../kit/cx';
 import type { EditorBlock } from '../../shared/records';
 import type { BlockAppearance } from '../colors/colors';
+import { blockMenu } from '../menus/menuParts';
 import { startBlockDrag } from '../page/blockDrag';
 import { moveBlockByKeyboard } from '../page/blockKeyboardMove';
 import { useEditor } from '../page/EditorContext';
 import { blockElementOf } from '../text/caretHints';
-import { BlockMenu } from './BlockMenu';
 
 interface BlockControlsProps {
   block: EditorBlock;
@@ -91,6 +92,7 @@ export function BlockControls({ block, isNested, isVisible, appearance, backgrou
         aria-expanded={isMenuOpen}
         aria-description={isNested ? undefined : 'Press Space to move the block with the arrow keys'}
         title={isNested ? 'Click to open the menu' : 'Drag to move, click to open the menu'}
+        onPointerEnter={() => void blockMenu.load()}
         onPointerDown={onPointerDown}
         onKeyDown={onKeyDown}
         onClick={(event) => {
@@ -101,11 +103,14 @@ export function BlockControls({ block, isNested, isVisible, appearance, backgrou
         <GripVertical aria-hidden size={16} />
       </button>
       {isMenuOpen && (
-        <BlockMenu
-          {...{ block, isNested, appearance, backgroundHex, handle }}
-          onClose={() => {
-            setMenu(false);
-            handle.current?.focus({ preventScroll: true });
+        <AppPart
+          part={blockMenu}
+          props={{
+            ...{ block, isNested, appearance, backgroundHex, handle },
+            onClose: () => {
+              setMenu(false);
+              handle.current?.focus({ preventScroll: true });
+            },
           }}
         />
       )}

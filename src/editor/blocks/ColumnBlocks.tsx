@@ -1,9 +1,9 @@
-import { ArrowLeftToLine, ArrowRightToLine, Ellipsis, Trash2 } from 'lucide-react';
+import { Ellipsis } from 'lucide-react';
 import { type ReactNode, useRef, useState } from 'react';
-import { AnchoredMenu } from '../../kit/AnchoredMenu';
+import { AppPart } from '../../core/app/AppPart';
 import type { EditorBlock } from '../../shared/records';
+import { columnMenu } from '../menus/menuParts';
 import { getNestedBlocks } from '../model/blocks';
-import { BlockMenuItem } from './BlockMenuItem';
 import type { BlockComponentProps } from './blockProps';
 
 interface WithNestedBlocks {
@@ -26,7 +26,7 @@ export function ColumnBlock({
     <div className="column-block">
       {renderNestedBlocks(getNestedBlocks(data))}
       {!readOnly && (
-        <ColumnMenu
+        <ColumnControls
           onAdd={(placement) => onAddBlock('paragraph', data, { placement })}
           onDelete={() => onDeleteBlock(data.id)}
         />
@@ -35,22 +35,18 @@ export function ColumnBlock({
   );
 }
 
-interface ColumnMenuProps {
+interface ColumnControlsProps {
   onAdd: (placement: 'above' | 'below') => void;
   onDelete: () => void;
 }
 
 /** Blocks cover a column wholly, so its own menu stands at its corner. */
-function ColumnMenu({ onAdd, onDelete }: ColumnMenuProps) {
+function ColumnControls({ onAdd, onDelete }: ColumnControlsProps) {
   const button = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
   const close = () => {
     setOpen(false);
     button.current?.focus({ preventScroll: true });
-  };
-  const choose = (work: () => void) => () => {
-    close();
-    work();
   };
   return (
     <div className="column-controls" data-block-control-surface="true">
@@ -61,23 +57,12 @@ function ColumnMenu({ onAdd, onDelete }: ColumnMenuProps) {
         aria-haspopup="menu"
         aria-expanded={isOpen}
         onPointerDown={(event) => event.stopPropagation()}
+        onPointerEnter={() => void columnMenu.load()}
         onClick={() => setOpen((open) => !open)}
       >
         <Ellipsis aria-hidden size={14} />
       </button>
-      {isOpen && (
-        <AnchoredMenu label="Column actions" className="editor-menu block-handle-menu" anchor={button} onClose={close}>
-          <BlockMenuItem icon={<ArrowLeftToLine size={16} />} onClick={choose(() => onAdd('above'))}>
-            Add column before
-          </BlockMenuItem>
-          <BlockMenuItem icon={<ArrowRightToLine size={16} />} onClick={choose(() => onAdd('below'))}>
-            Add column after
-          </BlockMenuItem>
-          <BlockMenuItem icon={<Trash2 size={16} />} destructive onClick={choose(onDelete)}>
-            Delete column
-          </BlockMenuItem>
-        </AnchoredMenu>
-      )}
+      {isOpen && <AppPart part={columnMenu} props={{ button, onAdd, onDelete, onClose: close }} />}
     </div>
   );
 }

@@ -1,15 +1,17 @@
 import { type KeyboardEvent, type PointerEvent, use, useRef } from 'react';
 import { flushSync } from 'react-dom';
+import { AppPart, useLaterParts } from '../../core/app/AppPart';
 import { cx } from '../../kit/cx';
 import { isTypedKey } from '../../kit/keys';
 import { AiReviewPanel } from '../ai/AiReviewPanel';
+import { MENUS, selectionToolbar } from '../menus/menuParts';
 import { findBlock } from '../model/blockTree';
 import { CaretNavigationContext } from '../text/editing';
 import { BlockList } from './BlockList';
 import { DatabaseArea } from './DatabaseArea';
 import { useEditor, useEditorState } from './EditorContext';
+import type { PopupPosition } from './editorStore';
 import { PageMenus } from './PageMenus';
-import { SelectionToolbar } from './SelectionToolbar';
 import { useBlockSelection } from './useBlockSelection';
 import { useHistoryKeys } from './useHistoryKeys';
 import { useTextOverBlocks } from './useTextOverBlocks';
@@ -18,6 +20,15 @@ import { useTextOverBlocks } from './useTextOverBlocks';
 export function BlockArea() {
   const page = useEditor().page();
   return page?.type === 'database' ? <DatabaseArea databaseId={page.id} /> : <Blocks />;
+}
+
+function ToolbarOfSelection(props: { menuPosition: PopupPosition | null; onCloseMenu: () => void }) {
+  const { editor, operations } = useEditor();
+  const { selectedIds } = useEditorState('selection', ({ selection }) => selection);
+  // Undo can take selected blocks out of the page.
+  useEditorState('order', editor.store.order);
+  const count = selectedIds.length === 0 ? 0 : operations.selectedBlocks().length;
+  return count === 0 ? null : <AppPart part={selectionToolbar} props={{ ...props, count }} />;
 }
 
 /** The page's blocks with everything that belongs to them: menus, selection, the room below. */
@@ -29,6 +40,7 @@ function Blocks() {
   const { handlers, menuPosition, closeMenu } = useBlockSelection(list);
   useHistoryKeys(list);
   useTextOverBlocks(list);
+  useLaterParts(MENUS);
   const mode = useEditorState('selection', ({ selection: { isDragging, isSelecting } }) =>
     cx(isDragging && 'block-selection-active', isSelecting && 'is-selecting-blocks'),
   );
@@ -82,7 +94,7 @@ function Blocks() {
       <PageMenus />
       <AiReviewPanel />
       <div className={cx('page-content', mode)}>
-        <SelectionToolbar menuPosition={menuPosition} onCloseMenu={closeMenu} />
+        <ToolbarOfSelection menuPosition={menuPosition} onCloseMenu={closeMenu} />
         {/* biome-ignore lint/a11y/noStaticElementInteractions: hears the keys and the pointer for the blocks in it */}
         <div
           ref={list}

@@ -10,21 +10,13 @@ import { PageLookContext, useEditor, useEditorState } from './EditorContext';
 import type { PopupPosition } from './editorStore';
 
 interface SelectionToolbarProps {
+  count: number;
   menuPosition: PopupPosition | null;
   onCloseMenu: () => void;
 }
 
 /** What can be done with several selected blocks at once: as a bar above them, and as a menu at the pointer. */
-export function SelectionToolbar(props: SelectionToolbarProps) {
-  const { editor, operations } = useEditor();
-  const selection = useEditorState('selection', (state) => state.selection);
-  // Undo can take selected blocks out of the page.
-  useEditorState('order', editor.store.order);
-  const count = selection.selectedIds.length === 0 ? 0 : operations.selectedBlocks().length;
-  return count === 0 ? null : <OpenSelectionToolbar count={count} {...props} />;
-}
-
-function OpenSelectionToolbar({ count, menuPosition, onCloseMenu }: SelectionToolbarProps & { count: number }) {
+export function SelectionToolbar({ count, menuPosition, onCloseMenu }: SelectionToolbarProps) {
   const { editor, operations } = useEditor();
   const { readOnly, isDarkMode, pageBackground } = use(PageLookContext);
   const colorPicker = usePopover();

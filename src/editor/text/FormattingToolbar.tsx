@@ -25,16 +25,10 @@ const MARKS = [
   { mark: 'code', label: 'Code', Icon: Code },
 ] as const;
 
-interface FormattingToolbarProps {
+export interface FormattingToolbarProps {
   surface: RefObject<HTMLElement | null>;
   readOnly: boolean;
   backgroundHex?: string;
-}
-
-/** Floats above selected text and formats it. Nothing exists of it while nothing is selected. */
-export function FormattingToolbar(props: FormattingToolbarProps) {
-  const hasSelection = useSlateSelector(({ selection }) => selection !== null && Range.isExpanded(selection));
-  return hasSelection ? <OpenFormattingToolbar {...props} /> : null;
 }
 
 /** The text keeps its selection, while the panel's own fields take the press. */
@@ -42,7 +36,8 @@ function keepSelection(event: MouseEvent): void {
   if (!(event.target instanceof HTMLInputElement)) event.preventDefault();
 }
 
-function OpenFormattingToolbar({ surface, readOnly, backgroundHex }: FormattingToolbarProps) {
+/** Floats above selected text and formats it. */
+export function FormattingToolbar({ surface, readOnly, backgroundHex }: FormattingToolbarProps) {
   const editor = useSlateStatic();
   const selection = useSlateSelector((current) => current.selection);
   const color = getSelectionTextColor(editor);

@@ -13,7 +13,6 @@ import {
 } from 'react';
 import { createEditor, Editor, Range, Transforms } from 'slate';
 import { IS_FOCUSED } from 'slate-dom';
-import { withHistory } from 'slate-history';
 import {
   Editable,
   ReactEditor,
@@ -21,15 +20,18 @@ import {
   type RenderPlaceholderProps,
   Slate,
   useSlate,
+  useSlateSelector,
   withReact,
 } from 'slate-react';
+import { AppPart } from '../../core/app/AppPart';
 import { cx } from '../../kit/cx';
 import type { RichTextSpan } from '../../shared/records';
+import { formattingToolbar } from '../menus/menuParts';
 import { mergeText, shiftOffset } from '../model/mergeText';
 import { pointAtPlace, rectOfPoint } from './caretGeometry';
 import { blockElementOf, takeCaretHint } from './caretHints';
 import { BlockEditingContext, CaretNavigationContext } from './editing';
-import { FormattingToolbar } from './FormattingToolbar';
+import type { FormattingToolbarProps } from './FormattingToolbar';
 import { keepCaretInView } from './keepCaretInView';
 import { RichTextLeaf } from './RichTextLeaf';
 import { handleRichTextKeyDown } from './richTextKeys';
@@ -147,6 +149,12 @@ function KeepMovedCaret({ settled }: { settled: RefObject<SettledText | null> })
   return null;
 }
 
+/** Nothing exists of the toolbar while nothing is selected. */
+function ToolbarOfSelection(props: FormattingToolbarProps) {
+  const hasSelection = useSlateSelector(({ selection }) => selection !== null && Range.isExpanded(selection));
+  return hasSelection ? <AppPart part={formattingToolbar} props={props} /> : null;
+}
+
 /** The text editor of the block that is being written in. Every other block shows plain markup. */
 export function RichTextEditor(props: RichTextEditorProps) {
   const {
@@ -177,9 +185,8 @@ export function RichTextEditor(props: RichTextEditorProps) {
     [],
   );
 
-  const [editor] = useState(() => {
-    const base = withReact(createEditor());
-    return withRichTextPlugin(controller ? base : withHistory(base), {
+  const [editor] = useState(() =>
+    withRichTextPlugin(withReact(createEditor()), {
       breakBlock: (selection) => {
         const { onBreak, onEnter } = latest.current;
         if (onBreak?.()) return true;
@@ -203,8 +210,8 @@ export function RichTextEditor(props: RichTextEditorProps) {
         reportSelection(commit());
         return Boolean(blockId && controller?.merge(blockId, 'forward'));
       },
-    });
-  });
+    }),
+  );
   const [initialValue] = useState(() => richTextValueFromSpans(spans));
 
   /** What the page already knows of this text. */
@@ -417,7 +424,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
           onBlur={() => latest.current.onBlur?.()}
         />
       </div>
-      <FormattingToolbar surface={surface} readOnly={readOnly} backgroundHex={backgroundHex} />
+      <ToolbarOfSelection surface={surface} readOnly={readOnly} backgroundHex={backgroundHex} />
     </Slate>
   );
 }

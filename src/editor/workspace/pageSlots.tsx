@@ -1,9 +1,10 @@
-import { MentionPopup } from '../../comments/MentionPopup';
+import { AppPart } from '../../core/app/AppPart';
 import { navigateInApp } from '../../core/links/openLink';
 import { catchTyping, takeTypedAhead } from '../../core/typedAhead';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { AI_COMMANDS } from '../ai/aiReview';
 import { MEDIA_BLOCKS } from '../media/mediaBlocks';
+import { mentionPopup } from '../menus/menuParts';
 import { createBlockOfType, getNestedBlocks } from '../model/blocks';
 import { editSiblings } from '../model/blockTree';
 import type { EditorContextValue } from '../page/EditorContext';
@@ -43,7 +44,7 @@ export const pageSlots: PageSlots = {
   },
   renderDatabase: (props) => <PageDatabase {...props} />,
   renderMentionMenu: ({ onSelect, ...props }) => (
-    <MentionPopup {...props} onSelect={(target) => onSelect(writtenMention(target))} />
+    <AppPart part={mentionPopup} props={{ ...props, onSelect: (target) => onSelect(writtenMention(target)) }} />
   ),
   onMention: recordMention,
   renderStarter: (chrome) => <EmptyPageHelper chrome={chrome} />,

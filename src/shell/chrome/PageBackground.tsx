@@ -1,8 +1,11 @@
 import { isPageLocked } from '../../data/pages/pageFlags';
-import { EditorColorPanel, readPageAppearance } from '../../editor';
+import { loadEditorColorPanel, readPageAppearance } from '../../editor';
+import { lazyComponent } from '../../kit/lazyComponent';
 import { asRecord } from '../../shared/json';
 import { notify } from '../pages';
 import { useEditorCommands, usePageContext } from '../pages/PageContext';
+
+const EditorColorPanel = lazyComponent(async () => ({ default: await loadEditorColorPanel() }));
 
 /** The picker for the open page's background. */
 export default function PageBackground() {

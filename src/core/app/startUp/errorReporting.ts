@@ -1,13 +1,15 @@
 import { isMobileNativeShell } from '../../../platform/shells';
 import { config } from '../../config';
-import { ErrorReportScrubber } from './errorReportScrubber';
 
 let report: ((error: unknown) => void) | null = null;
 
 /** Starts reporting to the configured service; without one nothing is loaded or sent. */
 export async function startErrorReporting(): Promise<void> {
   if (!config.errorReportingUrl) return;
-  const { browserTracingIntegration, captureException, init } = await import('@sentry/browser');
+  const [{ browserTracingIntegration, captureException, init }, { ErrorReportScrubber }] = await Promise.all([
+    import('@sentry/browser'),
+    import('./errorReportScrubber'),
+  ]);
   init({
     dsn: config.errorReportingUrl,
     environment: 'production',

@@ -1,0 +1,155 @@
+import {
+  Copy,
+  CornerUpRight,
+  Download,
+  History,
+  Link2,
+  ListTree,
+  Lock,
+  LockOpen,
+  PaintBucket,
+  Redo2,
+  SlidersHorizontal,
+  Trash2,
+  Undo2,
+} from 'lucide-react';
+import { Suspense, use } from 'react';
+import { SettingsContext } from '../../core/settings/SettingsProvider';
+import { getPageWidthMode, isPageLocked, isSmallTextPage } from '../../data/pages/pageFlags';
+import {
+  DropdownMenuCheckboxItem,
+  DropdownMenuItem,
+  DropdownMenuLabel,
+  DropdownMenuSeparator,
+  DropdownMenuShortcut,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
+} from '../../kit/DropdownMenu';
+import { lazyComponent } from '../../kit/lazyComponent';
+import { StateLine } from '../../kit/States';
+import type { PageRecord } from '../../shared/records';
+import { togglePropertiesPanel, useFrame } from '../frame/frameStore';
+import { movePageToTrash, notify } from '../pages';
+import { useEditorCommands } from '../pages/PageContext';
+import { getExportFormatsForType } from './exportFormats';
+import styles from './PageMenu.module.css';
+import { changePageProperties, copyPageLink, openDuplicate } from './pageMenuActions';
+
+const PageBackground = lazyComponent(() => import('./PageBackground'));
+const isMac = /mac|iphone|ipad/i.test(navigator.userAgent);
+const SHORTCUTS = isMac ? { undo: '⌘Z', redo: '⇧⌘Z' } : { undo: 'Ctrl+Z', redo: 'Ctrl+Shift+Z' };
+
+function EditingItems({ page }: { page: PageRecord }) {
+  const { undo, redo, insertTableOfContents } = useEditorCommands();
+  const isLocked = isPageLocked(page);
+  const isSmall = isSmallTextPage(page);
+  const isFull = getPageWidthMode(page, use(SettingsContext)?.settings.editorPageWidth) === 'full';
+  return (
+    <>
+      <DropdownMenuLabel className={styles.label}>Text & Editing</DropdownMenuLabel>
+      <DropdownMenuItem disabled={!undo} onClick={undo}>
+        <Undo2 aria-hidden /> Undo <DropdownMenuShortcut>{SHORTCUTS.undo}</DropdownMenuShortcut>
+      </DropdownMenuItem>
+      <DropdownMenuItem disabled={!redo} onClick={redo}>
+        <Redo2 aria-hidden /> Redo <DropdownMenuShortcut>{SHORTCUTS.redo}</DropdownMenuShortcut>
+      </DropdownMenuItem>
+      <DropdownMenuCheckboxItem
+        checked={isSmall}
+        onCheckedChange={() => changePageProperties(page, { small_text: !isSmall })}
+      >
+        Small text
+      </DropdownMenuCheckboxItem>
+      <DropdownMenuCheckboxItem
+        checked={isFull}
+        onCheckedChange={() => changePageProperties(page, { editor_page_width: isFull ? 'comfortable' : 'full' })}
+      >
+        Full width
+      </DropdownMenuCheckboxItem>
+      <DropdownMenuSub>
+        <DropdownMenuSubTrigger aria-haspopup="dialog" disabled={isLocked}>
+          <PaintBucket aria-hidden /> Page background
+        </DropdownMenuSubTrigger>
+        <DropdownMenuSubContent role="dialog" aria-orientation={undefined} aria-label="Page background">
+          <Suspense fallback={<StateLine state="loading">Loading...</StateLine>}>
+            <PageBackground />
+          </Suspense>
+        </DropdownMenuSubContent>
+      </DropdownMenuSub>
+      <DropdownMenuItem
+        disabled={!insertTableOfContents || isLocked}
+        onClick={() =>
+          insertTableOfContents?.() || notify('Open the page editor before inserting a table of contents.')
+        }
+      >
+        <ListTree aria-hidden /> Table of contents
+      </DropdownMenuItem>
+    </>
+  );
+}
+
+interface PageMenuItemsProps {
+  page: PageRecord;
+  onMove: () => void;
+  onShowVersions: () => void;
+  onExport: (formatId: string) => void;
+  onExportWithOptions: () => void;
+}
+
+function PageItems({ page, onMove, onShowVersions, onExport, onExportWithOptions }: PageMenuItemsProps) {
+  const showsProperties = useFrame((state) => state.showPropertiesPanel);
+  const isLocked = isPageLocked(page);
+  return (
+    <>
+      <DropdownMenuLabel className={styles.label}>Page</DropdownMenuLabel>
+      <DropdownMenuItem data-page-properties-toggle onClick={() => togglePropertiesPanel(!showsProperties)}>
+        <SlidersHorizontal aria-hidden /> {showsProperties ? 'Hide properties' : 'Show properties'}
+      </DropdownMenuItem>
+      <DropdownMenuItem onClick={() => openDuplicate(page.id)}>
+        <Copy aria-hidden /> Duplicate
+      </DropdownMenuItem>
+      <DropdownMenuItem disabled={page.type === 'database_row'} onClick={onMove}>
+        <CornerUpRight aria-hidden /> Move to
+      </DropdownMenuItem>
+      <DropdownMenuItem onClick={() => changePageProperties(page, { is_locked: !isLocked })}>
+        {isLocked ? <LockOpen aria-hidden /> : <Lock aria-hidden />} {isLocked ? 'Unlock page' : 'Lock page'}
+      </DropdownMenuItem>
+      <DropdownMenuItem onClick={() => copyPageLink(page.id)}>
+        <Link2 aria-hidden /> Copy link
+      </DropdownMenuItem>
+      <DropdownMenuSeparator />
+      <DropdownMenuSub>
+        <DropdownMenuSubTrigger>
+          <Download aria-hidden /> Export
+        </DropdownMenuSubTrigger>
+        <DropdownMenuSubContent>
+          <DropdownMenuItem onClick={onExportWithOptions}>Export with options...</DropdownMenuItem>
+          <DropdownMenuSeparator />
+          {getExportFormatsForType(page.type).map(({ id, label }) => (
+            <DropdownMenuItem key={id} onClick={() => onExport(id)}>
+              {label}
+            </DropdownMenuItem>
+          ))}
+        </DropdownMenuSubContent>
+      </DropdownMenuSub>
+      <DropdownMenuItem onClick={onShowVersions}>
+        <History aria-hidden /> Version history
+      </DropdownMenuItem>
+      <DropdownMenuSeparator />
+      <DropdownMenuItem destructive onClick={() => movePageToTrash(page.id)}>
+        <Trash2 aria-hidden /> Move to Trash
+      </DropdownMenuItem>
+    </>
+  );
+}
+
+/** The items of the page menu. */
+export function PageMenuItems(props: PageMenuItemsProps) {
+  return (
+    <>
+      <EditingItems page={props.page} />
+      <DropdownMenuSeparator />
+      <PageItems {...props} />
+    </>
+  );
+}
