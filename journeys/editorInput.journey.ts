@@ -45,7 +45,7 @@ async function writeIntoEmptyPage(page: Page): Promise<void> {
   await page.keyboard.press('Backspace');
 }
 
-test('a click between two lines writes in the nearer one', async ({ page }) => {
+test('a click between two lines or just before one writes in the nearest one', async ({ page }) => {
   await writeIntoEmptyPage(page);
   await page.keyboard.type('first line');
   await page.keyboard.press('Enter');
@@ -61,7 +61,11 @@ test('a click between two lines writes in the nearer one', async ({ page }) => {
     await page.mouse.click(second.x + second.width / 2, second.y + from);
     await page.keyboard.type(word);
   }
-  expect(await blocksOf(page)).toEqual(['paragraph: first line one two', 'paragraph: second line three four']);
+  const text = await page.getByText('first line').boundingBox();
+  if (!text) throw new Error('The first line has no box.');
+  await page.mouse.click(text.x - 6, text.y + text.height / 2);
+  await page.keyboard.type('the ');
+  expect(await blocksOf(page)).toEqual(['paragraph: the first line one two', 'paragraph: second line three four']);
 });
 
 test('writing a page: Enter, marks, "/" and a heading, undone and done again', async ({ page }) => {

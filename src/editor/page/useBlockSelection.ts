@@ -2,6 +2,7 @@ import { type MouseEvent, type PointerEvent, type RefObject, useEffect, useMemo,
 import { getBlockIdRange } from '../model/blockLists';
 import { getNestedBlocks, getTextRuns, isSplittableTextBlock } from '../model/blocks';
 import { findBlock } from '../model/blockTree';
+import { blockElementOf } from '../text/caretHints';
 import { getCaretOffsetFromPoint } from '../text/displayText';
 import { topBlockAtHeight, topBlockElement } from './blockGeometry';
 import { useEditor } from './EditorContext';
@@ -12,6 +13,9 @@ const SELECTION_THRESHOLD = 6;
 
 /** So far inside a text, a height hits the letters of its first or last line and not the room around them. */
 const INTO_LINE = 10;
+
+/** Whoever wants the first letter may click as far before it; further out lies the margin. */
+const BEFORE_TEXT = 8;
 
 const EDITABLE = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
 const TEXT = '[data-rich-text-display], .rich-text-editor';
@@ -41,7 +45,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
   const clearingPointer = useRef<number | null>(null);
   /** Only a press on the page's free room writes on below the last block; one in a text or a popup may end there too. */
   const isPressOnPage = useRef(false);
-  const pressBesideText = useRef<{ blockId: string; text: Element; x: number; y: number } | null>(null);
+  const pressBesideText = useRef<{ blockId: string; text: Element; x: number; startX: number; y: number } | null>(null);
   const [menuPosition, setMenuPosition] = useState<PopupPosition | null>(null);
 
   useEffect(() => {
@@ -104,15 +108,21 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
       else operations.addBlock('paragraph', last);
     };
 
-    /** Between two lines there are some pixels that belong to neither text. A click there writes in the nearer one. */
-    const textBeside = ({ target, clientX }: PointerEvent) => {
+    /**
+     * Between two lines and before them there are some pixels that belong to no text. A click there writes in the
+     * nearest line.
+     */
+    const textBeside = ({ target, clientX, clientY }: PointerEvent) => {
       const element = target instanceof Element ? target.closest<HTMLElement>('.block-container') : null;
       const block = findBlock(editor.blocks, element?.dataset.blockId ?? '');
       const text = element?.querySelector(TEXT);
-      if (!block || !text || text.contains(target as Node) || editor.isLocked) return null;
-      if (!isSplittableTextBlock(block) || getNestedBlocks(block).length > 0) return null;
-      const { left, right } = text.getBoundingClientRect();
-      return clientX >= left && clientX <= right ? { blockId: block.id, text } : null;
+      if (!block || !text || blockElementOf(text) !== element || editor.isLocked) return null;
+      if (text.contains(target as Node) || isInside(target, EDITABLE)) return null;
+      const { left, right, top, bottom } = text.getBoundingClientRect();
+      const isOnLine = clientY >= top && clientY <= bottom;
+      if (!isOnLine && (!isSplittableTextBlock(block) || getNestedBlocks(block).length > 0)) return null;
+      const isNear = clientX >= left - BEFORE_TEXT || (isOnLine && isInContent(target));
+      return isNear && clientX <= right ? { blockId: block.id, text, x: Math.max(clientX, left + 1) } : null;
     };
 
     return {
@@ -126,7 +136,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
           return;
         }
         const beside = textBeside(event);
-        if (beside) pressBesideText.current = { ...beside, x: event.clientX, y: event.clientY };
+        if (beside) pressBesideText.current = { ...beside, startX: event.clientX, y: event.clientY };
         else if (isInContent(event.target) && !inHandle && !isInControls(event.target)) {
           clearOnRelease(event);
           return;
@@ -203,7 +213,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
         // With the pointer captured, the release names the content area and not what lies under the pointer.
         const under = document.elementFromPoint(event.clientX, event.clientY);
         const press = pressBesideText.current;
-        if (press && Math.hypot(event.clientX - press.x, event.clientY - press.y) < SELECTION_THRESHOLD) {
+        if (press && Math.hypot(event.clientX - press.startX, event.clientY - press.y) < SELECTION_THRESHOLD) {
           const { top, bottom } = press.text.getBoundingClientRect();
           const height = Math.min(Math.max(press.y, top + INTO_LINE), bottom - INTO_LINE);
           editor.focusBlock(press.blockId, getCaretOffsetFromPoint(press.text, press.x, height) ?? 'end');
