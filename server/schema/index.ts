@@ -35,6 +35,7 @@ import liveChats from './170-live-chats.sql?raw';
 import pushKeys from './171-push-keys.sql?raw';
 import largeRows from './180-large-rows.sql?raw';
 import sizes from './181-sizes.sql?raw';
+import automationBatches from './190-automation-batches.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -80,4 +81,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '171-push-keys', sql: pushKeys },
   { name: '180-large-rows', sql: largeRows },
   { name: '181-sizes', sql: sizes },
+  { name: '190-automation-batches', sql: automationBatches },
 ];

@@ -77,8 +77,17 @@ const values = async (key: string) =>
       databaseId,
     ])
   ).map(({ properties }) => properties[key]);
+const rowIds = async () =>
+  (
+    await query<{ id: string }>('select id from talvo_mindra.blocks where database_id = $1 order by created_at', [
+      databaseId,
+    ])
+  ).map(({ id }) => id);
 const runsOf = (id: string) =>
-  query<AutomationRun>('select * from talvo_mindra.automation_runs where automation_id = $1 order by sequence', [id]);
+  query<AutomationRun & { block_id: string | null }>(
+    'select * from talvo_mindra.automation_runs where automation_id = $1 order by sequence',
+    [id],
+  );
 
 it('edits a row that meets the conditions, and its edit triggers nothing', async () => {
   const score = await automate(edited('status'), set('points', '5'), when('status', 'equals', 'done'));
@@ -155,6 +164,56 @@ it('carries out the automations of others during a long run', async () => {
   for (const resolve of finish) resolve();
   await swept;
   expect(await values('points')).toEqual([1]);
+});
+
+it('lets the oldest automation of a row go first', async () => {
+  now = Date.now();
+  for (const letter of 'abcde') await automate(ADDED, set('title', `{{page.title}}${letter}`));
+  await anna.send('POST', '/v1/database-rows', { databaseId, rows: Array(3).fill({ title: 'r' }) });
+  now += 60_000;
+  await sweep();
+  expect(await values('title')).toMatchObject(Array(3).fill([{ plain_text: 'rabcde' }]));
+});
+
+it('makes the runs of many changed rows a few at a time, in the order of the rows, and each once', async () => {
+  const COUNT = 60;
+  // A rule that reads the new row waits ten seconds, so nothing runs before the sweeps below.
+  now = Date.now();
+  const added = await Promise.all([
+    automate(ADDED, set('title', '{{page.title}}a')),
+    automate(ADDED, set('points', '1'), when('title', 'is_not_empty')),
+  ]);
+  await anna.send('POST', '/v1/database-rows', { databaseId, rows: Array(COUNT).fill({ title: 'r' }) });
+  expect((await runsOf(added[0])).length).toBeLessThan(COUNT);
+  const ids = await rowIds();
+  const [gone] = ids.splice(-2, 1);
+  await query('delete from talvo_mindra.blocks where id = $1', [gone]);
+  now += 60_000;
+  await Promise.all([sweep(), sweep()]);
+  for (const automation of added) {
+    const runs = await runsOf(automation);
+    expect(runs.map(({ block_id }) => block_id)).toEqual([...ids.slice(0, -1), null, ids.at(-1)]);
+    expect(runs.filter(({ status }) => status !== 'succeeded')).toMatchObject([{ block_id: null, status: 'skipped' }]);
+  }
+  expect(await values('title')).toMatchObject(ids.map(() => [{ plain_text: 'ra' }]));
+});
+
+it('queues a run for each of many rows whose watched property changed, and for no other', async () => {
+  await anna.send('POST', '/v1/database-rows', { databaseId, rows: [{ status: 'o-Done' }, {}, { status: 'o-Open' }] });
+  const any = await automate(edited('status'), set('points', '1'));
+  const all = await automate(edited('status'), set('points', '1'), {
+    trigger_match: 'all',
+    triggers: [edited('status'), edited('title')],
+  });
+  await query(
+    `update talvo_mindra.blocks set properties = properties || case when properties ? 'status'
+       then '{"status": "o-Done", "title": "x"}' else '{"status": "o-Done"}' end::jsonb
+     where database_id = $1`,
+    [databaseId],
+  );
+  const [, blank, open] = await rowIds();
+  const blocksOf = async (id: string) => (await runsOf(id)).map(({ block_id }) => block_id);
+  expect([await blocksOf(any), await blocksOf(all)]).toEqual([[blank, open], [open]]);
 });
 
 it('leaves nothing waiting for the shutdown after each of many short turns', async () => {

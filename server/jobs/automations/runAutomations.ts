@@ -19,6 +19,8 @@ const TURN_MS = 2000;
 /** How soon the runs of somebody else are noticed during a long one. */
 const LOOK_EVERY_MS = 2000;
 const SCHEDULES_PER_TRANSACTION = 10;
+/** How many runs are made from a batch at once, so that nobody's save waits for long. */
+const RUNS_PER_SLICE = 100;
 
 /** Queues the recurring automations that are due, then carries out every queued run. */
 export const runAutomations: Job = {
@@ -33,6 +35,8 @@ export const runAutomations: Job = {
       const end = performance.now() + TURN_MS;
       for (const run of runs) {
         if (signal.aborted || performance.now() > end) return;
+        // The runs made from a batch come before whatever follows it.
+        if (run.isBatch) return continueBatch(context, run);
         await finishRun(context, run);
       }
     }
@@ -65,6 +69,8 @@ export const runAutomations: Job = {
 interface QueuedRun {
   id: string;
   owner: string;
+  /** It stands for the runs of many changed rows, which are still to be made. */
+  isBatch: boolean;
 }
 
 /** The next runs of each account but these. */
@@ -73,14 +79,18 @@ async function readQueue({ database, now }: ServerContext, busy: string[]): Prom
     // Otherwise the planner sorts an automation's whole queue for its first few runs.
     await preferIndexScans(sql);
     return sql.query<QueuedRun>(
-      `select id, owner from (
-         select run.id, automation.created_by as owner,
-           row_number() over (partition by automation.created_by order by run.sequence) as place
-         from talvo_mindra.database_automations automation cross join lateral (
-           select id, sequence from talvo_mindra.automation_runs
-           where automation_id = automation.id and status = 'queued' and due_at <= greatest(now(), $1)
-           order by sequence limit $2) run
-         where automation.created_by::text <> all ($3::text[])) waiting
+      `select id, owner, "isBatch" from (
+         select *, row_number() over (partition by owner order by sequence, created_at) as place from (
+           select run.id, automation.created_by as owner, false as "isBatch", run.sequence, automation.created_at
+           from talvo_mindra.database_automations automation cross join lateral (
+             select id, sequence from talvo_mindra.automation_runs
+             where automation_id = automation.id and status = 'queued' and due_at <= greatest(now(), $1)
+             order by sequence limit $2) run
+           union all
+           select id::text, owner, true, sequence + done, created_at
+           from automations.batches where due_at <= greatest(now(), $1)
+         ) queued
+         where owner::text <> all ($3::text[])) waiting
        where place <= $2 order by place`,
       [now().toISOString(), RUNS_PER_TURN, busy],
     );
@@ -114,6 +124,11 @@ function queueScheduledRuns({ database, now, log }: ServerContext): Promise<numb
     return due.length;
   });
 }
+
+const continueBatch = ({ database }: ServerContext, { id }: QueuedRun): Promise<void> =>
+  database.asService(async (sql) => {
+    await sql.query('select automations.continue_batch($1, $2)', [id, RUNS_PER_SLICE]);
+  });
 
 async function finishRun({ database, now, log }: ServerContext, { id, owner }: QueuedRun): Promise<void> {
   try {
