@@ -1,4 +1,4 @@
-import { readFile, rm, stat } from 'node:fs/promises';
+import { readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { bucketName } from '../../src/shared/buckets';
 import { chunksOf } from '../../src/shared/chunks';
@@ -12,23 +12,24 @@ import {
   UPLOAD_NAME,
 } from '../api/import/importSettings';
 import type sliceExport from '../api/import/sliceExport.worker';
-import { type Slice, sliceName } from '../api/import/slices';
+import { type Findings, readSlice } from '../api/import/staging';
 import { storeSlice } from '../api/import/storeSlice';
 import { removeObjects, saveObject } from '../backend/storage/objects';
 import type { ServerContext } from '../context';
 import { runInWorker } from '../workers/runInWorker';
-import type { Job } from './job';
+import { type Job, type JobRun, TurnOver } from './job';
 
 const MEDIA = bucketName('media');
-/** Even a slow disk takes the largest file within this time. Some made-up pages would take days to read. */
-const LONGEST_SLICE_MS = 30 * 60_000;
-const NAMED_PROBLEMS = 20;
+/** After this, an import steps back for those of other accounts. */
+const TURN_MS = 2 * 60_000;
+/** A table of 200,000 rows takes half a minute. Some made-up pages would take days. */
+const LONGEST_SILENCE_MS = 5 * 60_000;
 
 const callerOf = ({ userId }: ImportSettings) => ({ userId, email: null });
 
 async function storeStagedSlice(context: ServerContext, settings: ImportSettings, index: number): Promise<void> {
   const folder = importFolder(context, settings.importId);
-  const slice: Slice = JSON.parse(await readFile(join(folder, sliceName(index)), 'utf8'));
+  const slice = await readSlice(folder, index);
   for (const { staged, path, mimeType, size } of slice.files) {
     const content = { path: join(folder, staged), field: '', name: '', type: mimeType, size };
     const object = { content, type: mimeType, cacheControl: 'max-age=3600', replace: true };
@@ -37,35 +38,51 @@ async function storeStagedSlice(context: ServerContext, settings: ImportSettings
   await context.database.asUser(callerOf(settings), (sql) => storeSlice(sql, settings.importId, index, slice));
 }
 
-/** Stores the slices while the worker makes the next ones. Gives what could not be read. */
-async function storeExport(context: ServerContext, settings: ImportSettings, firstSlice: number, closing: AbortSignal) {
-  const failed = new AbortController();
-  const signal = AbortSignal.any([closing, failed.signal]);
+/** The time that earlier turns have spent on reading the archive. */
+const spentFile = (folder: string) => join(folder, 'reading-ms');
+const readSpentMs = async (folder: string) => Number(await readFile(spentFile(folder), 'utf8').catch(() => 0)) || 0;
+
+/** Stores the slices while the worker makes the next ones. Stops after its turn when others wait. */
+async function storeExport(context: ServerContext, settings: ImportSettings, firstSlice: number, run: JobRun) {
+  const stopped = new AbortController();
+  const signal = AbortSignal.any([run.signal, stopped.signal]);
+  // A turn begins with its first new slice: what was read before has to be found again first.
+  let turnEnd = Number.POSITIVE_INFINITY;
+  const turn = setInterval(() => {
+    if (Date.now() > turnEnd && run.isPlaceWanted?.()) stopped.abort(new TurnOver());
+  }, 1000);
   let storing = Promise.resolve();
   const onProgress = (index: unknown) => {
-    if (Number(index) < firstSlice) return;
+    if (typeof index !== 'number' || index < firstSlice) return;
+    turnEnd = Math.min(turnEnd, Date.now() + TURN_MS);
     storing = storing
-      .then(() => (signal.aborted ? undefined : storeStagedSlice(context, settings, Number(index))))
-      .catch((error) => failed.abort(error));
+      .then(() => (signal.aborted ? undefined : storeStagedSlice(context, settings, index)))
+      .catch((error) => stopped.abort(error));
   };
   const folder = importFolder(context, settings.importId);
-  const args: Parameters<typeof sliceExport> = [folder, settings];
-  const problems = await runInWorker<typeof sliceExport>('sliceExport', args, {
-    userId: settings.userId,
-    timeoutMs: readingLimitMs((await stat(join(folder, UPLOAD_NAME))).size),
-    signal,
-    silenceMs: LONGEST_SLICE_MS,
-    onProgress,
-  }).catch((error) => failed.abort(error));
-  await storing;
-  signal.throwIfAborted();
-  return problems ?? [];
+  try {
+    const spentMs = await readSpentMs(folder);
+    const startedAt = Date.now();
+    const findings = await runInWorker<typeof sliceExport>('sliceExport', [folder, settings], {
+      userId: settings.userId,
+      timeoutMs: Math.max(1, readingLimitMs((await stat(join(folder, UPLOAD_NAME))).size) - spentMs),
+      signal,
+      silenceMs: LONGEST_SILENCE_MS,
+      onProgress,
+    }).catch((error) => stopped.abort(error));
+    await writeFile(spentFile(folder), String(spentMs + Date.now() - startedAt), { mode: 0o600 });
+    await storing;
+    signal.throwIfAborted();
+    return findings ? describeProblems(findings) : null;
+  } finally {
+    clearInterval(turn);
+  }
 }
 
-function describeProblems(problems: readonly string[]): string | null {
-  if (problems.length === 0) return null;
-  const unnamed = problems.length - NAMED_PROBLEMS;
-  return [...problems.slice(0, NAMED_PROBLEMS), ...(unnamed > 0 ? [`And ${unnamed} more.`] : [])].join(' ');
+function describeProblems({ problems, problemCount }: Findings): string | null {
+  if (problemCount === 0) return null;
+  const unnamed = problemCount - problems.length;
+  return [...problems, ...(unnamed > 0 ? [`And ${unnamed} more.`] : [])].join(' ');
 }
 
 /** The deepest first and a few at a time, so that no save waits for it. */
@@ -147,8 +164,8 @@ export const importJob: Job = {
   // Somebody's export can take hours.
   concurrency: 2,
   takesTurns: true,
-  async run(context, { payload, signal }) {
-    const settings = importSettings.parse(payload);
+  async run(context, run) {
+    const settings = importSettings.parse(run.payload);
     const [started] = await context.database.asUser(callerOf(settings), (sql) =>
       sql.query<{ stored_slices: number }>(
         `update talvo_mindra.imports set status = 'processing', updated_at = now()
@@ -158,8 +175,8 @@ export const importJob: Job = {
     );
     if (!started) return rm(importFolder(context, settings.importId), { recursive: true, force: true });
     try {
-      const problems = await storeExport(context, settings, started.stored_slices, signal);
-      await endImport(context, settings, 'completed', describeProblems(problems));
+      const problems = await storeExport(context, settings, started.stored_slices, run);
+      await endImport(context, settings, 'completed', problems);
     } catch (error) {
       // Another try reads the same archive.
       if (!archiveFault(error)) throw error;

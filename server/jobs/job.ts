@@ -8,6 +8,13 @@ export interface JobRun {
   attempt: number;
   /** Aborted when the server closes. Stop by throwing: the run is then started again later. */
   signal: AbortSignal;
+  /** Of a job that takes turns: whether another account waits and every place is taken. `TurnOver` then makes room. */
+  isPlaceWanted?(): boolean;
+}
+
+/** Thrown by a run that goes on later, when the others have had their turn. */
+export class TurnOver extends Error {
+  override name = 'TurnOver';
 }
 
 /** A kind of background work. A run that a crash cuts off is started again, so it must be safe to repeat. */

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { startTestServer, type TestServer } from '../testing';
-import { enqueueJob, type Job, type JobRequest, wakeJob } from './job';
+import { enqueueJob, type Job, type JobRequest, TurnOver, wakeJob } from './job';
 import { type JobRunner, startJobs } from './runner';
 
 let server: TestServer;
@@ -85,6 +85,33 @@ test('accounts take turns, also when one has queued many short runs', async () =
   const run: Job['run'] = async (_, { payload }) => void seen.push(payload.userId);
   await (await start({ name: 'turns', takesTurns: true, run })).drain();
   expect(seen).toEqual(['eve', 'ada', 'eve', 'eve']);
+});
+
+test('a long run makes room when another account waits, and goes on after it without counting a try', async () => {
+  const seen: unknown[] = [];
+  const runner = await start({
+    name: 'room',
+    takesTurns: true,
+    async run(_, { payload, attempt, isPlaceWanted }) {
+      seen.push([payload.userId, attempt]);
+      if (payload.userId === 'ada' || seen.length > 1) return;
+      // Another run of the same account must not interrupt this one.
+      await enqueue('room', { payload: { userId: 'eve' } });
+      await new Promise((resolve) => setTimeout(resolve, 200));
+      expect(isPlaceWanted?.()).toBe(false);
+      await enqueue('room', { payload: { userId: 'ada' } });
+      await vi.waitFor(() => expect(isPlaceWanted?.()).toBe(true), 3000);
+      throw new TurnOver();
+    },
+  });
+  await enqueue('room', { payload: { userId: 'eve' } });
+  await runner.drain();
+  expect(seen).toEqual([
+    ['eve', 1],
+    ['ada', 1],
+    ['eve', 1],
+    ['eve', 1],
+  ]);
 });
 
 test('closing stops a run, and the next start takes it up without counting a try', async () => {

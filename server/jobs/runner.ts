@@ -2,7 +2,7 @@ import { generateUuid } from '../../src/shared/ids';
 import type { JsonRecord } from '../../src/shared/records';
 import type { ServerContext } from '../context';
 import { DatabaseBusyError, lock, type Sql } from '../database/database';
-import { type Job, wakeJob } from './job';
+import { type Job, TurnOver, wakeJob } from './job';
 
 /** A claim that is not renewed for this long belongs to a process that has died. */
 const CLAIM_SECONDS = 30;
@@ -32,6 +32,7 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
   const closing = new AbortController();
   const running = new Map<number, { job: Job; done: Promise<void> }>();
   const turns = new Map<Job, string[]>();
+  let wantedJobs = new Set<string>();
   let polling = Promise.resolve();
   let isPrepared = false;
   let isPollQueued = false;
@@ -39,6 +40,16 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
 
   const freeSlots = (job: Job) =>
     (job.concurrency ?? 1) - [...running.values()].filter((run) => run.job === job).length;
+
+  /** The jobs of which an account has a run that is due, and none that runs. */
+  const findWantedJobs = (sql: Sql) =>
+    sql.query<{ name: string }>(
+      `select distinct name from jobs.queue run
+       where run_at <= $1 and (claimed_by is null or claimed_until < now())
+         and not exists (select from jobs.queue other where other.name = run.name and other.claimed_until >= now()
+           and other.payload ->> 'userId' = run.payload ->> 'userId')`,
+      [now()],
+    );
 
   async function claim(sql: Sql, job: Job): Promise<ClaimedRun | undefined> {
     const [run] = await sql.query<ClaimedRun>(
@@ -93,6 +104,8 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
         claimed.push([job, run]);
       }
     }
+    const isFull = jobs.some((job) => job.takesTurns && freeSlots(job) === 0);
+    wantedJobs = new Set(isFull ? (await findWantedJobs(sql)).map(({ name }) => name) : []);
     const waits = waiting.flatMap(({ next }) => (next ? Date.parse(next) - now().getTime() : []));
     return { claimed, sleepMs: Math.max(10, Math.min(POLL_MS, ...waits)) };
   }
@@ -133,10 +146,11 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
       // A poll that was under way at the shutdown can still claim a run, which would never hear of it.
       closing.signal.throwIfAborted();
       if (attempts > maxAttempts) throw new Error('The server stopped while this was running.');
-      await job.run(context, { payload, attempt: attempts, signal: closing.signal });
+      const isPlaceWanted = () => wantedJobs.has(job.name);
+      await job.run(context, { payload, attempt: attempts, signal: closing.signal, isPlaceWanted });
     } catch (error) {
-      // A shutdown does not count as a failed attempt.
-      if (closing.signal.aborted) return release(run, attempts - 1, 0);
+      // Neither a shutdown nor the end of a turn counts as a failed attempt.
+      if (closing.signal.aborted || error instanceof TurnOver) return release(run, attempts - 1, 0);
       log.error(`The job ${job.name} failed (try ${attempts})`, error);
       if (attempts < maxAttempts) return release(run, attempts, retryMs);
       try {

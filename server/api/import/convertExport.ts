@@ -9,8 +9,8 @@ import { UNTITLED } from '../../../src/shared/titles';
 import { compareNames, type OutlineItem } from './archive/outline';
 import { titleKey } from './archive/titleKey';
 import { ArchiveError } from './archive/zip';
-import { Attachments } from './attachments';
-import { buildDatabase, findTwoWayPairs, type PendingRelation } from './databases/buildDatabase';
+import { type Attachment, Attachments } from './attachments';
+import { type BuiltRow, buildDatabase, findTwoWayPairs, type PendingRelation } from './databases/buildDatabase';
 import type { ExportPlan } from './databases/findDatabases';
 import { readTable } from './databases/readTable';
 import { readImageRatio } from './imageRatio';
@@ -19,13 +19,12 @@ import type { RowColumns } from './markdownPage';
 import { attachmentBlock, type LinkTargets, linkedPage, linksOfPage } from './pageLinks';
 import { type ReadPage, readPage, unreadablePage } from './readPage';
 import type { NewBlock, Piece } from './slices';
+import type { Staging } from './staging';
 
 interface Conversion extends LinkTargets {
   settings: ImportSettings;
   relations: PendingRelation[];
-  /** What could not be read, a sentence each. */
-  problems: string[];
-  readCount: number;
+  staging: Staging;
 }
 
 const POSITION_STEP = 1024;
@@ -38,35 +37,47 @@ function derivedId(importId: string, exportId: string): string {
   return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-4${hex.slice(13, 16)}-8${hex.slice(17, 20)}-${hex.slice(20, 32)}`;
 }
 
-async function* convertFiles(folder: string, { attachments, problems }: Conversion): AsyncGenerator<Piece> {
-  let count = 0;
-  for (const [archivePath, attachment] of attachments.all) {
-    const { entry, name, path, mimeType } = attachment;
-    const staged = `file-${count++}`;
-    try {
-      await entry.saveAs(join(folder, staged));
-      if (mimeType.startsWith('image/'))
-        attachment.aspectRatio = await readImageRatio(join(folder, staged), entry.size);
-      yield { kind: 'files', record: { staged, path, mimeType, size: entry.size } };
-    } catch (error) {
-      if (error instanceof Error && 'syscall' in error) throw error;
-      attachments.all.delete(archivePath);
-      problems.push(`The file "${name}" is damaged.`);
-    }
+async function unpack({ entry, name, path, mimeType }: Attachment, staged: string, staging: Staging) {
+  const file = join(staging.folder, staged);
+  try {
+    await entry.saveAs(file);
+    const aspectRatio = mimeType.startsWith('image/') ? await readImageRatio(file, entry.size) : undefined;
+    return { staged, path, mimeType, size: entry.size, aspectRatio };
+  } catch (error) {
+    if (error instanceof Error && 'syscall' in error) throw error;
+    staging.report(`The file "${name}" is damaged.`);
+    return null;
   }
 }
 
-function readOrReport(item: OutlineItem, conversion: Conversion, rowColumns?: RowColumns): ReadPage {
+async function* convertFiles({ attachments, staging }: Conversion): AsyncGenerator<Piece> {
+  let count = 0;
+  for (const [archivePath, attachment] of attachments.all) {
+    const staged = `file-${count++}`;
+    const record = staging.isRepeating
+      ? staging.stagedFile(attachment.path)
+      : await unpack(attachment, staged, staging);
+    attachment.aspectRatio = record?.aspectRatio;
+    if (record) yield { kind: 'files', record };
+    else attachments.all.delete(archivePath);
+  }
+}
+
+function readOrNull(item: OutlineItem, conversion: Conversion, rowColumns?: RowColumns): ReadPage | null {
   try {
     const isView = conversion.plan.databaseOfView.has(item.id);
     const links = linksOfPage(item, conversion);
     const page = readPage(item, links, { isView, rowColumns });
-    if (item.page) conversion.readCount += 1;
     return { ...page, blocks: [...page.blocks, ...links.filesOfText()] };
   } catch {
-    conversion.problems.push(`The page "${item.name}" could not be read.`);
-    return unreadablePage(item);
+    return null;
   }
+}
+
+function reported(item: OutlineItem, page: ReadPage | null, staging: Staging): ReadPage {
+  if (!page) staging.report(`The page "${item.name}" could not be read.`);
+  else if (item.page) staging.countPage();
+  return page ?? unreadablePage(item);
 }
 
 const pageLook = ({ icon, cover }: ReadPage): JsonRecord => ({ ...(icon && { icon }), ...(cover && { cover }) });
@@ -102,32 +113,36 @@ function* convertChildren(parentId: string | null, content: string, conversion: 
   }
 }
 
-function* convertPage(item: OutlineItem, place: Place, conversion: Conversion): Generator<Piece> {
+function buildPage(item: OutlineItem, place: Place, conversion: Conversion): NewBlock {
   const { plan, idOf, settings } = conversion;
-  const page = readOrReport(item, conversion);
+  const page = reported(item, readOrNull(item, conversion), conversion.staging);
   const shownDatabase = plan.databaseOfView.get(item.id);
   if (shownDatabase) {
     page.blocks.push(newBlock('database_embed', { database_id: idOf(shownDatabase) }));
     // A view's page repeats the description that its database shows anyway.
     const database = plan.items.get(shownDatabase);
-    const own = database && readOrReport(database, { ...conversion, problems: [] });
+    const own = database && readOrNull(database, conversion);
     if (page.description === own?.description) page.description = '';
     // Its heading can be that of the database too; then only its file has the view's own name.
     if (page.title === own?.title && titleKey(item.name) !== titleKey(page.title)) page.title = item.name || page.title;
   }
   const content = JSON.stringify(bodyOf(page));
   const properties = { title: page.title || UNTITLED, ...pageLook(page), ...originOf(place, settings) };
-  yield { kind: 'blocks', record: { id: idOf(item.id), type: 'page', ...place, properties, content } };
-  yield* convertChildren(item.id, content, conversion);
+  return { id: idOf(item.id), type: 'page', ...place, properties, content };
 }
 
-function* convertDatabase(item: OutlineItem, place: Place, conversion: Conversion): Generator<Piece> {
-  const { plan, attachments, idOf, settings, problems } = conversion;
-  const page = readOrReport(item, conversion);
-  const title = page.title || UNTITLED;
-  const table = readTable(plan, item, (problem) => problems.push(`Database "${title}": ${problem}.`));
-  if (table.rows.length > 0) conversion.readCount += 1;
-  const { properties, relations, rows } = buildDatabase(item.id, table, {
+function* convertPage(item: OutlineItem, place: Place, conversion: Conversion): Generator<Piece> {
+  const record = conversion.staging.stagedBlock() ?? buildPage(item, place, conversion);
+  yield { kind: 'blocks', record };
+  yield* convertChildren(item.id, record.content ?? '', conversion);
+}
+
+/** All of a database but its rows' own texts. */
+function readDatabase(item: OutlineItem, conversion: Conversion) {
+  const { plan, attachments, idOf, settings } = conversion;
+  const problems: string[] = [];
+  const table = readTable(plan, item, (problem) => problems.push(problem));
+  const built = buildDatabase(item.id, table, {
     idOf,
     databaseOfRow: plan.databaseOfRow,
     zone: zoneNamed(settings.timeZone),
@@ -140,9 +155,20 @@ function* convertDatabase(item: OutlineItem, place: Place, conversion: Conversio
       return file && { name: file.name, url: file.url };
     },
   });
+  return { ...built, page: readOrNull(item, conversion), rowColumns: table.rowColumns, problems };
+}
+
+function* convertDatabase(item: OutlineItem, place: Place, conversion: Conversion): Generator<Piece> {
+  const { plan, idOf, settings, staging } = conversion;
+  const id = idOf(item.id);
+  const table = staging.once(`table-${id}`, () => readDatabase(item, conversion));
+  const page = reported(item, table.page, staging);
+  const title = page.title || UNTITLED;
+  const { properties, relations, rows, rowColumns } = table;
+  for (const problem of table.problems) staging.report(`Database "${title}": ${problem}.`);
+  if (rows.length > 0) staging.countPage();
   conversion.relations.push(...relations);
 
-  const id = idOf(item.id);
   const own = {
     title,
     description: page.description,
@@ -150,17 +176,17 @@ function* convertDatabase(item: OutlineItem, place: Place, conversion: Conversio
     ...pageLook(page),
     ...originOf(place, settings),
   };
-  yield { kind: 'blocks', record: { id, type: 'database', ...place, properties: own } };
+  const database = { id, type: 'database', ...place, properties: own } as const;
+  yield { kind: 'blocks', record: staging.stagedBlock() ?? database };
   // Without a list, the view would add columns for times and authors, which tell only of the import.
   const columns = [...properties, ...relations.map(({ property }) => property)];
   const config = { view_order: 10, visible_properties: columns.map(({ property_id }) => property_id) };
   yield { kind: 'views', record: { id: idOf(`${item.id}:view`), database_id: id, config } };
   for (const record of properties) yield { kind: 'properties', record };
-  for (const [index, row] of rows.entries()) {
+  const convertRow = (row: BuiltRow, index: number): NewBlock => {
     const rowItem = plan.items.get(row.id);
-    const rowPage = rowItem && readOrReport(rowItem, conversion, table.rowColumns);
-    const content = JSON.stringify(rowPage ? bodyOf(rowPage) : []);
-    const record: NewBlock = {
+    const rowPage = rowItem && reported(rowItem, readOrNull(rowItem, conversion, rowColumns), staging);
+    return {
       ...row,
       id: idOf(row.id),
       type: 'database_row',
@@ -168,10 +194,13 @@ function* convertDatabase(item: OutlineItem, place: Place, conversion: Conversio
       database_id: id,
       position: FIRST_CHILD_POSITION + index * POSITION_STEP,
       properties: { ...row.properties, ...(rowPage && pageLook(rowPage)) },
-      content,
+      content: JSON.stringify(rowPage ? bodyOf(rowPage) : []),
     };
+  };
+  for (const [index, row] of rows.entries()) {
+    const record = staging.stagedBlock() ?? convertRow(row, index);
     yield { kind: 'blocks', record };
-    yield* convertChildren(row.id, content, conversion);
+    yield* convertChildren(row.id, record.content ?? '', conversion);
   }
   yield* convertChildren(item.id, '', conversion);
 }
@@ -209,29 +238,28 @@ function* convertUnlinkedFiles({ attachments, idOf, settings }: Conversion): Gen
   yield { kind: 'blocks', record: { id: idOf('unlinked files'), type: 'page', ...place, properties, content } };
 }
 
-/** The archive's files are unpacked into `folder`. What cannot be read is added to `problems`. */
+/** Files and whatever has been converted before are kept in the import's folder. */
 export async function* convertExport(
   plan: ExportPlan,
-  folder: string,
   settings: ImportSettings,
-  problems: string[],
+  staging: Staging,
 ): AsyncGenerator<Piece> {
   const conversion: Conversion = {
     plan,
     settings,
-    problems,
+    staging,
     attachments: new Attachments(plan.attachments, storageFolder(settings), settings.origin),
     idOf: (exportId) => derivedId(settings.importId, exportId),
     relations: [],
-    readCount: 0,
   };
-  yield* convertFiles(folder, conversion);
+  yield* convertFiles(conversion);
   for (const piece of convertChildren(null, '', conversion)) {
     if (piece.kind === 'blocks')
       conversion.attachments.noteShownIn(JSON.stringify(piece.record.properties) + piece.record.content);
     yield piece;
   }
-  if (conversion.readCount === 0 && problems.length > 0) {
+  const { readPages, problemCount } = staging.findings;
+  if (readPages === 0 && problemCount > 0) {
     throw new ArchiveError('The archive is damaged: none of its pages could be read. Download the export again.');
   }
   yield* convertRelations(conversion);

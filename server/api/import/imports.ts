@@ -17,6 +17,8 @@ import type { ExportCounts } from './inspectExport.worker';
 
 const MAX_UPLOAD_BYTES = 20_480 * MEGABYTE;
 const INSPECTION_MS = 20 * 60_000;
+/** Once its parts are unpacked, the names and tables of 100,000 pages are looked through in half a minute. */
+const OVERVIEW_MS = 2 * 60_000;
 const COLUMNS = 'id, file_name, status, processed_items, total_items, error_message, created_at';
 
 async function queueImport(sql: Sql, request: Omit<ImportSettings, 'firstPosition'>, files: ExportCounts) {
@@ -55,6 +57,7 @@ export function imports(context: ServerContext): Hono<ApiEnv> {
         const counts = await runInWorker<typeof inspectExport>('inspectExport', [folder], {
           userId: caller.userId,
           timeoutMs: Math.min(INSPECTION_MS, readingLimitMs(upload.size)),
+          silenceMs: OVERVIEW_MS,
         });
         return c.json(await database.asUser(caller, (sql) => queueImport(sql, request, counts)), 202);
       } catch (error) {

@@ -1,29 +1,27 @@
-import { writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
-import { storedJson } from '../../../src/shared/storableJson';
 import { reportProgress } from '../../workers/reportProgress';
 import { openExport } from './archive/openExport';
 import { readOutline } from './archive/outline';
 import { convertExport } from './convertExport';
 import { findDatabases } from './databases/findDatabases';
 import type { ImportSettings } from './importSettings';
-import { sliceName, toSlices } from './slices';
+import { toSlices } from './slices';
+import { type Findings, Staging } from './staging';
 
 /**
- * Converts the upload in this folder and reports the number of each slice once it is written there: on the disk, slices
- * can wait for a database that is slower than this. Gives a sentence for each thing that could not be read.
+ * Converts the upload in this folder and reports the number of each slice once it lies there: on the disk, slices can
+ * wait for a database that is slower than this. Another run goes on after the last one.
  */
-export default async function sliceExport(folder: string, settings: ImportSettings): Promise<string[]> {
+export default async function sliceExport(folder: string, settings: ImportSettings): Promise<Findings> {
+  const staging = new Staging(folder);
+  for (let index = 0; index < staging.sliceCount; index += 1) reportProgress(index);
   const { entries, close } = await openExport(folder);
   try {
     const plan = findDatabases(readOutline(entries));
-    const problems: string[] = [];
-    let index = 0;
-    for await (const slice of toSlices(convertExport(plan, folder, settings, problems))) {
-      await writeFile(join(folder, sliceName(index)), storedJson(slice), { mode: 0o600 });
-      reportProgress(index++);
+    for await (const slice of toSlices(convertExport(plan, settings, staging), staging)) {
+      staging.add(slice);
+      reportProgress(staging.sliceCount - 1);
     }
-    return problems;
+    return staging.findings;
   } finally {
     close();
   }

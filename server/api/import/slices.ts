@@ -1,6 +1,7 @@
 /** An import is stored in small pieces, each in a transaction of its own, so that no save waits long. */
 import type { SchemaProperty } from '../../../src/shared/databaseTypes';
 import type { JsonRecord } from '../../../src/shared/records';
+import type { Staging } from './staging';
 
 export interface NewBlock {
   id: string;
@@ -20,6 +21,7 @@ export interface NewFile {
   path: string;
   mimeType: string;
   size: number;
+  aspectRatio?: number | undefined;
 }
 
 export interface NewRelation {
@@ -77,11 +79,14 @@ function addPiece<Kind extends keyof Slice>(
   slice[kind].push(record);
 }
 
-/** The same pieces always give the same slices, so an import that was cut off can go on after the last stored one. */
-export async function* toSlices(pieces: AsyncIterable<Piece>): AsyncGenerator<Slice> {
+/** Skips the pieces that lie in the folder already, so an import that was cut off goes on after them. */
+export async function* toSlices(pieces: AsyncIterable<Piece>, staging: Staging): AsyncGenerator<Slice> {
   let slice = emptySlice();
   let [records, characters] = [0, 0];
   for await (const { kind, record } of pieces) {
+    const isStaged = staging.isRepeating;
+    staging.findings.pieces += 1;
+    if (isStaged) continue;
     addPiece(slice, kind, record);
     records += 1;
     characters += JSON.stringify(record).length;
@@ -91,5 +96,3 @@ export async function* toSlices(pieces: AsyncIterable<Piece>): AsyncGenerator<Sl
   }
   yield slice;
 }
-
-export const sliceName = (index: number) => `slice-${index}.json`;

@@ -4,6 +4,7 @@ import { PassThrough } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { crc32, createInflateRaw, inflateRawSync } from 'node:zlib';
 import yauzl from 'yauzl';
+import { reportProgress } from '../../../workers/reportProgress';
 import { writeLargeFile } from '../../../writeLargeFile';
 
 /** Something is wrong with the archive itself; the message is for the person who brought it. */
@@ -39,6 +40,8 @@ function pathOf({ fileNameRaw, generalPurposeBitFlag, extraFields }: yauzl.Entry
 }
 
 const CHUNK_BYTES = 2 ** 18;
+/** A film can take longer to unpack than anything else may take without progress. */
+const REPORTED_BYTES = 2 ** 26;
 const STORED = 0;
 const LOCAL_HEADER_BYTES = 30;
 
@@ -111,9 +114,15 @@ class StoredEntry implements ZipEntry {
 
   private async *verified(content: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
     let [size, checksum] = [0, 0];
+    let unreported = 0;
     for await (const chunk of content) {
       size += chunk.length;
       if (size > this.size) break;
+      unreported += chunk.length;
+      if (unreported > REPORTED_BYTES) {
+        reportProgress(null);
+        unreported = 0;
+      }
       checksum = crc32(chunk, checksum);
       yield chunk;
     }
