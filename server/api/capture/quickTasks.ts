@@ -4,7 +4,7 @@ import { z } from 'zod';
 import { toWallTime, zoneNamed } from '../../../src/database/engine/dates/calendar';
 import { buildDatePropertyReminders } from '../../../src/database/engine/dates/dateReminders';
 import { assignUniqueIds } from '../../../src/database/engine/rows/rows';
-import { normalizeSchemaProperties } from '../../../src/database/engine/values/panel';
+import { normalizeSchemaProperties } from '../../../src/database/engine/values/schema';
 import { errorMessage } from '../../../src/shared/errorText';
 import { nonEmptyText } from '../../../src/shared/json';
 import type { ServerContext } from '../../context';

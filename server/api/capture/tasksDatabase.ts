@@ -1,5 +1,5 @@
-import { normalizeSchemaProperties } from '../../../src/database/engine/values/panel';
 import { DEFAULT_STATUS_OPTIONS } from '../../../src/database/engine/values/presentation';
+import { normalizeSchemaProperties } from '../../../src/database/engine/values/schema';
 import type { SchemaProperty } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
 import type { QuickTaskDatabaseOption } from '../../../src/shared/quickTask';

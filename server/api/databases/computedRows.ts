@@ -6,7 +6,7 @@ import {
 } from '../../../src/database/engine/computed/computeValues';
 import { filteredPropertyIds } from '../../../src/database/engine/query/filter';
 import { withSystemProperties } from '../../../src/database/engine/rows/rows';
-import { normalizeSchemaProperties } from '../../../src/database/engine/values/panel';
+import { normalizeSchemaProperties } from '../../../src/database/engine/values/schema';
 import { isComputedProperty } from '../../../src/database/engine/values/values';
 import { chunksOf } from '../../../src/shared/chunks';
 import type { DatabaseRow, SchemaProperty, TimeContext } from '../../../src/shared/databaseTypes';

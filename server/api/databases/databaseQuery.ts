@@ -2,7 +2,7 @@ import { Hono } from 'hono';
 import { withComputedValues } from '../../../src/database/engine/computed/computeValues';
 import { MAX_ROWS_PER_REQUEST } from '../../../src/database/engine/query/pagination';
 import { withSystemProperties } from '../../../src/database/engine/rows/rows';
-import { normalizeSchemaProperty } from '../../../src/database/engine/values/values';
+import { normalizeSchemaProperty } from '../../../src/database/engine/values/schema';
 import type { DatabaseRow, SchemaProperty } from '../../../src/shared/databaseTypes';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { JsonRecord, PageRecord } from '../../../src/shared/records';

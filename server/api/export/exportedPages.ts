@@ -2,7 +2,7 @@ import { withComputedValues } from '../../../src/database/engine/computed/comput
 import { isRowVisibleToUser, normalizeDatabaseAccessConfig } from '../../../src/database/engine/rows/access';
 import { SYSTEM_PROPERTY_TYPES } from '../../../src/database/engine/rows/rows';
 import { buildPrintedTable } from '../../../src/database/engine/transfer/exportTable';
-import { normalizeSchemaProperty } from '../../../src/database/engine/values/values';
+import { normalizeSchemaProperty } from '../../../src/database/engine/values/schema';
 import { normalizeBlockContent } from '../../../src/shared/blockContent';
 import type { DatabaseRow, SchemaProperty, Zone } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';

@@ -2,7 +2,7 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { hasDateReminder, propertyIdOf } from '../../database/engine/dates/dateReminders';
 import { normalizeDatabaseAccessConfig } from '../../database/engine/rows/access';
 import { stripUiState } from '../../database/engine/rows/rows';
-import { normalizeSchemaProperties } from '../../database/engine/values/panel';
+import { normalizeSchemaProperties } from '../../database/engine/values/schema';
 import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
 import type { PropertyValue, RowProperties, SchemaProperty, SchemaPropertyInput } from '../../shared/databaseTypes';
 import { asRecord } from '../../shared/json';

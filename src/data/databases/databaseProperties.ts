@@ -3,7 +3,7 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { createSharedRequest, WHILE_IN_FLIGHT } from '../../core/sharedRequest';
 import { freeName } from '../../database/engine/layouts/visibility';
 import { buildMissingSystemProperties, withSystemProperties } from '../../database/engine/rows/rows';
-import { normalizeSchemaProperty } from '../../database/engine/values/values';
+import { normalizeSchemaProperty } from '../../database/engine/values/schema';
 import type { SchemaProperty, SchemaPropertyInput } from '../../shared/databaseTypes';
 import { errorText } from '../../shared/errorText';
 import { asRecord } from '../../shared/json';

@@ -1,8 +1,7 @@
 import { apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { createSharedRequest } from '../../core/sharedRequest';
-import { normalizeSchemaProperties } from '../../database/engine/values/panel';
-import { normalizeSchemaProperty } from '../../database/engine/values/values';
+import { normalizeSchemaProperties, normalizeSchemaProperty } from '../../database/engine/values/schema';
 import { randomSuffix } from '../../shared/ids';
 import { asRecord, isPlainRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';

@@ -17,7 +17,7 @@ import { useAutosaveQueue, useBeforeUnloadGuard } from '../../data/autosave/useA
 import { registerPageAppendHandler } from '../../data/pages/appendHandlers';
 import { getPageWidthMode, isPageLocked, isPageTrashed, isSmallTextPage } from '../../data/pages/pageFlags';
 import type { OpenText } from '../../data/pages/pageText';
-import { getTitlePropertyId, resolveRowOpenMode } from '../../database/engine/values/panel';
+import { getTitlePropertyId, resolveRowOpenMode } from '../../database/engine/values/schema';
 import { toRichText } from '../../database/engine/values/text';
 import { cx } from '../../kit/cx';
 import { mobilePlatform } from '../../platform/shells';

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { normalizeSchemaProperty } from '../../database/engine/values/values';
+import { normalizeSchemaProperty } from '../../database/engine/values/schema';
 import type { JsonRecord } from '../../shared/records';
 import { listPanelProperties, withNewProperty, withoutProperty } from './panelProperties';
 

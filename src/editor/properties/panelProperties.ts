@@ -1,6 +1,6 @@
 import { SYSTEM_PROPERTY_TYPES } from '../../database/engine/rows/rows';
 import { getDefaultPropertyNames } from '../../database/engine/values/presentation';
-import { normalizeSchemaProperty } from '../../database/engine/values/values';
+import { normalizeSchemaProperty } from '../../database/engine/values/schema';
 import type { PropertyType, SchemaProperty } from '../../shared/databaseTypes';
 import { randomSuffix } from '../../shared/ids';
 import { asRecord, nonEmptyText } from '../../shared/json';

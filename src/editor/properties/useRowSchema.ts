@@ -3,7 +3,7 @@ import { registerAccountCache } from '../../core/accountCaches';
 import { DATABASE_ROW_SYNC_EVENT } from '../../data/live/rowSyncEvents';
 import { PageService } from '../../data/pages/PageService';
 import { applySchemaSyncEvent } from '../../database/engine/rows/rowSync';
-import { normalizeSchemaProperties } from '../../database/engine/values/panel';
+import { normalizeSchemaProperties } from '../../database/engine/values/schema';
 import type { SchemaProperty } from '../../shared/databaseTypes';
 import { logger } from '../../shared/logger';
 

@@ -6,7 +6,7 @@ import { navigateInApp } from '../../core/links/openLink';
 import { dispatchRowPropertiesUpdated } from '../../data/live/rowSyncEvents';
 import { isPageTrashed, pageMetadata } from '../../data/pages/pageFlags';
 import { buildPagePath } from '../../database/engine/layouts/links';
-import { getTitlePropertyId } from '../../database/engine/values/panel';
+import { getTitlePropertyId } from '../../database/engine/values/schema';
 import { toRichText } from '../../database/engine/values/text';
 import { lazyComponent } from '../../kit/lazyComponent';
 import { isTemplatePage } from '../../shared/titles';

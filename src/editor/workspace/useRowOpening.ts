@@ -3,7 +3,7 @@ import { useLocation, useNavigate } from 'react-router';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { noteTouchedPage } from '../../data/pages/pageText';
 import { buildPagePath } from '../../database/engine/layouts/links';
-import { canOpenFullPage } from '../../database/engine/values/panel';
+import { canOpenFullPage } from '../../database/engine/values/schema';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { OpenedRow, RowOpener } from '../page/EditorContext';

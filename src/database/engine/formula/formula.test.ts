@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import type { DatabaseRow, FormulaValue, SchemaProperty } from '../../../shared/databaseTypes';
-import { normalizeSchemaProperty } from '../values/values';
+import { normalizeSchemaProperty } from '../values/schema';
 import { compileFormula, evaluate, evaluateExpression } from './evaluate';
 import { FORMULA_FUNCTIONS } from './functions';
 import { normalizePropertyValue } from './operands';

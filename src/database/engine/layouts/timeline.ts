@@ -3,8 +3,9 @@ import { asRecord } from '../../../shared/json';
 import { isRecord } from '../../../shared/objects';
 import { fromWallTime, isBareDay, toWallTime, wallMidnight } from '../dates/calendar';
 import { MS_PER_DAY, parseDateKey, toLocalDateKey } from '../dates/dates';
+import { normalizeSchemaProperty } from '../values/schema';
 import { extractTextFromRichText } from '../values/text';
-import { compileAccessor, compileRawAccessor, normalizeSchemaProperty, propertyStub } from '../values/values';
+import { compileAccessor, compileRawAccessor, propertyStub } from '../values/values';
 
 export interface DependencyEdge {
   /** The blocking row. */

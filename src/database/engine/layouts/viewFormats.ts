@@ -7,7 +7,6 @@ import type {
   ViewType,
 } from '../../../shared/databaseTypes';
 import { isOneOf, isRecord, ownValue } from '../../../shared/objects';
-import { ROW_OPEN_MODES } from '../values/panel';
 import {
   CHART_GROUP_TYPES,
   firstOfTypes,
@@ -15,6 +14,7 @@ import {
   getNonTitleProperties,
   getPlaceProperties,
 } from '../values/propertyLists';
+import { ROW_OPEN_MODES } from '../values/schema';
 
 export const ROW_HEIGHTS = ['compact', 'medium', 'tall'] as const;
 export const LIST_DENSITIES = ['compact', 'comfortable', 'spacious'] as const;

@@ -3,8 +3,8 @@ import { isOneOf, isRecord } from '../../../shared/objects';
 import { dayKeyOf, fromWallTime, isBareDay, readInstant, toWallTime, twoDigits, wallDay } from '../dates/calendar';
 import { MONTHS } from '../dates/dateNames';
 import { normalizeDateConfig, readStart, toStartDate, zoneOfConfig } from '../dates/dates';
+import { toNumberValue } from './plainValues';
 import { extractTextFromRichText } from './text';
-import { toNumberValue } from './values';
 
 export const NUMBER_FORMATS: readonly NumberFormat[] = [
   'number',

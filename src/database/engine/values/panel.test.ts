@@ -1,13 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { row } from '../testing';
-import {
-  buildPropertyPanelItems,
-  canOpenFullPage,
-  formatPanelValue,
-  getTitlePropertyId,
-  normalizeSchemaProperties,
-  resolveRowOpenMode,
-} from './panel';
+import { buildPropertyPanelItems, formatPanelValue } from './panel';
+import { canOpenFullPage, getTitlePropertyId, normalizeSchemaProperties, resolveRowOpenMode } from './schema';
 import { getPropertyValue } from './values';
 
 describe('the property panel', () => {

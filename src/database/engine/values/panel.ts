@@ -4,16 +4,7 @@ import { RESERVED_ROW_KEYS } from '../../../shared/records';
 import { runsToText, runText } from '../../../shared/textRuns';
 import { formatDateTimeForDisplay } from './format';
 import { extractTextFromRichText } from './text';
-import {
-  formatPlaceValue,
-  formatUniqueIdValue,
-  getRawPropertyValue,
-  isRowField,
-  normalizeSchemaProperty,
-} from './values';
-
-export const ROW_OPEN_MODES = ['side_peek', 'center_peek', 'full_page'] as const;
-export type RowOpenMode = (typeof ROW_OPEN_MODES)[number];
+import { formatPlaceValue, formatUniqueIdValue, getRawPropertyValue, isRowField } from './values';
 
 export interface PropertyPanelItem {
   id: string;
@@ -21,16 +12,6 @@ export interface PropertyPanelItem {
   property: SchemaProperty;
   /** The row as the property's editor is to read it. */
   row: DatabaseRow;
-}
-
-/** A schema in any stored form: a list, or a record of properties by id. */
-export function normalizeSchemaProperties(schema: unknown): SchemaProperty[] {
-  if (Array.isArray(schema)) return schema.filter(isRecord).map((property) => normalizeSchemaProperty(property));
-  if (!isRecord(schema)) return [];
-  const byId = isRecord(schema.properties) ? schema.properties : schema;
-  return Object.entries(byId).flatMap(([id, property]) =>
-    isRecord(property) ? normalizeSchemaProperty(property, id) : [],
-  );
 }
 
 /** A row whose `properties` also hold what older rows keep in `metadata`. */
@@ -143,34 +124,4 @@ export function buildPropertyPanelItems(row: DatabaseRow, schema: readonly Schem
   return (schema.length > 0 ? schema : getFallbackProperties(row))
     .toSorted((a, b) => rankOf(a) - rankOf(b) || a.property_position - b.property_position)
     .flatMap((property) => buildPropertyPanelItem(row, property) ?? []);
-}
-
-export function getTitlePropertyId(schema: unknown): string {
-  const title = normalizeSchemaProperties(schema).find(
-    (property) => property.property_type === 'title' || property.property_id === 'title',
-  );
-  return title?.property_id ?? 'title';
-}
-
-/** How a row opens; the native Android app has room for full pages only. */
-export function resolveRowOpenMode({
-  requestedOpenMode,
-  isNativeAndroid = false,
-}: {
-  requestedOpenMode?: unknown;
-  isNativeAndroid?: boolean;
-}): RowOpenMode {
-  if (isNativeAndroid) return 'full_page';
-  return isOneOf(ROW_OPEN_MODES, requestedOpenMode) ? requestedOpenMode : 'side_peek';
-}
-
-/** A row opens as a full page only on a user action, never programmatically. */
-export function canOpenFullPage({
-  openMode = 'side_peek',
-  event,
-}: {
-  openMode?: string;
-  event?: { isTrusted?: boolean; nativeEvent?: { isTrusted?: boolean } } | null;
-}): boolean {
-  return openMode === 'full_page' && Boolean(event?.isTrusted || event?.nativeEvent?.isTrusted);
 }

@@ -1,6 +1,7 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { PropertyType } from '../../../shared/databaseTypes';
 import { property, row } from '../testing';
+import { normalizeSchemaProperty } from './schema';
 import { extractTextFromRichText } from './text';
 import {
   formatPlaceValue,
@@ -8,7 +9,6 @@ import {
   getPropertyValue,
   getUniqueIdNumber,
   normalizePlaceValue,
-  normalizeSchemaProperty,
   toNumberValue,
 } from './values';
 

@@ -5,14 +5,12 @@ import type {
   PropertyType,
   PropertyValue,
   SchemaProperty,
-  SchemaPropertyInput,
 } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { RESERVED_ROW_KEYS } from '../../../shared/records';
 import { compileEarlierValueReader } from './earlierValues';
 import { findOptionByName, isOptionId, normalizeSelectOptions } from './options';
 import { toNumberValue } from './plainValues';
-import { normalizePropertyType } from './propertyTypes';
 import { extractTextFromRichText } from './text';
 
 export {
@@ -27,34 +25,9 @@ export {
   toPositiveInteger,
 } from './plainValues';
 
-/**
- * Fills the five canonical keys from whatever names a stored property uses; every other key stays. Called where a schema
- * is loaded, so the rest of the code can rely on `SchemaProperty`.
- */
-export function normalizeSchemaProperty(input: SchemaPropertyInput, fallbackId = ''): SchemaProperty {
-  const stored: JsonRecord = { ...input };
-  const id = firstText(stored.property_id, stored.id, fallbackId);
-  const config = stored.property_config || stored.config;
-  return Object.assign({}, input, {
-    property_id: id,
-    property_name: firstText(stored.property_name, stored.name, id),
-    property_type: normalizePropertyType(firstText(stored.property_type, stored.type, 'text')),
-    property_config: isRecord(config) ? config : {},
-    property_position: Number(stored.property_position ?? stored.position ?? 0) || 0,
-  });
-}
-
 /** A stand-in for reading a value by id when its property is not in the schema. */
 export function propertyStub(id: string, type: PropertyType = 'text'): SchemaProperty {
   return { property_id: id, property_name: id, property_type: type, property_config: {}, property_position: 0 };
-}
-
-function firstText(...candidates: unknown[]): string {
-  for (const candidate of candidates) {
-    if (typeof candidate === 'string' && candidate !== '') return candidate;
-    if (typeof candidate === 'number') return String(candidate);
-  }
-  return '';
 }
 
 /** Reads one property's value out of a row. Compile it once and call it for every row. */
