@@ -5,7 +5,9 @@ import { Button, Dialog, DialogContent, DialogFooter, DialogTitle } from '../../
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { errorText } from '../../../shared/errorText';
 import { logger } from '../../../shared/logger';
+import { readDayOrder } from '../../engine/transfer/csvDates';
 import { PROPERTY_TYPE_CONFIGS } from '../../engine/values/propertyTypes';
+import { extractTextFromRichText } from '../../engine/values/text';
 import { readColumn } from '../../session/cells/readColumn';
 import type { EditedProperty } from '../../session/stores/panelStore';
 import { Alert, Hint, SelectField, TextField } from '../forms/fields';
@@ -47,8 +49,15 @@ async function updateProperty(databaseId: string, id: string, draft: EditedDraft
     const values = await readColumn(DatabaseService.queryRows, databaseId, property);
     saved.config = { ...saved.config, options: withOptionsOfRows(property, values.values()) };
   }
+  const becomesDate = stored !== undefined && saved.type === 'date' && stored.property_type !== 'date';
+  if (becomesDate) {
+    const values = await readColumn(DatabaseService.queryRows, databaseId, stored);
+    const texts = [...values.values()].map(extractTextFromRichText);
+    const order = readDayOrder({ ...stored, property_config: saved.config }, texts);
+    if (order === 'day first') saved.config = { ...saved.config, is_day_first: true };
+  }
   const result = await DatabaseService.updateDatabaseProperty(databaseId, id, saved);
-  if (stored && saved.type === 'date' && stored.property_type !== 'date') {
+  if (becomesDate) {
     const property = { ...stored, property_type: saved.type, property_config: result.config };
     await restoreReminders(databaseId, property);
   }

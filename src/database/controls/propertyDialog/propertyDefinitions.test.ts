@@ -55,6 +55,12 @@ it.each([
   expect(change(change(start, between), type)).toEqual(start);
 });
 
+it('goes on reading the texts of a date with the day first', () => {
+  const stored = property('Due', 'date', { is_day_first: true });
+  const draft = { name: 'Due', type: 'date', config: { include_time: true } };
+  expect(normalizePropertyForSave(draft, stored).config).toEqual({ include_time: true, is_day_first: true });
+});
+
 it('forgets the reverse property and the preview when the related database changes', () => {
   const config = { database_id: 'a', to_property_id: 'p', visible_related_properties: ['x'], other: 1 };
   expect(mergeRelationConfig(config, { relation_limit: 2.7 })).toMatchObject({ ...config, relation_limit: 2 });

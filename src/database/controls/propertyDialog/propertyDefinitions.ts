@@ -67,14 +67,19 @@ export function getConfigForNewType(type: PropertyType, property: SchemaProperty
   return options.length > 0 ? { ...config, options } : config;
 }
 
-/** A type without options keeps those that are `stored`, so that the values are back when the type is changed back. */
+/**
+ * A type without options keeps those that are `stored`, so that the values are back when the type is changed back. A date
+ * goes on reading the texts of its rows as it did.
+ */
 export function normalizePropertyForSave(draft: EditedDraft, stored?: SchemaProperty): EditedDraft {
   const { options, kept_options: _kept, ...config } = draft.config;
   if (SELECT_OPTION_TYPES.includes(draft.type)) {
     return { ...draft, config: { ...config, options: normalizeSelectOptions(options) } };
   }
   const known = stored ? knownOptionsOf(stored) : [];
-  return { ...draft, config: known.length > 0 ? { ...config, kept_options: known } : config };
+  if (known.length > 0) config.kept_options = known;
+  if (draft.type === 'date' && stored?.property_config.is_day_first) config.is_day_first = true;
+  return { ...draft, config };
 }
 
 export const becomesChoice = (type: PropertyType, storedType: PropertyType): boolean =>

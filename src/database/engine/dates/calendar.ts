@@ -109,11 +109,22 @@ export function isBareDay(value: unknown): value is string {
 const BARE_MONTH = /^\d{4}(?:-\d{2})?$/;
 const NAMED_ZONE = /(?:z|(?:gmt|utc)(?:[+-]\d{1,4})?|:\d{2}(?:\.\d+)?\s?[+-]\d{2}(?::?\d{2})?)(?:\s*\(.*\))?$/i;
 
+/** The last days of months that may lack them. The platform would take February 30 for a day in March. */
+const LATE_DAY = /^\s*(\d{4})-(02|0[469]|11)-(29|3\d)/;
+const WRITTEN_LATE_DAY = /^(?:\D*|\d\d?\/)(29|3[01])\D+\d{4}\b/;
+
+function namesNoDay(text: string): boolean {
+  const [year, month = 0, day] = LATE_DAY.exec(text)?.slice(1).map(Number) ?? [];
+  if (year !== undefined) return new Date(wallDay(year, month, Number(day))).getUTCDate() !== day;
+  const [written, late] = WRITTEN_LATE_DAY.exec(text) ?? [];
+  return written !== undefined && new Date(`${written} UTC`).getUTCDate() !== Number(late);
+}
+
 /** The instant that a stored date means, in milliseconds; NaN when it means none. */
 export function readInstant(value: unknown, zone: Zone): number {
   if (value instanceof Date) return value.getTime();
   if (typeof value === 'number') return new Date(value).getTime();
-  if (typeof value !== 'string') return Number.NaN;
+  if (typeof value !== 'string' || namesNoDay(value)) return Number.NaN;
   // Instants as the product writes them, by far the most common form.
   if (value.length === 24 && value.endsWith('Z')) return Date.parse(value);
   const text = value.trim();

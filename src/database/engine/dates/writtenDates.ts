@@ -4,25 +4,33 @@ import { dayKeyOf, fromWallTime, wallDay } from './calendar';
 /** Files name the months and weekdays in the language of the person who made them. */
 const LANGUAGES = ['en', 'de', 'fr', 'es', 'pt', 'it', 'nl', 'sv', 'da', 'nb', 'fi', 'ru'];
 
-const MONTHS = new Map<string, number>([['sept', 9]]);
-const WEEKDAYS = new Set<string>();
-for (const language of LANGUAGES) {
-  for (const length of ['long', 'short'] as const) {
-    const format = new Intl.DateTimeFormat(language, {
-      day: 'numeric',
-      month: length,
-      weekday: length,
-      timeZone: 'UTC',
-    });
-    for (let number = 1; number <= 12; number += 1) {
-      // The first days of the months of 2001 fall on every weekday.
-      for (const { type, value } of format.formatToParts(wallDay(2001, number, 1))) {
-        const key = value.toLowerCase().replace('.', '');
-        if (type === 'weekday') WEEKDAYS.add(key);
-        if (type === 'month' && !MONTHS.has(key)) MONTHS.set(key, number);
+/** The months by their names in any of the languages, and the names of the weekdays. Only files and texts need them. */
+let names: { months: Map<string, number>; weekdays: Set<string> } | undefined;
+
+function dateNames() {
+  if (names) return names;
+  const months = new Map<string, number>([['sept', 9]]);
+  const weekdays = new Set<string>();
+  for (const language of LANGUAGES) {
+    for (const length of ['long', 'short'] as const) {
+      const format = new Intl.DateTimeFormat(language, {
+        day: 'numeric',
+        month: length,
+        weekday: length,
+        timeZone: 'UTC',
+      });
+      for (let number = 1; number <= 12; number += 1) {
+        // The first days of the months of 2001 fall on every weekday.
+        for (const { type, value } of format.formatToParts(wallDay(2001, number, 1))) {
+          const key = value.toLowerCase().replace('.', '');
+          if (type === 'weekday') weekdays.add(key);
+          if (type === 'month' && !months.has(key)) months.set(key, number);
+        }
       }
     }
   }
+  names = { months, weekdays };
+  return names;
 }
 
 const NUMERIC_DAY = /^(\d{1,2})([/.-])(\d{1,2})\2(\d{4})$/;
@@ -49,7 +57,7 @@ export function findDayOrder(texts: readonly string[]): DayOrder {
 }
 
 function dayParts(text: string, order: DayOrder): unknown[] | null {
-  const monthOf = (name = '') => MONTHS.get(name.toLowerCase());
+  const monthOf = (name = '') => dateNames().months.get(name.toLowerCase());
   const yearFirst = /^(\d{4})(?:[-/]|\. ?|[年년] ?)(\d{1,2})(?:[-/]|\. ?|[月월] ?)(\d{1,2})[日일.]?$/.exec(text);
   if (yearFirst) return yearFirst.slice(1);
   const monthFirst = /^(\p{L}+)\.? (\d{1,2})(?:st|nd|rd|th)?,? (\d{4})$/u.exec(text);
@@ -80,7 +88,7 @@ function readDay(text: string, order: DayOrder): number | null {
   if (wall.getUTCMonth() + 1 === month && wall.getUTCDate() === day) return wall.getTime();
   // Only now, because "Mar" is a month in one language and a Tuesday in another.
   const [weekday = '', name = ''] = /^([\p{L}-]+)\.?,? (?:den )?/u.exec(text) ?? [];
-  return WEEKDAYS.has(name.toLowerCase()) ? readDay(text.slice(weekday.length), order) : null;
+  return dateNames().weekdays.has(name.toLowerCase()) ? readDay(text.slice(weekday.length), order) : null;
 }
 
 function readZone(name: string): Zone | null {
@@ -111,17 +119,23 @@ function readMoment(text: string, order: DayOrder, startDay: number | null): Mom
   };
 }
 
-/** A day, a time or a range as people and spreadsheets write it; a time without a zone is one of `ownZone`. */
-export function readDate(written: string, order: DayOrder, ownZone: Zone): DateValue | null {
+/**
+ * A day, a time or a range as people and spreadsheets write it. A time without a zone is one of `ownZone`, and is left
+ * without one where that is null.
+ */
+export function readDate(written: string, order: DayOrder, ownZone: Zone | null): DateValue | null {
   const [startText = '', endText, ...more] = written.replace(/\s+/g, ' ').trim().replace(/^@/, '').split(RANGE);
   const start = readMoment(startText, order, null);
   if (!start || more.length > 0) return null;
   const end = endText === undefined ? undefined : readMoment(endText, order, start.day);
   const zoneName = start.zoneName ?? end?.zoneName;
   const zone = zoneName ? readZone(zoneName) : ownZone;
-  if (end === null || zone === null) return null;
-  const stored = ({ day, time }: Moment) =>
-    time === null ? dayKeyOf(day) : new Date(fromWallTime(day + time, zone)).toISOString();
+  if (end === null || (zoneName && zone === null)) return null;
+  const stored = ({ day, time }: Moment) => {
+    if (time === null) return dayKeyOf(day);
+    const instant = new Date(zone === null ? day + time : fromWallTime(day + time, zone)).toISOString();
+    return zone === null ? instant.slice(0, 'YYYY-MM-DDThh:mm:ss'.length) : instant;
+  };
   return { start: stored(start), ...(end && { end: stored(end) }) };
 }
 

@@ -18,6 +18,12 @@ const AMBIGUOUS_DAY = /^(?!(\d+)[/-]\1[/-])\d{1,2}([/-])\d{1,2}\2\d{4}\b/;
 const assumedOrder = ({ property_config }: SchemaProperty, context?: CsvContext): DayOrder =>
   normalizeDateConfig(property_config).date_format === 'day_month_year' ? 'day first' : dayOrderOf(context?.locale);
 
+/** What comes first in a column's dates, the day or the month. */
+export function readDayOrder(property: SchemaProperty, texts: readonly string[], context?: CsvContext): DayOrder {
+  const order = findDayOrder(texts.map(withFullYears));
+  return order === 'unknown' ? assumedOrder(property, context) : order;
+}
+
 /** Tells how a column's dates were read if nothing in it shows what comes first, the day or the month. */
 export function describeAssumedOrder(
   column: string,
@@ -49,8 +55,7 @@ export function compileDateTextReader(
   };
   let order: DayOrder | undefined;
   const readWritten = memoizeByText((text) => {
-    order ??= findDayOrder(texts().map(withFullYears));
-    if (order === 'unknown') order = assumedOrder(property, context);
+    order ??= readDayOrder(property, texts(), context);
     const date = readDate(withFullYears(text), order, zone);
     if (!date) return undefined;
     return date.end ? { start: toStored(date.start), end: toStored(date.end) } : toStored(date.start);

@@ -60,6 +60,9 @@ describe('a property that had another type shows its values', () => {
     ['day of no month', '2026-13-45', { date: '', text: '2026-13-45' }],
     ['day in numbers', '5/1/2026', { date: '2026-05-01', text: '5/1/2026' }],
     ['day in numbers that no month has', '31/12/2026', { date: '' }],
+    ['day in another language', '5. März 2026', { date: '2026-03-05' }],
+    ['short year', '5/1/26', { date: '2026-05-01' }],
+    ['written range', 'May 1, 2026 → May 3, 2026', { date: '2026-05-01 → 2026-05-03' }],
     ['text that browsers take for a date', 'Room 12', { date: '' }],
     ['person', [ADA], { text: 'Ada', select: 'Ada', multi_select: 'Ada', files: '' }],
     ['file', [FILE], { text: 'a.png', url: FILE.url, select: 'a.png' }],
@@ -68,6 +71,12 @@ describe('a property that had another type shows its values', () => {
   ])('%s', (_, stored, expected) => {
     const types = Object.keys(expected);
     expect(Object.fromEntries(types.map((type) => [type, shown(type, stored)]))).toEqual(expected);
+  });
+
+  it('as days before months where the column says so', () => {
+    const due = property('p', 'date', { had_other_type: true, is_day_first: true });
+    const read = (text: string) => getPropertyValue(row('1', { p: text }), due);
+    expect(['03/04/2026', '31/12/2026', '12/31/2026'].map(read)).toEqual(['2026-04-03', '2026-12-31', '']);
   });
 
   it('of its own type as before', () => {

@@ -1,5 +1,6 @@
 import type { PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
 import { isRecord, memoizeByText } from '../../../shared/objects';
+import { readDate, withFullYears } from '../dates/writtenDates';
 import { extractMediaUrl } from './media';
 import { readNumberText } from './numberText';
 import { normalizeSelectOptions } from './options';
@@ -30,31 +31,6 @@ function recordText(record: Record<string, unknown>): string {
   if (record.type === 'unique_id') return formatUniqueIdValue(record);
   if (record.start) return [record.start, record.end].filter(Boolean).join(' → ');
   return extractTextFromRichText(record.name ?? record);
-}
-
-const MONTH = '(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*';
-const DAY = String.raw`(?:(?:${MONTH} \d{1,2},?|\d{1,2} ${MONTH}) |(?:0?[1-9]|1[0-2])/\d{1,2}/)\d{4}`;
-/** Browsers find a date in "Room 12" too, so that they cannot be asked. */
-const DATE = new RegExp(String.raw`^${DAY}( \d{1,2}:\d{2}(?::\d{2})?(?: [ap]m)?)?$`, 'i');
-
-/**
- * The stored form of "2026-05-01", "May 1, 2026", "1 May 2026" and "5/1/2026", with the month first as in the dates that
- * are shown, also with a time; empty for other texts and for days that no calendar has.
- */
-function readDateText(text: string): string {
-  const day = /^(\d{4}-\d\d-\d\d)T/.exec(text)?.[1];
-  if (day) return readDateText(day) && !Number.isNaN(Date.parse(text)) ? text : '';
-  const written = text
-    .replace(/^(\d{4})-(\d\d)-(\d\d)/, '$2/$3/$1')
-    .replace(/,?(?: at)?(?= \d+:)/, '')
-    .replace(/\s?([ap]m)$/i, ' $1');
-  const time = DATE.exec(written);
-  const instant = time ? Date.parse(`${written} UTC`) : Number.NaN;
-  if (Number.isNaN(instant)) return '';
-  // February 30 would become a day in March.
-  const isReal = new Date(instant).getUTCDate() === Number(/^(?:\d+\/)?\D*(\d+)/.exec(written)?.[1]);
-  // Without a zone, the time is one of the property's.
-  return isReal ? new Date(instant).toISOString().slice(0, time?.[1] ? 19 : 10) : '';
 }
 
 /** Reads the values of a property that had another type before; undefined where all are of its own type. */
@@ -114,7 +90,11 @@ export function compileEarlierValueReader({ property_type, property_config }: Sc
       case 'place':
         return (value) => (isRecord(value) && value.type === 'place' ? value : toText(value));
       case 'date': {
-        const readText = memoizeByText(readDateText);
+        const order = property_config.is_day_first ? 'day first' : 'month first';
+        const readText = memoizeByText((text) => {
+          const date = readDate(withFullYears(text), order, null);
+          return date?.end ? date : (date?.start ?? '');
+        });
         return (value) => (isRecord(value) ? value : readText(toText(value)));
       }
       default:

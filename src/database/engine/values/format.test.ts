@@ -5,6 +5,7 @@ import {
   normalizeDateValue,
   normalizeDaysOfWeek,
   toLocalDateKey,
+  toStartDate,
 } from '../dates/dates';
 import { onDeviceIn, ZONES } from '../testing';
 import {
@@ -82,6 +83,18 @@ it('shows dates and times in the zone asked for', () => {
   const config = { timezone: 'UTC', include_time: true, date_format: 'year_month_day' };
   expect(formatDateForConfig('2024-05-01T00:05:00Z', config)).toBe('2024-05-01 12:05 AM');
   expect(formatDateForConfig('2024-05-01T12:00:00Z', config)).toBe('2024-05-01 12:00 PM');
+});
+
+it.each([
+  ['2026-02-30', '2028-02-29'],
+  ['2026-06-31T10:00:00.000Z', '2026-07-31T10:00:00.000Z'],
+  ['February 29, 2026', '29 February 2028'],
+  ['2/30/2026', '1/30/2026'],
+])('takes %s for no day, unlike %s', (none, day) => {
+  expect(toStartDate(none)).toBeNull();
+  expect(formatDateForConfig({ start: none })).toBe('');
+  expect(formatDateForDisplay(none)).toBe(none);
+  expect(toStartDate(day)).not.toBeNull();
 });
 
 it('rejects what no date input gives and rolls days over', () => {
