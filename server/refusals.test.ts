@@ -223,6 +223,11 @@ test.each<Refusal>([
     '42501',
   ],
   [
+    'details of an account that no access token has room for',
+    () => call(eve.accessToken, ['PUT', '/auth/v1/user', { data: { about: 'x'.repeat(8000) } }]),
+    422,
+  ],
+  [
     'a value that cannot be made a text',
     () =>
       statusOf(

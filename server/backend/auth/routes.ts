@@ -35,6 +35,14 @@ function checkEmail(email: string): void {
   }
 }
 
+/** Every access token carries these, and the header of a request has room for 16 kB. */
+const MAX_METADATA_BYTES = 8000;
+
+function checkMetadata(metadata: Body): void {
+  if (Buffer.byteLength(JSON.stringify(metadata)) <= MAX_METADATA_BYTES) return;
+  throw new AuthFailure(422, 'validation_failed', 'The details of this account are too long.');
+}
+
 /** The challenge whose verifier only the asking browser holds; without one, a code would work for anybody. */
 function challengeOf(value: string, method: string): string {
   // Browsers cannot hash on plain-http addresses, and send the verifier itself there.
@@ -90,10 +98,10 @@ export function authRoutes(context: ServerContext): Hono {
     const email = normalizeEmail(textOf(body, 'email'));
     checkEmail(email);
     checkPassword(textOf(body, 'password'));
+    const metadata = recordOf(body.data);
+    checkMetadata(metadata);
     const passwordHash = await senderTurns.run(() => hashPassword(textOf(body, 'password')), senderOf(c, context));
-    const account = await database.asService((sql) =>
-      createAccount(sql, { email, passwordHash, metadata: recordOf(body.data) }),
-    );
+    const account = await database.asService((sql) => createAccount(sql, { email, passwordHash, metadata }));
     if (!account) {
       // A taken address looks like a new account without identities: the client says what it wants to say about it.
       const created = context.now().toISOString();
@@ -151,7 +159,9 @@ export function authRoutes(context: ServerContext): Hono {
       );
       // A reset link is good for one new password.
       if (passwordHash) await sql.query("update auth.sessions set began_with = 'password' where id = $1", [sessionId]);
-      return accountById(sql, userId);
+      const changed = await accountById(sql, userId);
+      if (changed) checkMetadata(changed.raw_user_meta_data);
+      return changed;
     });
     if (!account) throw new AuthFailure(404, 'user_not_found', 'User not found');
     // End the other sessions, which may belong to someone who knew the old password.
