@@ -14,11 +14,11 @@ const CACHE_MS = 750;
 export function createSessions(tokens: Tokens, database: Database): Sessions {
   const lookups = new Map<string, Promise<boolean>>();
 
-  function isOpen(sessionId: string): Promise<boolean> {
+  function isOpen(sessionId: string, userId: string): Promise<boolean> {
     const cached = lookups.get(sessionId);
     if (cached) return cached;
     const lookup = database
-      .asService((sql) => sql.query('select 1 from auth.sessions where id = $1', [sessionId]))
+      .asService((sql) => sql.query('select 1 from auth.sessions where id = $1', [sessionId]), `session ${userId}`)
       .then((rows) => rows.length > 0);
     lookups.set(sessionId, lookup);
     setTimeout(() => lookups.get(sessionId) === lookup && lookups.delete(sessionId), CACHE_MS).unref();
@@ -29,7 +29,7 @@ export function createSessions(tokens: Tokens, database: Database): Sessions {
     async callerOf(accessToken) {
       const claims = await tokens.verify(accessToken);
       if (claims?.role !== 'authenticated' || typeof claims.sub !== 'string') return null;
-      if (typeof claims.session_id !== 'string' || !(await isOpen(claims.session_id))) return null;
+      if (typeof claims.session_id !== 'string' || !(await isOpen(claims.session_id, claims.sub))) return null;
       return { userId: claims.sub, email: typeof claims.email === 'string' ? claims.email : null, accessToken };
     },
     closed(sessionIds) {

@@ -152,10 +152,13 @@ test('a request that holds the database too long is undone, and the next one has
   expect(await next).toEqual([]);
 });
 
-test("one account's long queue does not keep another's transaction waiting", async () => {
+test.each<[string, Database['asService']]>([
+  ['of one account', (work) => database.asUser(ada, work)],
+  ["of visitors' requests", (work) => database.asService(work)],
+])("a long queue %s does not keep another account's transaction waiting", async (_, transact) => {
   let started = 0;
   const queue = Array.from({ length: 200 }, () =>
-    database.asUser(ada, (sql) => {
+    transact((sql) => {
       started += 1;
       return sql.query('select pg_sleep(0.005)');
     }),

@@ -49,8 +49,11 @@ export interface Database {
   asUser<T>(caller: Caller, work: (sql: Sql) => Promise<T>, options?: TransactionOptions): Promise<T>;
   /** One transaction as the role `anon`, which sees what anyone on the network may see. */
   asVisitor<T>(work: (sql: Sql) => Promise<T>, options?: TransactionOptions): Promise<T>;
-  /** One transaction with full rights: sign-in, set-up, background work only. */
-  asService<T>(work: (sql: Sql) => Promise<T>): Promise<T>;
+  /**
+   * One transaction with full rights: sign-in, set-up, background work only. Anybody on the network can cause thousands,
+   * so they take turns. What a save needs names a turn of its own.
+   */
+  asService<T>(work: (sql: Sql) => Promise<T>, turnOf?: string): Promise<T>;
   /** Every committed change of the followed tables, once, in order. */
   onChange(listener: (change: RowChange) => void): () => void;
   /** The same, with all changes of one transaction at once. */

@@ -88,8 +88,8 @@ export abstract class PooledDatabase implements Database {
     return this.#run('anon', {}, work, options);
   }
 
-  asService<T>(work: Work<T>): Promise<T> {
-    return this.#run('service', {}, work);
+  asService<T>(work: Work<T>, turnOf = 'service'): Promise<T> {
+    return this.#run('service', {}, work, { turnOf });
   }
 
   onCommit(listener: (changes: RowChange[]) => void): () => void {
@@ -138,7 +138,12 @@ export abstract class PooledDatabase implements Database {
     }
   }
 
-  async #run<T>(role: Role, claims: Claims, work: Work<T>, { givesWay }: TransactionOptions = {}): Promise<T> {
+  async #run<T>(
+    role: Role,
+    claims: Claims,
+    work: Work<T>,
+    { givesWay, turnOf = claims.sub }: TransactionOptions & { turnOf?: string } = {},
+  ): Promise<T> {
     if (this.#closing) throw new DatabaseBusyError('The workspace is shutting down.');
     if (this.#current.getStore()?.isOpen) {
       throw new Error('A transaction cannot wait for another one inside itself: pass `sql` on.');
@@ -148,7 +153,7 @@ export abstract class PooledDatabase implements Database {
     const askedAt = Date.now();
     const attempt = (patienceMs?: number) => this.#transaction(role, identity, work, askedAt, patienceMs);
     const transact = givesWay ? () => repeatAfterOthers(attempt) : () => attempt();
-    const result = role === 'service' ? transact() : this.#turns.run(transact, claims.sub);
+    const result = this.#turns.run(transact, turnOf);
     this.#unfinished.add(result);
     const { value, followUps } = await result.finally(() => this.#unfinished.delete(result));
     for (const followUp of followUps) await followUp((next) => this.#run(role, claims, next));

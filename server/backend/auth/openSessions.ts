@@ -93,7 +93,7 @@ export async function refreshSession(context: ServerContext, token: string): Pro
     // Two holders of one token: nobody can tell the owner from the thief, so both sign in again.
     await sql.query('delete from auth.sessions where id = $1', [id]);
     return 'reused';
-  });
+  }, `refresh ${id}`);
   if (result === null) {
     throw new AuthFailure(400, 'refresh_token_not_found', 'Invalid Refresh Token: Refresh Token Not Found');
   }
