@@ -28,9 +28,10 @@ export function createApp(context: ServerContext, catalog: Catalog, client: Hono
   app.get('/health', async (c) =>
     (await isHealthy(context)) ? c.json({ status: 'ok' }) : c.json({ status: 'unavailable' }, 503),
   );
-  // Of one session's requests, one starts in each turn of the event loop: hundreds at once would fill a whole turn.
+  // Of one account's requests, one starts in each turn of the event loop: hundreds at once would fill a whole turn. So
+  // do those of all visitors, whatever tokens they make up.
   const starts = new ConcurrencyLimit(1);
-  app.use((c, next) => starts.run(() => nextTurn(), bearerToken(c) ?? '').then(next));
+  app.use((c, next) => starts.run(() => nextTurn(), context.tokens.ownerOf(bearerToken(c) ?? '') ?? '').then(next));
   app.use(keepUnread(context));
   app.use(async (c, next) => {
     if (!context.addresses.isHost(new URL(c.req.url).host)) {

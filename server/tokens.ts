@@ -1,5 +1,5 @@
-import { createHmac, subtle } from 'node:crypto';
-import { errors, type JWTPayload, jwtVerify, SignJWT } from 'jose';
+import { createHmac, subtle, timingSafeEqual } from 'node:crypto';
+import { decodeJwt, errors, type JWTPayload, jwtVerify, SignJWT } from 'jose';
 
 export type Claims = JWTPayload & { exp: number };
 
@@ -8,6 +8,8 @@ export interface Tokens {
   sign(claims: Record<string, unknown>, seconds: number): Promise<string>;
   /** The claims of an unexpired token of this server; null for anything else. */
   verify(token: string): Promise<Claims | null>;
+  /** Whom a token of this server was made for, even if it has expired; null for anything else. */
+  ownerOf(token: string): string | null;
   /** A keyed hash for purposes other than tokens. */
   fingerprint(purpose: string, text: string): string;
 }
@@ -22,6 +24,14 @@ export function createTokens(secret: string, now: () => Date): Tokens {
     'verify',
   ]);
   const verified = new Map<string, Claims>();
+  const isGenuine = (token: string) => {
+    const end = token.lastIndexOf('.');
+    const signature = createHmac('sha256', secret)
+      .update(token.slice(0, Math.max(end, 0)))
+      .digest();
+    const given = Buffer.from(token.slice(end + 1), 'base64url');
+    return given.length === signature.length && timingSafeEqual(given, signature);
+  };
   return {
     async sign(claims, seconds) {
       const issuedAt = Math.floor(now().getTime() / 1000);
@@ -32,6 +42,8 @@ export function createTokens(secret: string, now: () => Date): Tokens {
     async verify(token) {
       const known = verified.get(token);
       if (known && now().getTime() < known.exp * 1000) return known;
+      // The library does this in another thread, where thousands of forged ones would keep everybody's waiting.
+      if (!isGenuine(token)) return null;
       try {
         const { payload } = await jwtVerify(token, await key, { algorithms: ['HS256'], currentDate: now() });
         if (payload.exp === undefined) return null;
@@ -44,6 +56,7 @@ export function createTokens(secret: string, now: () => Date): Tokens {
         throw error;
       }
     },
+    ownerOf: (token) => (isGenuine(token) ? (decodeJwt(token).sub ?? null) : null),
     fingerprint: (purpose, text) => createHmac('sha256', secret).update(`${purpose}\n${text}`).digest('base64url'),
   };
 }
