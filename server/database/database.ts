@@ -113,6 +113,13 @@ export class InterruptedError extends DatabaseBusyError {}
 /** The transaction itself passed its deadline, so sending it again may only take as long again. */
 export class TransactionTimeoutError extends DatabaseBusyError {}
 
+export class ReplyTooLargeError extends Error {
+  override name = 'ReplyTooLargeError';
+  constructor() {
+    super('This is too much to read at once.');
+  }
+}
+
 export class DiskFullError extends Error {
   override name = 'DiskFullError';
   constructor() {

@@ -3,12 +3,13 @@ import type { Disk } from '../disk';
 import { createPool } from './connectionPool';
 import type { Database } from './database';
 import { restoreEmptyFolders } from './databaseFolder';
-import { createSharedEngine } from './engineInterrupt';
+import { createSharedEngine, type SharedEngine, UNLIMITED } from './engineInterrupt';
 import { EngineSocket } from './engineSocket';
 import { runMaintenance } from './maintenance';
 import { migrate } from './migrations';
 import { type DatabaseOptions, PooledDatabase, type Role } from './pooledDatabase';
 import { reasonOf } from './problemLog';
+import { MAX_REPLY_BYTES } from './transaction';
 
 export interface EmbeddedOptions extends DatabaseOptions {
   disk?: Disk;
@@ -41,7 +42,7 @@ export async function openEmbeddedDatabase(folder: string, options: EmbeddedOpti
     { stream, max: 1, idleTimeoutMillis: 0, user: 'postgres', database: 'postgres', ssl: false },
     options.onBackgroundError ?? console.error,
   );
-  const database = new EmbeddedDatabase(pool, engine, options);
+  const database = new EmbeddedDatabase(pool, engine, shared, options);
   try {
     await migrate(pool);
     await pool.query(WARM_UP);
@@ -66,6 +67,7 @@ class EmbeddedDatabase extends PooledDatabase {
   constructor(
     pool: pg.Pool,
     private readonly engine: Engine,
+    private readonly shared: SharedEngine,
     options: EmbeddedOptions,
   ) {
     super(pool, options);
@@ -77,6 +79,7 @@ class EmbeddedDatabase extends PooledDatabase {
   async catchUp(): Promise<void> {}
 
   protected begin(role: Role): string[] {
+    Atomics.store(this.shared.maxReplyBytes, 0, role === 'service' ? UNLIMITED : MAX_REPLY_BYTES);
     // The engine does not survive a full disk, so it must never get there.
     const hasRoom = this.#disk?.hasRoom(role === 'service' ? 'service' : 'user') ?? true;
     return [hasRoom ? 'begin' : 'begin read only'];

@@ -6,6 +6,7 @@ import {
   clearMemory,
   compileEngine,
   forgetInterruption,
+  interruptStatement,
   type SharedEngine,
   shareAddresses,
   shareWithLibraries,
@@ -60,6 +61,7 @@ parentPort?.on('message', async (request: Uint8Array) => {
     // again. Further rows may have no end.
     if (data.length > scratch.length && size < scratch.length) forgetInterruption(shared);
     size += data.length;
+    if (size > Atomics.load(shared.maxReplyBytes, 0)) interruptStatement(shared);
   };
   await engine.execProtocolRawStream(request, { onRawData });
   const reply = gathered === scratch ? scratch.slice(0, size) : gathered.subarray(0, size);

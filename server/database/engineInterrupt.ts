@@ -15,15 +15,20 @@ export interface SharedEngine {
   isUsed: Int32Array;
   /** Where the two variables lie; zeros until the engine runs. */
   addresses: Int32Array;
+  /** One number: the bytes of a reply after which its statement is ended. */
+  maxReplyBytes: Int32Array;
 }
 
 /** In pages of 64 kB: what the engine starts with, and what it may grow to. */
 const MEMORY = { initial: 2 ** 11, maximum: 2 ** 15, shared: true };
 
+export const UNLIMITED = 2 ** 31 - 1;
+
 export const createSharedEngine = (): SharedEngine => ({
   memory: new WebAssembly.Memory(MEMORY),
   isUsed: new Int32Array(new SharedArrayBuffer(4)),
   addresses: new Int32Array(new SharedArrayBuffer(8)),
+  maxReplyBytes: new Int32Array(new SharedArrayBuffer(4)).fill(UNLIMITED),
 });
 
 /** For the engine's thread, before the engine starts: it expects that its memory holds nothing but zeros. */

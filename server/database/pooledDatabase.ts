@@ -14,7 +14,7 @@ import {
   type TransactionOptions,
   TransactionTimeoutError,
 } from './database';
-import { Transaction } from './transaction';
+import { MAX_REPLY_BYTES, Transaction } from './transaction';
 
 export interface DatabaseOptions {
   /** How long one transaction may take; others wait for their turn for twice that time. */
@@ -179,7 +179,12 @@ export abstract class PooledDatabase implements Database {
   async #transaction<T>(role: Role, identity: string[], work: Work<T>, askedAt: number, patienceMs?: number) {
     const client = await this.#connect(askedAt);
     const startedAt = performance.now();
-    const transaction = new Transaction(client, () => [...this.begin(role), ...this.#replan(client), ...identity]);
+    const opening = () => [...this.begin(role), ...this.#replan(client), ...identity];
+    const transaction = new Transaction(
+      client,
+      opening,
+      role === 'service' ? Number.POSITIVE_INFINITY : MAX_REPLY_BYTES,
+    );
     let timer: NodeJS.Timeout | undefined;
     const tooLong = new TransactionTimeoutError('The request took too long and was stopped.');
     const deadline = new Promise<never>((_, reject) => {

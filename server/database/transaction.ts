@@ -1,17 +1,52 @@
 import { createHash } from 'node:crypto';
 import pg from 'pg';
 import { needsParameterTypes, toDriverValues } from './connectionPool';
-import type { FollowUp, Sql } from './database';
+import { type FollowUp, ReplyTooLargeError, type Sql } from './database';
+
+declare module 'pg' {
+  interface Query {
+    handleDataRow(message: { length: number }): void;
+  }
+}
+
+/**
+ * Twice what the client reads at once, as quotation marks are doubled on the way. More would fill the memory, and
+ * everybody waits while it is read.
+ */
+export const MAX_REPLY_BYTES = 128 * 2 ** 20;
+
+/** Keeps the rows of a reply up to a limit. */
+class LimitedQuery extends pg.Query {
+  maxBytes = Number.POSITIVE_INFINITY;
+  #bytes = 0;
+
+  get isTooLarge(): boolean {
+    return this.#bytes > this.maxBytes;
+  }
+
+  override handleDataRow(message: { length: number }): void {
+    this.#bytes += message.length;
+    if (!this.isTooLarge) super.handleDataRow(message);
+  }
+}
 
 /** The names of the statements that each connection has prepared. */
 const preparedNames = new WeakMap<pg.ClientBase, Set<string>>();
 
-/** Sends a statement in one message with those that precede it. When one fails, the database skips the rest. */
-function queryAfter(client: pg.ClientBase, preceding: string[], config: pg.QueryConfig): Promise<pg.QueryResult> {
+interface Statement extends pg.QueryConfig {
+  /** Statements that are sent in the same message. When one fails, the database skips the rest. */
+  preceding: string[];
+  maxBytes: number;
+}
+
+function send(client: pg.ClientBase, { preceding, maxBytes, ...config }: Statement): Promise<pg.QueryResult> {
   return new Promise((resolve, reject) => {
-    const query = new pg.Query(config, (error, results) =>
-      error ? reject(error) : resolve([results].flat().at(-1) ?? results),
-    );
+    const query = new LimitedQuery(config, (error, results) => {
+      if (query.isTooLarge) reject(new ReplyTooLargeError());
+      else if (error) reject(error);
+      else resolve([results].flat().at(-1) ?? results);
+    });
+    query.maxBytes = maxBytes;
     const submitOwn = query.submit.bind(query);
     query.submit = (connection) => {
       connection.stream.cork();
@@ -42,6 +77,7 @@ export class Transaction {
   constructor(
     private readonly client: pg.ClientBase,
     private readonly opening: () => string[],
+    private readonly maxReplyBytes: number,
   ) {}
 
   get isBusy(): boolean {
@@ -82,8 +118,9 @@ export class Transaction {
     // A text without values may hold several statements, and the driver must see a new name parsed on its own.
     const goesAlone = params.length === 0 || needsParameterTypes(text, params) || (name && !known.has(name));
     if (this.#begun || goesAlone) await this.#begin();
-    const config = { name, text, values: await toDriverValues(client, text, params) };
-    const running = this.#begun ? client.query(config) : queryAfter(client, this.opening(), config);
+    const values = await toDriverValues(client, text, params);
+    const preceding = this.#begun ? [] : this.opening();
+    const running = send(client, { name, text, values, preceding, maxBytes: this.maxReplyBytes });
     this.#begun ??= running;
     const result = await running;
     if (name) preparedNames.set(client, known.add(name));

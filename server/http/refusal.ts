@@ -1,5 +1,5 @@
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
-import { DatabaseBusyError, DiskFullError, isUnstorable } from '../database/database';
+import { DatabaseBusyError, DiskFullError, isUnstorable, ReplyTooLargeError } from '../database/database';
 
 /** A refusal that can happen behind any of the server's protocols; each writes it in its own form. */
 export class Refusal extends Error {
@@ -17,6 +17,7 @@ export class Refusal extends Error {
 export function refusalFor(error: unknown): Refusal | null {
   if (error instanceof Refusal) return error;
   if (error instanceof DatabaseBusyError) return new Refusal(503, 'busy', error.message);
+  if (error instanceof ReplyTooLargeError) return new Refusal(413, 'too_large', error.message);
   if (error instanceof Error && 'code' in error && error.code === 'ENOSPC') return refusalFor(new DiskFullError());
   if (error instanceof DiskFullError) return new Refusal(507, 'disk_full', error.message);
   if (isUnstorable(error)) return new Refusal(400, 'invalid_value', 'The request holds a value that cannot be stored.');
