@@ -196,7 +196,7 @@ test('a statement that never ends is stopped, and what was committed before it i
 
 test('a reply of hundreds of megabytes is refused, and the next one comes as usual', async () => {
   const rows = (count: number) => `select repeat('a', 2200000) from generate_series(1, ${count})`;
-  await expect(database.asUser(ada, (sql) => sql.query(rows(300)))).rejects.toThrow(ReplyTooLargeError);
+  await expect(database.asUser(ada, (sql) => sql.query(rows(90)))).rejects.toThrow(ReplyTooLargeError);
   expect(await database.asUser(ada, (sql) => sql.query(rows(3)))).toHaveLength(3);
 });
 
