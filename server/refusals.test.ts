@@ -289,6 +289,17 @@ test.each<Refusal>([
     'too_large',
   ],
   [
+    'a list of more than a hundred megabytes',
+    async () => {
+      await server.context.database.asUser({ userId: eve.id, email: null }, (sql) =>
+        sql.query(`insert into talvo_mindra.mindras (instructions)
+          select repeat('x', 15000000) from generate_series(1, 10)`),
+      );
+      return statusOf(eve.api('/v1/mindras'));
+    },
+    413,
+  ],
+  [
     'an automation of megabytes',
     () => call(ada.accessToken, ['POST', '/api/database-automations/diary', { name: 'x'.repeat(2 ** 21) }]),
     413,

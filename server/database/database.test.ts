@@ -5,7 +5,7 @@ import { inspect } from 'node:util';
 import { PGlite } from '@electric-sql/pglite';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { postgresSettings, preparedDatabase, TEST_POSTGRES } from '../testing';
-import { type Database, DatabaseBusyError, databaseFault, ReplyTooLargeError, type RowChange } from './database';
+import { type Database, DatabaseBusyError, databaseFault, type RowChange } from './database';
 import { ensureDatabaseFolder } from './databaseFolder';
 import { openEmbeddedDatabase } from './embeddedDatabase';
 import { openExternalDatabase } from './externalDatabase';
@@ -193,12 +193,6 @@ test('a statement that never ends is stopped, and what was committed before it i
   const read = () => database.asUser(ada, (sql) => sql.query('select id from talvo_mindra.notes'));
   expect(await vi.waitFor(read, 40_000)).toEqual([{ id: 1 }]);
 }, 60_000);
-
-test('a reply of hundreds of megabytes is refused, and the next one comes as usual', async () => {
-  const rows = (count: number) => `select repeat('a', 2200000) from generate_series(1, ${count})`;
-  await expect(database.asUser(ada, (sql) => sql.query(rows(90)))).rejects.toThrow(ReplyTooLargeError);
-  expect(await database.asUser(ada, (sql) => sql.query(rows(3)))).toHaveLength(3);
-});
 
 test.skipIf(TEST_POSTGRES)(
   'reading many long rows is stopped without opening the database again',
