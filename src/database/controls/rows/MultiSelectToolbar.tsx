@@ -38,9 +38,10 @@ export function MultiSelectToolbar() {
         aria-haspopup="menu"
         onClick={(event) => {
           event.stopPropagation();
-          const { left, bottom } = event.currentTarget.getBoundingClientRect();
+          const { left, top } = event.currentTarget.getBoundingClientRect();
           const selectedRows = [...selectedIds].flatMap((id) => rows.getRow(id) ?? []);
-          panels.setState({ bulkMenu: { x: left, y: bottom + 4, selectedRows } });
+          // The bar stands at the window's lower edge, so the menu opens above this point.
+          panels.setState({ bulkMenu: { x: left, y: top - 4, selectedRows } });
         }}
       >
         <Ellipsis size={16} aria-hidden />
