@@ -1,3 +1,4 @@
+import { dequal } from 'dequal';
 import type { EditorBlock } from '../../shared/records';
 
 /*
@@ -79,3 +80,12 @@ export function diffBlockLists(before: readonly EditorBlock[], after: readonly E
     changed: after.filter((block) => old.has(block.id) && !sameBlock(old.get(block.id), block)),
   };
 }
+
+/** A row of a block gives it properties where it had none. */
+const withProperties = (block: EditorBlock) => ({ ...block, properties: block.properties ?? {} });
+
+export const isSame = (one: EditorBlock, other: EditorBlock) =>
+  one === other || blockToJson(one) === blockToJson(other) || dequal(withProperties(one), withProperties(other));
+
+export const areSameBlocks = (one: readonly EditorBlock[], other: readonly EditorBlock[]) =>
+  one.length === other.length && one.every((block, index) => isSame(block, other[index] ?? block));

@@ -1,9 +1,9 @@
 import type { EditorBlock } from '../../shared/records';
 import { runsToText } from '../../shared/textRuns';
-import { blockIdsOf, diffBlockLists } from './blockIdentity';
+import { areSameBlocks, blockIdsOf, diffBlockLists } from './blockIdentity';
 import { getTextRuns } from './blocks';
 import { findBlock } from './blockTree';
-import { areSameBlocks, mergeBlock, mergeBlocks } from './mergeBlocks';
+import { mergeBlock, mergeBlocks } from './mergeBlocks';
 import { shiftOffset } from './mergeText';
 import type { BlockTextSelection } from './textSelection';
 

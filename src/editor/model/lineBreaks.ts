@@ -1,8 +1,8 @@
 import { dequal } from 'dequal';
 import type { EditorBlock } from '../../shared/records';
 import { runsToText } from '../../shared/textRuns';
-import { blockIdsOf, blocksToJson, sameBlock, sameIds } from './blockIdentity';
-import { getNestedBlocks, getTextRuns, isSplittableTextBlock } from './blocks';
+import { areSameBlocks, blockIdsOf, isSame, sameIds } from './blockIdentity';
+import { generateBlockId, getNestedBlocks, getTextRuns, isSplittableTextBlock } from './blocks';
 import { findBlockPlace } from './blockTree';
 import {
   applyEdits,
@@ -17,6 +17,7 @@ import {
   toRuns,
   withoutRepeated,
 } from './mergeText';
+import { joinsText } from './pasteBlocks';
 import { type BlockTextSelection, caretAt } from './textSelection';
 
 /*
@@ -29,21 +30,26 @@ type ReadLine = (line: EditorBlock) => string[];
 
 const isLine = (block: EditorBlock) => isSplittableTextBlock(block) && getNestedBlocks(block).length === 0;
 
-const byId = (blocks: Blocks) => new Map(blocks.map((block) => [block.id, block]));
+/** A divider or an image that was put at the start of a line has its id, but is another block than the line. */
+const nameOf = (block: EditorBlock) => (joinsText(block) || block.type === 'code' ? block.id : `${block.id}*`);
+
+const byName = (blocks: Blocks) => new Map(blocks.map((block) => [nameOf(block), block]));
 
 const readRuns: ReadLine = (line) => toCharacters(getTextRuns(line));
 const readText: ReadLine = (line) => runsToText(getTextRuns(line)).split('');
-const toText = (lines: Blocks, read: ReadLine) =>
-  joinLists(lines.flatMap((line) => [[toLineBreak(line.id)], read(line)]));
+/** Of a block that is no line, only its place belongs to the text. */
+const toText = (blocks: Blocks, read: ReadLine) =>
+  joinLists(blocks.flatMap((block) => [[toLineBreak(nameOf(block))], isLine(block) ? read(block) : []]));
 
 /** Blocks that `isShared`, each with those below it that are not; first those above all of them. */
-function groupBlocks(blocks: Blocks, isShared: (id: string) => boolean): Map<string, EditorBlock[]> {
+function groupBlocks(blocks: Blocks, isShared: (name: string) => boolean): Map<string, EditorBlock[]> {
   let group: EditorBlock[] = [];
   const groups = new Map([['', group]]);
   for (const block of blocks) {
-    if (isShared(block.id) && !groups.has(block.id)) {
+    const name = nameOf(block);
+    if (isShared(name) && !groups.has(name)) {
       group = [];
-      groups.set(block.id, group);
+      groups.set(name, group);
     }
     group.push(block);
   }
@@ -52,7 +58,7 @@ function groupBlocks(blocks: Blocks, isShared: (id: string) => boolean): Map<str
 
 /** What differs between two versions of neighboring lines; `text` is a copy of the earlier one, and gets other marks. */
 function findLineEdits(before: Blocks, after: Blocks, read: ReadLine, text?: string[]): TextEdit[] {
-  const [old, now] = [byId(before), byId(after)];
+  const [old, now] = [byName(before), byName(after)];
   const later = groupBlocks(after, (id) => old.has(id));
   let offset = 0;
   return [...groupBlocks(before, (id) => now.has(id))].flatMap(([id, lines]) => {
@@ -65,15 +71,15 @@ function findLineEdits(before: Blocks, after: Blocks, read: ReadLine, text?: str
 
 /** A line that one side removed and the other one changed stays. */
 function keepChangedLines(edits: TextEdit[], common: Blocks, changed: Blocks, changes: TextEdit[]): TextEdit[] {
-  const known = byId(changed);
+  const known = byName(changed);
   let start = 0;
   let kept = edits;
   for (const line of common) {
-    const end = start + 1 + readRuns(line).length;
-    const now = known.get(line.id);
+    const end = start + toText([line], readRuns).length;
+    const now = known.get(nameOf(line));
     const isRewritten = changes.some((edit) => edit.start > start && edit.start < end && isRewrite(edit));
     const from = start + (isRewritten ? 1 : 0);
-    if (isRewritten || (now && !sameBlock(now, line))) {
+    if (isRewritten || (now && !isSame(now, line))) {
       kept = kept.flatMap((edit) =>
         edit.start > from || edit.end < end
           ? [edit]
@@ -98,7 +104,11 @@ function splitEdit({ start, end, inserted }: TextEdit): [TextEdit, TextEdit] {
   ];
 }
 
-function mergeLines(common: Blocks, ours: Blocks, theirs: Blocks, mayHoldOurs: boolean) {
+function mergeLines(
+  [common = [], ours = [], theirs = []]: Blocks[],
+  isText: (id: string) => boolean,
+  mayHoldOurs: boolean,
+) {
   const text = toText(common, readRuns);
   let others = findLineEdits(common, theirs, readRuns, text);
   let own = findLineEdits(common, ours, readRuns, text);
@@ -107,13 +117,24 @@ function mergeLines(common: Blocks, ours: Blocks, theirs: Blocks, mayHoldOurs: b
     splitEdit,
   );
   const merged = applyEdits(text, [...edits.map(([head]) => head), ...edits.map(([, tail]) => tail)]);
-  const lines: Array<{ id: string; characters: string[] }> = [];
+  const lines: Array<{ name: string; characters: string[] }> = [];
+  let line: (typeof lines)[number] | undefined;
   for (const character of merged) {
-    if (isLineBreak(character)) lines.push({ id: character.slice(1), characters: [] });
-    else if (lines.length === 0) lines.push({ id: common[0]?.id ?? '', characters: [character] });
-    else lines.at(-1)?.characters.push(character);
+    if (isLineBreak(character)) {
+      const next = { name: character.slice(1), characters: [] };
+      lines.push(next);
+      // Words that were joined to the line above stay there, also when something else came between the two.
+      if (isText(next.name)) line = next;
+      continue;
+    }
+    if (!line) {
+      const removed = common.map(nameOf).find((name) => isText(name) && !merged.includes(toLineBreak(name)));
+      line = { name: removed ?? '', characters: [] };
+      lines.push(line);
+    }
+    line.characters.push(character);
   }
-  return lines.map(({ id, characters }) => ({ id, children: toRuns(characters) }));
+  return lines.map(({ name, characters }) => ({ name, children: toRuns(characters) }));
 }
 
 const haveSameIds = ([first = [], ...others]: Blocks[]) =>
@@ -124,25 +145,38 @@ const haveSameIds = ([first = [], ...others]: Blocks[]) =>
  */
 export function mergeLineBreaks(pages: Blocks[], mayHoldOurs: boolean): Blocks[] {
   if (haveSameIds(pages)) return pages;
-  const known = pages.map(byId);
-  const versions = pages.map((blocks) => groupBlocks(blocks, (id) => known.every((page) => page.has(id))));
-  for (const id of versions[0]?.keys() ?? []) {
-    const groups = versions.map((version) => version.get(id) ?? []);
-    const runs = groups.map((group) => group.slice(0, [...group.map(isLine), false].indexOf(false)));
-    const [common = [], ours = [], theirs = []] = runs;
-    if (common.length === 0 || haveSameIds(runs)) continue;
-    if ([ours, theirs].some((lines) => blocksToJson(lines) === blocksToJson(common))) continue;
-    const lines = byId(runs.flat());
-    // Moved ones are merged one by one.
-    if (runs.some(({ length }, at) => length !== [...lines.keys()].filter((line) => known[at]?.has(line)).length))
-      continue;
-    const merged = mergeLines(common, ours, theirs, mayHoldOurs);
+  const known = pages.map(byName);
+  const versions = pages.map((blocks) => groupBlocks(blocks, (name) => known.every((page) => page.has(name))));
+  for (const first of versions[0]?.keys() ?? []) {
+    const groups = versions.map((version) => version.get(first) ?? []);
+    const [common = [], ...sides] = groups;
+    if (common.length === 0 || haveSameIds(groups) || sides.some((side) => areSameBlocks(side, common))) continue;
+    const blocks = byName(groups.flat());
+    const isText = (name: string) => isLine(blocks.get(name) ?? { id: '', type: '' });
+    // Moved blocks, and lines that became something else, are merged one by one.
+    const isOneText = groups.every(
+      (group, at) =>
+        group.length === [...blocks.keys()].filter((name) => known[at]?.has(name)).length &&
+        group.every((block) => isLine(block) === isText(nameOf(block))),
+    );
+    if (!isOneText) continue;
+    const merged = mergeLines(groups, isText, mayHoldOurs);
+    const ids = new Set<string>();
+    const newIds = merged.map(({ name }) => {
+      const id = blocks.get(name)?.id ?? '';
+      const isTaken = ids.has(id);
+      ids.add(id);
+      return isTaken ? generateBlockId() : id;
+    });
     for (const [at, version] of versions.entries()) {
-      const same = merged.flatMap(({ id: lineId, children }) => {
-        const line = known[at]?.get(lineId) ?? lines.get(lineId);
-        return line ? (dequal(getTextRuns(line), children) ? line : { ...line, children }) : [];
+      const same = merged.flatMap(({ name, children }, index) => {
+        const block = known[at]?.get(name) ?? blocks.get(name);
+        if (!block) return [];
+        const id = newIds[index] ?? block.id;
+        const isKept = id === block.id && (!isLine(block) || dequal(getTextRuns(block), children));
+        return isKept ? block : { ...block, id, ...(isLine(block) && { children }) };
       });
-      version.set(id, [...same, ...(groups[at]?.slice(runs[at]?.length) ?? [])]);
+      version.set(first, same);
     }
   }
   return versions.map((version) => [...version.values()].flat());
@@ -157,17 +191,18 @@ export function followCaret(
   const was = findBlockPlace(before, blockId);
   if (!was || !isLine(was.block)) return null;
   const above = was.siblings.slice(0, was.siblings.indexOf(was.block) + 1);
-  const id = above.findLast((line) => findBlockPlace(after, line.id))?.id ?? '';
-  const siblings = findBlockPlace(after, id)?.siblings ?? after;
-  const [old, now] = [byId(was.siblings), byId(siblings)];
-  const lines = groupBlocks(was.siblings, (line) => now.has(line)).get(id) ?? [];
-  const later = groupBlocks(siblings, (line) => old.has(line)).get(id) ?? [];
+  const first = above.findLast((line) => findBlockPlace(after, line.id));
+  const siblings = (first && findBlockPlace(after, first.id)?.siblings) ?? after;
+  const [old, now] = [byName(was.siblings), byName(siblings)];
+  const groups = [...groupBlocks(was.siblings, (name) => now.has(name))];
+  const [name = '', lines = []] = groups.find(([, group]) => group.includes(was.block)) ?? [];
+  const later = groupBlocks(siblings, (line) => old.has(line)).get(name) ?? [];
   const place = toText(lines.slice(0, lines.indexOf(was.block)), readText).length + 1 + start;
   let left = shiftPlace(place, findLineEdits(lines, later, readText));
   for (const line of later) {
-    const { length } = readText(line);
-    if (left <= length + 1) return line.id === blockId ? null : caretAt(line.id, Math.max(0, left - 1));
-    left -= length + 1;
+    const { length } = toText([line], readText);
+    if (left <= length) return line.id === blockId ? null : caretAt(line.id, Math.max(0, left - 1));
+    left -= length;
   }
   return null;
 }

@@ -190,7 +190,30 @@ describe('two versions of a page', () => {
     },
   ];
 
+  const rule = { id: 'r', type: 'divider' };
+
   it.each<[string, EditorBlock[], EditorBlock[], EditorBlock[], EditorBlock[]]>([
+    [
+      'a line that got a divider',
+      read('a:one-two'),
+      [...read('a:one'), rule, ...read('x:-two')],
+      read('a:one-two-3'),
+      [...read('a:one'), rule, ...read('x:-two-3')],
+    ],
+    [
+      'lines that were joined after the divider between them was removed',
+      [...read('a:one'), rule, ...read('b:two')],
+      read('a:onetwo'),
+      [...read('a:one'), rule, ...read('b:two-3')],
+      read('a:onetwo-3'),
+    ],
+    [
+      'a line above one that was removed',
+      read('a b'),
+      read('a:a2'),
+      [...read('a x'), ...read('b').map((block) => ({ ...block, properties: {} }))],
+      read('a:a2 x'),
+    ],
     ['columns', columns('a', 'b'), columns('a x', 'b'), columns('a:2', 'b:2'), columns('a:2 x', 'b:2')],
     ['code with escaped characters', code('&lt;&gt;'), code('&gt;'), code('&lt;x&gt;'), code('x&gt;')],
     ['code at two ends', code('if (a) b'), code('if (a) b;'), code('else if (a) b'), code('else if (a) b;')],

@@ -2,7 +2,7 @@ import { dequal } from 'dequal';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock, JsonRecord, RichTextSpan } from '../../shared/records';
 import { runsToText } from '../../shared/textRuns';
-import { blockToJson, sameIds } from './blockIdentity';
+import { isSame, sameIds } from './blockIdentity';
 import { cloneBlockWithFreshIds, getNestedBlocks, getTextRuns, toggleBody } from './blocks';
 import { withNestedBlocks } from './blockTree';
 import { mergeLineBreaks } from './lineBreaks';
@@ -12,15 +12,6 @@ import { getBlockPlainText, getRichTextPlainText } from './plainText';
 type Blocks = readonly EditorBlock[];
 
 const byId = (blocks: Blocks) => new Map(blocks.map((block) => [block.id, block]));
-
-/** A row of a block gives it properties where it had none. */
-const withProperties = (block: EditorBlock) => ({ ...block, properties: block.properties ?? {} });
-
-const isSame = (one: EditorBlock, other: EditorBlock) =>
-  one === other || blockToJson(one) === blockToJson(other) || dequal(withProperties(one), withProperties(other));
-
-export const areSameBlocks = (one: Blocks, other: Blocks) =>
-  one.length === other.length && one.every((block, index) => isSame(block, other[index] ?? block));
 
 const isSynced = ({ type }: EditorBlock) => type === 'synced_block';
 
