@@ -75,6 +75,35 @@ test('words from another window stay in a line where one is being composed', asy
   await expect.poll(() => storedLines(person, id)).toBe('My dear Ada日本! / Yours, Ben');
 });
 
+test('a caret that is moving stays where it is put while another window writes in its line', async ({
+  page,
+  person,
+}) => {
+  const id = await createPage(person, 'Letter', ['Dear Ada, how are you?']);
+  await open(page, id);
+  await typeAfter(page, 'Dear Ada, how are you?', '');
+  // As an arrow key that is held down, which the browser carries out.
+  await page.evaluate(() => {
+    let place = -1;
+    window.setInterval(() => {
+      const selection = document.getSelection();
+      const text = document.querySelector('.rich-text-editor [data-slate-string]')?.firstChild;
+      if (!selection || !text) return;
+      if (place >= 0 && selection.focusOffset !== place) document.body.dataset.jumps = 'yes';
+      place = (place + 1) % 20;
+      selection.collapse(text, place);
+    }, 20);
+  });
+  const blocks = await storedBlocks(person, id);
+  for (const end of [' I am', ' I am well', ' I am well.', ' I am well. Yours', ' I am well. Yours, Ben']) {
+    const text = `Dear Ada, how are you?${end}`;
+    const content = JSON.stringify(blocks.map((block) => ({ ...block, children: [{ text }] })));
+    await person.api(`/v1/pages/${id}`, { content }, 'PUT');
+    await expect(page.getByText(text, { exact: true })).toBeVisible();
+  }
+  await expect(page.locator('body')).not.toHaveAttribute('data-jumps');
+});
+
 test('saving resumes within five seconds of the server coming back', async ({ page, person, server }) => {
   const id = await createPage(person, 'Letter', ['Dear Ada']);
   await page.clock.install();

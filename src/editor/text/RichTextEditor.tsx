@@ -131,20 +131,27 @@ function placeCaret(editor: Editor, surface: HTMLElement, range: Range): void {
   Transforms.select(editor, range);
 }
 
-/** The text and the selection that were on the screen when the last key was pressed. */
+/** The text and the selection on which Slate and the screen last agreed. */
 type SettledText = Pick<Editor, 'children' | 'selection'>;
 
+const settledTextOf = ({ children, selection }: Editor): SettledText => ({ children, selection });
+
 /**
- * Keys like End are the browser's, and Slate hears of the new place a moment later. A render in between would put the
- * caret back. Stands before the text, because its effect must run first.
+ * Keys like End and clicks are the browser's, and Slate hears of the new place a moment later. A render in between,
+ * as for the text of another window, would put the caret back. Stands before the text, because its effect must run
+ * first.
  */
 function KeepMovedCaret({ settled }: { settled: RefObject<SettledText | null> }) {
   const editor = useSlate();
   useLayoutEffect(() => {
+    if (ReactEditor.isComposing(editor)) return;
     const { selection, children } = settled.current ?? {};
-    if (!selection || selection !== editor.selection || children !== editor.children) return;
-    const drawn = ReactEditor.isFocused(editor) && selectionOnScreen(editor);
-    if (drawn && !Range.equals(drawn, selection)) Transforms.select(editor, drawn);
+    if (selection && selection === editor.selection && children === editor.children) {
+      const drawn = ReactEditor.isFocused(editor) && selectionOnScreen(editor);
+      if (drawn && !Range.equals(drawn, selection)) Transforms.select(editor, drawn);
+    }
+    // The text's own effect draws this selection next.
+    settled.current = settledTextOf(editor);
   });
   return null;
 }
@@ -335,7 +342,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
       Transforms.select(editor, drawn);
       reportSelection(false);
     }
-    settled.current = drawn && { children: editor.children, selection: editor.selection };
+    settled.current = drawn && settledTextOf(editor);
     const caret = { text: richTextOf(editor), cursorOffset: getCaretTextOffset(editor) };
     const isDone =
       latest.current.onKeyDown?.(event, caret) ||
@@ -396,6 +403,9 @@ export function RichTextEditor(props: RichTextEditorProps) {
       editor={editor}
       initialValue={initialValue}
       onChange={() => {
+        const hasOnlyMoved = editor.operations.every(({ type }) => type === 'set_selection');
+        const drawn = hasOnlyMoved && selectionOnScreen(editor);
+        if (drawn && editor.selection && Range.equals(drawn, editor.selection)) settled.current = settledTextOf(editor);
         reportSelection(commit());
       }}
     >
