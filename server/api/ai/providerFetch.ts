@@ -10,16 +10,33 @@ const NEW_LINE = 10;
 const LONG_TURN_MS = 5;
 const LONGEST_REST_MS = 200;
 
-async function* inPieces(body: ReadableStream<Uint8Array>): AsyncGenerator<Uint8Array> {
+/**
+ * The chunks, except that a line which spans several comes whole. Events end with a line, and their reader would read a
+ * long one again from its start with each chunk: for minutes, when it has tens of megabytes.
+ */
+async function* withWholeLines(body: ReadableStream<Uint8Array>): AsyncGenerator<Uint8Array> {
   let size = 0;
+  let held: Uint8Array[] = [];
   for await (const chunk of body) {
     size += chunk.length;
     if (size > MAX_REPLY_BYTES) throw new Error('The reply has no end.');
-    // An event is read again from its start with each piece, so the parts of a long one stay whole.
-    const pieceBytes = chunk.includes(NEW_LINE) ? PIECE_BYTES : chunk.length;
-    for (let start = 0; start < chunk.length; start += pieceBytes) {
+    const lineEnd = chunk.indexOf(NEW_LINE) + 1;
+    held.push(lineEnd > 0 ? chunk.subarray(0, lineEnd) : chunk);
+    if (lineEnd === 0) continue;
+    yield Buffer.concat(held);
+    held = [];
+    yield chunk.subarray(lineEnd);
+  }
+  yield Buffer.concat(held);
+}
+
+async function* inPieces(body: ReadableStream<Uint8Array>): AsyncGenerator<Uint8Array> {
+  for await (const part of withWholeLines(body)) {
+    const isOneLine = part.indexOf(NEW_LINE) === part.length - 1;
+    const pieceBytes = isOneLine ? part.length : PIECE_BYTES;
+    for (let start = 0; start < part.length; start += pieceBytes) {
       const began = performance.now();
-      yield chunk.subarray(start, start + pieceBytes);
+      yield part.subarray(start, start + pieceBytes);
       const elapsedMs = performance.now() - began;
       // Other requests get as much time as reading this piece took.
       await (elapsedMs > LONG_TURN_MS ? sleep(Math.min(elapsedMs, LONGEST_REST_MS)) : nextTurn());
