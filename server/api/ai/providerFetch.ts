@@ -32,8 +32,8 @@ async function* withWholeLines(body: ReadableStream<Uint8Array>): AsyncGenerator
 
 async function* inPieces(body: ReadableStream<Uint8Array>): AsyncGenerator<Uint8Array> {
   for await (const part of withWholeLines(body)) {
-    const isOneLine = part.indexOf(NEW_LINE) === part.length - 1;
-    const pieceBytes = isOneLine ? part.length : PIECE_BYTES;
+    const hasLines = part.subarray(0, -1).includes(NEW_LINE);
+    const pieceBytes = hasLines ? PIECE_BYTES : part.length;
     for (let start = 0; start < part.length; start += pieceBytes) {
       const began = performance.now();
       yield part.subarray(start, start + pieceBytes);

@@ -198,7 +198,7 @@ it('makes the runs of many changed rows a few at a time, in the order of the row
   expect(await values('title')).toMatchObject(ids.map(() => [{ plain_text: 'ra' }]));
 });
 
-it('queues a run for each of many rows whose watched property changed, and for no other', async () => {
+it('queues a run for those of many rows that fire the triggers, and for no other', async () => {
   await anna.send('POST', '/v1/database-rows', { databaseId, rows: [{ status: 'o-Done' }, {}, { status: 'o-Open' }] });
   const any = await automate(edited('status'), set('points', '1'));
   const all = await automate(edited('status'), set('points', '1'), {
@@ -214,6 +214,13 @@ it('queues a run for each of many rows whose watched property changed, and for n
   const [, blank, open] = await rowIds();
   const blocksOf = async (id: string) => (await runsOf(id)).map(({ block_id }) => block_id);
   expect([await blocksOf(any), await blocksOf(all)]).toEqual([[blank, open], [open]]);
+
+  const addedWithPoints = await automate(ADDED, set('title', 'x'), {
+    trigger_match: 'all',
+    triggers: [ADDED, edited('points')],
+  });
+  await anna.send('POST', '/v1/database-rows', { databaseId, rows: [{}, { points: 1 }, { points: null }] });
+  expect(await blocksOf(addedWithPoints)).toEqual([(await rowIds())[4]]);
 });
 
 it('leaves nothing waiting for the shutdown after each of many short turns', async () => {
