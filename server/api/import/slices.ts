@@ -60,6 +60,8 @@ export type Piece = { [Kind in keyof Slice]: { kind: Kind; record: Slice[Kind][n
 
 const MAX_RECORDS = 30;
 const MAX_CHARACTERS = 150_000;
+/** Pages that take long are kept at once: whatever is not in a slice yet is read again after an interruption. */
+const MAX_MS = 5000;
 
 const emptySlice = (): Slice => ({
   files: [],
@@ -82,7 +84,7 @@ function addPiece<Kind extends keyof Slice>(
 /** Skips the pieces that lie in the folder already, so an import that was cut off goes on after them. */
 export async function* toSlices(pieces: AsyncIterable<Piece>, staging: Staging): AsyncGenerator<Slice> {
   let slice = emptySlice();
-  let [records, characters] = [0, 0];
+  let [records, characters, startedAt] = [0, 0, Date.now()];
   for await (const { kind, record } of pieces) {
     const isStaged = staging.isRepeating;
     staging.findings.pieces += 1;
@@ -90,9 +92,9 @@ export async function* toSlices(pieces: AsyncIterable<Piece>, staging: Staging):
     addPiece(slice, kind, record);
     records += 1;
     characters += JSON.stringify(record).length;
-    if (records < MAX_RECORDS && characters < MAX_CHARACTERS) continue;
+    if (records < MAX_RECORDS && characters < MAX_CHARACTERS && Date.now() - startedAt < MAX_MS) continue;
     yield slice;
-    [slice, records, characters] = [emptySlice(), 0, 0];
+    [slice, records, characters, startedAt] = [emptySlice(), 0, 0, Date.now()];
   }
   yield slice;
 }

@@ -29,7 +29,7 @@ const readSliceSync = (folder: string, index: number): StagedSlice =>
 
 /** A crash leaves no half of it. */
 function writeWhole(file: string, content: string | Uint8Array): void {
-  writeFileSync(`${file}.draft`, content, { mode: 0o600 });
+  writeFileSync(`${file}.draft`, content, { mode: 0o600, flush: true });
   renameSync(`${file}.draft`, file);
 }
 
