@@ -238,6 +238,29 @@ it('gives siblings that share a folder their own children, and finds titles in a
   }
 });
 
+it('keeps all that differs of pages and files with one name, and what is there twice once', async () => {
+  const part = (text: string, file: string) =>
+    zipOf({
+      [`Export-1/Same ${exportId(1)}.md`]: `# Same\n\n${text}`,
+      'Export-1/a.txt': file,
+      'Export-1/both.txt': 'both',
+      'Export-1/index.html': text,
+    });
+  const { status, below, titleOf, bodyOf } = await importArchive(
+    zipOf({ 'Export-1-Part-1.zip': part('One.', 'one'), 'Export-1-Part-2.zip': part('Two.', 'two') }),
+  );
+  expect(status).toMatchObject({ status: 'completed', error_message: null });
+  const pages = below(null).map((block) => [
+    titleOf(block),
+    bodyOf(block).map(({ name, children }) => name ?? children),
+  ]);
+  expect(pages.sort()).toEqual([
+    ['Other files of the import', ['a.txt', 'both.txt', 'a.txt']],
+    ['Same', [[{ text: 'One.' }]]],
+    ['Same', [[{ text: 'Two.' }]]],
+  ]);
+});
+
 it('loses nothing beside titles of punctuation, in a text column, or of a row without its database', async () => {
   const values = `<table class="properties"><tr class="property-row-text"><th>Owner</th><td>Ada</td></tr></table>`;
   const { named, below, titleOf, bodyOf } = await importArchive(

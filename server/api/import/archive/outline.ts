@@ -35,15 +35,30 @@ function sortEntries(entries: readonly ZipEntry[]): Outline {
   const items = new Map<string, OutlineItem>();
   const attachments = new Map<string, ZipEntry>();
   const topNames = new Set(entries.flatMap(({ path }) => (path.includes('/') ? [] : (DOCUMENT.exec(path)?.[1] ?? []))));
+  const contents = new Set<string>();
+  const counts = new Map<string, number>();
+  /** Which of the different files of one name it is, from 1; null for the same file once more. */
+  const countNamesake = (name: string, { size, checksum }: ZipEntry): number | null => {
+    const content = `${name}/${size}/${checksum}`;
+    if (contents.has(content)) return null;
+    contents.add(content);
+    const count = (counts.get(name) ?? 0) + 1;
+    counts.set(name, count);
+    return count;
+  };
   const isOfPage = (folder: string) => topNames.has(folder.replace(/(?: [0-9a-f]{32}| \w{4}-\w{4})?\/$/, ''));
   for (const entry of entries) {
     // Each part of an export has a top folder of its own, but a page can be named like one.
     const path = entry.path.replace(EXPORT_FOLDER, (folder) => (isOfPage(folder) ? folder : ''));
-    const [, name = '', id, isWhole, extension] = DOCUMENT.exec(posix.basename(path)) ?? [];
-    if (!id) {
-      attachments.set(path, entry);
+    const [, name = '', exportedId, isWhole = '', extension] = DOCUMENT.exec(posix.basename(path)) ?? [];
+    const count = countNamesake(exportedId ? `${exportedId}${isWhole}.${extension}` : path, entry);
+    if (!count) continue;
+    if (!exportedId) {
+      // A folder of its own, as no other name is sure to be free.
+      attachments.set(count === 1 ? path : posix.join(folderOf(path), `:${count}`, posix.basename(path)), entry);
       continue;
     }
+    const id = count === 1 ? exportedId : `${exportedId}:${count}`;
     const item = items.get(id) ?? { id, name, folder: folderOf(path), parentId: null };
     items.set(id, item);
     if (extension !== 'csv') item.page ??= entry;
@@ -117,7 +132,11 @@ export function readOutline(entries: readonly ZipEntry[]): Outline {
   }
   const top = sharedFolder(items.values());
   // The sitemap lies above the pages, or beside those at the top.
-  for (const folder of new Set(['', folderOf(top), top])) attachments.delete(posix.join(folder, 'index.html'));
+  const sitemaps = new Set(['', folderOf(top), top].map((folder) => posix.join(folder, 'index.html')));
+  // Each part of an export has one.
+  for (const path of attachments.keys()) {
+    if (sitemaps.has(path.replace(/(?<=^|\/):\d+\/(?=[^/]+$)/, ''))) attachments.delete(path);
+  }
   findParents(items, top);
   const ordered = [...items.values()].sort((a, b) => a.folder.length - b.folder.length);
   return { items: new Map(ordered.map((item) => [item.id, item])), attachments };

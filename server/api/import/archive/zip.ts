@@ -17,6 +17,7 @@ export interface ZipEntry {
   path: string;
   /** Unpacked; reading fails where the entry holds more. */
   size: number;
+  checksum: number;
   read(): Buffer;
   saveAs(file: string): Promise<void>;
 }
@@ -79,7 +80,7 @@ class StoredEntry implements ZipEntry {
   private readonly packedSize: number;
   private readonly isPacked: boolean;
   private readonly headerStart: number;
-  private readonly checksum: number;
+  readonly checksum: number;
 
   constructor(
     private readonly reader: ZipReader,

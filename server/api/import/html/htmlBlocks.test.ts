@@ -10,6 +10,7 @@ function blocksOf(body: string) {
   const entry = (path: string, text = '') => ({
     path,
     size: 0,
+    checksum: 0,
     read: () => Buffer.from(text),
     saveAs: async () => {},
   });
