@@ -1,4 +1,4 @@
-import { inflateSync } from 'node:zlib';
+import { deflateSync, inflateSync } from 'node:zlib';
 import { strFromU8, unzipSync } from 'fflate';
 import { extractText } from 'unpdf';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -190,7 +190,23 @@ const ANIMATED_WEBP = Buffer.from(
 const svg = (width: number, height: number) =>
   Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><circle r="9"/></svg>`);
 
+function png(width: number, height: number, pixels: Buffer): Buffer {
+  const header = Buffer.from([0, 0, 0, 0, 0, 0, 0, 0, 8, 6, 0, 0, 0]);
+  header.writeUInt32BE(width, 0);
+  header.writeUInt32BE(height, 4);
+  const chunk = (type: string, data: Buffer) => {
+    const [size, checksum] = [Buffer.alloc(4), Buffer.alloc(4)];
+    size.writeUInt32BE(data.length);
+    return Buffer.concat([size, Buffer.from(type), data, checksum]);
+  };
+  const start = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1');
+  return Buffer.concat([start, chunk('IHDR', header), chunk('IDAT', pixels), chunk('IEND', Buffer.alloc(0))]);
+}
+
 it.each([
+  ['a transparent PNG', 'clear.png', png(1, 1, deflateSync(Buffer.alloc(5))), true],
+  ['a torn transparent PNG', 'torn.png', png(1, 1, deflateSync(Buffer.alloc(5)).subarray(0, 6)), false],
+  ['a transparent PNG of gigabytes', 'huge.png', png(40_000, 40_000, deflateSync(Buffer.alloc(5))), false],
   ['a GIF', 'dot.gif', Buffer.from('R0lGODlhAQABAIAAAP8AAAAAACwAAAAAAQABAAACAkQBADs=', 'base64'), true],
   ['a WebP', 'red.webp', WEBP, true],
   ['an animated WebP', 'blink.webp', ANIMATED_WEBP, true],
@@ -440,12 +456,17 @@ it('keeps what a toggle holds below it, and begins no list with an indent', asyn
   ]);
 });
 
-it('says so when a page takes too much to be written as a PDF', async () => {
+it('says why a PDF could not be written', async () => {
   const { id } = await send('POST', '/v1/pages', { title: 'Long' });
-  vi.mocked(runInWorker).mockRejectedValueOnce(new WorkerLimitError('This needs too much memory and was stopped.'));
-  const reply = await anna.api(`/v1/pages/${id}/export?format=pdf`);
-  const error = expect.stringContaining('Choose Markdown or HTML');
-  expect([reply.status, await reply.json()]).toMatchObject([422, { error }]);
+  const fullDisk = Object.assign(new Error('write'), { code: 'ENOSPC' });
+  for (const [failure, status, sentence] of [
+    [new WorkerLimitError('This needs too much memory and was stopped.'), 422, /too much memory.*Markdown or HTML/],
+    [fullDisk, 507, /disk is full/],
+  ] as const) {
+    vi.mocked(runInWorker).mockRejectedValueOnce(failure);
+    const reply = await anna.api(`/v1/pages/${id}/export?format=pdf`);
+    expect([reply.status, await reply.json()]).toMatchObject([status, { error: expect.stringMatching(sentence) }]);
+  }
 });
 
 it('refuses an archive of more text than the memory can hold, and still exports its first page', async () => {

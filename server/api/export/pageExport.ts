@@ -11,7 +11,8 @@ import type { BlockRecord } from '../../../src/shared/records';
 import { fileOf, findObject } from '../../backend/storage/objects';
 import type { ServerContext } from '../../context';
 import type { Caller } from '../../database/database';
-import { runInWorker } from '../../workers/runInWorker';
+import { refusalFor } from '../../http/refusal';
+import { runInWorker, WorkerLimitError } from '../../workers/runInWorker';
 import { takeTurn } from '../../workers/timeSlices';
 import { storedFile } from '../files/mediaDownload';
 import { type ApiEnv, ApiFailure } from '../frame';
@@ -148,12 +149,10 @@ class Exporter {
     if (this.format !== 'pdf') return texts;
     const options = { ...this.#workerOptions, timeoutMs: WORKER_TIMEOUT_MS * documents.length };
     return runInWorker<typeof writePdfs>('writePdf', [documents], options).catch((error) => {
+      if (refusalFor(error)) throw error;
       this.context.log.error('A PDF could not be written', error);
-      throw new ApiFailure(
-        422,
-        'The PDF could not be written, as the text is too long or too unusual. Choose Markdown or HTML.',
-        'pdf_failed',
-      );
+      const reason = error instanceof WorkerLimitError ? error.message : 'Something went wrong on the server.';
+      throw new ApiFailure(422, `The PDF could not be written. ${reason} Choose Markdown or HTML.`, 'pdf_failed');
     });
   }
 

@@ -17,6 +17,31 @@ const LINE = '#d0d7de';
 /** The stored pictures of a document, by their addresses. */
 export type Pictures = ReadonlyMap<string, { name: string; content: Uint8Array }>;
 
+/** What the PDF writer makes of a picture's file. */
+interface OpenedImage {
+  width: number;
+  height: number;
+  orientation?: number;
+  obj: { data: object; end(): void } | null;
+  embed(pdf: Pdf): void;
+}
+
+declare global {
+  namespace PDFKit.Mixins {
+    // The package's types leave out that a picture can be opened first.
+    interface PDFImage {
+      openImage(file: Buffer): OpenedImage;
+      image(opened: OpenedImage, x: number, y: number, options: ImageOption): this;
+    }
+  }
+}
+
+interface Picture {
+  image: OpenedImage;
+  width: number;
+  height: number;
+}
+
 export async function toPdf(head: PageHead, parts: Part[], stored: Pictures): Promise<Uint8Array> {
   const pictures = new Map(stored);
   for (const [address, { name, content }] of stored) {
@@ -136,14 +161,14 @@ function writeHead(pdf: Pdf, { title, icon, cover }: PageHead, pictures: Picture
     const x = ((width - coverPicture.width * scale) * cover.x) / 100;
     const y = ((COVER_HEIGHT - coverPicture.height * scale) * cover.y) / 100;
     pdf.save().rect(0, 0, width, COVER_HEIGHT).clip();
-    pdf.image(coverPicture.file, x, y, { scale }).restore();
+    pdf.image(coverPicture.image, x, y, { scale }).restore();
   }
   if (cover?.kind === 'color' || coverPicture) pdf.y = COVER_HEIGHT + 24;
 
   if (icon?.kind === 'emoji') writeRuns(pdf, [{ text: icon.text }], textBox(pdf, ICON_SIZE * 0.8), 0.15);
   if (iconPicture) {
     const top = pdf.y;
-    pdf.image(iconPicture.file, pdf.page.margins.left, top, { fit: [ICON_SIZE, ICON_SIZE], valign: 'bottom' });
+    pdf.image(iconPicture.image, pdf.page.margins.left, top, { fit: [ICON_SIZE, ICON_SIZE], valign: 'bottom' });
     pdf.y = top + ICON_SIZE + 8;
   }
   writeRuns(pdf, [{ text: title, bold: true }], textBox(pdf, 22), 0.6);
@@ -166,7 +191,7 @@ function writePicture(
     const scale = Math.min(Math.min(box.width, wanted) / picture.width, (height * 0.6) / picture.height);
     makeRoom(pdf, picture.height * scale);
     const top = pdf.y;
-    pdf.image(picture.file, box.left, top, { scale });
+    pdf.image(picture.image, box.left, top, { scale });
     pdf.y = top + picture.height * scale + 4;
   }
   // A picture that a page cannot show goes along as an attached file.
@@ -177,18 +202,30 @@ function writePicture(
   skipLines(pdf, 0.6);
 }
 
+/** The largest photos of phones. Each unpacked pixel takes several bytes of memory. */
+const MAX_UNPACKED_PIXELS = 52_000_000;
+
+/** Only a PNG whose pixels are all opaque and in their order goes into a PDF as it is. */
+const isUnpacked = (file: Buffer) => file[0] === 0x89 && (![0, 2].includes(file[25] ?? 0) || file[28] === 1);
+
 /** A picture with its size as it is shown; null for one that is damaged or of a kind that a PDF cannot hold. */
-function openPicture(
-  pdf: Pdf,
-  stored: { content: Uint8Array } | undefined,
-): { file: Buffer; width: number; height: number } | null {
-  if (!stored || !('openImage' in pdf) || typeof pdf.openImage !== 'function') return null;
+function openPicture(pdf: Pdf, stored: { content: Uint8Array } | undefined): Picture | null {
+  if (!stored) return null;
   const file = Buffer.from(stored.content);
+  let image: OpenedImage | undefined;
   try {
-    const { width, height, orientation } = pdf.openImage(file);
+    const opened = pdf.openImage(file);
+    const { width, height, orientation = 1 } = opened;
+    if (!width || !height || (isUnpacked(file) && width * height > MAX_UNPACKED_PIXELS)) return null;
+    image = opened;
+    image.embed(pdf);
     // A phone stores an upright photo on its side.
-    return orientation > 4 ? { file, width: height, height: width } : { file, width, height };
+    return orientation > 4 ? { image, width: height, height: width } : { image, width, height };
   } catch {
+    if (!image?.obj) return null;
+    // The document waits for every object that was begun, so this one ends empty.
+    image.obj.data = {};
+    image.obj.end();
     return null;
   }
 }

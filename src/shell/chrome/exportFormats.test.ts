@@ -19,4 +19,5 @@ it('offers CSV for databases only', () => {
 it('shows only failures that read as a sentence', () => {
   const failures = [new Error(' Too large. '), new Error('x'.repeat(301)), new Error(' '), 'text'];
   expect(failures.map(getExportErrorMessage)).toEqual(['Too large.', EXPORT_FAILED, EXPORT_FAILED, EXPORT_FAILED]);
+  expect(getExportErrorMessage(new TypeError('Failed to fetch'))).toContain('Check your connection');
 });

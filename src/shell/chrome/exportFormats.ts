@@ -1,4 +1,5 @@
 import { replaceUnsafeCharacters, truncateToBytes } from '../../core/fileNames';
+import { errorText } from '../../shared/errorText';
 
 export interface PageExportFormat {
   id: 'md' | 'html' | 'pdf' | 'csv';
@@ -31,7 +32,7 @@ export function findExportFormat(id: string, pageType?: string): PageExportForma
 }
 
 export function getExportErrorMessage(error: unknown): string {
-  const message = error instanceof Error ? error.message.trim() : '';
+  const message = error instanceof Error ? errorText(error, '').trim() : '';
   return message && message.length <= 300 ? message : EXPORT_FAILED;
 }
 
