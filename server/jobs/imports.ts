@@ -1,4 +1,4 @@
-import { readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { bucketName } from '../../src/shared/buckets';
 import { chunksOf } from '../../src/shared/chunks';
@@ -16,6 +16,7 @@ import { type Findings, readSlice } from '../api/import/staging';
 import { storeSlice } from '../api/import/storeSlice';
 import { removeObjects, saveObject } from '../backend/storage/objects';
 import type { ServerContext } from '../context';
+import { refusalFor } from '../http/refusal';
 import { runInWorker } from '../workers/runInWorker';
 import { type Job, type JobRun, TurnOver } from './job';
 
@@ -145,10 +146,21 @@ async function endImport(
   await rm(importFolder(context, settings.importId), { recursive: true, force: true });
 }
 
+const reasonFile = (folder: string) => join(folder, 'failure');
+const readReason = (folder: string) => readFile(reasonFile(folder), 'utf8').catch(() => null);
+
+/** A failure that cannot be stored now is stored by a later try, with the reason that lies in the emptied folder. */
 async function failImport(context: ServerContext, settings: ImportSettings, error: unknown): Promise<void> {
-  const reason = archiveFault(error) ?? 'The server could not store the import.';
+  const folder = importFolder(context, settings.importId);
+  const reason =
+    (await readReason(folder)) ??
+    archiveFault(error) ??
+    refusalFor(error)?.message ??
+    'The server could not store the import.';
   // First, because on a full disk the database takes nothing until there is room again.
-  await rm(importFolder(context, settings.importId), { recursive: true, force: true });
+  await rm(folder, { recursive: true, force: true });
+  await mkdir(folder, { mode: 0o700 });
+  await writeFile(reasonFile(folder), reason, { mode: 0o600 });
   try {
     await removeImported(context, settings);
   } catch (cause) {
@@ -173,7 +185,9 @@ export const importJob: Job = {
         [settings.importId],
       ),
     );
-    if (!started) return rm(importFolder(context, settings.importId), { recursive: true, force: true });
+    const folder = importFolder(context, settings.importId);
+    if (!started) return rm(folder, { recursive: true, force: true });
+    if (await readReason(folder)) return failImport(context, settings, null);
     try {
       const problems = await storeExport(context, settings, started.stored_slices, run);
       await endImport(context, settings, 'completed', problems);

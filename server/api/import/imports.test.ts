@@ -398,7 +398,7 @@ it('takes back what it had stored when it fails', async () => {
 
 // An external database has a disk of its own.
 it.skipIf(TEST_POSTGRES)(
-  'gives up its room on a full disk, and says that it failed once that can be stored',
+  'gives up its room on a full disk, and says why it failed once that can be stored',
   async () => {
     let [freeBytes, clockAhead] = [2 ** 40, 0];
     const full = await startTestServer({ freeBytes: () => freeBytes, now: () => new Date(Date.now() + clockAhead) });
@@ -411,12 +411,12 @@ it.skipIf(TEST_POSTGRES)(
         await full.jobs.drain();
       };
       for (let tries = 0; tries < 3; tries += 1) await tryAgain();
-      expect(await readdir(join(full.dataDir, 'imports'))).toEqual([]);
+      expect(await readdir(join(full.dataDir, 'imports', importId))).toEqual(['failure']);
       freeBytes = 2 ** 40;
       await tryAgain();
       expect(await user.send('GET', `/v1/import/status/${importId}`)).toMatchObject({
         status: 'failed',
-        error_message: expect.stringContaining('Nothing was imported.'),
+        error_message: expect.stringMatching(/disk is full.*Nothing was imported\./),
       });
     } finally {
       await full.close();

@@ -1,6 +1,7 @@
 import { CircleCheck, CircleX, TriangleAlert } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { cx, Progress, Spinner } from '../../kit';
+import { holdFailedLoad } from '../../kit/failedLoads';
 import { logger } from '../../shared/logger';
 import { ImportService } from './ImportService';
 import styles from './ImportStatusNotification.module.css';
@@ -45,7 +46,9 @@ function useImportStatus({
     if (!importId || isFinal(firstStatus)) return;
     let isFollowing = true;
     let timer: ReturnType<typeof setTimeout> | undefined;
+    let stopHolding = () => {};
     const ask = async () => {
+      stopHolding();
       try {
         const reply = await ImportService.getImportStatus(importId);
         if (!isFollowing) return;
@@ -54,13 +57,17 @@ function useImportStatus({
         if (!isFinal(reply.status)) timer = setTimeout(ask, POLL_MS);
       } catch (error) {
         logger.error('Failed to get import status:', error);
-        if (isFollowing) setJob((last) => ({ ...last, errorMessage: 'Could not retrieve import status.' }));
+        if (!isFollowing) return;
+        setJob((last) => ({ ...last, errorMessage: 'Could not retrieve import status.' }));
+        // Once the server answers again, the result is wanted, above all why an import has failed.
+        stopHolding = holdFailedLoad(ask);
       }
     };
     void ask();
     return () => {
       isFollowing = false;
       clearTimeout(timer);
+      stopHolding();
     };
   }, [importId, firstStatus]);
   return job;
