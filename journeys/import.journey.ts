@@ -1,4 +1,4 @@
-import { markdownExport } from '../server/api/import/testing/sampleExport';
+import { exportId, markdownExport, zipOf } from '../server/api/import/testing/sampleExport';
 import { expect, test } from './fixtures';
 
 test('an export is dropped, counted up, and found in the workspace; a sound file is refused', async ({
@@ -43,4 +43,33 @@ test('an export is dropped, counted up, and found in the workspace; a sound file
   await expect(main.locator('img[src*="100_.png"]').locator('..')).toHaveCSS('aspect-ratio', '1 / 1');
   await main.getByRole('link', { name: 'notes', exact: true }).click();
   await expect(main.getByRole('checkbox', { name: 'Toggle to-do state' })).toBeChecked();
+});
+
+test('an import that fails while the connection is lost tells the reason afterwards', async ({
+  page,
+  context,
+  person,
+}) => {
+  const archive = Buffer.from(zipOf({ [`Page ${exportId(1)}.md`]: '# Page\n\nspoiled' }, 0));
+  archive.fill('?', archive.indexOf('spoiled'), archive.indexOf('spoiled') + 7);
+  const statusAddress = '**/v1/import/status/*';
+  await page.route(statusAddress, (route) => route.abort());
+  await page.getByRole('link', { name: 'Imports' }).click();
+  await page.getByRole('button', { name: 'Start Import' }).click();
+  const file = { name: 'Export.zip', mimeType: 'application/zip', buffer: archive };
+  await page.getByRole('dialog', { name: 'Import Content' }).locator('input[type=file]').setInputFiles(file);
+  const notice = page.locator('.import-status-notification');
+  await expect(notice).toContainText('Could not retrieve import status.');
+
+  const statuses = async () => {
+    const { imports } = await person.api<{ imports: { status: string }[] }>('/v1/import/history');
+    return imports.map(({ status }) => status);
+  };
+  await expect.poll(statuses).toEqual(['failed']);
+
+  await context.setOffline(true);
+  await page.unroute(statusAddress);
+  await context.setOffline(false);
+  await expect(notice).toContainText('Import failed.');
+  await expect(notice).toContainText('none of its pages could be read');
 });
