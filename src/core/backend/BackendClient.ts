@@ -12,7 +12,7 @@ import {
 } from '../auth/sessionLayer';
 import { asBackendError } from '../auth/sessions';
 import { config } from '../config';
-import { joinOnConnection, keepJoining, reconnectDelayMs } from './liveChannels';
+import { joinOnConnection, keepJoining, reconnectDelayMs, replaceDeadConnections } from './liveChannels';
 import { resolveFunctionInvocation, schemaName, tableName } from './names';
 import { sendRead } from './sendRead';
 import type { Backend, TableQuery } from './types';
@@ -53,6 +53,7 @@ hostedAuth.onAuthStateChange((event) => {
 });
 
 joinOnConnection(data.realtime);
+if (typeof window !== 'undefined') replaceDeadConnections(data.realtime);
 
 /** The caller names the row's type, because the compiler cannot check column lists given as strings. */
 const table = <Row>(schema: string, name: string) =>

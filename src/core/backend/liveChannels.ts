@@ -28,3 +28,50 @@ export function joinOnConnection(realtime: RealtimeClient): void {
     }
   });
 }
+
+const TURN_MS = 1000;
+/** A device that sleeps stops its timers. */
+const SLEEP_MS = 10_000;
+/** How long an answer may take. Every third attempt to connect waits longer, for slow networks. */
+const PATIENCE_MS = 4000;
+const LONG_PATIENCE_MS = 15_000;
+
+/**
+ * Replaces connections that died without a word, as they do while a device sleeps or its network is away. The library
+ * needs up to a minute to notice, and waits for the answer to an attempt to connect for as long as the browser does.
+ */
+export function replaceDeadConnections(realtime: RealtimeClient): void {
+  let lastTurn = Date.now();
+  let attempt = { conn: realtime.conn, since: 0, count: 0 };
+
+  const test = async () => {
+    const { conn } = realtime;
+    if (!conn || !realtime.isConnected()) return;
+    if (realtime.pendingHeartbeatRef === null) await realtime.sendHeartbeat();
+    const asked = realtime.pendingHeartbeatRef;
+    setTimeout(() => {
+      if (asked !== null && realtime.pendingHeartbeatRef === asked && realtime.conn === conn) conn.close();
+    }, PATIENCE_MS);
+  };
+
+  const giveUpLongAttempt = () => {
+    const { conn } = realtime;
+    if (conn?.readyState !== WebSocket.CONNECTING) {
+      if (realtime.isConnected()) attempt.count = 0;
+      return;
+    }
+    if (attempt.conn !== conn) attempt = { conn, since: Date.now(), count: attempt.count + 1 };
+    const patience = attempt.count % 3 === 0 ? LONG_PATIENCE_MS : PATIENCE_MS;
+    if (Date.now() - attempt.since > patience) conn.close();
+  };
+
+  setInterval(() => {
+    const pause = Date.now() - lastTurn;
+    lastTurn = Date.now();
+    if (document.hidden) return;
+    giveUpLongAttempt();
+    if (pause > SLEEP_MS) realtime.conn?.close();
+  }, TURN_MS);
+  window.addEventListener('online', test);
+  document.addEventListener('visibilitychange', () => document.hidden || test());
+}

@@ -1,5 +1,6 @@
 import { registerAccountCache } from '../../core/accountCaches';
 import { apiRequest } from '../../core/backend/apiRequest';
+import { onMissedChanges } from '../../core/backend/missedChanges';
 import { createSharedRequest, WHILE_IN_FLIGHT } from '../../core/sharedRequest';
 import type { FilterRule, FilterTree, GroupEntry, SortEntry, ViewFormat, ViewType } from '../../shared/databaseTypes';
 import { errorText } from '../../shared/errorText';
@@ -74,6 +75,8 @@ const viewReads = createSharedRequest({
 });
 // Changes of views in other windows are announced this way too.
 onDatabaseSchemaChanged(viewReads.forget);
+// A request that waits for a dead connection is never answered.
+onMissedChanges(viewReads.clear);
 
 const viewPath = (viewId: string) => `/view/${encodeURIComponent(viewId)}`;
 

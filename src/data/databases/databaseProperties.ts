@@ -1,5 +1,6 @@
 import { apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { onMissedChanges } from '../../core/backend/missedChanges';
 import { createSharedRequest, WHILE_IN_FLIGHT } from '../../core/sharedRequest';
 import { freeName } from '../../database/engine/layouts/visibility';
 import { buildMissingSystemProperties, withSystemProperties } from '../../database/engine/rows/rows';
@@ -205,5 +206,6 @@ async function readProperties(databaseId: string, userId: string | null): Promis
 /** A page can show one database several times. Whoever asks after a change gets a read of their own. */
 const propertyReads = createSharedRequest({ lifetime: WHILE_IN_FLIGHT, load: readProperties, keyOf: (id) => id });
 onDatabaseSchemaChanged((databaseId) => propertyReads.forget(databaseId, null));
+onMissedChanges(propertyReads.clear);
 
 export const loadProperties = propertyReads.get;

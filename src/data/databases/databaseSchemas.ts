@@ -1,5 +1,6 @@
 import { apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { onMissedChanges } from '../../core/backend/missedChanges';
 import { createSharedRequest } from '../../core/sharedRequest';
 import { normalizeSchemaProperties, normalizeSchemaProperty } from '../../database/engine/values/schema';
 import { randomSuffix } from '../../shared/ids';
@@ -104,6 +105,7 @@ async function loadSchema(databaseId: string): Promise<{ schema: SchemaProperty[
 }
 
 const schemas = createSharedRequest({ lifetime: Number.POSITIVE_INFINITY, load: loadSchema });
+onMissedChanges(schemas.clear);
 
 /** A database's properties in their order. */
 export async function getDatabaseSchema(databaseId: string | null | undefined): Promise<SchemaProperty[]> {

@@ -134,7 +134,9 @@ export function createSession(
         resetPageOnQueryChange(views),
         keepRowsCurrent({
           intervalMs: () => refreshMs * Math.max(1, Math.ceil(rows.getState().order.length / ROWS_PER_PAUSE)),
-          refreshRows: async () => {
+          refreshRows: async (reason) => {
+            // Of other changes to the views, the live feed tells.
+            if (reason !== 'periodic') void viewList.refresh();
             await Promise.all([
               queries.refreshLoadedRows(),
               loader.reloadProperties(),

@@ -1,5 +1,6 @@
 import { registerAccountCache } from '../../core/accountCaches';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { reportMissedChanges } from '../../core/backend/missedChanges';
 import { resolveApiBaseUrl } from '../../core/config';
 import { invalidateSchemaCaches } from '../../data/databases/databaseSchemas';
 import { dispatchRowInserted, dispatchRowPropertiesUpdated, dispatchRowSyncEvent } from '../../data/live/rowSyncEvents';
@@ -228,6 +229,7 @@ export function startWorkspaceSync(userId: string): () => void {
   const own = account;
   const firstLoad = refreshWorkspace();
   const onJoin = async (wasLost: boolean) => {
+    if (wasLost) reportMissedChanges();
     await firstLoad;
     // The first list was often read a moment before the channel began to tell of changes. The next one is a minute away.
     const mustReload = wasLost || (await isOutdated().catch(() => true));

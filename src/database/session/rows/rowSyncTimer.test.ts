@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from 'vitest';
+import { reportMissedChanges } from '../../../core/backend/missedChanges';
 import { logger } from '../../../shared/logger';
 import { keepRowsCurrent } from './rowSyncTimer';
 
@@ -27,4 +28,21 @@ it('refreshes one at a time, goes on after a failure, and rests while the page i
   stop();
   await vi.advanceTimersByTimeAsync(5000);
   expect(reasons).toEqual(['window-focus', 'periodic', 'visibility-visible']);
+});
+
+it('does not wait for a refresh that began before changes were missed', () => {
+  const reasons: string[] = [];
+  const stop = keepRowsCurrent({
+    intervalMs: () => 1000,
+    refreshRows(reason) {
+      reasons.push(reason);
+      // The connection that it waits for is dead.
+      return new Promise(() => {});
+    },
+  });
+  window.dispatchEvent(new Event('focus'));
+  reportMissedChanges();
+  stop();
+  reportMissedChanges();
+  expect(reasons).toEqual(['window-focus', 'missed-changes']);
 });

@@ -1,10 +1,11 @@
+import { onMissedChanges } from '../../../core/backend/missedChanges';
 import { logger } from '../../../shared/logger';
 
-type RefreshReason = 'online' | 'window-focus' | 'visibility-visible' | 'periodic';
+type RefreshReason = 'missed-changes' | 'online' | 'window-focus' | 'visibility-visible' | 'periodic';
 
 /**
- * Refreshes the rows of an open database now and then, and at once when someone comes back to the window or the
- * network to it: one refresh at a time, none while the page is hidden. Gives the function that ends it.
+ * Refreshes the rows of an open database now and then, and at once when changes may have been missed or someone comes
+ * back to the window: one refresh at a time, none while the page is hidden. Gives the function that ends it.
  */
 export function keepRowsCurrent({
   refreshRows,
@@ -19,7 +20,8 @@ export function keepRowsCurrent({
   let isStopped = false;
 
   function refresh(reason: RefreshReason): void {
-    if (running || isStopped) return;
+    // A refresh that began before may have read too early, or may wait for a dead connection.
+    if ((running && reason !== 'missed-changes') || isStopped) return;
     const own = (async () => refreshRows(reason))()
       .catch((error: unknown) => logger.error('[NotionDatabase] Desktop row sync fallback failed:', error))
       .finally(() => {
@@ -41,12 +43,14 @@ export function keepRowsCurrent({
   };
 
   wait();
+  const stopListening = onMissedChanges(() => refresh('missed-changes'));
   const onOnline = () => refresh('online');
   window.addEventListener('online', onOnline);
   window.addEventListener('focus', onFocus);
   document.addEventListener('visibilitychange', onVisibility);
   return () => {
     isStopped = true;
+    stopListening();
     clearTimeout(timer);
     window.removeEventListener('online', onOnline);
     window.removeEventListener('focus', onFocus);
