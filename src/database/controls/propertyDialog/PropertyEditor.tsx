@@ -51,7 +51,12 @@ async function updateProperty(databaseId: string, id: string, draft: EditedDraft
   }
   const becomesDate = stored !== undefined && saved.type === 'date' && stored.property_type !== 'date';
   if (becomesDate) {
-    const values = await readColumn(DatabaseService.queryRows, databaseId, stored);
+    const asText = {
+      ...stored,
+      property_type: 'text',
+      property_config: { ...stored.property_config, had_other_type: true },
+    };
+    const values = await readColumn(DatabaseService.queryRows, databaseId, asText);
     const texts = [...values.values()].map(extractTextFromRichText);
     const order = readDayOrder({ ...stored, property_config: saved.config }, texts);
     if (order === 'day first') saved.config = { ...saved.config, is_day_first: true };
