@@ -15,8 +15,8 @@ afterEach(() => {
 it.each([
   { name: 'a proxy loses many requests', failures: 9, status: 502, outcome: 'loaded', asks: false },
   { name: 'one request was lost', failures: 1, status: 200, outcome: 'loaded', asks: false },
-  { name: 'the browser remembers the failure', failures: ALWAYS, status: 200, outcome: 'waiting', asks: true },
-  { name: 'the file is gone', failures: ALWAYS, status: 404, outcome: 'waiting', asks: true },
+  { name: 'the browser remembers the failure', failures: ALWAYS, status: 200, outcome: 'failed', asks: true },
+  { name: 'the file is gone', failures: ALWAYS, status: 404, outcome: 'failed', asks: true },
   { name: 'a reload has not helped', failures: ALWAYS, status: 404, mayReload: false, outcome: 'failed', asks: true },
   { name: 'the script throws', failures: 1, status: 200, message: 'x is undefined', outcome: 'failed', asks: false },
 ])('$name: $outcome', async ({ failures, status, message = LOST, mayReload = true, outcome, asks }) => {

@@ -1,5 +1,6 @@
 import { type ComponentType, lazy } from 'react';
 import { areFilesReachable, DOWNLOAD_FAILURE, fetchRequestedFiles, waitForRetry } from './appFiles';
+import { ReloadOffer } from './ReloadOffer';
 
 /** An import that fails this often although its files are there is one whose failure the browser remembers. */
 const MOST_FAILURES_WITHIN_REACH = 3;
@@ -8,6 +9,9 @@ const SILENT_ATTEMPTS = 2;
 
 /** Reports a failure to the window; tells whether its guard against stale files answers it with a reload. */
 const askForReload = (message: string) => !window.dispatchEvent(new ErrorEvent('error', { message, cancelable: true }));
+
+/** The reload waits until nobody types, so the part must not be waited for much longer. */
+const RELOAD_MS = 5000;
 
 /** Loads a part of the application. While its files are out of reach it waits instead of failing. */
 export async function loadWhenOnline<Part>(load: () => Promise<Part>, onDelay = () => {}): Promise<Part> {
@@ -21,7 +25,10 @@ export async function loadWhenOnline<Part>(load: () => Promise<Part>, onDelay = 
       const files = await fetchRequestedFiles(failure);
       failuresWithinReach = files === 'there' && (await areFilesReachable()) ? failuresWithinReach + 1 : 0;
       const needsReload = files === 'gone' || failuresWithinReach >= MOST_FAILURES_WITHIN_REACH;
-      if (needsReload && !askForReload(failure)) throw error;
+      if (needsReload) {
+        if (askForReload(failure)) await new Promise((resolve) => setTimeout(resolve, RELOAD_MS));
+        throw error;
+      }
       if (attempt === SILENT_ATTEMPTS) onDelay();
       await waitForRetry(attempt);
     }
@@ -36,10 +43,26 @@ export function onLoadDelayed(listener: () => void): () => void {
   return () => delayListeners.delete(listener);
 }
 
+/** Loads a component. In place of one that only a reload can bring, it offers that: an error would replace the window. */
+export async function loadComponent<Props>(
+  load: () => Promise<ComponentType<Props>>,
+  onDelay?: () => void,
+): Promise<ComponentType<Props>> {
+  try {
+    return await loadWhenOnline(load, onDelay);
+  } catch (error) {
+    if (!DOWNLOAD_FAILURE.test(String(error))) throw error;
+    return ReloadOffer;
+  }
+}
+
 /** Like React's `lazy`, which would take the whole window down when it is first used without a connection. */
 export const lazyComponent = <Props>(load: () => Promise<{ default: ComponentType<Props> }>) =>
-  lazy(() =>
-    loadWhenOnline(load, () => {
-      for (const listener of delayListeners) listener();
-    }),
-  );
+  lazy(async () => ({
+    default: await loadComponent(
+      async () => (await load()).default,
+      () => {
+        for (const listener of delayListeners) listener();
+      },
+    ),
+  }));

@@ -44,9 +44,18 @@ function claimReload(): boolean {
 /** Whoever holds something unsaved objects to leaving. */
 const hasUnsavedWork = (page: Window) => !page.dispatchEvent(new Event('beforeunload', { cancelable: true }));
 
-/** Waits until all is saved, and until the server is back: a reload would otherwise end on an error page. */
+const TEXT_FIELDS =
+  'textarea, [contenteditable]:not([contenteditable="false"]), input:not([type="checkbox"], [type="radio"])';
+
+/** Who stands in a text, or has a dialog open, may go on at any moment. Some of what is typed is nowhere else yet. */
+const isWriting = ({ document }: Window) =>
+  !document.hidden &&
+  Boolean(document.activeElement?.matches(TEXT_FIELDS) || document.querySelector('[role="dialog"]'));
+
+/** Waits until all is saved, nobody writes, and the server is back: a reload would otherwise end on an error page. */
 async function reloadWhenSafe(page: Window): Promise<void> {
-  for (let attempt = 0; !(await areFilesReachable()) || hasUnsavedWork(page); attempt += 1) await waitForRetry(attempt);
+  for (let attempt = 0; !(await areFilesReachable()) || isWriting(page) || hasUnsavedWork(page); attempt += 1)
+    await waitForRetry(attempt);
   tabStore.setText(RELOADED_AT_KEY, String(Date.now()));
   page.location.reload();
 }

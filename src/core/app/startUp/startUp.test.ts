@@ -140,7 +140,7 @@ describe('files that are gone after a deployment', () => {
     expect(reload).toHaveBeenCalledTimes(reloads);
   });
 
-  it('wait with the reload until the server is back and everything is saved', async () => {
+  it('wait with the reload until the server is back, everything is saved and nobody writes', async () => {
     vi.useFakeTimers();
     let status = 502;
     vi.stubGlobal('fetch', async () => ({ status }));
@@ -153,7 +153,11 @@ describe('files that are gone after a deployment', () => {
     window.addEventListener('beforeunload', objectToLeaving);
     status = 200;
     expect(await reloadsAfterAWhile()).toBe(0);
+    const field = document.body.appendChild(document.createElement('textarea'));
+    field.focus();
     window.removeEventListener('beforeunload', objectToLeaving);
+    expect(await reloadsAfterAWhile()).toBe(0);
+    field.remove();
     expect(await reloadsAfterAWhile()).toBe(1);
   });
 });
