@@ -1,5 +1,5 @@
-import { createHmac, subtle, timingSafeEqual } from 'node:crypto';
-import { decodeJwt, errors, type JWTPayload, jwtVerify, SignJWT } from 'jose';
+import { createHmac, timingSafeEqual } from 'node:crypto';
+import { decodeJwt, errors, type JWTPayload, SignJWT } from 'jose';
 
 export type Claims = JWTPayload & { exp: number };
 
@@ -7,56 +7,41 @@ export interface Tokens {
   /** A signed token with these claims that expires after `seconds`. */
   sign(claims: Record<string, unknown>, seconds: number): Promise<string>;
   /** The claims of an unexpired token of this server; null for anything else. */
-  verify(token: string): Promise<Claims | null>;
+  verify(token: string): Claims | null;
   /** Whom a token of this server was made for, even if it has expired; null for anything else. */
   ownerOf(token: string): string | null;
   /** A keyed hash for purposes other than tokens. */
   fingerprint(purpose: string, text: string): string;
 }
 
-/** How long a checked signature is remembered: each check is a round trip to another thread. */
-const VERIFIED_MS = 1000;
-
 export function createTokens(secret: string, now: () => Date): Tokens {
-  // Imported once: given bytes, the library would import them again for every request.
-  const key = subtle.importKey('raw', Buffer.from(secret), { name: 'HMAC', hash: 'SHA-256' }, false, [
-    'sign',
-    'verify',
-  ]);
-  const verified = new Map<string, Claims>();
-  const isGenuine = (token: string) => {
-    const end = token.lastIndexOf('.');
-    const signature = createHmac('sha256', secret)
-      .update(token.slice(0, Math.max(end, 0)))
-      .digest();
+  const key = Buffer.from(secret);
+  /** What a token of this server says, even if it has expired; null for anything else. */
+  const read = (token: string): JWTPayload | null => {
+    const end = Math.max(0, token.lastIndexOf('.'));
+    // The library does this in another thread, which hashes passwords and writes files too: everybody would wait for them.
+    const signature = createHmac('sha256', key).update(token.slice(0, end)).digest();
     const given = Buffer.from(token.slice(end + 1), 'base64url');
-    return given.length === signature.length && timingSafeEqual(given, signature);
+    if (given.length !== signature.length || !timingSafeEqual(given, signature)) return null;
+    try {
+      return decodeJwt(token);
+    } catch (error) {
+      if (error instanceof errors.JOSEError) return null;
+      throw error;
+    }
   };
   return {
     async sign(claims, seconds) {
       const issuedAt = Math.floor(now().getTime() / 1000);
       return new SignJWT({ ...claims, iat: issuedAt, exp: issuedAt + seconds })
         .setProtectedHeader({ alg: 'HS256', typ: 'JWT' })
-        .sign(await key);
+        .sign(key);
     },
-    async verify(token) {
-      const known = verified.get(token);
-      if (known && now().getTime() < known.exp * 1000) return known;
-      // The library does this in another thread, where thousands of forged ones would keep everybody's waiting.
-      if (!isGenuine(token)) return null;
-      try {
-        const { payload } = await jwtVerify(token, await key, { algorithms: ['HS256'], currentDate: now() });
-        if (payload.exp === undefined) return null;
-        const claims = { ...payload, exp: payload.exp };
-        verified.set(token, claims);
-        setTimeout(() => verified.delete(token), VERIFIED_MS).unref();
-        return claims;
-      } catch (error) {
-        if (error instanceof errors.JOSEError) return null;
-        throw error;
-      }
+    verify(token) {
+      const claims = read(token);
+      return claims?.exp !== undefined && now().getTime() < claims.exp * 1000 ? { ...claims, exp: claims.exp } : null;
     },
-    ownerOf: (token) => (isGenuine(token) ? (decodeJwt(token).sub ?? null) : null),
+    ownerOf: (token) => read(token)?.sub ?? null,
     fingerprint: (purpose, text) => createHmac('sha256', secret).update(`${purpose}\n${text}`).digest('base64url'),
   };
 }

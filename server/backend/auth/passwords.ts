@@ -12,7 +12,7 @@ export function passwordProblem(password: string): string | null {
     : null;
 }
 
-/** Hashing shares Node's four threads with the check of every request's token, and must leave some of them free. */
+/** Hashing shares Node's four threads with all reading and writing of files, and must leave some of them free. */
 const hashing = new ConcurrencyLimit(2);
 
 const derive = (password: string, salt: Buffer) =>
