@@ -117,7 +117,7 @@ export async function readJson(c: Context): Promise<unknown> {
   }
   if (refusal) throw refusal;
   const sender = bearerToken(c) ?? '';
-  if (received.size <= QUICK.bytes && shape.values <= QUICK.values) {
+  if (!received.isOnDisk && received.size <= QUICK.bytes && shape.values <= QUICK.values) {
     const parse = () => parseJson(received.text());
     return received.size > LARGE_BODY ? takeTurn(sender, parse) : parse();
   }

@@ -11,6 +11,9 @@ import { Refusal } from './refusal';
 
 /** What a body may keep in memory while it arrives. The rest goes to the disk, as a sender can take forever. */
 const MAX_HELD_BYTES = 2 ** 20;
+/** What all bodies may keep there together: anybody can begin thousands and never end them. */
+const MAX_HELD_IN_ALL = 2 ** 27;
+let heldInAll = 0;
 /** Parsing this much takes a few milliseconds at most. */
 const PIECE_BYTES = 2 ** 15;
 const READ_BYTES = 2 ** 18;
@@ -37,12 +40,22 @@ export class ReceivedBody {
     this.size += chunk.length;
     this.#held.push(chunk);
     this.#heldBytes += chunk.length;
-    if (this.#heldBytes <= MAX_HELD_BYTES) return;
+    heldInAll += chunk.length;
+    if (this.#heldBytes <= MAX_HELD_BYTES && heldInAll <= MAX_HELD_IN_ALL) return;
     if (!this.context.disk.hasRoom('user', this.#heldBytes)) throw new DiskFullError();
     this.#file ??= await openTemporaryFile(this.context);
     await this.#file.writev(this.#held);
+    this.#letGo();
+  }
+
+  #letGo(): void {
+    heldInAll -= this.#heldBytes;
     this.#held = [];
     this.#heldBytes = 0;
+  }
+
+  get isOnDisk(): boolean {
+    return this.#file !== undefined;
   }
 
   /** Waits until this body fits into memory beside the others that are large. Its place is free when it is closed. */
@@ -78,7 +91,7 @@ export class ReceivedBody {
   }
 
   async close(): Promise<void> {
-    this.#held = [];
+    this.#letGo();
     this.#markClosed();
     await this.#file?.close();
   }

@@ -177,8 +177,8 @@ test('who never reads the replies is cut off before they fill the memory', async
   const visitor = new WebSocket(`${server.address.replace('http', 'ws')}/realtime/v1/websocket`);
   await once(visitor, 'open');
   visitor.on('error', () => {}).pause();
-  const heartbeat = JSON.stringify([null, '1', 'x'.repeat(1_000_000), 'heartbeat', {}]);
-  for (let sent = 0; sent < 60 && visitor.readyState === WebSocket.OPEN; sent++) {
+  const heartbeat = JSON.stringify([null, '1', 'x'.repeat(100_000), 'heartbeat', {}]);
+  for (let sent = 0; sent < 600 && visitor.readyState === WebSocket.OPEN; sent++) {
     await new Promise((resolve) => visitor.send(heartbeat, resolve));
   }
   expect(visitor.readyState).not.toBe(WebSocket.OPEN);

@@ -1,5 +1,7 @@
 import type { Server } from 'node:http';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
+import { ConcurrencyLimit } from '../../concurrencyLimit';
 import type { ServerContext } from '../../context';
 import { type Connection, MAX_UNREAD_BYTES } from '../../database/changeFeed';
 import type { RowChange } from '../../database/database';
@@ -48,9 +50,14 @@ interface Channel {
   stop(): void;
 }
 
-const MAX_MESSAGE_BYTES = 2 ** 20;
+/** A message holds an access token and a few subscriptions. Anybody can open thousands of sockets, and begin one in each. */
+const MAX_MESSAGE_BYTES = 2 ** 17;
 /** What a client may send ahead while the database is busy: thousands of joins, after a lost connection. */
-const MAX_WAITING_BYTES = 16 * MAX_MESSAGE_BYTES;
+const MAX_WAITING_BYTES = 2 ** 24;
+/** Beyond this much from all clients together, who sends more is not read until it is done. */
+const MAX_WAITING_IN_ALL = 2 ** 26;
+/** What a client that follows nothing may leave unread. Replies are short. */
+const MAX_UNREAD_REPLIES = 2 ** 20;
 const MAX_CHANNELS = 2000;
 const MAX_SUBSCRIPTIONS = 50;
 
@@ -107,6 +114,10 @@ export function serveRealtime(server: Server, context: ServerContext): () => voi
     sockets.close();
   };
 }
+
+/** Of one account's messages, one is handled in each turn of the event loop, however many sockets it has; so are visitors'. */
+const turns = new ConcurrencyLimit(1);
+let waitingInAll = 0;
 
 function serveClient(client: WebSocket, context: ServerContext): void {
   const channels = new Map<string, Channel>();
@@ -185,7 +196,11 @@ function serveClient(client: WebSocket, context: ServerContext): void {
     if (channel && accessToken) channel.accessToken = accessToken;
   }
 
+  let owner = '';
+
   async function handle(message: Message): Promise<void> {
+    owner = context.tokens.ownerOf(textOf(message.payload.access_token) ?? '') ?? owner;
+    await turns.run(() => nextTurn(), owner);
     if (message.event === 'phx_join') {
       const refusal = await join(message).catch((error) => {
         context.log.error('A live channel could not be joined', error);
@@ -204,17 +219,20 @@ function serveClient(client: WebSocket, context: ServerContext): void {
   let waitingBytes = 0;
   client.on('message', (data, isBinary) => {
     const text = isBinary ? '' : data.toString();
-    // Replies are short, so who follows nothing has no reason to leave much unread.
-    const isUnread = client.bufferedAmount > (channels.size > 0 ? MAX_UNREAD_BYTES : MAX_MESSAGE_BYTES);
+    const isUnread = client.bufferedAmount > (channels.size > 0 ? MAX_UNREAD_BYTES : MAX_UNREAD_REPLIES);
     if (isUnread || waitingBytes > MAX_WAITING_BYTES) return client.terminate();
     const message = readMessage(text);
     if (message?.event === 'heartbeat') return reply(message, 'ok');
     if (!message) return;
     waitingBytes += text.length;
+    waitingInAll += text.length;
+    if (waitingInAll > MAX_WAITING_IN_ALL) client.pause();
     queue = queue
       .then(() => handle(message))
       .finally(() => {
         waitingBytes -= text.length;
+        waitingInAll -= text.length;
+        if (waitingBytes === 0) client.resume();
       });
   });
   client.on('error', (error) => context.log.warn('A live connection broke', { reason: error.message }));
