@@ -263,6 +263,17 @@ test.each<Refusal>([
     'too_many_rows',
   ],
   [
+    'a value of megabytes for hundreds of rows',
+    () =>
+      rowsOf(
+        ada.client
+          .from('blocks')
+          .update({ content: 'x'.repeat(2_000_000) })
+          .like('id', 'note 1%'),
+      ),
+    'too_many_rows',
+  ],
+  [
     'a deletion that should send hundreds of rows back',
     () => rowsOf(ada.client.from('blocks').delete().like('id', 'note%').select()),
     'too_many_rows',

@@ -141,7 +141,7 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     const name = c.req.param('name');
     const procedure = findProcedure(catalog.procedures(c.get('schema'), name), name, Object.keys(values));
     const { text, params } = callStatement(procedure, values);
-    const check: Check = (sql) => checkCall(sql, name, values);
+    const check: Check = (sql) => checkCall(sql, name, values, params);
     const [row] = await run(c, check, (sql) => sql.query<{ body: string | null }>(text, params));
     if (procedure.returnsNothing) return c.body(null, 204);
     return c.body(row?.body ?? 'null', 200, { 'Content-Type': 'application/json; charset=utf-8' });
@@ -182,7 +182,9 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     if (Object.keys(values).length === 0) return returned ? c.json([]) : c.body(null, 204);
     const table = tableOf(c);
     const statement = updateStatement(catalog, table, request, values, returned);
-    const check = await checkAhead(c, table, request, (sql) => checkFilter(sql, catalog, table, request));
+    const check = await checkAhead(c, table, request, (sql) =>
+      checkFilter(sql, catalog, table, request, { written: statement.params }),
+    );
     return write(c, statement, returned, 200, check);
   });
 

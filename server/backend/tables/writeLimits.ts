@@ -1,4 +1,5 @@
 import type { Sql } from '../../database/database';
+import { MEGABYTE } from '../../http/body';
 import { type Catalog, nameOf, quote, type Table } from './catalog';
 import { TableFailure } from './failure';
 import { isLong, StatementWriter } from './statements';
@@ -10,6 +11,15 @@ import { allTests, type Request } from './syntax';
  */
 const MAX_WRITTEN_ROWS = 500;
 
+/** What all rows together may get. Each is written with the whole of a long value. */
+const MAX_WRITTEN_SIZE = 48 * MEGABYTE;
+
+/** How many rows one statement may change when each gets what is in its parameters. */
+function maxRowsWith(params: unknown[]): number {
+  const size = params.reduce<number>((sum, value) => sum + (typeof value === 'string' ? value.length : 0), 1);
+  return Math.min(MAX_WRITTEN_ROWS, Math.max(1, Math.floor(MAX_WRITTEN_SIZE / size)));
+}
+
 export const tooManyRows = (limit: number) =>
   new TableFailure(413, 'too_many_rows', `One request can change at most ${limit} rows.`);
 
@@ -17,12 +27,12 @@ export function checkRowCount(count: number): void {
   if (count > MAX_WRITTEN_ROWS) throw tooManyRows(MAX_WRITTEN_ROWS);
 }
 
-async function checkSelection(sql: Sql, selection: string, params: unknown[]): Promise<void> {
+async function checkSelection(sql: Sql, selection: string, params: unknown[], maxRows: number): Promise<void> {
   const [found] = await sql.query<{ count: number }>(
-    `select count(*) from (${selection} limit ${MAX_WRITTEN_ROWS + 1}) written`,
+    `select count(*) from (${selection} limit ${maxRows + 1}) written`,
     params,
   );
-  checkRowCount(found?.count ?? 0);
+  if (found && found.count > maxRows) throw tooManyRows(maxRows);
 }
 
 const namesFewKeys = ({ primaryKey }: Table, { conditions }: Request) =>
@@ -48,12 +58,14 @@ export async function checkFilter(
   catalog: Catalog,
   table: Table,
   request: Request,
-  { withDependents = false } = {},
+  { withDependents = false, written = [] as unknown[] } = {},
 ): Promise<void> {
+  const maxRows = maxRowsWith(written);
   const dependents = [...catalog.tables()]
     .filter((other) => withDependents && other !== table)
     .flatMap((other) => other.links.filter((link) => link.table === table).map((link) => ({ other, link })));
-  if (dependents.length === 0 && namesFewKeys(table, request) && !readsLongValues(table, request)) return;
+  const isSmall = namesFewKeys(table, request) && maxRows === MAX_WRITTEN_ROWS;
+  if (dependents.length === 0 && isSmall && !readsLongValues(table, request)) return;
   const writer = new StatementWriter(catalog);
   const source = { table, alias: writer.alias() };
   const found = `from ${nameOf(table)} ${source.alias} where ${writer.where(source, request)}`;
@@ -61,11 +73,17 @@ export async function checkFilter(
     ({ other, link }) =>
       `select from ${nameOf(other)} where ${quote(link.column)} in (select ${quote(link.target)} ${found})`,
   );
-  await checkSelection(sql, [`select ${found}`, ...referring].join(' union all '), writer.params);
+  await checkSelection(sql, [`select ${found}`, ...referring].join(' union all '), writer.params, maxRows);
 }
 
 /** Refuses a call that would write too many rows. Only one procedure writes. */
-export async function checkCall(sql: Sql, name: string, values: Record<string, unknown>): Promise<void> {
+export async function checkCall(
+  sql: Sql,
+  name: string,
+  values: Record<string, unknown>,
+  params: unknown[],
+): Promise<void> {
   if (name !== 'sync_block_content') return;
-  await checkSelection(sql, 'select from talvo_mindra.get_synced_instances($1)', [values.p_source_block_id]);
+  const copies = 'select from talvo_mindra.get_synced_instances($1)';
+  await checkSelection(sql, copies, [values.p_source_block_id], maxRowsWith(params));
 }
