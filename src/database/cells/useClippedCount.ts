@@ -9,16 +9,18 @@ export function useClippedCount(box: RefObject<HTMLElement | null>, contents: st
   // biome-ignore lint/correctness/useExhaustiveDependencies: other children need another observer
   useEffect(() => {
     const root = box.current;
-    if (!root || root.children.length < 2) return;
+    // Quiet children only show under the pointer.
+    const children = [...(root?.querySelectorAll(':scope > :not([data-quiet])') ?? [])];
+    if (children.length < 2) return;
     const observer = new IntersectionObserver(
       (entries) => {
         for (const { target, intersectionRatio } of entries)
           target.toggleAttribute('data-clipped', intersectionRatio < WHOLE);
-        setCount(root.querySelectorAll('[data-clipped]').length);
+        setCount(children.filter((child) => child.hasAttribute('data-clipped')).length);
       },
       { root, threshold: WHOLE },
     );
-    for (const child of root.children) observer.observe(child);
+    for (const child of children) observer.observe(child);
     return () => {
       observer.disconnect();
       setCount(0);

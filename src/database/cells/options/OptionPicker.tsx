@@ -1,6 +1,7 @@
 import { ChevronDown, Plus, X } from 'lucide-react';
 import { cx } from '../../../kit';
 import { isRecord } from '../../../shared/objects';
+import { ChosenValues } from './ChosenValues';
 import { OptionDropdown } from './OptionDropdown';
 import { OptionPill } from './OptionPill';
 import styles from './options.module.css';
@@ -19,12 +20,13 @@ export function OptionPicker(host: OptionHost) {
   const entries = Array.isArray(value) ? value : [];
   const chosen = list.isMultiple ? null : resolveSelectOption(value, list.options);
   const label = `${property.property_name || property.name || 'Property'} property`;
-  const names = list.isMultiple ? entries.map(nameOf).join(', ') || 'Empty' : nameOf(chosen);
+  const entryNames = entries.map(nameOf);
+  const names = list.isMultiple ? entryNames.join(', ') || 'Empty' : nameOf(chosen);
 
   return (
     <div ref={anchor} className={cx(styles.picker, list.isMultiple && styles.multiple)}>
       <button {...trigger} type="button" aria-label={names ? `${label}: ${names}` : label} />
-      <div className={styles.chosen}>
+      <ChosenValues names={entryNames}>
         {list.isMultiple ? (
           <>
             {entries.map((entry, index) => (
@@ -54,7 +56,7 @@ export function OptionPicker(host: OptionHost) {
             <ChevronDown aria-hidden />
           </span>
         )}
-      </div>
+      </ChosenValues>
       {dropdown && <OptionDropdown {...dropdown} list={list} host={host} />}
     </div>
   );

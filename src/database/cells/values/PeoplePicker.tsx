@@ -6,6 +6,7 @@ import popup from '../../../kit/popup.module.css';
 import type { PropertyValue } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { ChoiceDropdown, ClearChoice } from '../options/ChoiceDropdown';
+import { ChosenValues } from '../options/ChosenValues';
 import optionStyles from '../options/options.module.css';
 import { useChoiceTrigger } from '../options/useChoiceTrigger';
 import { useUserNames } from './UserDisplay';
@@ -57,16 +58,13 @@ export function PersonTags({ people }: { people: readonly unknown[] }) {
 /** The people of a row, and the list of everybody to choose them from. */
 export function PeoplePicker({ label, value, onUpdate }: PeoplePickerProps) {
   const people = Array.isArray(value) ? value : [];
+  const names = people.map(personNameOf);
   const { anchor, trigger, dropdown } = useChoiceTrigger();
 
   return (
-    <div ref={anchor} className={optionStyles.picker}>
-      <button
-        {...trigger}
-        type="button"
-        aria-label={`Edit ${label}: ${people.map(personNameOf).join(', ') || EMPTY}`}
-      />
-      <div className={cx(optionStyles.chosen, styles.people)}>
+    <div ref={anchor} className={cx(optionStyles.picker, optionStyles.multiple)}>
+      <button {...trigger} type="button" aria-label={`Edit ${label}: ${names.join(', ') || EMPTY}`} />
+      <ChosenValues names={names}>
         {people.length > 0 ? (
           <PersonTags people={people} />
         ) : (
@@ -74,7 +72,7 @@ export function PeoplePicker({ label, value, onUpdate }: PeoplePickerProps) {
             {EMPTY}
           </span>
         )}
-      </div>
+      </ChosenValues>
       {dropdown && <PeopleDropdown {...dropdown} label={label} chosen={people} onUpdate={onUpdate} />}
     </div>
   );
