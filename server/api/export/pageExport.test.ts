@@ -220,6 +220,20 @@ it.each([
   expect([pdf.includes('/Subtype /Image'), pdf.includes('/EmbeddedFile')]).toEqual([isDrawn, !isDrawn]);
 });
 
+it('draws a picture that its address holds in a PDF, and never writes out such an address', async () => {
+  const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><rect width="9" height="9"/></svg>';
+  for (const [address, isDrawn] of [
+    [`data:image/svg+xml;utf8,${encodeURIComponent(svg)}`, true],
+    ['data:image/png;base64,bm8gcGljdHVyZQ==', false],
+    ['data:image/png;base64,%', false],
+  ] as const) {
+    const parts = [{ kind: 'image' as const, address, caption: 'A square' }];
+    const pdf = new Uint8Array(await toPdf({ title: 'T' }, parts, new Map()));
+    expect(Buffer.from(pdf).includes('/Subtype /Image')).toBe(isDrawn);
+    expect((await extractText(pdf, { mergePages: true })).text).not.toContain('data:');
+  }
+});
+
 it('puts right-to-left words and their numbers in order, and loses no line of a cell higher than a page', async () => {
   const sentence = 'אב, גד ١٢٣ הו';
   const cell = Array.from({ length: 200 }, (_, line) => `line${line}`).join('\n');

@@ -42,9 +42,24 @@ interface Picture {
   height: number;
 }
 
+/** The pictures that addresses hold themselves, such as "data:image/png;base64,...". */
+async function readDataAddresses(head: PageHead, parts: readonly Part[]): Promise<Pictures> {
+  const pictures = new Map<string, { name: string; content: Uint8Array }>();
+  for (const part of [head.cover, head.icon, ...parts]) {
+    if (part?.kind !== 'image' || !/^data:/i.test(part.address)) continue;
+    const file = await fetch(part.address).then(
+      (reply) => reply.blob(),
+      () => new Blob(),
+    );
+    const ending = /^image\/(\w+)/.exec(file.type)?.[1] ?? 'png';
+    pictures.set(part.address, { name: `picture.${ending}`, content: new Uint8Array(await file.arrayBuffer()) });
+  }
+  return pictures;
+}
+
 export async function toPdf(head: PageHead, parts: Part[], stored: Pictures): Promise<Uint8Array> {
-  const pictures = new Map(stored);
-  for (const [address, { name, content }] of stored) {
+  const pictures = new Map([...stored, ...(await readDataAddresses(head, parts))]);
+  for (const [address, { name, content }] of pictures) {
     const png = await convertToPng(name, Buffer.from(content));
     if (png) pictures.set(address, { name, content: png });
   }
