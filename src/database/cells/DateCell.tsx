@@ -12,7 +12,7 @@ import { dateConfigOf, EMPTY } from './values/valueTexts';
 
 export function DateCell(props: CellProps) {
   const { value, property } = props;
-  const config = dateConfigOf(property);
+  const config = dateConfigOf(property, value);
   const wasPressed = useRef(false);
   if (props.isEditing) return <DateField {...props} wasPressed={wasPressed} />;
   const text = formatDateForConfig(value, config);
@@ -62,6 +62,8 @@ function DateField({
     wasPressed.current = false;
   }, [wasPressed]);
   const [edited, setEdited] = useState<{ date: DateValue | '' } | null>(null);
+  // Choosing midnight must not take the time away while somebody edits it.
+  const [config] = useState(() => dateConfigOf(property, value));
   const rowId = row.id;
   const propertyId = property.property_id;
   const date = edited ? edited.date : (normalizeDateValue(value) ?? value ?? '');
@@ -77,7 +79,7 @@ function DateField({
     >
       <DatabaseDateEditor
         value={date}
-        config={dateConfigOf(property)}
+        config={config}
         anchorRef={box}
         inputRef={editInputRef}
         focusOnMount

@@ -231,9 +231,19 @@ describe('dates', () => {
     expect(save.mock.lastCall).toMatchObject([{ start: '2026-05-03' }]);
   });
 
-  it('gives a due date a time', () => {
-    show('date', '2026-05-01', {}, 'Due ');
-    expect(screen.getByText('May 1, 2026 12:00:00 AM')).toBeTruthy();
+  it.each([
+    ['2026-05-01', 'May 1, 2026'],
+    [new Date(2026, 4, 1, 15).toISOString(), 'May 1, 2026 3:00:00 PM'],
+  ])('shows the time of a due date that has one: %s', (value, text) => {
+    show('date', value, {}, 'Due ');
+    expect(screen.getByText(text)).toBeTruthy();
+  });
+
+  it('stores the day that was picked for a due date', async () => {
+    show('date', undefined, {}, 'Due');
+    await userEvent.tab();
+    await userEvent.keyboard('{Enter}2026-05-03{Enter}');
+    await vi.waitFor(() => expect(save.mock.lastCall).toMatchObject([{ start: '2026-05-03' }]));
   });
 });
 
