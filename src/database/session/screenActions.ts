@@ -19,7 +19,7 @@ export const createScreenActions = ({
   search: (text) => views.setState({ search: text }),
   showPage(pageIndex) {
     edit.setState({ cell: null });
-    views.setState({ pageIndex });
+    views.setState({ pageIndex, addedCount: 0 });
   },
   loadMoreRows: queries.loadMoreRows,
   retryRows: queries.retryRows,

@@ -392,10 +392,11 @@ describe('the rows of a view', () => {
       return [session.display.getState().paging.pageIndex, session.rows.getState().order.indexOf(id)];
     };
     server.rows = [...server.rows.slice(-1), ...server.rows.slice(0, -1)];
-    expect(await placeAfterRefresh()).toEqual([1, 100]);
+    expect(await placeAfterRefresh()).toEqual([0, 100]);
     actions.endEdit(id, 'title');
-    expect(await placeAfterRefresh()).toEqual([1, 100]);
-    actions.showPage(0);
+    expect(await placeAfterRefresh()).toEqual([0, 100]);
+    expect(session.display.getState().entries).toHaveLength(101);
+    actions.showPage(1);
     await vi.waitFor(() => expect(session.rows.getState().order[0]).toBe(id));
     stop();
   });

@@ -49,7 +49,8 @@ export function LoadingRows() {
 
 /** What is loaded and what is shown of a long database; each bar is there only when it is needed. */
 export function PagingBars() {
-  const { display, actions } = useDatabaseSession();
+  const { display, paging, actions } = useDatabaseSession();
+  const storedRows = useStore(paging, ({ hasMore, totalCount }) => (hasMore && totalCount) || 0);
   const { enabled, start, end, totalRows, pageIndex, canPrevious, canNext } = useStore(
     display,
     (state) => state.paging,
@@ -60,7 +61,7 @@ export function PagingBars() {
       {enabled && (
         <nav className={styles.bar} aria-label="Database pages">
           <span>
-            Showing {start + 1}-{end} of {totalRows}
+            Showing {start + 1}-{end} of {Math.max(totalRows, storedRows)}
           </span>
           <Button variant="outline" size="sm" disabled={!canPrevious} onClick={() => actions.showPage(pageIndex - 1)}>
             Previous

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { cleanup, render, screen } from '@testing-library/react';
+import { act, cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../../core/accountCaches';
@@ -19,6 +19,23 @@ it.each([
   [250, 100, true, '250 results'],
 ])('sums up %s matches, %i loaded, more on the server: %s', (totalCount, loaded, hasMore, text) => {
   expect(searchSummary({ totalCount, loaded, hasMore })).toBe(text);
+});
+
+it('shows a new row below the rows of a full page, and counts those that are not loaded', async () => {
+  const { session, start, stop } = new FakeServer(makeRows(300)).open();
+  render(
+    <DatabaseSessionContext value={session}>
+      <PagingBars />
+    </DatabaseSessionContext>,
+  );
+  start();
+  await screen.findByRole('button', { name: 'Load 100 more' });
+  const row = await act(() => session.actions.addDatabaseRow());
+  await act(() => session.actions.refreshLoadedRows());
+  const shownIds = session.display.getState().entries.map(({ id }) => id);
+  expect([shownIds[0], shownIds[99], shownIds.at(-1)]).toEqual(['row-0', 'row-99', row?.id]);
+  expect(screen.getByRole('navigation').textContent).toContain('Showing 1-101 of 301');
+  stop();
 });
 
 it('loads more rows, and turns the pages of those that are loaded', async () => {

@@ -76,6 +76,7 @@ export function createDisplay({
       groups,
       view?.format?.page_size,
       views.getState().pageIndex,
+      views.getState().addedCount,
       hostState.userId,
       JSON.stringify(access),
       columns[access.person_property_id ?? ''],
@@ -88,7 +89,10 @@ export function createDisplay({
     const accessible = rows.getRows().filter((row) => isRowVisibleToUser({ row, userId, config: access }));
     const pageSize = getRowPageSize({ isNativeAndroid, configuredPageSize: view?.format?.page_size });
     const totalRows = isPaged ? accessible.length : 0;
-    const paging = getRowPaginationState({ totalRows, pageIndex: views.getState().pageIndex, pageSize });
+    const { pageIndex, addedCount } = views.getState();
+    const page = getRowPaginationState({ totalRows, pageIndex, pageSize });
+    const end = Math.min(page.end + addedCount, totalRows);
+    const paging = { ...page, end, canNext: end < totalRows };
     const before = store.getState();
     const accessibleIds = accessible.map((row) => row.id);
     store.setState({

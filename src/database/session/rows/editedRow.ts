@@ -13,8 +13,8 @@ export function followEditedRow({
     const { accessibleIds, paging } = display.getState();
     const { cell } = edit.getState();
     const index = cell && paging.enabled ? accessibleIds.indexOf(cell.rowId) : -1;
-    const pageIndex = Math.floor(index / paging.pageSize);
-    if (index >= 0 && pageIndex !== paging.pageIndex) views.setState({ pageIndex });
+    if (index < 0 || (index >= paging.start && index < paging.end)) return;
+    views.setState({ pageIndex: Math.floor(index / paging.pageSize), addedCount: 0 });
   }
 
   const stops = [

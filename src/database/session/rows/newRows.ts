@@ -3,8 +3,8 @@ import type { RowStore } from '../stores/rowStore';
 
 /** New rows can be written in at once, while the server still stores them. */
 export interface NewRows {
-  /** Shows a row; `stored` sends it. */
-  add(row: DatabaseRow, store: () => Promise<DatabaseRow>): void;
+  /** Shows a row, at the end or after another one; `stored` sends it. */
+  add(row: DatabaseRow, store: () => Promise<DatabaseRow>, afterId?: string): void;
   /** Resolves once the row is stored (at once for a row that is not new); retries an insert that failed. */
   stored(rowId: string): Promise<void>;
   isWaiting(rowId: string): boolean;
@@ -41,9 +41,9 @@ export function createNewRows(rows: RowStore): NewRows {
   }
 
   return {
-    add(row, store) {
+    add(row, store, afterId) {
       waiting.set(row.id, { store, running: null, release: rows.hold(row.id) });
-      rows.add([row]);
+      rows.add([row], afterId);
     },
     stored(rowId) {
       const row = waiting.get(rowId);

@@ -72,8 +72,16 @@ export function createRowActions(context: RowActionContext): Actions {
   /** The schema and the loaded rows, from which a new row gets its position and unique id. */
   const known = () => ({ schema: [...properties()], rows: rows.getRows() });
 
+  /** A new row joins the page that is shown, though it is full. Gives the row after which it is added. */
+  function makeRoomOnPage(): string | undefined {
+    const { paging, entries } = display.getState();
+    if (paging.end - paging.start < paging.pageSize) return undefined;
+    views.setState(({ addedCount }) => ({ addedCount: addedCount + 1 }));
+    return entries.at(-1)?.id;
+  }
+
   function showNewRow(row: DatabaseRow): void {
-    rows.add([row]);
+    rows.add([row], makeRoomOnPage());
     context.focusRow(row.id);
   }
 
@@ -161,7 +169,7 @@ export function createRowActions(context: RowActionContext): Actions {
         return row;
       }
       const row = { id, type: 'database_row', database_id: databaseId };
-      newRows.add({ ...row, properties: { ...values, _uiState: { isNew: true } } }, store);
+      newRows.add({ ...row, properties: { ...values, _uiState: { isNew: true } } }, store, makeRoomOnPage());
       context.focusRow(id);
       await newRows.stored(id);
       return rows.getRow(id);

@@ -35,6 +35,7 @@ export function createRowPins({
   /** The new rows that the last refresh left out. */
   let filteredOut: string[] = [];
   let pinned: string[] = [];
+  let pageIndex = display.getState().paging.pageIndex;
 
   function currentPins(): string[] {
     const { entries, paging } = display.getState();
@@ -67,6 +68,10 @@ export function createRowPins({
 
     watch(onRelease) {
       const check = () => {
+        const { paging } = display.getState();
+        // The next page begins where the new rows of the one before stand.
+        if (paging.pageIndex !== pageIndex) newIds.clear();
+        pageIndex = paging.pageIndex;
         const editedId = edit.getState().cell?.rowId;
         if (editedId && asRecord(rows.getRow(editedId)?.properties._uiState).isNew === true) newIds.add(editedId);
         if (pinned.length === 0) return;

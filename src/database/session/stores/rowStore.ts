@@ -57,8 +57,8 @@ export interface RowStore extends StoreApi<RowState> {
   ): void;
   /** Changes held rows here; each must keep its id. */
   change(rowIds: Iterable<string>, change: (row: DatabaseRow) => DatabaseRow): void;
-  /** Adds rows at the end; known ones stay as they are. */
-  add(rows: readonly DatabaseRow[]): void;
+  /** Adds rows at the end, or after a held row; known ones stay as they are. */
+  add(rows: readonly DatabaseRow[], afterId?: string): void;
   /** Keeps a row that the server does not have yet, whatever it answers, until the returned function is called. */
   hold(rowId: string): () => void;
   remove(rowIds: Iterable<string>): void;
@@ -235,12 +235,13 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
       replace(next, order);
     },
 
-    add(added) {
+    add(added, afterId) {
       const { rows: held, order } = getState();
       const merged = mergeRowsById(held, added);
       const freshIds = [...merged.keys()].slice(held.size);
       touch(freshIds);
-      replace(merged, [...order, ...freshIds]);
+      const place = afterId === undefined ? order.length : order.indexOf(afterId) + 1;
+      replace(merged, order.toSpliced(place, 0, ...freshIds));
     },
 
     hold(rowId) {

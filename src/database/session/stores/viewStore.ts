@@ -13,6 +13,8 @@ export interface ViewState {
   search: string;
   /** The page of rows shown, from 0. */
   pageIndex: number;
+  /** How many new rows this page shows beyond its size. */
+  addedCount: number;
   /** The day that calendars show, counted from 1970; null for today. It outlasts a switch to another view. */
   calendarDay: number | null;
 }
@@ -28,6 +30,7 @@ export const createViewStore = (state: Partial<ViewState> = {}): ViewStore =>
     renamingViewId: null,
     search: '',
     pageIndex: 0,
+    addedCount: 0,
     calendarDay: null,
     ...state,
   }));
