@@ -35,15 +35,19 @@ export function databaseViews(context: ServerContext): Hono<ApiEnv> {
 
   api.get('/database-views/:databaseId', async (c) => {
     const databaseId = c.req.param('databaseId');
-    const views = await database.asUser(c.get('caller'), async (sql) => {
-      await requireDatabase(sql, databaseId);
-      return sql.query<StoredView>(
-        `select ${VIEW_COLUMNS} from talvo_mindra.database_views where database_id = $1
+    const views = await database.asUser(
+      c.get('caller'),
+      async (sql) => {
+        await requireDatabase(sql, databaseId);
+        return sql.query<StoredView>(
+          `select ${VIEW_COLUMNS} from talvo_mindra.database_views where database_id = $1
          order by case when jsonb_typeof(config -> 'view_order') = 'number' then (config ->> 'view_order')::float8 end,
            created_at, id`,
-        [databaseId],
-      );
-    });
+          [databaseId],
+        );
+      },
+      { givesWay: true },
+    );
     return c.json({ views });
   });
 

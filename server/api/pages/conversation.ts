@@ -26,7 +26,11 @@ export function conversation(context: ServerContext): Hono<ApiEnv> {
   };
   for (const [path, text] of Object.entries(lists)) {
     api.get(path, async (c) =>
-      c.json(await context.database.asUser(c.get('caller'), (sql) => sql.query(text, [c.req.param('key')]))),
+      c.json(
+        await context.database.asUser(c.get('caller'), (sql) => sql.query(text, [c.req.param('key')]), {
+          givesWay: true,
+        }),
+      ),
     );
   }
   return api;
