@@ -186,10 +186,13 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
 
   return {
     async drain() {
+      let lastPoll: Promise<void>;
       do {
         await allDone();
-        await poll();
-      } while (running.size > 0);
+        lastPoll = poll();
+        await lastPoll;
+        // A run that ended meanwhile has asked for another poll.
+      } while (running.size > 0 || polling !== lastPoll);
     },
     async close() {
       closing.abort();
