@@ -27,7 +27,7 @@ export const UPLOAD_NAME = 'upload.zip';
 
 const MINUTE_MS = 60_000;
 
-/** Exports are read in a tenth of this. A small archive made to be slow would hold up everybody's imports for hours. */
+/** Exports are read in a tenth of this. A small archive made to be slow would keep a thread busy for days. */
 export const readingLimitMs = (uploadBytes: number) => Math.min(360, 2 + 2 * (uploadBytes / MEGABYTE)) * MINUTE_MS;
 
 /** The sentence for an error that is the archive's own fault; of a worker's errors only name and message arrive. */

@@ -201,7 +201,7 @@ it('follows links to oddly named pages, and keeps the files that words link to w
       [`Export-plan/C# ${sharp}.md`]: '# C#',
       [`Export-plan/Cut (sh ${cut}.md`]: '# Cut (short)',
       'Export-plan/Cut (sh/a.png': PIXEL,
-      'Export-plan/b c.pdf': 'b',
+      './Export-plan/b c.pdf': 'b',
     }),
   );
   expect(below(null).map(titleOf)).toEqual(['Export-plan']);

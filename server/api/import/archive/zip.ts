@@ -1,5 +1,6 @@
 import { isUtf8 } from 'node:buffer';
 import { closeSync, createReadStream, fstatSync, openSync, readSync, writeFileSync } from 'node:fs';
+import { posix } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { crc32, createInflateRaw, inflateRawSync } from 'node:zlib';
@@ -37,7 +38,8 @@ function pathOf({ fileNameRaw, generalPurposeBitFlag, extraFields }: yauzl.Entry
   if (/^(?:\/|[a-z]:\/)/i.test(path) || path.split('/').includes('..')) {
     throw new ArchiveError(`The archive holds a name that leads out of its folder: "${path.slice(0, 120)}".`);
   }
-  return path;
+  // Some archivers write "./a" for "a".
+  return posix.normalize(path);
 }
 
 const CHUNK_BYTES = 2 ** 18;
