@@ -130,6 +130,19 @@ describe('saving a page', () => {
     ]);
   });
 
+  it.each(['page', 'database_row'])('keeps the time of the last edit when a %s is opened', async (type) => {
+    const user = await server.signUp(`${type}-reader@example.com`);
+    const base = await create({ title: 'Base', type: 'database' }, user);
+    const place = type === 'page' ? { parent_id: base.id } : { database_id: base.id };
+    const page = await create({ title: 'Plan', type, icon: '🌱', ...place }, user);
+    const save = (patch: object) => send('PUT', `/v1/pages/${page.id}`, patch, user);
+    const opened = await save({ metadata: { last_opened_at: '2026-01-01T00:00:00Z' } });
+    expect(opened.metadata).toMatchObject({ last_opened_at: '2026-01-01T00:00:00Z' });
+    expect(opened.updated_at).toBe(page.updated_at);
+    const edited = await save({ title: 'Better plan', metadata: { last_opened_at: '2026-01-02T00:00:00Z' } });
+    expect(Date.parse(edited.updated_at)).toBeGreaterThan(Date.parse(page.updated_at));
+  });
+
   it('leaves the text out of the reply for an editor that has it', async () => {
     const { id } = await create({ title: 'Plan' });
     const request = { method: 'PUT', body: { content: '[{"id":"a"}]' }, headers: { Prefer: 'return=minimal' } };

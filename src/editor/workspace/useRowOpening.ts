@@ -1,26 +1,11 @@
 import { useCallback, useMemo, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router';
-import { BackendClient } from '../../core/backend/BackendClient';
-import { noteTouchedPage } from '../../data/pages/pageText';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { canOpenFullPage } from '../../database/engine/values/schema';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { OpenedRow, RowOpener } from '../page/EditorContext';
 import { PEEK_MODES, readRowPeek, withRowPeek } from './rowPeekAddress';
-
-/** A row that somebody opens counts as touched. Fire and forget. */
-export async function touchPageTimestamp(pageId: string): Promise<void> {
-  try {
-    const changes = { updated_at: new Date().toISOString() };
-    const { data, error } = await BackendClient.from('blocks').update(changes).eq('id', pageId).select('updated_at');
-    if (error) throw error;
-    const revision = data?.[0]?.updated_at;
-    if (typeof revision === 'string') noteTouchedPage(pageId, revision);
-  } catch (error) {
-    logger.warn('Error updating page timestamp:', error);
-  }
-}
 
 /** Whether the event came from the user, not from a script. */
 function isTrusted(event: unknown): boolean {
@@ -45,7 +30,6 @@ export function useRowOpening(opensAsPages: boolean) {
     (row: OpenedRow) => {
       if (!row.id) return;
       openedRow.current = row;
-      void touchPageTimestamp(row.id);
       void navigate(buildPagePath(row.id));
     },
     [navigate],
@@ -65,7 +49,6 @@ export function useRowOpening(opensAsPages: boolean) {
       }
       const mode = PEEK_MODES.find((known) => known === wanted) ?? 'side_peek';
       openedRow.current = row;
-      void touchPageTimestamp(row.id);
       // Rows looked at one after the other take each other's place: going back leads to the page alone.
       const state = shown ? here.state : { isPeek: true };
       void navigate({ search: withRowPeek(here.search, { rowId: row.id, mode }) }, { replace: shown !== null, state });
