@@ -180,11 +180,17 @@ test('a link makes a task of a sentence, its reminder arrives once, and a remove
   expect(await person.api('/v1/pages?types=database_row')).toHaveLength(1);
   const tasks = page.url();
 
-  await button(page, 'Quick Task').click();
-  await page.getByLabel('Task description').fill('Water plants every Monday at 8');
+  const sentence = page.getByLabel('Task description');
+  for (const text of ['Feed the cat', 'Water plants every Monday at 8']) {
+    await page.keyboard.press('Escape');
+    await button(page, 'Quick Task').click();
+    await expect(sentence).toBeFocused();
+    await page.keyboard.type(text);
+  }
+  await expect(sentence).toHaveValue('Water plants every Monday at 8');
   await page.keyboard.press('Enter');
   await expect(dialog).toContainText('Repeats: Weekly on Mon');
-  await page.getByLabel('Task description').fill('Stretch today at 12am');
+  await sentence.fill('Stretch today at 12am');
   await page.keyboard.press('Enter');
   await expect(dialog).toContainText('This time has already passed.');
   await page.keyboard.press('Enter');

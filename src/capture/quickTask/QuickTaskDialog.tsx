@@ -17,6 +17,9 @@ import { describeCreation, formatQuickTaskDue, formatQuickTaskRepeat } from './q
 
 const SPEECH_RECOGNITION_AVAILABLE = getSpeechRecognition() !== null;
 
+/** Typing replaces the sentence that an earlier opening left, and any other key keeps it. */
+const selectText = (field: HTMLTextAreaElement | null) => field?.select();
+
 interface QuickTaskDialogProps {
   onClose: () => void;
   onTaskCreated: (creation: QuickTaskCreation, isStillOpen: boolean) => void;
@@ -108,6 +111,7 @@ export function QuickTaskDialog(props: QuickTaskDialogProps) {
         >
           <div className={cx('quick-task-dialog__input-row', styles.inputRow)}>
             <Textarea
+              ref={selectText}
               rows={4}
               aria-label="Task description"
               placeholder="Example: Remind me to pick up the kids at Sam's house tomorrow at 4:30"
