@@ -111,6 +111,7 @@ test('signing out leaves the other account in the list', async ({ page, person }
 
   await chooseFromUserMenu(page, /Log out/);
   await expect(page.getByRole('heading', { name: 'Signed Out' })).toBeVisible();
+  await expect(page.getByText('Other accounts are still saved on this device.')).toBeVisible();
   // Whoever signs in next does not land where this person was.
   await expect(page).toHaveURL(/\/login$/);
   await page.getByRole('button', { name: 'Continue to Sign In' }).click();

@@ -35,7 +35,10 @@ export function runLoginCallbackFlow(flow: SignInFlow): Promise<void> {
 
     // A reset link opened right after signing out must work, whatever flags the sign-out left.
     const opensResetLink = query.isRecovery && query.code !== null;
-    if (services.isLogoutInProgress() && !opensResetLink) return flow.settle({ phase: 'signedOut', error: null });
+    if (services.isLogoutInProgress() && !opensResetLink) {
+      flow.settle({ phase: 'signedOut', error: null });
+      return flow.show({ accounts: await step(services.accounts.getRememberedAccounts().catch(() => [])) });
+    }
 
     flow.awaitRedirect({ phase: query.isCallback ? 'redirecting' : 'checking' });
     await step(services.fetchLaunchUrlOnce());

@@ -88,7 +88,10 @@ const WELCOME = 'Sign in to access your voice memories and organizing tools.';
 const ADD_ACCOUNT = 'Sign in with another account using email or Google.';
 
 /** The one line shown while there is nothing to fill in. */
-export function statusLineOf({ phase, addsAccount }: SignInState): string {
+export function statusLineOf({ phase, addsAccount, accounts }: SignInState): string {
+  if (phase === 'signedOut' && accounts.length > 0) {
+    return 'You are signed out of this account. Other accounts are still saved on this device.';
+  }
   if (phase === 'signedOut') return 'You are signed out of this device. Continue when you are ready to sign in.';
   if (phase === 'signedIn') return 'You are signed in. Opening your workspace...';
   if (phase === 'redirecting') return 'Redirecting to secure sign-in...';
