@@ -367,6 +367,15 @@ it('packs subpages and files into an archive whose links lead from one to the ot
   expect(Object.keys(pdfs).filter((name) => pdfs[name]?.includes('/Subtype /Image'))).toEqual(['Trip-2026/Day 2.pdf']);
 });
 
+it('leads to other pages at the address under which the person reaches the workspace', async () => {
+  const children = [{ text: 'Plan', page_id: 'plan' }];
+  const { id } = await send('POST', '/v1/pages', { content: JSON.stringify([{ type: 'paragraph', children }]) });
+  const address = server.address.replace('127.0.0.1', 'localhost');
+  const headers = { Authorization: `Bearer ${anna.accessToken}` };
+  const reply = await fetch(`${address}/api/v1/pages/${id}/export?format=md`, { headers });
+  expect(await reply.text()).toContain(`[Plan](${address}/files/editor/plan)`);
+});
+
 it('says what a page can be exported as, and keeps closed databases in', async () => {
   const page = await send('POST', '/v1/pages', { title: 'Page' });
   const refused = await anna.api(`/v1/pages/${page.id}/export?format=csv`);

@@ -54,7 +54,7 @@ export function pageExport(context: ServerContext): Hono<ApiEnv> {
       return c.json({ error: 'This database is closed for exports.', suggestion, code: 'export_closed' }, 403);
     }
 
-    const exporter = new Exporter(context, caller, pages, format);
+    const exporter = new Exporter(context, context.addresses.originOf(c.req.url), caller, pages, format);
     const body = withSubpages ? await exporter.archive() : await exporter.single();
     return c.body(ReadableStream.from(piecesOf(body)), 200, {
       'Content-Type': withSubpages ? 'application/zip' : TYPES[format],
@@ -94,6 +94,8 @@ class Exporter {
 
   constructor(
     readonly context: ServerContext,
+    /** Where links to pages that do not go along lead. */
+    readonly origin: string,
     readonly caller: Caller,
     readonly pages: ExportedPages,
     readonly format: Format,
@@ -169,12 +171,10 @@ class Exporter {
     const links: Links = {
       page: (id) => {
         const path = format === 'pdf' ? undefined : paths?.get(id);
-        return path
-          ? relativeAddress(folder, path)
-          : `${this.context.addresses.own}/files/editor/${encodeURIComponent(id)}`;
+        return path ? relativeAddress(folder, path) : `${this.origin}/files/editor/${encodeURIComponent(id)}`;
       },
       file: (stored) => {
-        const address = new URL(stored, this.context.addresses.own).href;
+        const address = new URL(stored, this.origin).href;
         addresses.add(address);
         return address;
       },
