@@ -201,6 +201,13 @@ describe('two versions of a page', () => {
       [...read('a:one'), rule, ...read('x:-two-3')],
     ],
     [
+      'a line whose place and id a divider took',
+      read('a:one'),
+      [{ ...rule, id: 'a' }, ...read('x:one')],
+      read('a:one-two'),
+      [{ ...rule, id: 'a' }, ...read('x:one-two')],
+    ],
+    [
       'lines that were joined after the divider between them was removed',
       [...read('a:one'), rule, ...read('b:two')],
       read('a:onetwo'),
