@@ -170,7 +170,8 @@ export function mergeLineBreaks(pages: Blocks[], mayHoldOurs: boolean): Blocks[]
     });
     for (const [at, version] of versions.entries()) {
       const same = merged.flatMap(({ name, children }, index) => {
-        const block = known[at]?.get(name) ?? blocks.get(name);
+        // Whether any other block stays is decided for each one by itself.
+        const block = known[at]?.get(name) ?? (isText(name) && blocks.get(name));
         if (!block) return [];
         const id = newIds[index] ?? block.id;
         const isKept = id === block.id && (!isLine(block) || dequal(getTextRuns(block), children));
