@@ -56,7 +56,7 @@ export function replaceDeadConnections(realtime: RealtimeClient): void {
 
   const giveUpLongAttempt = () => {
     const { conn } = realtime;
-    if (conn?.readyState !== WebSocket.CONNECTING) {
+    if (!conn || !realtime.isConnecting()) {
       if (realtime.isConnected()) attempt.count = 0;
       return;
     }
@@ -73,5 +73,9 @@ export function replaceDeadConnections(realtime: RealtimeClient): void {
     if (pause > SLEEP_MS) realtime.conn?.close();
   }, TURN_MS);
   window.addEventListener('online', test);
-  document.addEventListener('visibilitychange', () => document.hidden || test());
+  document.addEventListener('visibilitychange', () => {
+    // The timers of hidden windows rest for up to a minute.
+    lastTurn = Date.now();
+    if (!document.hidden) void test();
+  });
 }

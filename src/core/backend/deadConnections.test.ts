@@ -1,0 +1,46 @@
+// @vitest-environment happy-dom
+import type { RealtimeClient } from '@supabase/supabase-js';
+import { expect, it, vi } from 'vitest';
+import { replaceDeadConnections } from './liveChannels';
+
+it('replaces a connection that does not answer, one that outlived a sleep, and a long attempt to connect', async () => {
+  vi.useFakeTimers();
+  let state = 'open';
+  const closed: string[] = [];
+  const open = (name: string) => ({ close: () => closed.push(name) });
+  const realtime = {
+    conn: open('answering'),
+    pendingHeartbeatRef: null as string | null,
+    isConnected: () => state === 'open',
+    isConnecting: () => state === 'connecting',
+    sendHeartbeat: async () => {
+      realtime.pendingHeartbeatRef = 'asked';
+    },
+  };
+  // Only these members are used.
+  replaceDeadConnections(realtime as unknown as RealtimeClient);
+
+  window.dispatchEvent(new Event('online'));
+  await vi.advanceTimersByTimeAsync(1000);
+  realtime.pendingHeartbeatRef = null;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(closed).toEqual([]);
+
+  realtime.conn = open('silent');
+  window.dispatchEvent(new Event('online'));
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(closed).toEqual(['silent']);
+
+  realtime.conn = open('asleep');
+  vi.setSystemTime(Date.now() + 60_000);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(closed).toEqual(['silent', 'asleep']);
+
+  state = 'connecting';
+  realtime.conn = open('attempt');
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(closed).toHaveLength(2);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(closed[2]).toBe('attempt');
+  vi.useRealTimers();
+});
