@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from 'react';
-import { Editor, Range } from 'slate';
+import { Editor, Range, Transforms } from 'slate';
 import { caretOnEdgeLine } from './caretGeometry';
 import { blockElementOf } from './caretHints';
 import { type BlockEditingController, type CaretNavigator, endsHistoryGroup, historyKey } from './editing';
@@ -37,6 +37,17 @@ function leaveSideways({ editor, surface, navigate }: RichTextKeyContext, key: s
   return isAtEnd && navigate({ element: surface, direction: isBackwards ? 'left' : 'right', x: 0 });
 }
 
+/** The browser moves by words only where there is a word, and would leave text at the edge selected, to be typed over. */
+function endSelectionAtEdge({ editor, surface }: RichTextKeyContext, key: string): boolean {
+  const { selection } = editor;
+  if (!selection || Range.isCollapsed(selection)) return false;
+  const isBackwards = (key === 'ArrowLeft') !== (getComputedStyle(surface).direction === 'rtl');
+  const [start, end] = Range.edges(selection);
+  if (!(isBackwards ? Editor.isStart(editor, start, []) : Editor.isEnd(editor, end, []))) return false;
+  Transforms.collapse(editor, { edge: isBackwards ? 'start' : 'end' });
+  return true;
+}
+
 function leaveVertically({ editor, surface, navigate, column }: RichTextKeyContext, key: string): boolean {
   if (!navigate || !editor.selection || Range.isExpanded(editor.selection)) return false;
   const isUp = key === 'ArrowUp';
@@ -72,6 +83,8 @@ export function handleRichTextKeyDown(event: KeyboardEvent, context: RichTextKey
   }
   if (isPlain && (key === 'ArrowLeft' || key === 'ArrowRight')) return leaveSideways(context, key);
   if (isPlain && isVertical) return leaveVertically(context, key);
+  const isByWord = (event.ctrlKey || event.altKey) && !event.shiftKey && !event.metaKey;
+  if (isByWord && (key === 'ArrowLeft' || key === 'ArrowRight')) return endSelectionAtEdge(context, key);
 
   const block = blockElementOf(surface);
   if (key === 'Tab' && controller && block?.dataset.blockId && !isCommand && !event.altKey) {
