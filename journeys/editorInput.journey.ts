@@ -367,6 +367,15 @@ test('the caret stays where a key has put it, however late the text is drawn', a
   expect(await blocksOf(page)).toEqual([`paragraph: text${'x'.repeat(10)}`]);
 });
 
+test('selected text at the edge of a line is left by a move over words, and not typed over', async ({ page }) => {
+  await writeIntoEmptyPage(page);
+  await page.keyboard.type('words');
+  for (const key of ['Shift+Home', 'Control+ArrowLeft', 'a', 'Shift+End', 'Control+ArrowRight', 'z']) {
+    await page.keyboard.press(key);
+  }
+  expect(await blocksOf(page)).toEqual(['paragraph: awordsz']);
+});
+
 test('the caret crosses blocks and keeps its column', async ({ page }) => {
   await open(page);
   await page.locator('#block-block-1 [data-rich-text-display]').click({ position: { x: 200, y: 8 } });
