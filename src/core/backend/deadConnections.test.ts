@@ -7,7 +7,7 @@ it('replaces a connection that does not answer, one that outlived a sleep, and a
   vi.useFakeTimers();
   let state = 'open';
   const closed: string[] = [];
-  const open = (name: string) => ({ close: () => closed.push(name) });
+  const open = (name: string) => ({ close: () => {}, onclose: () => closed.push(name) });
   const realtime = {
     conn: open('answering'),
     pendingHeartbeatRef: null as string | null,

@@ -36,6 +36,15 @@ const SLEEP_MS = 10_000;
 const PATIENCE_MS = 4000;
 const LONG_PATIENCE_MS = 15_000;
 
+/** Closes a connection, and tells the library at once: for a dead one, the browser does so half a minute later. */
+function drop(conn: NonNullable<RealtimeClient['conn']>): void {
+  const { onclose } = conn;
+  conn.onclose = null;
+  conn.onerror = null;
+  conn.close();
+  onclose?.call(conn, new CloseEvent('close'));
+}
+
 /**
  * Replaces connections that died without a word, as they do while a device sleeps or its network is away. The library
  * needs up to a minute to notice, and waits for the answer to an attempt to connect for as long as the browser does.
@@ -50,7 +59,7 @@ export function replaceDeadConnections(realtime: RealtimeClient): void {
     if (realtime.pendingHeartbeatRef === null) await realtime.sendHeartbeat();
     const asked = realtime.pendingHeartbeatRef;
     setTimeout(() => {
-      if (asked !== null && realtime.pendingHeartbeatRef === asked && realtime.conn === conn) conn.close();
+      if (asked !== null && realtime.pendingHeartbeatRef === asked && realtime.conn === conn) drop(conn);
     }, PATIENCE_MS);
   };
 
@@ -62,7 +71,7 @@ export function replaceDeadConnections(realtime: RealtimeClient): void {
     }
     if (attempt.conn !== conn) attempt = { conn, since: Date.now(), count: attempt.count + 1 };
     const patience = attempt.count % 3 === 0 ? LONG_PATIENCE_MS : PATIENCE_MS;
-    if (Date.now() - attempt.since > patience) conn.close();
+    if (Date.now() - attempt.since > patience) drop(conn);
   };
 
   setInterval(() => {
@@ -70,7 +79,7 @@ export function replaceDeadConnections(realtime: RealtimeClient): void {
     lastTurn = Date.now();
     if (document.hidden) return;
     giveUpLongAttempt();
-    if (pause > SLEEP_MS) realtime.conn?.close();
+    if (pause > SLEEP_MS && realtime.conn) drop(realtime.conn);
   }, TURN_MS);
   window.addEventListener('online', test);
   document.addEventListener('visibilitychange', () => {
