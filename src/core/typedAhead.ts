@@ -7,6 +7,7 @@ const LONGEST_WAIT_MS = 15_000;
 
 let field: HTMLTextAreaElement | null = null;
 let timer: ReturnType<typeof setTimeout> | undefined;
+let release = () => {};
 
 /** Call it from the press that asks for the page. Gives what to call when no page will take the text. */
 export function catchTyping(): () => void {
@@ -19,12 +20,19 @@ export function catchTyping(): () => void {
   document.body.append(field);
   field.focus({ preventScroll: true });
   timer = setTimeout(takeTypedAhead, LONGEST_WAIT_MS);
-  return () => {
+  release = () => {
     if (field !== own) return;
     const hadFocus = isCatchingTyping();
     takeTypedAhead();
     if (hadFocus && before instanceof HTMLElement) before.focus({ preventScroll: true });
   };
+  return release;
+}
+
+/** Goes on with what the press has begun, after something that opened meanwhile took the focus. */
+export function keepCatchingTyping(): () => void {
+  field?.focus({ preventScroll: true });
+  return release;
 }
 
 /** False once the user has put the focus somewhere else. */

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { catchTyping } from '../../core/typedAhead';
+import { catchTyping, isCatchingTyping, keepCatchingTyping } from '../../core/typedAhead';
 
 /**
  * People click a row without a name to name it, and type at once: its title takes that text when the page is there. A page
@@ -7,9 +7,11 @@ import { catchTyping } from '../../core/typedAhead';
  */
 export function useTypingAhead(isUnnamed: boolean, isLoading: boolean): void {
   const wasUnnamed = useRef(isUnnamed);
+  // A new row opens only once it is stored.
+  const wasCatching = useRef(isCatchingTyping());
   const release = useRef(() => {});
   useEffect(() => {
-    if (wasUnnamed.current) release.current = catchTyping();
+    if (wasUnnamed.current) release.current = wasCatching.current ? keepCatchingTyping() : catchTyping();
     return () => release.current();
   }, []);
   useEffect(() => {

@@ -1,4 +1,7 @@
 import { navigateInApp } from '../../../core/links/openLink';
+import { catchTyping } from '../../../core/typedAhead';
+import { isMobileViewport } from '../../../kit/viewport';
+import { extractTitle, isUntitledTitle } from '../../../shared/titles';
 import { buildPagePath } from '../../engine/layouts/links';
 import { getRowOpenMode } from '../../engine/layouts/viewFormats';
 import type { OpenRow } from '../cells/cellProps';
@@ -29,8 +32,13 @@ export function createRowOpener({
       if (onRowClick) onRowClick(event, row, { openMode: getRowOpenMode(view?.format), viewId: view?.id });
       else navigateInApp(buildPagePath(row.id));
     };
-    // A new row has no page until it is stored. If storing fails, the row already shows that.
-    if (newRows.isWaiting(row.id)) newRows.stored(row.id).then(open, () => {});
-    else open();
+    if (!newRows.isWaiting(row.id)) {
+      open();
+      return;
+    }
+    // A new row has no page until it is stored, and people name it at once. On a phone they tap a field first.
+    const release = !isMobileViewport() && isUntitledTitle(extractTitle(row)) ? catchTyping() : () => {};
+    // If storing fails, the row already shows that.
+    newRows.stored(row.id).then(open, release);
   };
 }
