@@ -47,7 +47,6 @@ const nativeResizeObserver: Plugin = {
 
 /** What packages bring along and nothing here uses: passkeys, wallets, table catalogs, another way to scroll. */
 const UNUSED_PARTS: Record<string, string> = {
-  '@supabase/auth-js/dist/module/GoTrueAdminApi.js': 'export default class {}',
   '@supabase/auth-js/dist/module/lib/webauthn.js': `
     export class WebAuthnApi {}
     export const deserializeCredentialCreationOptions = undefined;
