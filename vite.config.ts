@@ -45,29 +45,6 @@ const nativeResizeObserver: Plugin = {
   load: (id) => (id === '\0resize-observer' ? 'export const { ResizeObserver } = globalThis;' : null),
 };
 
-/** What packages bring along and nothing here uses: passkeys, wallets, table catalogs, another way to scroll. */
-const UNUSED_PARTS: Record<string, string> = {
-  '@supabase/auth-js/dist/module/lib/webauthn.js': `
-    export class WebAuthnApi {}
-    export const deserializeCredentialCreationOptions = undefined;
-    export const deserializeCredentialRequestOptions = undefined;
-    export const serializeCredentialCreationResponse = undefined;
-    export const serializeCredentialRequestResponse = undefined;`,
-  '@supabase/auth-js/dist/module/lib/web3/ethereum.js': `
-    export const createSiweMessage = undefined;
-    export const fromHex = undefined;
-    export const getAddress = undefined;
-    export const toHex = undefined;`,
-  'iceberg-js/dist/index.mjs': 'export class IcebergRestCatalog {}',
-  'scroll-into-view-if-needed/dist/index.js': 'export default undefined',
-};
-
-const leaveOutUnusedParts: Plugin = {
-  name: 'leave-out-unused-parts',
-  enforce: 'pre',
-  load: (id) => UNUSED_PARTS[id.replace(/^.*\/node_modules\//, '')] ?? null,
-};
-
 /**
  * Browsers may remember until a reload that a script did not arrive, so what is imported later is fetched first. The
  * bundler's own function would begin by linking the files.
@@ -89,7 +66,7 @@ const fetchBeforeImports: Plugin = {
 const hasSideEffects = (id: string) => (/\/src\/(kit|ai\/models)\/\w+\.tsx?$/.test(id) ? false : undefined);
 
 export default defineConfig({
-  plugins: [react(), nativeResizeObserver, leaveOutUnusedParts, fetchBeforeImports, compressScripts, nameSitemap()],
+  plugins: [react(), nativeResizeObserver, fetchBeforeImports, compressScripts, nameSitemap()],
   build: {
     outDir: 'dist/client',
     target: 'es2023',
