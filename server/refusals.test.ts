@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { connect } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { refusalFor } from './http/refusal';
 import { startTestServer, type TestServer, type TestUser } from './testing';
 
 let server: TestServer;
@@ -300,14 +301,13 @@ test.each<Refusal>([
     'too_large',
   ],
   [
-    'a list of more than a hundred megabytes',
-    async () => {
-      await server.context.database.asUser({ userId: eve.id, email: null }, (sql) =>
-        sql.query(`insert into talvo_mindra.mindras (instructions)
-          select repeat('x', 15000000) from generate_series(1, 10)`),
-      );
-      return statusOf(eve.api('/v1/mindras'));
-    },
+    'reading more than a hundred megabytes at once',
+    () =>
+      server.context.database
+        .asUser({ userId: eve.id, email: null }, (sql) =>
+          sql.query("select repeat('x', 5000) from generate_series(1, 34000)"),
+        )
+        .catch((error) => refusalFor(error)?.status),
     413,
   ],
   [
