@@ -53,7 +53,10 @@ async function storeExport(context: ServerContext, settings: ImportSettings, fir
     if (Date.now() > turnEnd && run.isPlaceWanted?.()) stopped.abort(new TurnOver());
   }, 1000);
   let storing = Promise.resolve();
+  // Waiting for a free thread is no reading.
+  let startedAt: number | undefined;
   const onProgress = (index: unknown) => {
+    startedAt ??= performance.now();
     if (typeof index !== 'number' || index < firstSlice) return;
     turnEnd = Math.min(turnEnd, Date.now() + TURN_MS);
     storing = storing
@@ -63,7 +66,6 @@ async function storeExport(context: ServerContext, settings: ImportSettings, fir
   const folder = importFolder(context, settings.importId);
   try {
     const spentMs = await readSpentMs(folder);
-    const startedAt = Date.now();
     const findings = await runInWorker<typeof sliceExport>('sliceExport', [folder, settings], {
       userId: settings.userId,
       timeoutMs: Math.max(1, readingLimitMs((await stat(join(folder, UPLOAD_NAME))).size) - spentMs),
@@ -71,10 +73,11 @@ async function storeExport(context: ServerContext, settings: ImportSettings, fir
       silenceMs: LONGEST_SILENCE_MS,
       onProgress,
     }).catch((error) => stopped.abort(error));
-    await writeFile(spentFile(folder), String(spentMs + Date.now() - startedAt), { mode: 0o600 });
+    const readingMs = startedAt === undefined ? 0 : performance.now() - startedAt;
     await storing;
-    signal.throwIfAborted();
-    return findings ? describeProblems(findings) : null;
+    if (findings && !signal.aborted) return describeProblems(findings);
+    await writeFile(spentFile(folder), String(spentMs + readingMs), { mode: 0o600 });
+    throw signal.reason;
   } finally {
     clearInterval(turn);
   }
@@ -153,9 +156,9 @@ const readReason = (folder: string) => readFile(reasonFile(folder), 'utf8').catc
 async function failImport(context: ServerContext, settings: ImportSettings, error: unknown): Promise<void> {
   const folder = importFolder(context, settings.importId);
   const reason =
-    (await readReason(folder)) ??
-    archiveFault(error) ??
-    refusalFor(error)?.message ??
+    (await readReason(folder)) ||
+    archiveFault(error) ||
+    refusalFor(error)?.message ||
     'The server could not store the import.';
   // First, because on a full disk the database takes nothing until there is room again.
   await rm(folder, { recursive: true, force: true });

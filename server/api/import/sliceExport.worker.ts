@@ -12,6 +12,7 @@ import { type Findings, Staging } from './staging';
  * wait for a database that is slower than this. Another run goes on after the last one.
  */
 export default async function sliceExport(folder: string, settings: ImportSettings): Promise<Findings> {
+  reportProgress(null);
   const staging = new Staging(folder);
   for (let index = 0; index < staging.sliceCount; index += 1) reportProgress(index);
   const { entries, close } = await openExport(folder);

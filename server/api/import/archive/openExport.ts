@@ -1,6 +1,7 @@
-import { existsSync } from 'node:fs';
-import { rename, stat, statfs } from 'node:fs/promises';
+import { existsSync, readdirSync, statSync } from 'node:fs';
+import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
+import { freeBytesAt } from '../../../disk';
 import { UPLOAD_NAME } from '../importSettings';
 import { ArchiveError, damagedArchive, openZip, type Zip, type ZipEntry } from './zip';
 
@@ -14,15 +15,18 @@ const PART = /^(?:[^/]*_)?Export(?:Block)?-(?:[^/]*-Part-\d+|[0-9a-f-]{36})[^/]*
 
 const sizeOf = (entries: readonly ZipEntry[]) => entries.reduce((sum, { size }) => sum + size, 0);
 
-async function checkRoom(folder: string, unpacked: number): Promise<void> {
-  const { size } = await stat(join(folder, UPLOAD_NAME));
+/** `prefix` is that of the files to which the entries are unpacked. Some may be there already, from an earlier turn. */
+function checkRoom(folder: string, entries: readonly ZipEntry[], prefix: string): void {
+  const unpacked = sizeOf(entries);
+  const { size } = statSync(join(folder, UPLOAD_NAME));
   if (unpacked > HARMLESS_BYTES && unpacked > size * MAX_PACKING) {
     throw new ArchiveError(
       `The archive would unpack to ${Math.round(unpacked / size)} times its size, as no export does.`,
     );
   }
-  const { bavail, bsize } = await statfs(folder);
-  if (unpacked + DISK_RESERVE > bavail * bsize) {
+  const present = readdirSync(folder).filter((name) => name.startsWith(prefix));
+  const presentBytes = present.reduce((sum, name) => sum + statSync(join(folder, name)).size, 0);
+  if (unpacked - presentBytes + DISK_RESERVE > freeBytesAt(folder)) {
     throw new ArchiveError("The server's disk has no room for this archive.");
   }
 }
@@ -42,14 +46,14 @@ export async function openExport(folder: string): Promise<Zip> {
   };
   try {
     const parts = outer.entries.filter(({ path }) => PART.test(path));
-    await checkRoom(folder, sizeOf(outer.entries));
+    checkRoom(folder, parts, 'part-');
     for (const [index, part] of parts.entries()) {
       const file = join(folder, `part-${index}.zip`);
       await unpackPart(part, file);
       opened.push(await openZip(file));
     }
     const entries = opened.flatMap((zip) => zip.entries).filter(({ path }) => !PART.test(path));
-    await checkRoom(folder, sizeOf(entries));
+    checkRoom(folder, entries, 'file-');
     return { entries, close };
   } catch (error) {
     close();
