@@ -117,7 +117,8 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
       isPollQueued = false;
       if (closing.signal.aborted) return;
       clearTimeout(timer);
-      const due = await database.asService(claimDueRuns).catch((error) => {
+      // A turn of its own: claims that are renewed late, behind many sign-ins, would end while their runs go on.
+      const due = await database.asService(claimDueRuns, 'jobs').catch((error) => {
         // The database has logged its outage itself.
         if (!(error instanceof DatabaseBusyError)) log.error('Background jobs could not be read', error);
         return null;

@@ -160,7 +160,7 @@ export function authRoutes(context: ServerContext): Hono {
       // A reset link is good for one new password.
       if (passwordHash) await sql.query("update auth.sessions set began_with = 'password' where id = $1", [sessionId]);
       const changed = await accountById(sql, userId);
-      if (changed) checkMetadata(changed.raw_user_meta_data);
+      if (changed && body.data) checkMetadata(changed.raw_user_meta_data);
       return changed;
     });
     if (!account) throw new AuthFailure(404, 'user_not_found', 'User not found');
