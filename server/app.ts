@@ -28,8 +28,8 @@ export function createApp(context: ServerContext, catalog: Catalog, client: Hono
   app.get('/health', async (c) =>
     (await isHealthy(context)) ? c.json({ status: 'ok' }) : c.json({ status: 'unavailable' }, 503),
   );
-  // Of one account's requests, one starts in each turn of the event loop: hundreds at once would fill a whole turn. So
-  // do those of all visitors, whatever tokens they make up.
+  // Of one account's requests, one starts in each turn of the event loop: hundreds at once would fill a whole turn. All
+  // visitors together count as one account, whatever tokens they make up.
   const starts = new ConcurrencyLimit(1);
   app.use((c, next) => starts.run(() => nextTurn(), context.tokens.ownerOf(bearerToken(c) ?? '') ?? '').then(next));
   app.use(keepUnread(context));

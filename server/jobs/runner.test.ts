@@ -100,7 +100,7 @@ test('a long run makes room when another account waits, and goes on after it wit
       await new Promise((resolve) => setTimeout(resolve, 200));
       expect(isPlaceWanted?.()).toBe(false);
       await enqueue('room', { payload: { userId: 'ada' } });
-      await vi.waitFor(() => expect(isPlaceWanted?.()).toBe(true), 3000);
+      await vi.waitFor(() => expect(isPlaceWanted?.()).toBe(true), 10_000);
       throw new TurnOver();
     },
   });

@@ -115,7 +115,10 @@ export function serveRealtime(server: Server, context: ServerContext): () => voi
   };
 }
 
-/** Of one account's messages, one is handled in each turn of the event loop, however many sockets it has; so are visitors'. */
+/**
+ * In each turn of the event loop, one message of each account is handled, however many sockets it has. All visitors
+ * together count as one account.
+ */
 const turns = new ConcurrencyLimit(1);
 let waitingInAll = 0;
 
