@@ -6,7 +6,7 @@ export interface JobRun {
   payload: JsonRecord;
   /** 1 for the first try. */
   attempt: number;
-  /** Aborted when the server closes. Stop by throwing: the run is then started again later. */
+  /** Aborted when the server closes or another process has the run. Stop by throwing: it is then started again later. */
   signal: AbortSignal;
   /** Of a job that takes turns: whether another account waits and every place is taken. `TurnOver` then makes room. */
   isPlaceWanted?(): boolean;

@@ -131,6 +131,28 @@ test('closing stops a run, and the next start takes it up without counting a try
   expect(attempts).toEqual([1, 1]);
 });
 
+test('a run that another process has taken over stops here, and its end is left to that one', async () => {
+  const query = (text: string) => server.context.database.asService((sql) => sql.query(text));
+  const onFailure = vi.fn(async () => {});
+  let isStopped = false;
+  const runner = await start({
+    name: 'lost',
+    maxAttempts: 1,
+    onFailure,
+    async run(_, { signal }) {
+      await query("update jobs.queue set claimed_by = gen_random_uuid() where name = 'lost'");
+      await once(signal, 'abort');
+      isStopped = true;
+      signal.throwIfAborted();
+    },
+  });
+  await enqueue('lost');
+  await vi.waitFor(() => expect(isStopped).toBe(true), 15_000);
+  await runner.close();
+  expect(onFailure).not.toHaveBeenCalled();
+  expect(await query("delete from jobs.queue where name = 'lost' returning attempts")).toEqual([{ attempts: 1 }]);
+});
+
 test('a recurring job runs at the start, after its interval, and once when woken twice', async () => {
   const run = vi.fn(async () => {});
   const runner = await start({ name: 'sweep', everyMs: 60_000, run });

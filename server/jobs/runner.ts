@@ -30,7 +30,7 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
   const { database, log, now } = context;
   const runnerId = generateUuid();
   const closing = new AbortController();
-  const running = new Map<number, { job: Job; done: Promise<void> }>();
+  const running = new Map<number, { job: Job; done: Promise<void>; lost: AbortController }>();
   const turns = new Map<Job, string[]>();
   let wantedJobs = new Set<string>();
   let polling = Promise.resolve();
@@ -85,11 +85,13 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
     await lock(sql, 'jobs');
     if (!isPrepared) await prepareQueue(sql);
     if (running.size > 0) {
-      await sql.query(
+      const kept = await sql.query<{ id: number }>(
         `update jobs.queue set claimed_until = now() + make_interval(secs => $3)
-         where claimed_by = $1 and id = any($2::bigint[])`,
+         where claimed_by = $1 and id = any($2::bigint[]) returning id`,
         [runnerId, [...running.keys()], CLAIM_SECONDS],
       );
+      // Such as after an outage of the database: another process has begun the run again.
+      for (const [id, { lost }] of running) if (!kept.some((run) => run.id === id)) lost.abort();
     }
     const waiting = await sql.query<{ name: string; due: boolean; next: string | null }>(
       `select name, bool_or(run_at <= $1) as due, min(run_at) filter (where run_at > $1) as next
@@ -126,32 +128,33 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
       if (due) isPrepared = true;
       const { claimed, sleepMs } = due ?? { claimed: [], sleepMs: POLL_MS };
       for (const [job, run] of claimed) {
-        const done = execute(job, run)
+        const lost = new AbortController();
+        const done = execute(job, run, AbortSignal.any([closing.signal, lost.signal]))
           .catch((error) => log.error(`The end of the job ${job.name} could not be stored`, error))
           .finally(() => {
             running.delete(run.id);
             void poll();
           });
-        running.set(run.id, { job, done });
+        running.set(run.id, { job, done, lost });
       }
       timer = setTimeout(poll, sleepMs).unref();
     });
     return polling;
   }
 
-  async function execute(job: Job, run: ClaimedRun): Promise<void> {
+  async function execute(job: Job, run: ClaimedRun, signal: AbortSignal): Promise<void> {
     const { payload, attempts } = run;
     const maxAttempts = job.maxAttempts ?? 3;
     const retryMs = Math.min(FIRST_RETRY_MS * 2 ** (attempts - 1), LONGEST_RETRY_MS);
     try {
       // A poll that was under way at the shutdown can still claim a run, which would never hear of it.
-      closing.signal.throwIfAborted();
+      signal.throwIfAborted();
       if (attempts > maxAttempts) throw new Error('The server stopped while this was running.');
       const isPlaceWanted = () => wantedJobs.has(job.name);
-      await job.run(context, { payload, attempt: attempts, signal: closing.signal, isPlaceWanted });
+      await job.run(context, { payload, attempt: attempts, signal, isPlaceWanted });
     } catch (error) {
-      // Neither a shutdown nor the end of a turn counts as a failed attempt.
-      if (closing.signal.aborted || error instanceof TurnOver) return release(run, attempts - 1, 0);
+      // Neither a shutdown nor the end of a turn counts as a failed attempt. A run that was lost is not released.
+      if (signal.aborted || error instanceof TurnOver) return release(run, attempts - 1, 0);
       log.error(`The job ${job.name} failed (try ${attempts})`, error);
       if (attempts < maxAttempts) return release(run, attempts, retryMs);
       try {
