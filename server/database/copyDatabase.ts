@@ -1,7 +1,20 @@
 import { quote } from '../backend/tables/catalog';
 import type { Database, Sql } from './database';
 
-const BATCH_ROWS = 200;
+/** Reads the next rows from a cursor: a few when they are long, because a page or a chat can hold megabytes. */
+const NEXT_ROWS = `create function pg_temp.next_rows(copied refcursor) returns setof text language plpgsql as $$
+  declare
+    line text;
+    bytes int := 0;
+  begin
+    for place in 1..200 loop
+      fetch copied into line;
+      exit when not found;
+      return next line;
+      bytes := bytes + octet_length(line);
+      exit when bytes > 4000000;
+    end loop;
+  end $$`;
 /** Their rows describe the database that holds them. */
 const UNCOPIED_SCHEMAS = ['pg_catalog', 'information_schema', 'public', 'setup', 'notices'];
 
@@ -27,7 +40,7 @@ async function copyRows(source: Sql, target: Sql, { name, columns }: Table): Pro
   await target.query(`create temporary table shape as select ${list} from ${name} limit 0`);
   let count = 0;
   for (;;) {
-    const rows = await source.query<{ text: string }>(`fetch ${BATCH_ROWS} from copied`);
+    const rows = await source.query<{ text: string }>("select text from pg_temp.next_rows('copied') as text");
     if (rows.length === 0) break;
     await target.query(
       `insert into ${name} (${list}) overriding system value select * from unnest($1::text[]::pg_temp.shape[])`,
@@ -54,6 +67,7 @@ async function copyTables(source: Sql, target: Sql): Promise<number> {
   );
   for (const { owner, name } of keys) await target.query(`alter table ${owner} drop constraint ${quote(name)}`);
   await target.query(`truncate ${names.join(', ')}`);
+  await source.query(NEXT_ROWS);
   let count = 0;
   for (const table of tables) {
     await target.query(`alter table ${table.name} disable trigger user`);
