@@ -91,6 +91,7 @@ const nested = (open: string, depth: number, close: string, core = '') =>
 const readAsVisitor = async (query: string) =>
   (await (await fetch(`${server.address}/rest/v1/blocks?${query}`)).json()).code;
 
+const LONG = 'x'.repeat(1_000_001);
 const PROPERTY = { database_id: 'plans', property_id: 'slow', property_name: 'Old' };
 
 type Refusal = [attempt: string, () => Promise<unknown>, refusal: unknown];
@@ -331,11 +332,27 @@ test.each<Refusal>([
       ),
     'P0001',
   ],
-  [
-    "a reminder that would hold up everybody's",
-    () => rowsOf(eve.client.from('reminders').insert({ due_at: 'now', remind_at: 'now', title: 'x'.repeat(100_001) })),
-    'P0001',
-  ],
+  ...(
+    [
+      ['blocks', { type: 'page', properties: { title: LONG } }],
+      ['blocks', { type: 'database', icon: LONG }],
+      ['user_settings', { settings: { draft: LONG } }],
+      ['user_api_keys', { provider: 'long', api_key: LONG }],
+      ['mindras', { instructions: LONG }],
+      ['comments', { block_id: 'plot', page_id: 'plot', content: LONG }],
+      ['mentions', { source_block_id: 'plot', source_page_id: 'plot', mention_type: 'page', display_text: LONG }],
+      ['imports', { file_name: LONG }],
+      ['teamspaces', { name: LONG }],
+      ['app_business_metrics', { event_type: 'visit', metadata: { text: LONG } }],
+      ['reminders', { due_at: 'now', remind_at: 'now', title: LONG }],
+    ] as const
+  ).map(
+    ([table, row]): Refusal => [
+      `a megabyte in a record of ${table}, which lists read many of`,
+      () => rowsOf(eve.client.from(table).insert(row)),
+      'P0001',
+    ],
+  ),
   ...['property_config', 'property_name'].map(
     (column): Refusal => [
       `properties that hold megabytes in ${column}`,

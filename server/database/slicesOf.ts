@@ -1,4 +1,4 @@
-interface StoredLength {
+export interface StoredLength {
   id: string;
   bytes: number | null;
 }

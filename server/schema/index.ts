@@ -36,6 +36,7 @@ import pushKeys from './171-push-keys.sql?raw';
 import largeRows from './180-large-rows.sql?raw';
 import sizes from './181-sizes.sql?raw';
 import automationBatches from './190-automation-batches.sql?raw';
+import moreSizes from './191-more-sizes.sql?raw';
 import openings from './200-openings.sql?raw';
 
 export interface SchemaStep {
@@ -83,5 +84,6 @@ export const schemaSteps: SchemaStep[] = [
   { name: '180-large-rows', sql: largeRows },
   { name: '181-sizes', sql: sizes },
   { name: '190-automation-batches', sql: automationBatches },
+  { name: '191-more-sizes', sql: moreSizes },
   { name: '200-openings', sql: openings },
 ];

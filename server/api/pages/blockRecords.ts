@@ -21,9 +21,10 @@ const IS_PAGE = "type in ('page', 'database', 'database_row')";
 
 /**
  * Selects the blocks that meet a condition, without those that went to the trash with a parent or its parents. It walks
- * up from the blocks, not down from the trash, which may hold a database of a hundred thousand rows.
+ * up from the blocks, not down from the trash, which may hold a database of a hundred thousand rows. Where the columns are
+ * computed, `names` says what they are called.
  */
-export const outsideTrash = (columns: string, condition: string) => `with recursive
+export const outsideTrash = (columns: string, condition: string, names = columns) => `with recursive
   found as (
     select ${columns}, parent_id from talvo_mindra.blocks where ${condition} and not in_trash and not archived
   ), above (id, parent_id, is_gone) as (
@@ -37,6 +38,6 @@ export const outsideTrash = (columns: string, condition: string) => `with recurs
     union
     select above.id from above join gone on above.parent_id = gone.id where above.id is not null
   )
-  select ${columns} from found where parent_id is null or parent_id not in (select id from gone)`;
+  select ${names} from found where parent_id is null or parent_id not in (select id from gone)`;
 
 export const toPage = (row: BlockRecord): PageRecord => transformBlockToPage(row);

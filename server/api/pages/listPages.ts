@@ -1,18 +1,19 @@
-import { chunksOf } from '../../../src/shared/chunks';
-import { type Caller, type Database, preferIndexScans } from '../../database/database';
+import { toListedPage } from '../../../src/shared/pageRecords';
+import type { BlockRecord } from '../../../src/shared/records';
+import { type Caller, type Database, preferIndexScans, ReplyTooLargeError } from '../../database/database';
+import { type StoredLength, slicesOf } from '../../database/slicesOf';
+import { MAX_REPLY_BYTES } from '../../database/transaction';
 import { wholeNumber } from '../frame';
 import { LISTED_COLUMNS, outsideTrash, SUMMARY_COLUMNS } from './blockRecords';
 
 const LIST_LIMIT = 500;
 const MAX_LIST_LIMIT = 20_000;
-/** Pages that one transaction reads, so that no save waits for a long list. */
-const LIST_SLICE = 2000;
+/** What one transaction reads at most, so that no save waits for a long list. */
+const LIST_SLICE = { rows: 2000, bytes: 2_000_000 };
 
 interface PageList {
   /** A JSON list. */
-  rows: string;
-  /** Stored rows with what lists need, for clients that make pages of them: half as much to send. */
-  asRows: boolean;
+  pages: string;
   isEnd: boolean;
 }
 
@@ -23,11 +24,13 @@ export async function listPages(
   options: Record<string, string>,
 ): Promise<PageList> {
   const { text, values, limit } = listQuery(options);
-  const [found] = await database.asUser(caller, (sql) => sql.query<{ ids: string[] | null }>(text, values));
-  const ids = found?.ids ?? [];
+  const [found] = await database.asUser(caller, (sql) => sql.query<{ listed: StoredLength[] | null }>(text, values));
+  const listed = found?.listed ?? [];
+  // Stored rows with what lists need, for clients that make pages of them: half as much to send.
   const asRows = options.form === 'rows';
   const slices: string[] = [];
-  for (const slice of chunksOf(ids, LIST_SLICE)) {
+  let length = 0;
+  for (const slice of slicesOf(listed, LIST_SLICE)) {
     const [read] = await database.asUser(caller, async (sql) => {
       await preferIndexScans(sql);
       // One text of thousands of rows is read in a third of the time that their columns take.
@@ -38,9 +41,13 @@ export async function listPages(
         [slice],
       );
     });
-    if (read?.rows) slices.push(read.rows.slice(1, -1));
+    if (!read?.rows) continue;
+    const pages = asRows ? read.rows : JSON.stringify((JSON.parse(read.rows) as BlockRecord[]).map(toListedPage));
+    slices.push(pages.slice(1, -1));
+    length += pages.length;
+    if (length > MAX_REPLY_BYTES) throw new ReplyTooLargeError();
   }
-  return { rows: `[${slices.join(',')}]`, asRows, isEnd: ids.length < limit };
+  return { pages: `[${slices.join(',')}]`, isEnd: listed.length < limit };
 }
 
 const SORT_COLUMNS: Readonly<Record<string, string>> = {
@@ -85,8 +92,14 @@ function listQuery(options: Record<string, string>): { text: string; values: unk
   ];
   const limit = wholeNumber(options.limit, LIST_LIMIT, 1, MAX_LIST_LIMIT);
   values.push(limit, wholeNumber(options.offset, 0, 0));
-  const listed = outsideTrash('id, position, updated_at, created_at', conditions.join(' and '));
-  const text = `select json_agg(id) as ids from (
+  const names = 'id, position, updated_at, created_at';
+  // Joined with nothing, a value is as long as when it is read. Stored, it may be compressed to a hundredth.
+  const listed = outsideTrash(
+    `${names}, pg_column_size(properties || '{}') as bytes`,
+    conditions.join(' and '),
+    `${names}, bytes`,
+  );
+  const text = `select json_agg(json_build_object('id', id, 'bytes', bytes)) as listed from (
     ${listed} order by ${order.join(', ')} limit $${values.length - 1} offset $${values.length}) listed`;
   return { text, values, limit };
 }

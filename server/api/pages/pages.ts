@@ -27,11 +27,10 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
   api.use('/v1/pages/*', bodyLimit(3 * MAX_PAGE_BYTES));
 
   api.get('/v1/pages', async (c) => {
-    const { rows, asRows, isEnd } = await listPages(database, c.get('caller'), c.req.query());
+    const list = await listPages(database, c.get('caller'), c.req.query());
     // Saves a second query to find out whether there are more.
-    if (isEnd) c.header('X-TalvoMindra-List-End', 'true');
-    if (asRows) return c.body(rows, 200, { 'Content-Type': 'application/json' });
-    return c.json((JSON.parse(rows) as BlockRecord[]).map(toListedPage));
+    if (list.isEnd) c.header('X-TalvoMindra-List-End', 'true');
+    return c.body(list.pages, 200, { 'Content-Type': 'application/json' });
   });
 
   api.get('/v1/pages/share-capabilities', (c) =>
