@@ -101,6 +101,11 @@ describe('the comment thread', () => {
     rerender(<SignedInThread />);
     expect(field().value).toBe('   Hello ');
 
+    create.mockRejectedValueOnce(Object.assign(new Error('This is too long to be stored.'), { code: 'P0001' }));
+    await userEvent.click(button());
+    await screen.findByText('This is too long to be stored.');
+    expect(field().value).toBe('   Hello ');
+
     create.mockReset();
     let finish = (_: CommentNode) => {};
     create.mockImplementation(() => new Promise((resolve) => (finish = resolve)));

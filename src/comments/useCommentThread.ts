@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { type CommentNode, type CommentRecord, CommentService } from '../data/comments/CommentService';
+import { errorText } from '../shared/errorText';
 
 export interface CommentThreadState {
   comments: CommentNode[];
@@ -81,7 +82,8 @@ export function useCommentThread(
         return true;
       } catch (error) {
         console.error('Comment operation failed:', error);
-        setSaveError(failure);
+        // What the server does not take, such as a text that is too long, fails again however good the connection is.
+        setSaveError(Object(error).code === 'P0001' ? errorText(error, failure) : failure);
         return false;
       } finally {
         isBusy.current = false;
