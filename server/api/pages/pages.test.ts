@@ -312,3 +312,23 @@ it('treats the pages of others as if they did not exist', async () => {
   }
   expect(await load(page)).toMatchObject({ title: 'Secret', in_trash: false });
 });
+
+it('still lists, edits and shortens a page whose title was stored before titles had a limit', async () => {
+  await server.context.database.asService((sql) =>
+    sql.query(`alter table talvo_mindra.blocks disable trigger check_size;
+      insert into talvo_mindra.blocks (id, type, created_by, properties)
+        select 'endless ' || n, 'page', '${anna.id}', jsonb_build_object('title', n || repeat('x', 3000000))
+        from generate_series(1, 3) n;
+      alter table talvo_mindra.blocks enable trigger check_size`),
+  );
+  const listed = await list('sortBy=created_at&limit=3');
+  expect(listed.map(({ id, title }) => [id, title.length])).toEqual(
+    [1, 2, 3].map((place) => [`endless ${place}`, 3_000_001]),
+  );
+  const statusAfter = async (body: object) => (await anna.api('/v1/pages/endless%201', { method: 'PUT', body })).status;
+  expect(await statusAfter({ content: '[]' })).toBe(200);
+  expect(await statusAfter({ title: 'x'.repeat(3_010_000) })).toBe(400);
+  expect(await statusAfter({ title: 'x'.repeat(2_000_000) })).toBe(200);
+  expect(await statusAfter({ title: 'Short' })).toBe(200);
+  expect(await statusAfter({ title: 'x'.repeat(600_000) })).toBe(400);
+});
