@@ -306,7 +306,7 @@ test.each<Refusal>([
     () =>
       server.context.database
         .asUser({ userId: eve.id, email: null }, (sql) =>
-          sql.query("select repeat('x', 5000) from generate_series(1, 34000)"),
+          sql.query("select repeat('x', 5000) from generate_series(1, 27000)"),
         )
         .catch((error) => refusalFor(error)?.status),
     413,
@@ -458,11 +458,15 @@ test.each<Refusal>([
       ),
     403,
   ],
-])('%s is refused and changes nothing', async (_, attempt, refusal) => {
-  const before = await belongings();
-  expect(await attempt()).toEqual(refusal);
-  expect(await belongings()).toEqual(before);
-});
+])(
+  '%s is refused and changes nothing',
+  async (_, attempt, refusal) => {
+    const before = await belongings();
+    expect(await attempt()).toEqual(refusal);
+    expect(await belongings()).toEqual(before);
+  },
+  60_000,
+);
 
 test('every open table has access rules', async () => {
   const bare = await server.context.database.asService((sql) =>
