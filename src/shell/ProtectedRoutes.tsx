@@ -4,6 +4,7 @@ import { loadAdminDashboard } from '../admin';
 import { loadAIChat } from '../ai';
 import { loadImportHistoryPage, loadScreenRecordingPage } from '../capture';
 import { useAuth } from '../core/auth/useAuth';
+import { keepConnected } from '../core/backend/BackendClient';
 import { useNotification } from '../core/notices/NotificationProvider';
 import { repeatLoadsWhenServerReturns } from '../data/live/serverReturn';
 import { LoadingSpinner } from '../kit/LoadingSpinner';
@@ -57,6 +58,7 @@ function useWorkspace(userId: string | undefined): void {
     const stops = [
       connectOpenPages(),
       startWorkspaceSync(userId),
+      keepConnected(),
       repeatLoadsWhenServerReturns(),
       followSelectedPage(),
       publishPages(),

@@ -53,7 +53,9 @@ hostedAuth.onAuthStateChange((event) => {
 });
 
 joinOnConnection(data.realtime);
-if (typeof window !== 'undefined') replaceDeadConnections(data.realtime);
+
+/** Keeps the channels connected until the returned function is called. */
+export const keepConnected = () => replaceDeadConnections(data.realtime);
 
 /** The caller names the row's type, because the compiler cannot check column lists given as strings. */
 const table = <Row>(schema: string, name: string) =>

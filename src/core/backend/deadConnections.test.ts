@@ -18,7 +18,7 @@ it('replaces a connection that does not answer, one that outlived a sleep, and a
     },
   };
   // Only these members are used.
-  replaceDeadConnections(realtime as unknown as RealtimeClient);
+  const stop = replaceDeadConnections(realtime as unknown as RealtimeClient);
 
   window.dispatchEvent(new Event('online'));
   await vi.advanceTimersByTimeAsync(1000);
@@ -42,5 +42,6 @@ it('replaces a connection that does not answer, one that outlived a sleep, and a
   expect(closed).toHaveLength(2);
   await vi.advanceTimersByTimeAsync(2000);
   expect(closed[2]).toBe('attempt');
+  stop();
   vi.useRealTimers();
 });

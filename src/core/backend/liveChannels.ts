@@ -48,8 +48,9 @@ function drop(conn: NonNullable<RealtimeClient['conn']>): void {
 /**
  * Replaces connections that died without a word, as they do while a device sleeps or its network is away. The library
  * needs up to a minute to notice, and waits for the answer to an attempt to connect for as long as the browser does.
+ * Gives the function that ends it.
  */
-export function replaceDeadConnections(realtime: RealtimeClient): void {
+export function replaceDeadConnections(realtime: RealtimeClient): () => void {
   let lastTurn = Date.now();
   let attempt = { conn: realtime.conn, since: 0, count: 0 };
 
@@ -74,17 +75,23 @@ export function replaceDeadConnections(realtime: RealtimeClient): void {
     if (Date.now() - attempt.since > patience) drop(conn);
   };
 
-  setInterval(() => {
+  const timer = setInterval(() => {
     const pause = Date.now() - lastTurn;
     lastTurn = Date.now();
     if (document.hidden) return;
     giveUpLongAttempt();
     if (pause > SLEEP_MS && realtime.conn) drop(realtime.conn);
   }, TURN_MS);
-  window.addEventListener('online', test);
-  document.addEventListener('visibilitychange', () => {
+  const onVisibility = () => {
     // The timers of hidden windows rest for up to a minute.
     lastTurn = Date.now();
     if (!document.hidden) void test();
-  });
+  };
+  window.addEventListener('online', test);
+  document.addEventListener('visibilitychange', onVisibility);
+  return () => {
+    clearInterval(timer);
+    window.removeEventListener('online', test);
+    document.removeEventListener('visibilitychange', onVisibility);
+  };
 }

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { hasFailedLoads, repeatFailedLoads } from '../../kit/failedLoads';
-import { sendRead } from './sendRead';
+import { findUnansweredReads, sendRead } from './sendRead';
 
 /** The requests that were sent, to be answered by the test. */
 let sent: { answer: (text: string) => void; fail: () => void; init: RequestInit }[];
@@ -49,4 +49,16 @@ it('fails when the server answers nobody, and frees its connection', async () =>
   await reply;
   expect(aborted()).toEqual([true]);
   expect(hasFailedLoads()).toBe(false);
+});
+
+it('sends a read anew over another connection, but only while it has no reply', async () => {
+  const replies = [sendRead(send), sendRead(send)];
+  const resend = findUnansweredReads();
+  sent[1]?.answer('views');
+  await replies[1];
+  for (const repeat of resend) repeat();
+  expect(aborted()).toEqual([true, false, false]);
+  sent[2]?.answer('pages');
+  expect(await (await replies[0])?.text()).toBe('pages');
+  expect(findUnansweredReads()).toEqual([]);
 });

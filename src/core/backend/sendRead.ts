@@ -4,6 +4,14 @@ import { holdFailedLoad } from '../../kit/failedLoads';
 const PATIENCE_MS = 8000;
 const GIVE_UP_MS = 30_000;
 
+const unansweredReads = new Set<() => void>();
+
+/** For each read without a reply yet, what sends it anew, unless it was answered since. Its own connection is closed. */
+export const findUnansweredReads = (): Array<() => void> =>
+  [...unansweredReads].map((resend) => () => {
+    if (unansweredReads.has(resend)) resend();
+  });
+
 /**
  * Sends a request that only reads. Together with a connection a request can get lost, and then neither a reply nor an
  * error ever comes. So one that takes long is sent again when the server answers others, and the first reply counts.
@@ -21,6 +29,7 @@ export function sendRead(
       clearTimeout(patience);
       clearTimeout(end);
       stopHolding();
+      unansweredReads.delete(resend);
       for (const attempt of running) if (attempt !== answered) attempt.abort();
     };
     const start = () => {
@@ -48,6 +57,12 @@ export function sendRead(
       isRepeated = true;
       start();
     };
+    const resend = () => {
+      const lost = [...running];
+      repeat();
+      for (const attempt of lost) attempt.abort();
+    };
+    unansweredReads.add(resend);
     const patience = setTimeout(() => {
       stopHolding = holdFailedLoad(repeat);
     }, PATIENCE_MS);

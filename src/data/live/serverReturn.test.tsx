@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
 import { cleanup, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { reportMissedChanges } from '../../core/backend/missedChanges';
+import { sendRead } from '../../core/backend/sendRead';
 import { StatePanel } from '../../kit/States';
 import { repeatLoadsWhenServerReturns } from './serverReturn';
 
@@ -69,3 +71,23 @@ it('repeats a load that fails although the server answers less and less often, a
   screen.getByRole('button', { name: 'Try again' }).click();
   expect(load).toHaveBeenCalledOnce();
 });
+
+it.each([
+  { connections: 'dead', sent: 2 },
+  { connections: 'alive', sent: 1 },
+])(
+  'after a lost connection, sends reads again within seconds if others are $connections',
+  async ({ connections, sent }) => {
+    vi.stubGlobal('fetch', () =>
+      connections === 'alive'
+        ? Promise.resolve(new Response())
+        : new Promise((_resolve, reject) => setTimeout(reject, 1000)),
+    );
+    // The first request gets lost.
+    const send = vi.fn(() => new Promise<Response>(() => {}));
+    void sendRead(send);
+    reportMissedChanges();
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(send).toHaveBeenCalledTimes(sent);
+  },
+);

@@ -1,3 +1,5 @@
+import { onMissedChanges } from '../../core/backend/missedChanges';
+import { findUnansweredReads } from '../../core/backend/sendRead';
 import { buildApiUrl } from '../../core/config';
 import { hasFailedLoads, lastFailureAt, repeatFailedLoads } from '../../kit/failedLoads';
 import { RECONNECT_INTERVAL_MS } from '../autosave/reconnect';
@@ -9,15 +11,29 @@ const SLOWDOWN_MS = 15_000;
 const MOST_SKIPPED_TURNS = 4;
 
 /** Asks for the smallest thing that needs the database and no session. */
-const doesServerAnswer = (): Promise<boolean> =>
+const doesServerAnswer = (patienceMs = PATIENCE_MS): Promise<boolean> =>
   fetch(buildApiUrl('/prompts/presets'), {
     method: 'HEAD',
     cache: 'no-store',
-    signal: AbortSignal.timeout(PATIENCE_MS),
+    signal: AbortSignal.timeout(patienceMs),
   }).then(
     ({ status }) => status < 500,
     () => false,
   );
+
+/** As many as a browser has to one server. */
+const CONNECTIONS = 6;
+const DEAD_AFTER_MS = 1000;
+
+/**
+ * Connections die together, and the browser would go on using those that nobody closed. One question over each finds
+ * them and gives them up, and what was sent over them before is sent again.
+ */
+async function replaceDeadConnections(): Promise<void> {
+  const reads = findUnansweredReads();
+  const answers = await Promise.all(Array.from({ length: CONNECTIONS }, () => doesServerAnswer(DEAD_AFTER_MS)));
+  if (answers.includes(false)) for (const resend of reads) resend();
+}
 
 /**
  * Repeats everything that could not be loaded as soon as the server answers, until the returned function is called. No
@@ -56,10 +72,12 @@ export function repeatLoadsWhenServerReturns(): () => void {
     wait = 0;
     checkNow();
   };
+  const stopListening = onMissedChanges(() => void replaceDeadConnections());
   window.addEventListener('online', onOnline);
   window.addEventListener('focus', checkNow);
   return () => {
     clearInterval(timer);
+    stopListening();
     window.removeEventListener('online', onOnline);
     window.removeEventListener('focus', checkNow);
   };
