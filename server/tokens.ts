@@ -1,4 +1,4 @@
-import { createHmac, timingSafeEqual } from 'node:crypto';
+import { createHmac, subtle, timingSafeEqual } from 'node:crypto';
 import { decodeJwt, errors, type JWTPayload, SignJWT } from 'jose';
 
 export type Claims = JWTPayload & { exp: number };
@@ -16,6 +16,8 @@ export interface Tokens {
 
 export function createTokens(secret: string, now: () => Date): Tokens {
   const key = Buffer.from(secret);
+  // Imported once: given bytes, the library would import them again for every token.
+  const signingKey = subtle.importKey('raw', key, { name: 'HMAC', hash: 'SHA-256' }, false, ['sign']);
   /** What a token of this server says, even if it has expired; null for anything else. */
   const read = (token: string): JWTPayload | null => {
     const end = Math.max(0, token.lastIndexOf('.'));
@@ -35,7 +37,7 @@ export function createTokens(secret: string, now: () => Date): Tokens {
       const issuedAt = Math.floor(now().getTime() / 1000);
       return new SignJWT({ ...claims, iat: issuedAt, exp: issuedAt + seconds })
         .setProtectedHeader({ alg: 'HS256', typ: 'JWT' })
-        .sign(key);
+        .sign(await signingKey);
     },
     verify(token) {
       const claims = read(token);
