@@ -99,6 +99,19 @@ test('writing a page: Enter, marks, "/" and a heading, undone and done again', a
   expect(await blocksOf(page)).toEqual(written);
 });
 
+test('keys that come faster than the screen is drawn act where the one before left the caret', async ({ page }) => {
+  await writeIntoEmptyPage(page);
+  await page.keyboard.type('first');
+  const hang = page.evaluate(() => {
+    const end = performance.now() + 300;
+    while (performance.now() < end);
+  });
+  await Promise.all([hang, ...['Enter', 'ArrowLeft'].map((key) => page.keyboard.press(key))]);
+  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+  await page.keyboard.type(' line');
+  expect(await blocksOf(page)).toEqual(['paragraph: first line', 'paragraph: ']);
+});
+
 test('selected text is formatted by buttons and by keys', async ({ page }) => {
   await writeIntoEmptyPage(page);
   await page.keyboard.type('plain old');

@@ -111,7 +111,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
       lockReason: () => (isPageTrashed(latest.current.page) ? TRASHED_MESSAGE : undefined),
       notify,
       onPageChanged: (changed) => latest.current.onSaveSuccess?.(changed),
-      focusBlockElement,
+      focusBlockElement: (...place) => focusBlockElement(opened.editor, ...place),
       hasFocus: (blockId) => document.getElementById(`block-${blockId}`)?.contains(document.activeElement) ?? false,
     });
     const context: EditorContextValue = {
@@ -366,8 +366,11 @@ function LeaveGuard() {
 }
 
 /** A block without a text editor takes the focus with its first field, or as a whole. */
-function focusBlockElement(blockId: string, isInBody = false): void {
+function focusBlockElement({ store }: EditorContextValue['editor'], blockId: string, isInBody = false): void {
+  const { activeId } = store.get();
   requestAnimationFrame(() => {
+    // Quick keys may have led the caret on before the screen was drawn.
+    if (store.get().activeId !== activeId) return;
     const block = document.getElementById(`block-${blockId}`);
     const body = isInBody ? block?.querySelector<HTMLElement>('.toggle-body') : null;
     if (body && !body.contains(document.activeElement) && block?.contains(document.activeElement)) {
