@@ -204,11 +204,21 @@ for (const [timezoneId, month, monthName] of [
       await expect
         .poll(() => storedValue('Launch', 'due'))
         .toEqual({ start: `2026-${month}-02`, end: `2026-${month}-11` });
+      // A quick pull has left the edge before the drag begins.
+      await bar.locator('[data-drag-id^="resize-end"]').hover();
+      const sixth = await pointOn(bar, 0.45);
+      await page.mouse.down();
+      await page.mouse.move(sixth.x + 20, sixth.y);
+      await page.mouse.move(sixth.x, sixth.y);
+      await page.mouse.up();
+      await expect
+        .poll(() => storedValue('Launch', 'due'))
+        .toEqual({ start: `2026-${month}-02`, end: `2026-${month}-06` });
 
       const allowAgain = await refuseWrites(page);
       await bar.press('Shift+ArrowRight');
       await expect(page.getByText('Failed to update scheduled dates')).toBeVisible();
-      await expect(line).toContainText(dates(2, 11));
+      await expect(line).toContainText(dates(2, 6));
       await allowAgain();
 
       await page.getByRole('button', { name: 'New page', exact: true }).last().click();

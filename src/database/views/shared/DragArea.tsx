@@ -61,18 +61,27 @@ const ITEM = '[data-drag-id]';
 /** The library's own preview adds a style sheet for each drag, which lays the whole page out again. */
 const PLUGINS = [AutoScroller.configure({ threshold: 0.08 })];
 
+const itemOf = (target: EventTarget) => (target instanceof Element ? target.closest(ITEM) : null);
+
 /** One draggable stands for the item that was last hovered or focused, so that a thousand items cost no more than one. */
-function Items({ children }: { children: ReactNode }) {
+function Items({ pressed, children }: { pressed: RefObject<Element | null>; children: ReactNode }) {
   const draggable = useInstance((manager) => new Draggable({ id: 'item', register: false }, manager));
   const track = ({ target }: SyntheticEvent) => {
-    const item = target instanceof Element ? target.closest(ITEM) : null;
+    const item = itemOf(target);
     if (!item || draggable.isDragSource) return;
     draggable.element = item;
     draggable.handle = item.querySelector(DRAG_HANDLE) ?? item;
   };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the items inside are the controls
-    <div onPointerOver={track} onPointerMove={track} onFocus={track}>
+    <div
+      onPointerDownCapture={({ target }) => {
+        pressed.current = itemOf(target);
+      }}
+      onPointerOver={track}
+      onPointerMove={track}
+      onFocus={track}
+    >
       {children}
     </div>
   );
@@ -119,6 +128,8 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
   const area = useRef<HTMLDivElement>(null);
   const pointer = useRef<Point | null>(null);
   const grip = useRef<Grip | null>(null);
+  /** A quick pointer is over another item by the time the drag begins. */
+  const pressed = useRef<Element>(null);
   const preview = useRef<HTMLDivElement>(null);
 
   const setTarget = (target: Target | null) => {
@@ -148,13 +159,15 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
       sensors={sensors}
       plugins={PLUGINS}
       onDragStart={({ operation: { source, position, activatorEvent } }, manager) => {
-        const id = source?.element?.getAttribute('data-drag-id');
-        if (!id || !source?.element) return;
-        grip.current = { box: source.element.getBoundingClientRect(), origin: position.initial };
+        const isKeyboard = activatorEvent instanceof KeyboardEvent;
+        const item = isKeyboard ? source?.element : pressed.current;
+        const id = item?.getAttribute('data-drag-id');
+        if (!item || !id) return;
+        grip.current = { box: item.getBoundingClientRect(), origin: position.initial };
         // The keyboard sensor moves only what has a shape.
-        manager.dragOperation.shape = new DOMRectangle(source.element);
+        manager.dragOperation.shape = new DOMRectangle(item);
         onStart?.(id, position.initial);
-        store.setState({ id, target: null, isKeyboard: activatorEvent instanceof KeyboardEvent });
+        store.setState({ id, target: null, isKeyboard });
       }}
       onDragMove={(event) => {
         const { id, target } = store.getState();
@@ -186,7 +199,7 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
       }}
     >
       <div ref={area}>
-        <Items>{children}</Items>
+        <Items pressed={pressed}>{children}</Items>
       </div>
       <DragFeedback {...props} grip={grip} preview={preview} />
     </DragDropProvider>
