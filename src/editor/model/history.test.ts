@@ -79,6 +79,22 @@ describe('undo and redo', () => {
     ['moved the blocks', 'a b', 'a:a1 b', 'b a:a1', 'b a'],
     ['wrote in a block that was new', 'a:one-two', 'a:one- b:two', 'a:one- b:two!', 'a:one-two!'],
     ['wrote beside a removed block', 'a b', 'a', 'a:a2 x', 'a:a2 x b'],
+    ['joined the next line', 'a:one b:two c', 'a:one-1 b:two c', 'a:one-1two c', 'a:onetwo c'],
+    ['joined its line and wrote on', 'a:one b:five-six', 'a:one b:five-six-1', 'a:onefive-six-1-2', 'a:onefive-six-2'],
+    [
+      'joined and wrote in a new line',
+      'a:one b:two-three',
+      'a:one b:1two-three',
+      'a:one-21two-three',
+      'a:one-2two-three',
+    ],
+    [
+      'joined a third line',
+      'a:one b:two c:eight-nine',
+      'a:onetwo c:eight-nine',
+      'a:onetwoeight-nine-2',
+      'a:one b:twoeight-nine-2',
+    ],
   ])('takes back its step after others %s, and does it again', (_what, before, after, current, undone) => {
     const history = createEditorHistory();
     pushUndoEntry(history, read(before), read(after));

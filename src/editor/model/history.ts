@@ -60,9 +60,9 @@ function rebase(entry: EditorUndoEntry, current: EditorBlock[]): void {
   if (after === current) return;
   const [old, now] = [new Set(blockIdsOf(before)), new Set(blockIdsOf(current))];
   const known = new Map(after.map((block) => [block.id, block]));
-  // What they removed stays removed.
-  const wanted = before.filter(({ id }) => now.has(id) || !known.has(id));
-  entry.before = mergeBlocks(after, current, wanted).flatMap((block) => {
+  entry.before = mergeBlocks(after, current, before).flatMap((block) => {
+    // What they removed stays removed.
+    if (known.has(block.id) && !now.has(block.id)) return [];
     const made = old.has(block.id) ? undefined : known.get(block.id);
     if (!made) return [block];
     // A database changes without steps. Of any other block that the step made, only their words stay.
