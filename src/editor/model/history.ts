@@ -54,6 +54,8 @@ function followText(selection: BlockTextSelection | null, was: EditorBlock[], is
   return { ...selection, start: start ?? 0, end: end ?? 0 };
 }
 
+const lengthOf = (block: EditorBlock) => runsToText(getTextRuns(block)).length;
+
 /** What others have written since the step belongs to both of its sides, so that undoing it leaves that in place. */
 function rebase(entry: EditorUndoEntry, current: EditorBlock[]): void {
   const { before, after } = entry;
@@ -61,8 +63,9 @@ function rebase(entry: EditorUndoEntry, current: EditorBlock[]): void {
   const [old, now] = [new Set(blockIdsOf(before)), new Set(blockIdsOf(current))];
   const known = new Map(after.map((block) => [block.id, block]));
   entry.before = mergeBlocks(after, current, before).flatMap((block) => {
-    // What they removed stays removed.
-    if (known.has(block.id) && !now.has(block.id)) return [];
+    const removed = now.has(block.id) ? undefined : known.get(block.id);
+    // What they removed stays removed, unless the step brings words back to it.
+    if (removed && lengthOf(block) <= lengthOf(removed)) return [];
     const made = old.has(block.id) ? undefined : known.get(block.id);
     if (!made) return [block];
     // A database changes without steps. Of any other block that the step made, only their words stay.
