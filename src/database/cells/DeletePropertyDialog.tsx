@@ -13,7 +13,7 @@ export function DeletePropertyDialog({ name, ...actions }: DeletePropertyDialogP
       isOpen
       variant="delete"
       title="Delete property"
-      description={`Delete "${name}" and its values from every row of this database? This action cannot be undone.`}
+      description={`Delete "${name}"? The rows of this database will no longer show its values. This action cannot be undone.`}
       confirmButtonText="Delete"
       {...actions}
     />
