@@ -55,12 +55,14 @@ export function BlockList() {
     if (isComplete) return;
     const drawUpTo = (blockId: string | null) => {
       const top = blockId === null ? null : findTopBlock(store.get().blocks, blockId);
-      const at = top ? previous.current.findIndex((chunk) => chunk.ids.includes(top.id)) : -1;
+      const at = top ? chunks.findIndex((chunk) => chunk.ids.includes(top.id)) : -1;
       if (at >= drawn) setDrawn(at + 1);
     };
     drawUpTo(linkedBlockId());
+    // It may be one of the lines that were just pasted.
+    drawUpTo(store.get().activeId);
     return store.subscribe('activeId', () => drawUpTo(store.get().activeId));
-  }, [store, drawn, isComplete]);
+  }, [store, chunks, drawn, isComplete]);
 
   // A link to a block or a heading of this page leads there as soon as it is drawn.
   const hasArrived = useRef(window.location.hash.length < 2);
