@@ -222,6 +222,19 @@ test('copied words keep their marks, in their own text and in another one', asyn
   await expect(page.locator('strong')).toHaveText(['bold', 'bold', 'bold']);
 });
 
+test('an address that is pasted over a word links it, and not what is typed next', async ({ page, context }) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  await writeIntoEmptyPage(page);
+  await page.keyboard.type('read this');
+  await page.keyboard.press('Control+Shift+ArrowLeft');
+  await page.evaluate(() => navigator.clipboard.writeText('https://a.example'));
+  await page.keyboard.press('Control+v');
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.type(' now');
+  await expect(page.getByRole('link')).toHaveText('this');
+  expect(await blocksOf(page)).toEqual(['paragraph: read this now']);
+});
+
 test('words that were selected by dragging over them are changed by the next key', async ({ page }) => {
   await writeIntoEmptyPage(page);
   await page.keyboard.type('one two');

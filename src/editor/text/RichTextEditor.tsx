@@ -35,7 +35,7 @@ import type { FormattingToolbarProps } from './FormattingToolbar';
 import { keepCaretInView } from './keepCaretInView';
 import { RichTextLeaf } from './RichTextLeaf';
 import { handleRichTextKeyDown } from './richTextKeys';
-import { autolinkBeforeCaret } from './richTextMarks';
+import { endLinkBeforeCaret } from './richTextMarks';
 import { withRichTextPlugin } from './richTextPlugin';
 import {
   getCaretTextOffset,
@@ -364,10 +364,10 @@ export function RichTextEditor(props: RichTextEditorProps) {
         const selection = { start: pointToTextOffset(editor, start), end: pointToTextOffset(editor, end) };
         if (blockId) controller?.selectionChanged({ blockId, ...selection }, false);
       }
-      // A space after an address makes it a link. Left to the browser, the space would be in the text already.
+      // A space ends a link. Left to the browser, it would be in the text already.
       if (event.inputType === 'insertText' && event.data === ' ') {
         if (drawn) editor.selection = drawn;
-        if (autolinkBeforeCaret(editor)) {
+        if (endLinkBeforeCaret(editor)) {
           event.preventDefault();
           Editor.insertText(editor, ' ');
           Editor.removeMark(editor, 'href');

@@ -54,13 +54,18 @@ export function setSelectionTextColor(editor: Editor, color: ColorToken | null):
 
 const ADDRESS_BEFORE_CARET = /(?:https?:\/\/|www\.)[^\s<>"'`]+$/i;
 
-/** Makes a link of the web address that ends at the caret. What is typed next is not part of it. */
-export function autolinkBeforeCaret(editor: Editor): boolean {
+/** Ends the link before the caret, also that of a web address typed just now. What is typed next is not part of it. */
+export function endLinkBeforeCaret(editor: Editor): boolean {
   const { selection } = editor;
   if (!selection || Range.isExpanded(selection)) return false;
   const { path, offset } = selection.anchor;
   const leaf = Node.get(editor, path);
-  if (!Node.isText(leaf) || leaf.href) return false;
+  if (!Node.isText(leaf)) return false;
+  if (leaf.href) {
+    if (offset < leaf.text.length) return false;
+    Editor.removeMark(editor, 'href');
+    return true;
+  }
   const match = ADDRESS_BEFORE_CARET.exec(leaf.text.slice(0, offset));
   if (!match) return false;
   const { url } = splitTrailingPunctuation(match[0]);

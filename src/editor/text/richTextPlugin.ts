@@ -1,7 +1,7 @@
 import { Editor, Range, Transforms } from 'slate';
 import { toSafeHttpUrl } from '../../core/links/safeUrl';
 import { splitTextIntoLinkSegments, textHasLink } from '../../core/links/textLinks';
-import { autolinkBeforeCaret } from './richTextMarks';
+import { endLinkBeforeCaret } from './richTextMarks';
 import { copiedSpans, selectedTextOffsets } from './richTextValue';
 
 /** Where the text ends and the page begins. True means that the page took the key. */
@@ -30,7 +30,7 @@ export function withRichTextPlugin<Base extends Editor>(editor: Base, borders: R
   editor.insertSoftBreak = () => Editor.insertText(editor, '\n');
 
   editor.insertBreak = () => {
-    autolinkBeforeCaret(editor);
+    endLinkBeforeCaret(editor);
     const selection = selectedTextOffsets(editor);
     if (selection && borders.breakBlock(selection)) return;
     editor.insertSoftBreak();
@@ -53,8 +53,8 @@ export function withRichTextPlugin<Base extends Editor>(editor: Base, borders: R
   };
 
   editor.insertText = (text, options) => {
-    // The space that ends an address is never part of the link.
-    if (text === ' ' && autolinkBeforeCaret(editor)) {
+    // The space that follows a link is never part of it.
+    if (text === ' ' && endLinkBeforeCaret(editor)) {
       insertText(text, options);
       Editor.removeMark(editor, 'href');
       return;
