@@ -256,7 +256,8 @@ describe('a new row', () => {
     await actions.addDatabaseRow();
     actions.moveTo(null);
     await settled();
-    expect(session.rows.getState().order).toHaveLength(5);
+    expect(session.rows.getState().order).toHaveLength(6);
+    await vi.waitFor(() => expect(session.rows.getState().order).toHaveLength(5), 5000);
 
     await actions.addDatabaseRow();
     const id = session.edit.getState().cell?.rowId ?? '';

@@ -57,6 +57,8 @@ function linkTitle({ properties, title }: DatabaseRow): string {
 /** Stores the row that is already shown under `rowId`; null leaves it to be stored blank. */
 export type RowCreator = (rowId: string, starting: ReturnType<typeof newRowValues>) => Promise<DatabaseRow | null>;
 
+const LONGEST_PRESS_MS = 1000;
+
 /** Shows a new row with the cursor in its name, then stores it. Gives nothing when that fails. */
 export type AddRow = (
   given?: RowProperties,
@@ -110,13 +112,14 @@ export function createRowActions(context: RowActionContext): Actions {
     removeRows([rowId]);
   }
 
-  /** Calls back once the cursor is not in the row. */
+  /** Calls back a moment after the cursor has left the row for good. */
   function afterEditOf(rowId: string, then: () => void): void {
+    const isEdited = () => context.edit.getState().cell?.rowId === rowId;
     const check = () => {
-      if (context.edit.getState().cell?.rowId === rowId) return;
+      if (isEdited()) return;
       stop();
-      // By then the ending edit has saved its draft.
-      queueMicrotask(then);
+      // The press that ended the edit may go to another cell of the row, or to a button that would move with the rows.
+      setTimeout(() => (isEdited() ? afterEditOf(rowId, then) : then()), LONGEST_PRESS_MS);
     };
     const stop = context.edit.subscribe(check);
     check();
