@@ -89,7 +89,7 @@ test('a row of megabytes comes whole, in its order among the others', async () =
   const live = [await follow(ada, 'poems', { blocks: undefined }), (await stream(ada)).seen];
   const properties = { title: 'Poem', verses: 'ä'.repeat(2 ** 20) };
   await ada.client.from('blocks').insert({ id: 'before', type: 'page' });
-  await ada.client.from('blocks').insert({ id: 'poem', type: 'page', content: 'Unheard', properties });
+  await ada.client.from('blocks').insert({ id: 'poem', type: 'code', content: 'Unheard', properties });
   await ada.client.from('blocks').update({ position: 7 }).eq('id', 'poem');
   await ada.client.from('blocks').insert({ id: 'after', type: 'page' });
   for (const seen of live) {
@@ -100,7 +100,7 @@ test('a row of megabytes comes whole, in its order among the others', async () =
   }
   await ada.client.from('blocks').delete().eq('id', 'poem');
   for (const seen of live) {
-    await vi.waitFor(() => expect(seen[4]?.old).toMatchObject({ id: 'poem', type: 'page' }), { timeout: 10_000 });
+    await vi.waitFor(() => expect(seen[4]?.old).toMatchObject({ id: 'poem', type: 'code' }), { timeout: 10_000 });
   }
 });
 
