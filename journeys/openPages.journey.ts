@@ -107,14 +107,13 @@ test('a page follows another window within seconds of a restart, without a reloa
   test.slow();
   const id = await newPage(person, 'Letters', 'Dear Ada,');
   const other = await page.context().newPage();
-  const requestedScripts: string[] = [];
+  let reloads = 0;
   for (const window of [page, other]) {
     await window.goto(`/files/editor/${id}`);
     await window.getByText('Dear Ada,').click();
     await window.waitForLoadState('networkidle');
-    // Scripts that are missed during an outage make the window reload after it.
-    window.on('request', (request) => {
-      if (request.url().includes('/assets/')) requestedScripts.push(request.url());
+    window.on('domcontentloaded', () => {
+      reloads += 1;
     });
   }
   await server.restart(() => page.waitForTimeout(6000));
@@ -123,7 +122,10 @@ test('a page follows another window within seconds of a restart, without a reloa
     await other.keyboard.type(text);
     await expect(page.getByText(text)).toBeVisible({ timeout: 7000 });
   }
-  expect(requestedScripts).toEqual([]);
+  // Scripts that were missed during an outage once made a window reload after it. It waits while somebody writes.
+  for (const window of [page, other]) await window.locator(':focus').blur();
+  await page.waitForTimeout(5000);
+  expect(reloads).toBe(0);
 });
 
 test('a page that opens late does not pull the user away from where they went since', async ({ page, person }) => {
