@@ -165,7 +165,7 @@ test('a date on a row page reminds as long as it says so', async ({ page, person
   const deleteButton = page.getByRole('button', { name: 'Delete Deadline property' });
   const question = page.getByRole('alertdialog', { name: 'Delete property' });
   await deleteButton.click();
-  await expect(question).toContainText('from every row of this database');
+  await expect(question).toContainText('will no longer show its values');
   await page.keyboard.press('Escape');
   await expect(deleteButton).toBeFocused();
   expect((await person.api<PageRecord>(`/v1/pages/${rowIds[0]}`)).properties.due).toBeTruthy();
