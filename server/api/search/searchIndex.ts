@@ -112,11 +112,13 @@ async function storeEntries(sql: Sql, markers: number[], entries: Entry[]): Prom
 
 /** Whether there was anything to do. The texts are made between two transactions, so that a save can come first. */
 async function indexSlice(database: Database, userId: string | null): Promise<boolean> {
-  const { markers, pages } = await database.asService((sql) => readSlice(sql, userId));
+  // Who searches waits for no other work of the server than their own.
+  const turnOf = userId ?? undefined;
+  const { markers, pages } = await database.asService((sql) => readSlice(sql, userId), turnOf);
   if (markers.length === 0) return false;
   const entries: Entry[] = [];
   for (const page of pages) entries.push(await toEntry(page));
-  await database.asService((sql) => storeEntries(sql, markers, entries));
+  await database.asService((sql) => storeEntries(sql, markers, entries), turnOf);
   return true;
 }
 
