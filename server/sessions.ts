@@ -27,7 +27,7 @@ export function createSessions(tokens: Tokens, database: Database): Sessions {
 
   return {
     async callerOf(accessToken) {
-      const claims = tokens.verify(accessToken);
+      const claims = await tokens.verify(accessToken);
       if (claims?.role !== 'authenticated' || typeof claims.sub !== 'string') return null;
       if (typeof claims.session_id !== 'string' || !(await isOpen(claims.session_id, claims.sub))) return null;
       return { userId: claims.sub, email: typeof claims.email === 'string' ? claims.email : null, accessToken };

@@ -1,5 +1,5 @@
-import { createHmac, subtle, timingSafeEqual } from 'node:crypto';
-import { decodeJwt, errors, type JWTPayload, SignJWT } from 'jose';
+import { createHmac, subtle } from 'node:crypto';
+import { errors, type JWTPayload, jwtVerify, SignJWT } from 'jose';
 
 export type Claims = JWTPayload & { exp: number };
 
@@ -7,43 +7,51 @@ export interface Tokens {
   /** A signed token with these claims that expires after `seconds`. */
   sign(claims: Record<string, unknown>, seconds: number): Promise<string>;
   /** The claims of an unexpired token of this server; null for anything else. */
-  verify(token: string): Claims | null;
-  /** Whom a token of this server was made for, even if it has expired; null for anything else. */
+  verify(token: string): Promise<Claims | null>;
+  /** Whom a token was made for that has been verified before; null for anything else. */
   ownerOf(token: string): string | null;
   /** A keyed hash for purposes other than tokens. */
   fingerprint(purpose: string, text: string): string;
 }
 
+const MAX_REMEMBERED = 10_000;
+
 export function createTokens(secret: string, now: () => Date): Tokens {
-  const key = Buffer.from(secret);
   // Imported once: given bytes, the library would import them again for every token.
-  const signingKey = subtle.importKey('raw', key, { name: 'HMAC', hash: 'SHA-256' }, false, ['sign']);
-  /** What a token of this server says, even if it has expired; null for anything else. */
-  const read = (token: string): JWTPayload | null => {
-    const end = Math.max(0, token.lastIndexOf('.'));
-    // The library does this in another thread, which hashes passwords and writes files too: everybody would wait for them.
-    const signature = createHmac('sha256', key).update(token.slice(0, end)).digest();
-    const given = Buffer.from(token.slice(end + 1), 'base64url');
-    if (given.length !== signature.length || !timingSafeEqual(given, signature)) return null;
-    try {
-      return decodeJwt(token);
-    } catch (error) {
-      if (error instanceof errors.JOSEError) return null;
-      throw error;
-    }
+  const key = subtle.importKey('raw', Buffer.from(secret), { name: 'HMAC', hash: 'SHA-256' }, false, [
+    'sign',
+    'verify',
+  ]);
+  /**
+   * The tokens that were found genuine. Each is checked once, because the check runs in a thread that hashes passwords
+   * and writes files too: everybody's requests would wait for those.
+   */
+  const genuine = new Map<string, Claims>();
+  const remember = (token: string, claims: Claims) => {
+    genuine.set(token, claims);
+    const [oldest] = genuine.keys();
+    if (genuine.size > MAX_REMEMBERED && oldest) genuine.delete(oldest);
+    return claims;
   };
   return {
     async sign(claims, seconds) {
       const issuedAt = Math.floor(now().getTime() / 1000);
       return new SignJWT({ ...claims, iat: issuedAt, exp: issuedAt + seconds })
         .setProtectedHeader({ alg: 'HS256', typ: 'JWT' })
-        .sign(await signingKey);
+        .sign(await key);
     },
-    verify(token) {
-      const claims = read(token);
-      return claims?.exp !== undefined && now().getTime() < claims.exp * 1000 ? { ...claims, exp: claims.exp } : null;
+    async verify(token) {
+      const known = genuine.get(token);
+      if (known) return now().getTime() < known.exp * 1000 ? known : null;
+      try {
+        const { payload } = await jwtVerify(token, await key, { algorithms: ['HS256'], currentDate: now() });
+        return payload.exp === undefined ? null : remember(token, { ...payload, exp: payload.exp });
+      } catch (error) {
+        if (error instanceof errors.JOSEError) return null;
+        throw error;
+      }
     },
-    ownerOf: (token) => read(token)?.sub ?? null,
+    ownerOf: (token) => genuine.get(token)?.sub ?? null,
     fingerprint: (purpose, text) => createHmac('sha256', secret).update(`${purpose}\n${text}`).digest('base64url'),
   };
 }

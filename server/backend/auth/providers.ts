@@ -102,7 +102,7 @@ export function providerRoutes(context: ServerContext, { returnAddress, challeng
   });
 
   routes.get('/callback', async (c) => {
-    const flow = tokens.verify(c.req.query('state') ?? '');
+    const flow = await tokens.verify(c.req.query('state') ?? '');
     if (flow?.purpose !== 'provider') {
       throw new AuthFailure(400, 'bad_oauth_state', 'This sign-in has ended. Please start it again.');
     }

@@ -62,7 +62,7 @@ export function authRoutes(context: ServerContext): Hono {
 
   const callerOf = async (c: Context): Promise<Caller & { sessionId: string }> => {
     const token = bearerToken(c) ?? '';
-    const claims = tokens.verify(token);
+    const claims = await tokens.verify(token);
     if (!claims) throw new AuthFailure(403, 'bad_jwt', 'invalid JWT: unable to parse or verify signature');
     const caller = await sessions.callerOf(token);
     if (!caller) throw new AuthFailure(403, 'session_not_found', 'Session from session_id claim in JWT does not exist');
@@ -220,7 +220,7 @@ export function authRoutes(context: ServerContext): Hono {
     tokens.fingerprint('recovery', account.encrypted_password ?? '');
 
   routes.get('/verify', async (c) => {
-    const claims = tokens.verify(c.req.query('token') ?? '');
+    const claims = await tokens.verify(c.req.query('token') ?? '');
     const target = new URL(typeof claims?.redirectTo === 'string' ? claims.redirectTo : `${addresses.own}/login`);
     const code = await database.asService(async (sql) => {
       if (claims?.purpose !== 'recovery' || !claims.sub || typeof claims.codeChallenge !== 'string') return null;

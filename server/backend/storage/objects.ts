@@ -173,7 +173,7 @@ export async function findSignedObject(
   path: string,
   token: string,
 ): Promise<{ object: StoredObject; endsAt: number }> {
-  const claims = tokens.verify(token);
+  const claims = await tokens.verify(token);
   if (claims?.purpose !== 'file' || claims.url !== `${bucket}/${path}`) {
     throw new StorageFailure(400, 'InvalidJWT', 'This signed address is not valid or has ended.');
   }
