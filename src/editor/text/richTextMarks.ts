@@ -62,7 +62,9 @@ export function endLinkBeforeCaret(editor: Editor): boolean {
   const leaf = Node.get(editor, path);
   if (!Node.isText(leaf)) return false;
   if (leaf.href) {
-    if (offset < leaf.text.length) return false;
+    // A word of a link may be bold, and begins a leaf of its own.
+    const next = Editor.next<Text>(editor, { at: path })?.[0];
+    if (offset < leaf.text.length || next?.href === leaf.href) return false;
     Editor.removeMark(editor, 'href');
     return true;
   }
