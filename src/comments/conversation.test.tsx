@@ -100,6 +100,8 @@ describe('the comment thread', () => {
     expect(screen.queryByRole('textbox')).toBeNull();
     rerender(<SignedInThread />);
     expect(field().value).toBe('   Hello ');
+    const asksBeforeLeaving = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
+    expect(asksBeforeLeaving()).toBe(true);
 
     create.mockRejectedValueOnce(Object.assign(new Error('This is too long to be stored.'), { code: 'P0001' }));
     await userEvent.click(button());
@@ -116,6 +118,7 @@ describe('the comment thread', () => {
     expect(screen.getByText('Saving comment changes...')).toBeTruthy();
     act(() => finish(comment('x')));
     await waitFor(() => expect(field().value).toBe(''));
+    expect(asksBeforeLeaving()).toBe(false);
   });
 
   it('keeps what is being written to a comment that another window deletes or resolves', async () => {

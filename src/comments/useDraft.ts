@@ -1,8 +1,19 @@
 import { useCallback, useState } from 'react';
 import { registerAccountCache } from '../core/accountCaches';
+import { setLeaveGuard } from '../data/autosave/leaveGuard';
 
 const drafts = new Map<string, string>();
-registerAccountCache(() => drafts.clear());
+
+const guardDrafts = () =>
+  setLeaveGuard(
+    drafts,
+    [...drafts.values()].some((text) => text.trim() !== ''),
+  );
+
+registerAccountCache(() => {
+  drafts.clear();
+  guardDrafts();
+});
 
 /** The keys of the texts that were begun, by how they start. */
 export const findDrafts = (start: string): string[] => [...drafts.keys()].filter((key) => key.startsWith(start));
@@ -15,6 +26,7 @@ export function useDraft(key: string, initial = ''): [text: string, setText: (te
       setText(next ?? initial);
       if (next === null || next === initial) drafts.delete(key);
       else drafts.set(key, next);
+      guardDrafts();
     },
     [key, initial],
   );
