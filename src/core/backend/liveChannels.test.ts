@@ -41,6 +41,7 @@ it.each<{ after: string; reactions: Reaction[]; joined: number; laterRetryMs?: n
     },
   });
   joinOnConnection(client.realtime);
+  client.realtime.pendingHeartbeatRef = 'lost with an earlier connection';
   const onStatus = vi.fn();
   const channel = keepJoining(client.channel('page'));
   channel.subscribe(onStatus);
@@ -49,5 +50,6 @@ it.each<{ after: string; reactions: Reaction[]; joined: number; laterRetryMs?: n
     expect(onStatus.mock.calls.filter(([status]) => status === 'SUBSCRIBED')).toHaveLength(joined),
   );
   expect(client.getChannels()).toEqual([channel]);
+  expect(client.realtime.pendingHeartbeatRef).toBeNull();
   await client.removeAllChannels();
 });

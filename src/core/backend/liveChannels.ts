@@ -22,6 +22,8 @@ export function keepJoining(channel: RealtimeChannel): RealtimeChannel {
 /** Lets the channels join as soon as there is a new connection; their own timers may run for seconds more. */
 export function joinOnConnection(realtime: RealtimeClient): void {
   realtime.stateChangeCallbacks.open.push(async () => {
+    // An answer that was lost with the last connection would make the library close this one, too.
+    realtime.pendingHeartbeatRef = null;
     await realtime.setAuth().catch(() => {});
     for (const { state, rejoinTimer } of realtime.getChannels()) {
       if (state === 'errored') rejoinTimer.callback();
