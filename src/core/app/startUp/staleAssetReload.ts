@@ -47,10 +47,10 @@ const hasUnsavedWork = (page: Window) => !page.dispatchEvent(new Event('beforeun
 const TEXT_FIELDS =
   'textarea, [contenteditable]:not([contenteditable="false"]), input:not([type="checkbox"], [type="radio"])';
 
-/** Who stands in a text, or has a dialog open, may go on at any moment. Some of what is typed is nowhere else yet. */
+/** What a dialog holds is nowhere else yet. Whoever stands in a text may go on at any moment, but not in a hidden window. */
 const isWriting = ({ document }: Window) =>
-  !document.hidden &&
-  Boolean(document.activeElement?.matches(TEXT_FIELDS) || document.querySelector('[role="dialog"]'));
+  document.querySelector('[role="dialog"]') !== null ||
+  (!document.hidden && document.activeElement?.matches(TEXT_FIELDS) === true);
 
 /** Waits until all is saved, nobody writes, and the server is back: a reload would otherwise end on an error page. */
 async function reloadWhenSafe(page: Window): Promise<void> {

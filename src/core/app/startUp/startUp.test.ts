@@ -157,8 +157,13 @@ describe('files that are gone after a deployment', () => {
     field.focus();
     window.removeEventListener('beforeunload', objectToLeaving);
     expect(await reloadsAfterAWhile()).toBe(0);
-    field.remove();
+    const visibility = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+    field.setAttribute('role', 'dialog');
+    expect(await reloadsAfterAWhile()).toBe(0);
+    field.removeAttribute('role');
     expect(await reloadsAfterAWhile()).toBe(1);
+    visibility.mockRestore();
+    field.remove();
   });
 });
 
