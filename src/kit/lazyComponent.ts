@@ -13,6 +13,9 @@ const askForReload = (message: string) => !window.dispatchEvent(new ErrorEvent('
 /** The reload waits until nobody types, so the part must not be waited for much longer. */
 const RELOAD_MS = 5000;
 
+/** Tells of a part that `loadWhenOnline` gave up, where `ReloadOffer` has no place. */
+export const PART_NOT_LOADED = 'This part of the app could not be loaded. Reload the page to use it.';
+
 /** Loads a part of the application. While its files are out of reach it waits instead of failing. */
 export async function loadWhenOnline<Part>(load: () => Promise<Part>, onDelay = () => {}): Promise<Part> {
   let failuresWithinReach = 0;

@@ -11,8 +11,9 @@ import {
   DropdownMenuLabel,
   DropdownMenuSeparator,
 } from '../../kit/DropdownMenu';
-import { loadWhenOnline } from '../../kit/lazyComponent';
+import { loadWhenOnline, PART_NOT_LOADED } from '../../kit/lazyComponent';
 import twoLines from '../../kit/twoLines.module.css';
+import { logger } from '../../shared/logger';
 import styles from './UserMenu.module.css';
 
 const ADMIN_NAV_LINKS = [
@@ -60,8 +61,13 @@ export function SupportItems({ isPhone }: { isPhone: boolean }) {
   const { showNotification } = useNotification();
   const hasChat = isSupportChatConfigured();
   const report = async () => {
-    const { openReportAiContent } = await loadWhenOnline(() => import('../../core/support/supportChat'));
-    void openReportAiContent(showNotification);
+    try {
+      const { openReportAiContent } = await loadWhenOnline(() => import('../../core/support/supportChat'));
+      void openReportAiContent(showNotification);
+    } catch (error) {
+      logger.error('The support chat could not be loaded:', error);
+      showNotification({ message: PART_NOT_LOADED, type: 'error' });
+    }
   };
   return (
     <>

@@ -3,10 +3,11 @@ import { Suspense, useState } from 'react';
 import { AppPart, createPart, useLaterParts } from '../../core/app/AppPart';
 import { Button } from '../../kit/Button';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../kit/DropdownMenu';
-import { lazyComponent, loadWhenOnline } from '../../kit/lazyComponent';
+import { lazyComponent, loadWhenOnline, PART_NOT_LOADED } from '../../kit/lazyComponent';
 import { StateLine } from '../../kit/States';
+import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
-import { collectDescendantIds, pageStore } from '../pages';
+import { collectDescendantIds, notify, pageStore } from '../pages';
 import { LazyMovePageDialog } from '../sidebar/LazyMovePageDialog';
 import type { PageExportOptions } from './exportFormats';
 import styles from './PageMenu.module.css';
@@ -21,8 +22,13 @@ const VersionHistoryDialog = lazyComponent(async () => ({
   default: (await import('./VersionHistoryDialog')).VersionHistoryDialog,
 }));
 
+/** Shows a failure as a notice and rethrows it, for a dialog that shows it too. */
 async function exportPage(page: PageRecord, formatId: string, options?: PageExportOptions): Promise<void> {
-  const { handleExport } = await loadWhenOnline(() => import('./exportPage'));
+  const { handleExport } = await loadWhenOnline(() => import('./exportPage')).catch((error: unknown) => {
+    logger.error('The export could not be loaded:', error);
+    notify(PART_NOT_LOADED);
+    throw new Error(PART_NOT_LOADED);
+  });
   await handleExport(page, formatId, options);
 }
 
@@ -62,7 +68,6 @@ export function PageMenu({ page }: { page: PageRecord }) {
               page,
               onMove: () => setOpened('move'),
               onShowVersions: () => setOpened('versions'),
-              // `handleExport` has shown the failure already.
               onExport: (formatId) => exportPage(page, formatId).catch(() => {}),
               onExportWithOptions: openExport,
             }}
