@@ -22,10 +22,10 @@ export function createPart<Props = object>(fetchPart: () => Promise<ComponentTyp
 /** A page that opens needs its connection for itself. */
 const LATER_MS = 10_000;
 
-/** Loads parts in the background, for which a person must not need a connection once the page has long been open. */
+/** Loads parts in the background, so that they work without a connection once the page has been open for a while. */
 export function useLaterParts(parts: ReadonlyArray<{ load: () => Promise<unknown> }>): void {
   useEffect(() => {
-    // Where that fails, the part loads when it is used, and tells of its failure then.
+    // A part that fails says so where it is used.
     const timer = setTimeout(() => void Promise.allSettled(parts.map((part) => part.load())), LATER_MS);
     return () => clearTimeout(timer);
   }, [parts]);
