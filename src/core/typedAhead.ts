@@ -7,10 +7,10 @@ const LONGEST_WAIT_MS = 15_000;
 
 let field: HTMLTextAreaElement | null = null;
 let timer: ReturnType<typeof setTimeout> | undefined;
-let release = () => {};
+let release = () => '';
 
-/** Call it from the press that asks for the page. Gives what to call when no page will take the text. */
-export function catchTyping(): () => void {
+/** Call it from the press that asks for the page. When no page will take the text, what it returns gives that text. */
+export function catchTyping(): () => string {
   takeTypedAhead();
   const before = document.activeElement;
   const own = document.createElement('textarea');
@@ -21,10 +21,11 @@ export function catchTyping(): () => void {
   field.focus({ preventScroll: true });
   timer = setTimeout(takeTypedAhead, LONGEST_WAIT_MS);
   release = () => {
-    if (field !== own) return;
+    if (field !== own) return '';
     const hadFocus = isCatchingTyping();
-    takeTypedAhead();
+    const text = takeTypedAhead();
     if (hadFocus && before instanceof HTMLElement) before.focus({ preventScroll: true });
+    return text;
   };
   return release;
 }

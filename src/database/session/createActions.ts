@@ -17,6 +17,7 @@ import type { SchemaLoader } from './schemaLoader';
 import { createScreenActions } from './screenActions';
 import type { DatabaseServices } from './services';
 import type { SessionStores } from './session';
+import { titlePropertyOf } from './stores/schemaStore';
 import { createTransferActions } from './transfer';
 import { createViewActions } from './views/viewActions';
 import { createLinkActions } from './views/viewLinks';
@@ -68,7 +69,13 @@ export function createActions(parts: ActionParts): DatabaseActions {
     ...createViewActions({ ...context, list: parts.viewList }),
     ...createDatabaseActions({ ...context, updateDatabaseBlock: services.rows.updateDatabaseBlock }),
     ...createScreenActions(context),
-    openRow: createRowOpener(context),
+    openRow: createRowOpener({
+      ...context,
+      saveName: (rowId, name) => {
+        const title = titlePropertyOf(context.schema.getState().properties);
+        void cellSaves.saveCell(rowId, title?.property_id ?? 'title', name);
+      },
+    }),
     openCellComments: (open) => comments.setState({ open }),
     setCellCommentCount: (blockId, count) =>
       comments.setState(({ counts }) => ({ counts: { ...counts, [blockId]: count } })),

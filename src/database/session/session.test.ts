@@ -269,6 +269,18 @@ describe('a new row', () => {
     expect(titles(server).at(-1)).toBe('Bread');
   });
 
+  it('keeps the name that was typed to open it, also when it could not be stored', async () => {
+    const { server, session, actions, mark, stop } = await openDatabase();
+    server.failure = new TypeError('Failed to fetch');
+    await actions.addDatabaseRow();
+    const id = session.edit.getState().cell?.rowId ?? '';
+    actions.openRow(undefined, session.rows.getRow(id) ?? { id, properties: {} });
+    if (document.activeElement instanceof HTMLTextAreaElement) document.activeElement.value = 'Bread';
+    await vi.waitFor(() => expect(mark(id, 'title')?.state).toBe('failed'));
+    expect(extractTextFromRichText(mark(id, 'title')?.value)).toBe('Bread');
+    stop();
+  });
+
   it('goes again when it cannot be stored; one that was written in is kept until it can', async () => {
     const { server, session, actions, mark } = await openDatabase();
     server.failure = new Error('refused');

@@ -17,10 +17,12 @@ export function createRowOpener({
   host,
   views,
   newRows,
+  saveName,
 }: {
   host: HostStore;
   views: ViewStore;
   newRows: NewRows;
+  saveName: (rowId: string, name: string) => void;
 }): OpenRow {
   return (event, row) => {
     const target = event && 'target' in event ? event.target : null;
@@ -37,8 +39,11 @@ export function createRowOpener({
       return;
     }
     // A new row has no page until it is stored, and people name it at once. On a phone they tap a field first.
-    const release = !isMobileViewport() && isUntitledTitle(extractTitle(row)) ? catchTyping() : () => {};
-    // If storing fails, the row already shows that.
-    newRows.stored(row.id).then(open, release);
+    const release = !isMobileViewport() && isUntitledTitle(extractTitle(row)) ? catchTyping() : () => '';
+    newRows.stored(row.id).then(open, () => {
+      // The row shows that it is not stored, and keeps the name until it can be.
+      const name = release().trim();
+      if (name !== '') saveName(row.id, name);
+    });
   };
 }
