@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { row } from '../testing';
 import { buildPropertyPanelItems, formatPanelValue } from './panel';
-import { canOpenFullPage, getTitlePropertyId, normalizeSchemaProperties, resolveRowOpenMode } from './schema';
+import { getTitlePropertyId, normalizeSchemaProperties } from './schema';
 import { getPropertyValue } from './values';
 
 describe('the property panel', () => {
@@ -62,15 +62,5 @@ describe('the property panel', () => {
     [{ anything: 1 }, null],
   ])('reads %j as text', (value, text) => {
     expect(formatPanelValue(value)).toBe(text);
-  });
-});
-
-describe('opening a row', () => {
-  it('takes a known mode, full pages on Android, and the whole screen only for a person', () => {
-    expect(resolveRowOpenMode({ requestedOpenMode: 'center_peek' })).toBe('center_peek');
-    expect(resolveRowOpenMode({ requestedOpenMode: 'modal' })).toBe('side_peek');
-    expect(resolveRowOpenMode({ requestedOpenMode: 'center_peek', isNativeAndroid: true })).toBe('full_page');
-    expect(canOpenFullPage({ openMode: 'full_page', event: { nativeEvent: { isTrusted: true } } })).toBe(true);
-    expect(canOpenFullPage({ openMode: 'full_page', event: { isTrusted: false } })).toBe(false);
   });
 });

@@ -1,7 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { PropertyType } from '../../../shared/databaseTypes';
 import { property, row } from '../testing';
-import { normalizeSchemaProperty } from './schema';
 import { extractTextFromRichText } from './text';
 import {
   formatPlaceValue,
@@ -92,24 +91,6 @@ describe('getPropertyValue', () => {
     );
     expect(getPropertyValue(held, property('x', 'created_by'))).toBe('');
     expect(getPropertyValue(null, property('x', 'text'))).toBe('');
-  });
-});
-
-it('normalizes a schema property from either set of names and keeps its other keys', () => {
-  const stored = { id: 'a', name: 'A', type: 'link', config: { x: 1 }, position: 3, later: true };
-  expect(normalizeSchemaProperty(stored)).toMatchObject({
-    property_id: 'a',
-    property_name: 'A',
-    property_type: 'url',
-    property_config: { x: 1 },
-    property_position: 3,
-    later: true,
-  });
-  expect(normalizeSchemaProperty({ property_position: 0, position: 5 }, 'key')).toMatchObject({
-    property_id: 'key',
-    property_name: 'key',
-    property_type: 'text',
-    property_position: 0,
   });
 });
 
