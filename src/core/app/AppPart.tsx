@@ -20,13 +20,13 @@ export function createPart<Props = object>(fetchPart: () => Promise<ComponentTyp
 }
 
 /** A page that opens needs its connection for itself. */
-const LATER_MS = 10_000;
+const PRELOAD_AFTER_MS = 10_000;
 
 /** Loads parts in the background, so that they work without a connection once the page has been open for a while. */
-export function useLaterParts(parts: ReadonlyArray<{ load: () => Promise<unknown> }>): void {
+export function usePreload(parts: ReadonlyArray<{ load: () => Promise<unknown> }>): void {
   useEffect(() => {
     // A part that fails says so where it is used.
-    const timer = setTimeout(() => void Promise.allSettled(parts.map((part) => part.load())), LATER_MS);
+    const timer = setTimeout(() => void Promise.allSettled(parts.map((part) => part.load())), PRELOAD_AFTER_MS);
     return () => clearTimeout(timer);
   }, [parts]);
 }

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type PointerEvent, use, useRef } from 'react';
 import { flushSync } from 'react-dom';
-import { AppPart, useLaterParts } from '../../core/app/AppPart';
+import { AppPart, usePreload } from '../../core/app/AppPart';
 import { cx } from '../../kit/cx';
 import { isTypedKey } from '../../kit/keys';
 import { AiReviewPanel } from '../ai/AiReviewPanel';
@@ -40,7 +40,7 @@ function Blocks() {
   const { handlers, menuPosition, closeMenu } = useBlockSelection(list);
   useHistoryKeys(list);
   useTextOverBlocks(list);
-  useLaterParts(MENUS);
+  usePreload(MENUS);
   const mode = useEditorState('selection', ({ selection: { isDragging, isSelecting } }) =>
     cx(isDragging && 'block-selection-active', isSelecting && 'is-selecting-blocks'),
   );

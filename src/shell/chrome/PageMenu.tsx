@@ -1,6 +1,6 @@
 import { Ellipsis } from 'lucide-react';
 import { Suspense, useState } from 'react';
-import { AppPart, createPart, useLaterParts } from '../../core/app/AppPart';
+import { AppPart, createPart, usePreload } from '../../core/app/AppPart';
 import { Button } from '../../kit/Button';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../kit/DropdownMenu';
 import { lazyComponent, loadWhenOnline, PART_NOT_LOADED } from '../../kit/lazyComponent';
@@ -13,7 +13,7 @@ import type { PageExportOptions } from './exportFormats';
 import styles from './PageMenu.module.css';
 
 const menuItems = createPart(async () => (await import('./PageMenuItems')).PageMenuItems);
-const LATER = [menuItems];
+const PRELOADED = [menuItems];
 
 const PageExportDialog = lazyComponent(async () => ({
   default: (await import('./PageExportDialog')).PageExportDialog,
@@ -45,7 +45,7 @@ export function PageMenu({ page }: { page: PageRecord }) {
   };
   const close = () => setOpened(null);
   const load = () => void menuItems.load();
-  useLaterParts(LATER);
+  usePreload(PRELOADED);
   return (
     <>
       <DropdownMenu>
