@@ -11,6 +11,8 @@ export const makesOne = {
   onClickCapture: (event: MouseEvent) => event.detail > 1 && event.stopPropagation(),
 };
 
+export const isMac = (): boolean => /mac|iphone|ipad/i.test(navigator.userAgent);
+
 /** A key that writes a character, so that it can begin an entry. */
 export function isTypedKey({
   key,

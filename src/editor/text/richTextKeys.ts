@@ -1,5 +1,6 @@
 import type { KeyboardEvent } from 'react';
 import { Editor, Range, Transforms } from 'slate';
+import { isMac } from '../../kit/keys';
 import { caretOnEdgeLine } from './caretGeometry';
 import { blockElementOf } from './caretHints';
 import { type BlockEditingController, type CaretNavigator, endsHistoryGroup, historyKey } from './editing';
@@ -83,7 +84,8 @@ export function handleRichTextKeyDown(event: KeyboardEvent, context: RichTextKey
   }
   if (isPlain && (key === 'ArrowLeft' || key === 'ArrowRight')) return leaveSideways(context, key);
   if (isPlain && isVertical) return leaveVertically(context, key);
-  const isByWord = (event.ctrlKey || event.altKey) && !event.shiftKey && !event.metaKey;
+  // Alt moves by words on a Mac only. Elsewhere it goes back to the page before.
+  const isByWord = (isMac() ? event.altKey : event.ctrlKey) && !event.shiftKey && !event.metaKey;
   if (isByWord && (key === 'ArrowLeft' || key === 'ArrowRight')) return endSelectionAtEdge(context, key);
 
   const block = blockElementOf(surface);

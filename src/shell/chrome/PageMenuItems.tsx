@@ -26,6 +26,7 @@ import {
   DropdownMenuSubContent,
   DropdownMenuSubTrigger,
 } from '../../kit/DropdownMenu';
+import { isMac } from '../../kit/keys';
 import { lazyComponent } from '../../kit/lazyComponent';
 import { StateLine } from '../../kit/States';
 import type { PageRecord } from '../../shared/records';
@@ -37,8 +38,7 @@ import styles from './PageMenu.module.css';
 import { changePageProperties, copyPageLink, openDuplicate } from './pageMenuActions';
 
 const PageBackground = lazyComponent(() => import('./PageBackground'));
-const isMac = /mac|iphone|ipad/i.test(navigator.userAgent);
-const SHORTCUTS = isMac ? { undo: '⌘Z', redo: '⇧⌘Z' } : { undo: 'Ctrl+Z', redo: 'Ctrl+Shift+Z' };
+const SHORTCUTS = isMac() ? { undo: '⌘Z', redo: '⇧⌘Z' } : { undo: 'Ctrl+Z', redo: 'Ctrl+Shift+Z' };
 
 function EditingItems({ page }: { page: PageRecord }) {
   const { undo, redo, insertTableOfContents } = useEditorCommands();
