@@ -1,6 +1,10 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { type CommentNode, type CommentRecord, CommentService } from '../data/comments/CommentService';
-import { errorText } from '../shared/errorText';
+import { errorMessage } from '../shared/errorText';
+import { asRecord } from '../shared/json';
+
+/** The server refuses a comment that is too long, for example, and says why. Another attempt would not help. */
+const isRefusal = (error: unknown) => asRecord(error).code === 'P0001';
 
 export interface CommentThreadState {
   comments: CommentNode[];
@@ -82,8 +86,7 @@ export function useCommentThread(
         return true;
       } catch (error) {
         console.error('Comment operation failed:', error);
-        // What the server does not take, such as a text that is too long, fails again however good the connection is.
-        setSaveError(Object(error).code === 'P0001' ? errorText(error, failure) : failure);
+        setSaveError(isRefusal(error) ? errorMessage(error) : failure);
         return false;
       } finally {
         isBusy.current = false;

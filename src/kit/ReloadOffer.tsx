@@ -1,7 +1,7 @@
 import { Button } from './Button';
 import { StatePanel } from './States';
 
-/** Stands in place of a part of the application that only a reload can bring. Nobody loses what they type meanwhile. */
+/** Stands in place of a part of the application that only a reload can bring, and lets the person choose the moment. */
 export function ReloadOffer() {
   return (
     <StatePanel state="failed" text="This part of the app could not be loaded.">

@@ -10,7 +10,7 @@ const SILENT_ATTEMPTS = 2;
 /** Reports a failure to the window; tells whether its guard against stale files answers it with a reload. */
 const askForReload = (message: string) => !window.dispatchEvent(new ErrorEvent('error', { message, cancelable: true }));
 
-/** The reload waits until nobody types, so the part must not be waited for much longer. */
+/** The reload may wait long for somebody who types. After this time, its offer takes the part's place. */
 const RELOAD_MS = 5000;
 
 /** Tells of a part that `loadWhenOnline` gave up, where `ReloadOffer` has no place. */
