@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { registerAccountCache } from '../../core/accountCaches';
+import { onMissedChanges } from '../../core/backend/missedChanges';
 import { DATABASE_ROW_SYNC_EVENT } from '../../data/live/rowSyncEvents';
 import { PageService } from '../../data/pages/PageService';
 import { applySchemaSyncEvent } from '../../database/engine/rows/rowSync';
@@ -45,8 +46,10 @@ export function useRowSchema(databaseId: string | null, failureLog?: string): re
       });
     };
     window.addEventListener(DATABASE_ROW_SYNC_EVENT, onSync);
+    const stopListening = onMissedChanges(load);
     return () => {
       isCurrent = false;
+      stopListening();
       window.removeEventListener(DATABASE_ROW_SYNC_EVENT, onSync);
     };
   }, [databaseId, failureLog]);
