@@ -122,7 +122,7 @@ test('a page follows another window within seconds of a restart, without a reloa
     await other.keyboard.type(text);
     await expect(page.getByText(text)).toBeVisible({ timeout: 7000 });
   }
-  // Scripts that were missed during an outage once made a window reload after it. It waits while somebody writes.
+  // A window that missed scripts during the outage would reload now that nobody writes in it.
   for (const window of [page, other]) await window.locator(':focus').blur();
   await page.waitForTimeout(5000);
   expect(reloads).toBe(0);

@@ -38,6 +38,15 @@ export interface PropertyEditorProps {
   onClose: () => void;
 }
 
+/** Whether a column that becomes one of dates names the day before the month, as in "31/12/2026". */
+async function isWrittenDayFirst(databaseId: string, stored: SchemaProperty, dateConfig: EditedDraft['config']) {
+  const property_config = { ...stored.property_config, had_other_type: true };
+  const asText: SchemaProperty = { ...stored, property_type: 'text', property_config };
+  const values = await readColumn(DatabaseService.queryRows, databaseId, asText);
+  const texts = [...values.values()].map(extractTextFromRichText);
+  return readDayOrder({ ...stored, property_config: dateConfig }, texts) === 'day first';
+}
+
 async function updateProperty(databaseId: string, id: string, draft: EditedDraft, opened: EditedDraft) {
   const schema = await DatabaseService.getDatabaseSchema(databaseId);
   const stored = schema.find(({ property_id }) => property_id === id);
@@ -50,16 +59,8 @@ async function updateProperty(databaseId: string, id: string, draft: EditedDraft
     saved.config = { ...saved.config, options: withOptionsOfRows(property, values.values()) };
   }
   const becomesDate = stored !== undefined && saved.type === 'date' && stored.property_type !== 'date';
-  if (becomesDate) {
-    const asText = {
-      ...stored,
-      property_type: 'text',
-      property_config: { ...stored.property_config, had_other_type: true },
-    };
-    const values = await readColumn(DatabaseService.queryRows, databaseId, asText);
-    const texts = [...values.values()].map(extractTextFromRichText);
-    const order = readDayOrder({ ...stored, property_config: saved.config }, texts);
-    if (order === 'day first') saved.config = { ...saved.config, is_day_first: true };
+  if (becomesDate && (await isWrittenDayFirst(databaseId, stored, saved.config))) {
+    saved.config = { ...saved.config, is_day_first: true };
   }
   const result = await DatabaseService.updateDatabaseProperty(databaseId, id, saved);
   if (becomesDate) {
