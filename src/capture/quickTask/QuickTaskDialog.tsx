@@ -111,7 +111,8 @@ export function QuickTaskDialog(props: QuickTaskDialogProps) {
         >
           <div className={cx('quick-task-dialog__input-row', styles.inputRow)}>
             <Textarea
-              ref={selectText}
+              // A text that a link brought is there to be completed.
+              ref={initialText === '' ? selectText : undefined}
               rows={4}
               aria-label="Task description"
               placeholder="Example: Remind me to pick up the kids at Sam's house tomorrow at 4:30"
