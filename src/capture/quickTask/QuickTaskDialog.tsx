@@ -20,6 +20,10 @@ const SPEECH_RECOGNITION_AVAILABLE = getSpeechRecognition() !== null;
 /** Typing replaces the sentence that an earlier opening left, and any other key keeps it. */
 const selectText = (field: HTMLTextAreaElement | null) => field?.select();
 
+/** A text that a link brought is there to be completed. */
+const moveCaretToEnd = (field: HTMLTextAreaElement | null) =>
+  field?.setSelectionRange(field.value.length, field.value.length);
+
 interface QuickTaskDialogProps {
   onClose: () => void;
   onTaskCreated: (creation: QuickTaskCreation, isStillOpen: boolean) => void;
@@ -111,8 +115,7 @@ export function QuickTaskDialog(props: QuickTaskDialogProps) {
         >
           <div className={cx('quick-task-dialog__input-row', styles.inputRow)}>
             <Textarea
-              // A text that a link brought is there to be completed.
-              ref={initialText === '' ? selectText : undefined}
+              ref={initialText === '' ? selectText : moveCaretToEnd}
               rows={4}
               aria-label="Task description"
               placeholder="Example: Remind me to pick up the kids at Sam's house tomorrow at 4:30"
