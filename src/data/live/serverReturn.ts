@@ -26,10 +26,10 @@ const CONNECTIONS = 6;
 const DEAD_AFTER_MS = 1000;
 
 /**
- * When the live connection was lost, the browser's other connections are mostly dead as well, but it goes on using them. A
- * request over each that ends after a second makes it close the dead ones. The reads that wait for them are sent again.
+ * Connections die together, and the browser would go on using those that nobody closed. One question over each finds
+ * them and gives them up, and what was sent over them before is sent again.
  */
-async function resendLostReads(): Promise<void> {
+async function replaceDeadConnections(): Promise<void> {
   const reads = findUnansweredReads();
   const answers = await Promise.all(Array.from({ length: CONNECTIONS }, () => doesServerAnswer(DEAD_AFTER_MS)));
   if (answers.includes(false)) for (const resend of reads) resend();
@@ -72,7 +72,7 @@ export function repeatLoadsWhenServerReturns(): () => void {
     wait = 0;
     checkNow();
   };
-  const stopListening = onMissedChanges(() => void resendLostReads());
+  const stopListening = onMissedChanges(() => void replaceDeadConnections());
   window.addEventListener('online', onOnline);
   window.addEventListener('focus', checkNow);
   return () => {
