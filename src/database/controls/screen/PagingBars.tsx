@@ -5,9 +5,10 @@ import styles from './screen.module.css';
 
 function ServerPaging() {
   const { paging, rows, actions } = useDatabaseSession();
-  const { hasMore, limit, isLoadingMore, isLoadingRest } = useStore(paging);
+  const { hasMore, limit, isLoadingMore, isLoadingRest, hasAnswer } = useStore(paging);
   const loaded = useStore(rows, (state) => state.order.length);
-  if (!hasMore || isLoadingRest) return null;
+  const isWaiting = loaded === 0 && !hasAnswer;
+  if (!hasMore || isLoadingRest || isWaiting) return null;
   return (
     <div className={styles.bar} role="status">
       <span>Loaded {loaded} rows. More rows are available on the server.</span>
