@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import type { DateValue } from '../../shared/databaseTypes';
-import { normalizeDateValue } from '../engine/dates/dates';
+import { dateConfigOf, normalizeDateValue } from '../engine/dates/dates';
 import { formatDateForConfig } from '../engine/values/format';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
@@ -8,7 +8,7 @@ import { DatabaseDateEditor } from './dates';
 import { RestingCell } from './RestingCell';
 import { restAfterKey } from './restingFocus';
 import { ReminderMark, reminderTextOf } from './values/ReminderMark';
-import { dateConfigOf, EMPTY } from './values/valueTexts';
+import { EMPTY } from './values/valueTexts';
 
 export function DateCell(props: CellProps) {
   const { value, property } = props;

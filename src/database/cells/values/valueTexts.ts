@@ -1,10 +1,8 @@
 import { parseLinkValue } from '../../../core/links/linkValues';
 import { UserInfoService } from '../../../data/users/UserInfoService';
-import type { DateConfig, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
+import type { PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
 import { nonEmptyText } from '../../../shared/json';
 import { isRecord } from '../../../shared/objects';
-import { MS_PER_DAY, toWallTime } from '../../engine/dates/calendar';
-import { normalizeDateConfig, toStartDate, zoneOfConfig } from '../../engine/dates/dates';
 import { extractTextFromRichText } from '../../engine/values/text';
 
 export const EMPTY = 'Empty';
@@ -13,17 +11,6 @@ export const propertyNameOf = (property: SchemaProperty, fallback = ''): string 
   property.property_name || property.name || fallback;
 
 export const propertyConfigOf = (property: SchemaProperty) => property.property_config ?? property.config ?? {};
-
-/** How a date is shown and edited. A due date that holds a time shows it, whatever the property is set to. */
-export function dateConfigOf(property: SchemaProperty, value: PropertyValue): DateConfig {
-  const config = normalizeDateConfig(propertyConfigOf(property));
-  const isDue = [property.property_id, propertyNameOf(property)].some((name) => name.trim().toLowerCase() === 'due');
-  if (!isDue) return config;
-  const zone = zoneOfConfig(config);
-  const start = toStartDate(value, zone);
-  const hasTime = start !== null && toWallTime(start.getTime(), zone) % MS_PER_DAY !== 0;
-  return { ...config, include_time: config.include_time || hasTime };
-}
 
 /** The address that calls a number; empty when the text holds no digits. Ten digits alone are a North American number. */
 export function phoneLinkOf(phone: string): string {

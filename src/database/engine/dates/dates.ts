@@ -171,6 +171,16 @@ export function zoneOfConfig(config: Pick<DateConfig, 'timezone'>, { zone = 'loc
   return config.timezone === 'UTC' ? 'UTC' : zone;
 }
 
+/** How a date is shown and edited. A due date that holds a time shows it, whatever the property is set to. */
+export function dateConfigOf(property: SchemaProperty, value: unknown, context?: TimeContext): DateConfig {
+  const config = normalizeDateConfig(property.property_config ?? property.config);
+  const names = [property.property_id, property.property_name || property.name || ''];
+  if (config.include_time || !names.some((name) => name.trim().toLowerCase() === 'due')) return config;
+  const zone = zoneOfConfig(config, context);
+  const start = toStartDate(value, zone);
+  return { ...config, include_time: start !== null && toWallTime(start.getTime(), zone) % MS_PER_DAY !== 0 };
+}
+
 /** Parses one date property's values to epoch milliseconds; NaN when empty. */
 export function compileDateReader(property: SchemaProperty, context: TimeContext = {}): (value: unknown) => number {
   const { property_type: type, property_config } = property;
