@@ -84,13 +84,18 @@ describe.skipIf(!TEST_POSTGRES)('two processes on one PostgreSQL', () => {
     expect(await data?.text()).toBe('shared');
   });
 
-  test('eight requests at once make one home, one page for one request id, and eight unique ids', async () => {
+  test('eight requests at once make one home, one page for one request id, one first view and eight unique ids', async () => {
     const homes = await eightAtOnce((user) => user.send<{ database: Page }>('POST', '/v1/talvodocs/home/ensure'));
     expect(new Set(homes.map(({ database }) => database.id)).size).toBe(1);
     const pages = await eightAtOnce((user) => user.send<Page>('POST', '/v1/pages', { request_id: 'once' }));
     expect(new Set(pages.map(({ id }) => id)).size).toBe(1);
 
     const { id: database_id } = await createPage({ type: 'database' });
+    const views = await eightAtOnce((user) =>
+      user.send<{ view: Page }>('POST', `/database-views/${database_id}`, { if_none: true }),
+    );
+    expect(new Set(views.map(({ view }) => view.id)).size).toBe(1);
+
     const property = { property_id: 'key', property_name: 'Key', property_type: 'unique_id' };
     await here.send('POST', '/database-schema', { database_id, ...property });
     const row = { database_id, properties: { key: { type: 'unique_id', number: 1 } } };

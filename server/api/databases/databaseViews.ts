@@ -3,7 +3,7 @@ import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { JsonRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
-import type { Sql } from '../../database/database';
+import { lock, type Sql } from '../../database/database';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { requireDatabase } from './databaseSchemas';
 
@@ -67,6 +67,15 @@ function readConfig({ config, visible_properties }: JsonRecord): JsonRecord {
 
 export async function createView(sql: Sql, databaseId: string, body: JsonRecord): Promise<StoredView> {
   await requireDatabase(sql, databaseId);
+  if (body.if_none === true) {
+    await lock(sql, `first view ${databaseId}`);
+    const [existing] = await sql.query<StoredView>(
+      `select ${VIEW_COLUMNS} from talvo_mindra.database_views where database_id = $1
+       order by is_default desc, created_at, id limit 1`,
+      [databaseId],
+    );
+    if (existing) return existing;
+  }
   const [view] = await sql.query<StoredView>(
     `insert into talvo_mindra.database_views (id, database_id, name, view_type, config, format, query, is_default)
      values (coalesce($1, gen_random_uuid()::text), $2, $3, $4, $5::jsonb, $6::jsonb, $7::jsonb, $8)

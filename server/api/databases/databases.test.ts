@@ -299,6 +299,13 @@ it('keeps the views of a database: merged settings, one default, in their order'
   expect((await send('GET', `/database-views/${tasks}`)).views).toHaveLength(1);
 });
 
+it('gives two windows that open a database without views the same first view', async () => {
+  const open = () => send('POST', `/database-views/${tasks}`, { if_none: true, is_default: true });
+  const [one, other] = await Promise.all([open(), open()]);
+  expect(other).toEqual(one);
+  expect((await send('GET', `/database-views/${tasks}`)).views).toEqual([one.view]);
+});
+
 it('keeps the settings of a view that another window has changed meanwhile', async () => {
   const { view } = await send('POST', `/database-views/${tasks}`, { name: 'All', format: { row_height: 'medium' } });
   const save = async (body: object) => (await send('PUT', `/database-views/view/${(view as Answer).id}`, body)).view;

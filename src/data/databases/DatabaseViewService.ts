@@ -171,12 +171,14 @@ function getDatabaseViews(databaseId: string): Promise<ViewRecord[]> {
   );
 }
 
-function createView(databaseId: string, view: ViewPatch): Promise<ViewRecord> {
+/** With `ifNone`, a database that has a view by now gives that one: several windows may open a new database at once. */
+function createView(databaseId: string, view: ViewPatch, { ifNone = false } = {}): Promise<ViewRecord> {
   return withLocalFallback(
     databaseId,
     async () => {
       const path = `/${encodeURIComponent(databaseId)}`;
-      return storedView(await databaseViewRequest(path, { method: 'POST', body: toStored(view) }));
+      const body = { ...toStored(view), ...(ifNone && { if_none: true }) };
+      return storedView(await databaseViewRequest(path, { method: 'POST', body }));
     },
     () => createLocalView(databaseId, view),
   );

@@ -27,7 +27,7 @@ import {
 
 interface ViewService {
   getDatabaseViews(databaseId: string): Promise<ViewRecord[]>;
-  createView(databaseId: string, view: ViewPatch): Promise<ViewRecord>;
+  createView(databaseId: string, view: ViewPatch, options?: { ifNone?: boolean }): Promise<ViewRecord>;
   updateView(viewId: string, patch: ViewPatch): Promise<ViewPatch>;
   deleteView(viewId: string): Promise<true>;
 }
@@ -144,7 +144,7 @@ export function createViewList({
   async function createFirst(): Promise<ViewRecord[]> {
     const properties = await loadedSchema();
     const own = properties.filter((property) => !isSystemProperty(property)).map((property) => property.property_id);
-    const first = await service.createView(databaseId, {
+    const view: ViewPatch = {
       name: 'Table',
       view_type: 'table',
       config: { icon: viewTypeIcon('table'), view_order: 10 },
@@ -152,7 +152,8 @@ export function createViewList({
       query: emptyViewQuery(),
       ...(own.length > 0 && { visible_properties: own }),
       is_default: true,
-    });
+    };
+    const first = await service.createView(databaseId, view, { ifNone: true });
     return renumberViewOrder([first]);
   }
 
