@@ -245,6 +245,23 @@ test('rows are added one after the other by keys alone, without waiting for the 
   await expect.poll(stored).toEqual(names);
 });
 
+test('a name typed right after "New" arrives whole on a slow connection', async ({ page, person }) => {
+  const databaseId = await makeDatabase(person, ['Rent']);
+  await page.goto(`/files/editor/${databaseId}`);
+  await expect(line(page, 'Rent')).toBeVisible();
+  await page.route('**/api/**', async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 800));
+    await route.continue();
+  });
+  await page.getByRole('button', { name: 'New page', exact: true }).first().click();
+  // The server answers in the middle of the name.
+  await page.keyboard.type('Summer in Norway', { delay: 100 });
+  await page.keyboard.press('Enter');
+  const stored = async () =>
+    (await storedRows(person, databaseId)).map(({ properties }) => extractTextFromRichText(properties.title));
+  await expect.poll(stored).toEqual(['Rent', 'Summer in Norway']);
+});
+
 test('a range of rows is selected with the shift key and moved to the trash', async ({ page, person }) => {
   const databaseId = await makeDatabase(person, ['Rent', 'Food', 'Books', 'Trips', 'Gifts']);
   await page.goto(`/files/editor/${databaseId}`);
